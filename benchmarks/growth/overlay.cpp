@@ -42,6 +42,19 @@ const GrowthRace points("overlay_points", 50'000, [](int size) {
   return erased(places, {star});
 });
 
+// One line and a polygon, each with all the corners.
+const GrowthRace longLine("overlay_long_line", 96'000, [](int size) {
+  Shape line(qiroGeometryPolyline), star(qiroGeometryPolygon);
+  line.beginPart(), star.beginPart();
+  for (int i = 0; i < size; ++i) {
+    const double angle = -2 * M_PI * i / size, reach = 400 + 50 * std::sin(40 * angle);
+    line.add({1000.0 * i / size, 500 + 300 * std::sin(5 * angle) + i % 2});
+    star.add({500 + reach * std::cos(angle), 500 + reach * std::sin(angle)});
+  }
+  star.append(star, 0);
+  return erased({line}, {star});
+});
+
 // The zone around a jagged outline: more and more corners lie within its distance.
 const GrowthRace zone("zone_of_outline", 2'000, [](int size) {
   Shape coast(qiroGeometryPolygon);

@@ -106,6 +106,7 @@ HRESULT OverlayRun::runEngine(int keep) {
   if (const TE_Status opened = OpenGraph(); opened.code) return GenerateError(opened);
   TE_GraphParams params{};
   PopulateParams(-1.0, &params);
+  params.extent = {area_.XMin, area_.YMin, area_.XMax, area_.YMax};  // nothing is found in tiles beyond it
   SetCurrentLevel(GetTileLevel());
   const TE_Status status = TE_Overlay(m_graph, params, static_cast<std::int32_t>(task_.layers.size()),
                                       GetTileLevel(), keep, *this);

@@ -12,7 +12,7 @@ bool goesUp(WKSPoint way) { return way.Y > 0 || (way.Y == 0 && way.X > 0); }
 
 }  // namespace
 
-void Arrangement::begin(double tolerance, const WKSEnvelope& area) {
+void Arrangement::begin(double tolerance, const WKSEnvelope& area, std::size_t corners) {
   // Edges that are bent stay within reach.
   constexpr double room = 16;
   // Places nearer to each other than that cannot be told apart by calculating.
@@ -22,7 +22,8 @@ void Arrangement::begin(double tolerance, const WKSEnvelope& area) {
   tolerance_ = std::max(tolerance, rounding * farthest);
   WKSEnvelope reached = area;
   reached.Expand(room * tolerance_, room * tolerance_, false);
-  noding_.begin(tolerance_, reached);
+  noding_.begin(tolerance_, reached, corners);
+  giveBackLarge(borders_, merged_, starts_, counts_, ends_, visited_, places_, uses_);
   dimensions_.clear();
 }
 
@@ -35,7 +36,6 @@ void Arrangement::add(const Outline& outline) {
 bool Arrangement::run() {
   if (!noding_.run()) return false;
   connect();
-  bands_.reset();
   visited_.assign(noding_.nodes().size(), 0);
   for (std::uint32_t i = 0; i < borders_.size(); ++i) {
     const Edge& edge = noding_.edges()[i];
@@ -47,6 +47,8 @@ bool Arrangement::run() {
       }
     }
   }
+  bands_.reset();
+  if (dimensions_[0] == 1) giveBackLarge(starts_, counts_, ends_);  // only rings are followed around nodes
   return true;
 }
 
@@ -61,7 +63,7 @@ void Arrangement::connect() {
   for (std::uint32_t& each : starts_) start += std::exchange(each, start);
   ends_.resize(start);
   counts_.assign(noding_.nodes().size(), 0);
-  borders_.clear(), merged_.resize(count);
+  borders_.clear(), borders_.reserve(count), merged_.resize(count);
   for (std::uint32_t i = 0; i < count; ++i) {
     const Edge& edge = edges[i];
     ends_[starts_[edge.from] + counts_[edge.from]++] = {i, true};

@@ -1,7 +1,7 @@
 // Arrangement: the pieces into which shapes divide each other. They are picked by what covers them, all from
 // the same nodes, so that what is covered and what is left add up to the whole.
 //
-//   arrangement.begin(tolerance, box);
+//   arrangement.begin(tolerance, box, corners);      // how many there will be
 //   arrangement.add(feature), arrangement.add(other), …
 //   if (arrangement.run()) arrangement.pick({.least = 1}, covered), arrangement.pick({.most = 0}, rest);
 //
@@ -41,7 +41,7 @@ struct Picked {
 class Arrangement {
  public:
   // Pieces are right within the area.
-  void begin(double tolerance, const WKSEnvelope& area);
+  void begin(double tolerance, const WKSEnvelope& area, std::size_t corners);
   // The first shape is the one that is divided. The others have its dimension or a higher one.
   void add(const Outline& outline);
   // Both are false when no order can be found in the shapes.

@@ -66,18 +66,17 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
     tree.find(features_.box(), met);
     if (sharesNothing) std::erase_if(met, [&](std::uint32_t piece) { return pieces[piece].isCovered; });
     if (met.empty()) continue;
-    others.push_back(features_.load(input));
-    points += others.back()->weight();
-    for (const std::uint32_t piece : met) {
-      pairs.push_back({&pieces[piece], others.back().get(), nullptr, nullptr});
-      if (pairs.size() % kPairsAtOnce == 0) lay(pairs, input);
+    auto other = features_.load(input);
+    if (points >= room_ || pairs.size() >= kPairsAtOnce) {
+      lay(pairs, input);
+      others.clear();
+      points = 0;
+      for (Piece& piece : pieces) putTogether(piece);
+      covered = static_cast<std::size_t>(std::ranges::count(pieces, true, &Piece::isCovered));
     }
-    if (points < room_ && pairs.size() < kPairsAtOnce) continue;
-    lay(pairs, input);
-    others.clear();
-    points = 0;
-    for (Piece& piece : pieces) putTogether(piece);
-    covered = static_cast<std::size_t>(std::ranges::count(pieces, true, &Piece::isCovered));
+    points += other->weight();
+    for (const std::uint32_t piece : met) pairs.push_back({&pieces[piece], other.get(), nullptr, nullptr});
+    others.push_back(std::move(other));
   }
   lay(pairs, input);
   if (keep_ == te_pieces) return;
@@ -148,8 +147,10 @@ void Crossing::narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pai
 void Crossing::arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
                        std::initializer_list<std::pair<Wanted, Picked*>> picks,
                        std::span<Feature* const> from) {
+  std::size_t corners = 0;
+  for (const auto& outline : outlines) corners += outline->corners.size();
   for (double tolerance = tolerance_; tolerance <= kLargestTolerance * tolerance_; tolerance *= 4) {
-    arrangement_.begin(tolerance, area);
+    arrangement_.begin(tolerance, area, corners);
     for (const auto& outline : outlines) arrangement_.add(*outline);
     if (arrangement_.run() && std::ranges::all_of(picks, [&](const auto& pick) {
           return arrangement_.pick(pick.first, *pick.second);

@@ -50,7 +50,7 @@ struct TE_GraphName {
 
 struct TE_GraphParams {
   TE_GraphName name;
-  TE_Mbr extent;     // of all inputs; tiles divide it
+  TE_Mbr extent;     // where the client finds features; tiles divide it
   double tolerance;  // corners and edges that lie within it of each other meet
   double unused1;
   double weight;       // -1: none

@@ -51,6 +51,7 @@ class Features {
   // Leaves out, and tells, what lies nowhere: at infinity, or where others put what has no place.
   bool next(std::int32_t input);
   const WKSEnvelope& box() const { return box_; }  // of the one found last
+  std::int32_t id() const { return id_; }
   std::unique_ptr<Feature> load(std::int32_t input);
 
   // Checks a feature once. A polygon that crosses itself is repaired, and the client told; false for a

@@ -29,11 +29,12 @@ WKSPoint crossingOfLines(WKSPoint a0, WKSPoint a1, WKSPoint b0, WKSPoint b1) {
 
 }  // namespace
 
-void Noding::begin(double tolerance, const WKSEnvelope& area) {
+void Noding::begin(double tolerance, const WKSEnvelope& area, std::size_t corners) {
   tolerance_ = tolerance;
   reach_ = kReach * tolerance;
   area_ = area;
   sources_.clear(), corners_.clear(), nodes_.clear(), edges_.clear();
+  sources_.reserve(corners), corners_.reserve(corners), edges_.reserve(corners);
   shapes_ = runs_ = 0;
 }
 
@@ -60,13 +61,16 @@ void Noding::add(const Outline& outline) {
 
 bool Noding::run() {
   makeEdges();
-  for (int round = 0; round < kRounds; ++round) {
+  giveBackLarge(corners_);
+  bool isDone = false;
+  for (int round = 0; round < kRounds && !isDone; ++round) {
     compareEdges();
     cutCrossings();
-    if (cuts_.empty()) return true;
-    splitEdges();
+    isDone = cuts_.empty();
+    if (!isDone) splitEdges();
   }
-  return false;
+  giveBackLarge(boxes_, order_, split_);
+  return isDone;
 }
 
 // --- Nodes ------------------------------------------------------------------------------------------------
@@ -145,6 +149,7 @@ void Noding::settleGroup(std::vector<Corner>& corners, std::span<std::uint32_t> 
 // Finds what edges take up and where they cross. All that is not fresh has been compared before.
 void Noding::compareEdges() {
   cuts_.clear(), meetings_.clear(), boxes_.clear(), order_.clear();
+  boxes_.reserve(edges_.size());
   for (std::uint32_t i = 0; i < edges_.size(); ++i) {
     if (edges_[i].far) continue;
     const WKSPoint a = nodes_[edges_[i].from].at, b = nodes_[edges_[i].to].at;

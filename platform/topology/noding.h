@@ -1,6 +1,6 @@
 // Noding: edges of several shapes get common nodes, once, from the edges as they came.
 //
-//   noding.begin(tolerance, area);
+//   noding.begin(tolerance, area, corners);      // how many there will be
 //   noding.add(first), noding.add(second);       // the first one's corners stay where they are
 //   noding.run();
 //   for (const Noding::Edge& edge : noding.edges()) …
@@ -15,6 +15,13 @@
 #include "platform/topology/outline.h"
 
 namespace qiro::topology {
+
+// Lists that are not needed for now. Those of many edges are room for what comes; others are used again.
+template <class... T>
+void giveBackLarge(std::vector<T>&... lists) {
+  constexpr std::size_t kLarge = 4 << 20;
+  ((lists.capacity() * sizeof(T) > kLarge ? std::vector<T>().swap(lists) : void()), ...);
+}
 
 class Noding {
  public:
@@ -38,7 +45,7 @@ class Noding {
   };
 
   // Edges outside of the area only count for what lies inside of shapes.
-  void begin(double tolerance, const WKSEnvelope& area);
+  void begin(double tolerance, const WKSEnvelope& area, std::size_t corners);
   void add(const Outline& outline);
   // False when edges still cross in the end: too much lies too near to each other.
   bool run();

@@ -55,12 +55,23 @@ void Overlay::workTile(const WKSEnvelope& area, int depth) {
   std::size_t points = 0;
   features_.find(0, area);
   while (features_.next(0)) {
-    if (!beginsIn(features_.box(), area)) continue;
-    begun.push_back(features_.load(0));
-    points += begun.back()->weight();
+    if (!beginsIn(features_.box(), area) || huge_.contains(features_.id())) continue;
+    auto feature = features_.load(0);
+    // No quarter is small enough for it.
+    if (feature->weight() >= room_ && feature->id != TE_Feature::noId) {
+      huge_.insert(feature->id);
+      overlayAlone(*feature);
+      continue;
+    }
+    points += feature->weight();
+    begun.push_back(std::move(feature));
     if (points < room_) continue;
-    // Nothing is written yet: the quarters read their own. Only what lies in one place stays together.
-    if (depth < kDeepest) return workQuarters(area, depth);
+    // Nothing of them is written yet: the quarters read their own. Only what lies in one place stays
+    // together.
+    if (depth < kDeepest) {
+      begun.clear();
+      return workQuarters(area, depth);
+    }
     overlay(begun, area);
     begun.clear();
     points = 0;
@@ -95,11 +106,15 @@ void Overlay::overlay(std::vector<std::unique_ptr<Feature>>& features, const WKS
       near.emplace_back(*feature);
       continue;
     }
-    std::vector<Piece> alone;
-    alone.emplace_back(*feature);
-    crossing_.cross(alone, 1);
+    overlayAlone(*feature);
   }
   crossing_.cross(near, 1);
+}
+
+void Overlay::overlayAlone(Feature& feature) {
+  std::vector<Piece> alone;
+  alone.emplace_back(feature);
+  crossing_.cross(alone, 1);
 }
 
 void Overlay::tellStep() {

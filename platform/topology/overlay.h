@@ -22,6 +22,7 @@ class Overlay {
   void workTile(const WKSEnvelope& area, int depth);
   void workQuarters(const WKSEnvelope& area, int depth);
   void overlay(std::vector<std::unique_ptr<Feature>>& features, const WKSEnvelope& area);
+  void overlayAlone(Feature& feature);
   bool beginsIn(const WKSEnvelope& box, const WKSEnvelope& area) const;
   void tellStep();
 
@@ -30,7 +31,8 @@ class Overlay {
   TE_Client& client_;
   Features features_;
   Crossing crossing_;
-  double done_ = 0;  // of the tile
+  std::set<std::int32_t> huge_;  // features of input 0 that filled the room alone, and are worked off
+  double done_ = 0;              // of the tile
 };
 
 }  // namespace qiro::topology

@@ -195,6 +195,20 @@ TEST_F(OverlayTools, LookOnlyAtWhatLiesInTheirExtent) {
   EXPECT_EQ(areas(L"dry"), "76 88 ");
 }
 
+TEST_F(OverlayTools, FindWhatBeginsOutsideOfTheirExtentWithLittleMemoryToo) {
+  constexpr int corners = 40'000;
+  Shape field(qiroGeometryPolygon);
+  field.beginPart();
+  for (const WKSPoint& at : {WKSPoint{0, 0}, WKSPoint{0, 100}, WKSPoint{100, 100}}) field.add(at);
+  for (int i = 0; i < corners; ++i) field.add({100.0 * (corners - i) / corners, 0});
+  field.add({0, 0});
+  createPolygons(L"fields", L"CROP", {field});
+  createPolygons(L"soils", L"SOIL", {box(50, 50, 10, 10)});
+  gp.put(L"tilingThreshold", 10);
+  const std::string told = run(L"Clip_sample", L"fields", L"soils", L"inside");
+  EXPECT_EQ(areas(L"inside"), "100 ") << told;
+}
+
 TEST_F(OverlayTools, TakeLayersWithoutSystemIdsOrFeatures) {
   createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10)});
   createPolygons(L"nowhere", L"CROP", {box(0, 0, 10, 10)}, 0);

@@ -177,6 +177,14 @@ TEST(TopologyEngine, ALargeShapeIsLoadedOnceForAllTiles) {
   EXPECT_EQ(client.loads, 51);
 }
 
+TEST(TopologyEngine, WhatIsLargerThanItsMemoryIsLoadedOnceToo) {
+  MemoryClient client = rowOverLarge(50, 100);
+  std::swap(client.inputs[0], client.inputs[1]);
+  ASSERT_EQ(overlay(client, te_pieces, 0, 1, 1).code, 0);
+  EXPECT_EQ(client.results.size(), 50U);
+  EXPECT_EQ(client.loads, 51);
+}
+
 TEST(TopologyEngine, CombinesFeaturesOfManyInputs) {
   Field field(3);
   MemoryClient client({field.shapes(qiroGeometryPolygon, 30, 15), field.shapes(qiroGeometryPolygon, 30, 15),
