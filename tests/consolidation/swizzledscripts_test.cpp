@@ -48,6 +48,10 @@ TEST_F(ScriptsOnServer, ChangeOnlyTheTextsThatNameItsData) {
       {"x = os.path.join(tovask.env.packageWorkspace,'own/it\\'s.shp')", "x = '/srv/own/it\\'s.shp'"},
       {"x = os.listdir('own') + ['/data2/x', '.', '%scratchGDB%/x', '/usr/lib']", ""},
       {"x = '/data/' 'a' + '.shp'", "x = '/srv/town/a.shp'"},
+      {"x = f'/data/{name}.shp', f\"\"\"/data/{a}\"\"\"",
+       "x = f'/srv/town/{name}.shp', f\"\"\"/srv/town/{a}\"\"\""},
+      {"x = f'/data/{a}' + b + '/data/c'", "x = f'/srv/town/{a}' + b + '/srv/town/c'"},
+      {"x = f'{a}/data/{b}', '/data2/' + a", ""},
       {"x = 1", ""},
   };
   for (const auto& [before, after] : cases)

@@ -1,5 +1,9 @@
 #include "src/consolidation/toolboxes/swizzledscripts.h"
 
+#include <algorithm>
+#include <functional>
+#include <map>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/fieldvalues.h"
@@ -14,6 +18,30 @@
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
+namespace {
+
+// Behind the quotes of an f-string that stands at a place; the place itself where there is none, or a raw
+// one.
+std::size_t beginningOfTemplate(const std::wstring& text, std::size_t at) {
+  if (at + 2 >= text.size() || (text[at] != L'f' && text[at] != L'F')) return at;
+  const wchar_t quote = text[at + 1];
+  if (quote != L'\'' && quote != L'"') return at;
+  const bool isLong = text[at + 2] == quote && text.size() > at + 3 && text[at + 3] == quote;
+  return at + (isLong ? 4 : 2);
+}
+
+std::wstring inTemplate(const std::wstring& path, wchar_t quote) {
+  std::wstring written;
+  for (const wchar_t c : path) {
+    if (c == quote || c == L'\\') written += L'\\';
+    if (c == L'{' || c == L'}') written += c;
+    written += c;
+  }
+  return written;
+}
+
+}  // namespace
+
 SwizzledScripts::SwizzledScripts(Session& session)
     : session_(session), parser_(create<IScriptParser>(CLSID_ScriptParser)) {
   if (!parser_) throw E_FAIL;
@@ -49,12 +77,48 @@ void SwizzledScripts::changeImport(const String& path, const String& copy) {
 String SwizzledScripts::changedText(const String& path, const String& script) {
   ComPtr<IArray> findings;
   BString text;
-  bool isChanged = false;
+  bool isChanged = false, hasBeginnings = false;
   check(parser_->Parse(path, script, VARIANT_FALSE, session_.tracker.get(), findings.out()));
-  for (const auto& finding : elementsOf<IScriptFinding>(findings))
+  for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
+    std::int32_t flags = 0;
+    check(finding->get_Flags(&flags));
+    if (flags & qiroScriptFindingBegins) hasBeginnings = true;
     if (change(*finding, FileSystemPath(path).GetPath())) isChanged = true;
-  if (isChanged) check(parser_->RebuildText(script, findings.get(), text.out()));
-  return text.c_str();
+  }
+  if (!isChanged && !hasBeginnings) return {};
+  check(parser_->RebuildText(script, findings.get(), text.out()));
+  const String changed = hasBeginnings ? withServersBeginnings(path, text.c_str()) : String(text.c_str());
+  return isChanged || changed != text.c_str() ? changed : String();
+}
+
+// "f'/data/{name}'" is no finding: only a run can tell it. That it begins with "/data/" is one.
+String SwizzledScripts::withServersBeginnings(const String& path, const String& script) {
+  ComPtr<IArray> findings;
+  std::wstring text = script.str();
+  std::map<std::size_t, std::pair<std::wstring, std::wstring>, std::greater<>> changes;  // the last one first
+  check(parser_->Parse(path, script, VARIANT_FALSE, session_.tracker.get(), findings.out()));
+  for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
+    std::int32_t flags = 0, line = 0, column = 0;
+    BString own;
+    check(finding->get_Flags(&flags));
+    if (!(flags & qiroScriptFindingBegins)) continue;
+    check(finding->get_Text(own.out()));
+    const String servers = swizzledText(session_, own.c_str());
+    if (servers == own.c_str()) continue;
+    check(finding->get_Line(&line));
+    check(finding->get_Column(&column));
+    std::size_t at = 0;
+    for (std::int32_t i = 1; i < line; ++i) at = text.find(L'\n', at) + 1;
+    at = std::min(at + static_cast<std::size_t>(column), text.size());
+    if (const std::size_t begin = beginningOfTemplate(text, at);
+        text.compare(begin, own.view().size(), own.view()) == 0)
+      changes[begin] = std::pair(std::wstring(own.view()), inTemplate(servers.str(), text[begin - 1]));
+    else
+      warn(String::formatted(L"'%s' still names '%s' in line %d, which the server has elsewhere.", path,
+                             own.c_str(), line));
+  }
+  for (const auto& [at, change] : changes) text.replace(at, change.first.size(), change.second);
+  return text;
 }
 
 // Whether the finding has a new value.

@@ -30,6 +30,7 @@ class SwizzledScripts {
 
  private:
   bool change(IScriptFinding& finding, const String& folder);
+  String withServersBeginnings(const String& path, const String& script);
   void changeImport(const String& path, const String& copy);
   String pathsOnServer(const String& text, IGPDataType* type);
 
