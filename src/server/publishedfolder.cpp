@@ -25,7 +25,15 @@ int digit(char letter) {
   return letter >= '0' && letter <= '9' ? letter - '0' : small >= 'a' && small <= 'f' ? small - 'a' + 10 : -1;
 }
 
-String unescaped(const String& text) {
+std::filesystem::path real(const String& path) {
+  std::error_code error;
+  const auto found = std::filesystem::weakly_canonical(toSystemPath(path.view()), error);
+  return error ? std::filesystem::path() : found;
+}
+
+}  // namespace
+
+String unescapedPath(const String& text) {
   const std::string utf8 = toUtf8(text.view());
   std::string plain;
   for (std::size_t i = 0; i < utf8.size(); ++i) {
@@ -46,14 +54,6 @@ String escapedPath(const String& path) {
   return fromUtf8(address);
 }
 
-std::filesystem::path real(const String& path) {
-  std::error_code error;
-  const auto found = std::filesystem::weakly_canonical(toSystemPath(path.view()), error);
-  return error ? std::filesystem::path() : found;
-}
-
-}  // namespace
-
 bool isAddress(const String& text) {
   return text.StartsWithNoCase(L"http://") || text.StartsWithNoCase(L"https://");
 }
@@ -62,7 +62,7 @@ String fileNameIn(const String& addressOrPath) {
   std::wstring_view text = addressOrPath.view();
   if (isAddress(addressOrPath)) text = text.substr(0, text.find_first_of(L"?#"));
   const String name(text.substr(text.find_last_of(L"/\\") + 1));
-  return isAddress(addressOrPath) ? unescaped(name) : name;
+  return isAddress(addressOrPath) ? unescapedPath(name) : name;
 }
 
 bool liesIn(const String& path, const String& folder) {
@@ -88,7 +88,7 @@ std::optional<String> PublishedFolder::pathOf(const String& address) const {
   const auto rest = restBehind(address, address_);
   if (!rest || path_.IsEmpty()) return std::nullopt;
   FileSystemPath path(path_);
-  path.AppendFile(unescaped(*rest));
+  path.AppendFile(unescapedPath(*rest));
   if (!liesIn(path, path_))
     throw Failure{E_INVALIDARG, L"'" + address.str() + L"' names nothing that the service publishes."};
   return path;

@@ -23,6 +23,10 @@ class PublishedFolder {
   String address_, path_;
 };
 
+// "plans/plan%20b.pdf" for "plans/plan b.pdf", and back.
+String escapedPath(const String& path);
+String unescapedPath(const String& address);
+
 bool isAddress(const String& text);  // of http or https
 // What the file is called to which an address or a path leads: "https://host/plan%20b.pdf?token=…" is that of
 // "plan b.pdf".

@@ -266,6 +266,51 @@ TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
     EXPECT_NE(told.find(named), std::string::npos) << named << " in " << told;
 }
 
+// Help pages come with what they show, under names that are free in the package.
+TEST_F(PackedToolboxes, BringWhatTheirHelpShows) {
+  const auto home = folder.path() / "town";
+  const auto write = [&](const char* name, const std::string& text) {
+    std::filesystem::create_directories((home / name).parent_path());
+    std::ofstream(home / name) << text;
+  };
+  write("help/count.html",
+        "<link href='../look/page.css' rel=stylesheet><img SRC = \"img/a%20map.png?big\">"
+        "<a href=\"more.html#top\">more</a> <img src=gone.png> <img src='../../out.png'>");
+  write("help/more.html", "<a href='count.html'>back</a><img src=\"../other/a map.png\">");
+  write("look/page.css", "body { background: url(../look/paper.png) }");
+  for (const char* const name : {"help/img/a map.png", "other/a map.png", "look/paper.png"})
+    write(name, name);
+  write("../out.png", "outside");
+  ComPtr<IWorkspace> toolboxes;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(home.wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Help", L"help", toolbox.out()));
+  const auto tool = toolOf(qiroGPToolKindScript, L"Count", parametersOfCount());
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+  ASSERT_OK(tool->put_HelpFile((home / "help/count.html").wstring().c_str()));
+  ASSERT_OK(tool->Store());
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  EXPECT_EQ(count, 1);
+  EXPECT_NE(textOf(messages.get(), 0).find("out.png"), std::string::npos) << textOf(messages.get(), 0);
+
+  const auto textOfCopy = [&](const char* name) {
+    std::string text;
+    EXPECT_TRUE(readFile((package / "commondata" / name).wstring(), text)) << name;
+    return text;
+  };
+  EXPECT_EQ(textOfCopy("count.html"),
+            "<link href='page.css' rel=stylesheet><img SRC = \"a%20map.png?big\">"
+            "<a href=\"more.html#top\">more</a> <img src=gone.png> <img src='../../out.png'>");
+  EXPECT_EQ(textOfCopy("more.html"), "<a href='count.html'>back</a><img src=\"a%20map1.png\">");
+  EXPECT_EQ(textOfCopy("page.css"), "body { background: url(paper.png) }");
+  EXPECT_EQ(textOfCopy("a map.png") + textOfCopy("a map1.png") + textOfCopy("paper.png"),
+            "help/img/a map.pngother/a map.pnglook/paper.png");
+}
+
 // A parameter that takes fields may remember whose.
 TEST_F(PackedToolboxes, ForgetWhoseFieldsTheirParametersTake) {
   const auto fields = create<IGPFieldDomain>(CLSID_GPFieldDomain);

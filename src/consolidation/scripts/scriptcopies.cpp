@@ -27,6 +27,7 @@
 #include "src/consolidation/scripts/scriptfields.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
@@ -422,7 +423,10 @@ String packPythonToolbox(Session& session, const String& path) {
     const String target = session.folders.release() + L"/" + newName + file.Mid(name.GetLength());
     const HRESULT hr =
         GPServerUtil::TransformToSecuredMetadata(fromUtf8(entry.path().string()).c_str(), false, target);
-    if (FAILED(hr)) warnOfLoss(L"'" + file + L"'", hr);
+    if (FAILED(hr))
+      warnOfLoss(L"'" + file + L"'", hr);
+    else
+      packWhatItShows(session, fromUtf8(entry.path().string()), target);
   }
   return copy;
 }

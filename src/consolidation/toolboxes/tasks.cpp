@@ -14,6 +14,7 @@
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
 #include "src/consolidation/toolboxes/runsettings.h"
+#include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/toolboxes/withintoolbox.h"

@@ -10,27 +10,21 @@
 #include "platform/gp/domain.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
-#include "platform/os/canonicalpath.h"
-#include "platform/os/files.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/toolboxfiles.h"
-#include "src/consolidation/documentcopies.h"
-#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/mentions.h"
-#include "src/consolidation/packagefolders.h"
-#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/runsettings.h"
+#include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/warnings.h"
-#include "src/server/publishedfolder.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -40,36 +34,6 @@ String pathOf(IGPToolbox* toolbox) {
   if (toolbox) check(toolbox->get_PathName(path.out()));
   return path.c_str();
 }
-
-// Each file once, whoever names it. What lies at an address stays there.
-String packFile(Session& session, const String& path, const String& folder) {
-  if (path.IsEmpty() || isAddress(path)) return path;
-  const auto [known, isNew] = session.tools.files.emplace(canonicalPath(path.view()), String());
-  if (!isNew || !mayBring(session, path)) return known->second;
-  const String copy = freeFile(folder, FileSystemPath(path).GetFile());
-  const HRESULT hr = answer([&] {
-    if (path.EndsWithNoCase(L".lyr") && FileExists(path.view()))
-      copyDocument(session, path, copy);
-    else
-      copyFileAsItMayTravel(path, copy);
-  });
-  if (hr == E_ABORT) throw hr;
-  if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr), String();
-  if (!path.EndsWithNoCase(L".lyr")) warnOfMentionsIn(session, copy);
-  return known->second = copy;
-}
-
-String packHelp(Session& session, const BString& path) {
-  return packFile(session, path.c_str(), session.folders.commonData());
-}
-
-}  // namespace
-
-String packSymbology(Session& session, const String& path) {
-  return packFile(session, path, session.folders.release());
-}
-
-namespace {
 
 ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
   const WithinToolbox here(session, pathOf(&source));
@@ -88,7 +52,7 @@ ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const Strin
             ->OpenFromFile(session.folders.release(), 0, folder.out()));
   check(
       query<IToolboxWorkspace>(folder)->CreateToolbox(FileSystemPath(path).GetBaseName(), alias, made.out()));
-  if (!help.IsEmpty()) check(made->SetHelp(packHelp(session, help), context));
+  if (!help.IsEmpty()) check(made->SetHelp(packHelp(session, help.c_str()), context));
   return made;
 }
 
@@ -289,7 +253,7 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   warnOfMention(session, L"The description of '" + String(name.c_str()) + L"'",
                 std::wstring(description.view()));
   check(copy->get_HelpFile(help.out()));
-  if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(session, help)));
+  if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(session, help.c_str())));
   packDefaults(session, *copy);
   if (const auto model = query<IGPModelTool>(copy)) packModel(session, *model);
   if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);

@@ -18,8 +18,4 @@ ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& t
 // At the end: writes the toolbox files of the package, each once, and forgets what was packed into them.
 void storeToolboxes(Session& session);
 
-// A layer file that says how an output is drawn. Answers the copy's path; empty, after a warning, when there
-// is none.
-String packSymbology(Session& session, const String& path);
-
 }  // namespace qiro::consolidation
