@@ -1,6 +1,5 @@
 // Copies of files and folders among which geodatabases may be. Those are copied by their database, never as
-// plain files: somebody may be writing them, and closing such a file would drop the locks that this process
-// has on it.
+// plain files: somebody may be writing them.
 #pragma once
 
 #include <filesystem>

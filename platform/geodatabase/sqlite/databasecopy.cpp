@@ -145,7 +145,7 @@ bool Database::isFileWhole(Database& helper) {
   return result == SQLITE_OK && logged >= 0 && logged == moved;
 }
 
-// Reads by SQLite's own handle: to open the file beside it and close it would drop this process's locks.
+// Reads by SQLite's own handle, which knows that nobody changes the file meanwhile.
 void Database::copyBytes(RandomFile& copy) {
   Statement length = prepare("SELECT page_count * page_size FROM pragma_page_count, pragma_page_size");
   length.step();

@@ -13,6 +13,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/undofile.h"
 
 namespace qiro::store {
@@ -168,7 +169,11 @@ DatabaseFile::DatabaseFile(const sqlite3_io_methods& its) : OwnMethods(its) {
 }
 
 sqlite3_vfs* systemFiles() {
-  static sqlite3_vfs* const files = sqlite3_vfs_find(nullptr);
+  static sqlite3_vfs* const files = [] {
+    sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
+    lockByOpening(*found);
+    return found;
+  }();
   return files;
 }
 

@@ -1,0 +1,14 @@
+// SQLite locks the files of a database for the whole process. The system gives such locks away as soon as any
+// part of the process closes one of these files, and be it a tool that read it for a checksum: others would
+// write at the same time. Here a lock belongs to the opening of the file that took it, and stays.
+//
+//   lockByOpening(*sqlite3_vfs_find(nullptr));   // holds for all that uses SQLite in this process
+#pragma once
+
+struct sqlite3_vfs;
+
+namespace qiro::store {
+
+void lockByOpening(sqlite3_vfs& files);
+
+}  // namespace qiro::store
