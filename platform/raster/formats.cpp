@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "platform/geodatabase/databasefiles.h"
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"
 #include "platform/text/filesystempath.h"
@@ -100,20 +101,11 @@ static bool belongsToRaster(std::wstring_view path) {
          FileExists(path.substr(0, path.size() - 4));
 }
 
-// Whoever opens a file of a database and closes it gives away the locks that this process has there: others
-// would write at the same time.
-static bool isOfDatabase(std::wstring_view path) {
-  constexpr std::wstring_view endings[] = {L".gpkg", L".geodatabase", L".sqlite", L".db",
-                                           L"-shm",  L"-wal",         L"-journal"};
-  return std::ranges::any_of(endings, [&](std::wstring_view each) {
-    return path.size() > each.size() && equalNoCase(path.substr(path.size() - each.size()), each);
-  });
-}
-
 bool isRasterFile(std::wstring_view path) {
   if (!FileExists(path) || isFolder(path) || belongsToRaster(path)) return false;
   const RasterFormat* format = rasterFormatOfFile(path);
-  if (!format || !*format->extension) return !isOfDatabase(path) && startsLikeTiff(path);
+  if (!format || !*format->extension)
+    return !isDatabaseFile(path) && !isBesideDatabase(path) && startsLikeTiff(path);
   // "dat" is many things; a raster has a header beside it.
   FileSystemPath header{path};
   header.SetExtension(L"hdr");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
@@ -569,8 +570,8 @@ void GeoPackageStore::removeAll() {
   database_.run("COMMIT");
   std::error_code error;
   const std::string file = toUtf8(database_.file());
-  for (const char* ending : {"", "-wal", "-shm", "-journal", "-lock"})
-    std::filesystem::remove(file + ending, error);
+  std::filesystem::remove(file, error);
+  for (const char* const ending : kBesideDatabase) std::filesystem::remove(file + ending, error);
   std::filesystem::remove_all(toUtf8(path_), error);
   if (error)
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: " + fromUtf8(error.message())};

@@ -7,6 +7,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/filecopying.h"
@@ -21,22 +22,6 @@ namespace fs = std::filesystem;
 
 std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
 
-constexpr std::wstring_view kDatabaseEndings[] = {L".gpkg", L".geodatabase", L".sqlite"};
-constexpr std::wstring_view kSideEndings[] = {L"-wal", L"-shm", L"-journal"};
-
-bool isDatabase(std::wstring_view name) {
-  return std::ranges::any_of(kDatabaseEndings, [&](std::wstring_view ending) {
-    return name.size() > ending.size() && equalNoCase(name.substr(name.size() - ending.size()), ending);
-  });
-}
-
-// What SQLite keeps beside a database belongs to that file alone.
-bool isBesideDatabase(std::wstring_view name) {
-  return std::ranges::any_of(kSideEndings, [&](std::wstring_view ending) {
-    return name.ends_with(ending) && isDatabase(name.substr(0, name.size() - ending.size()));
-  });
-}
-
 void copyOrThrow(const fs::path& from, const fs::path& to, fs::copy_options options = {}) {
   if (const std::error_code error = copyPlainFile(from, to, options))
     throw fs::filesystem_error("", from, to, error);
@@ -50,12 +35,6 @@ void copyDatabase(const fs::path& from, const fs::path& to) {
     if (failure.code != STG_E_INVALIDHEADER || isWorkspaceOpen(textOf(from))) throw;
     copyOrThrow(from, to, fs::copy_options::overwrite_existing);
   }
-}
-
-// Locks are the original's, and to open their file would drop those of this process.
-bool isLockOfDatabase(std::wstring_view name) {
-  constexpr std::wstring_view ending = L"-lock";
-  return name.ends_with(ending) && isDatabase(name.substr(0, name.size() - ending.size()));
 }
 
 // Goes through a folder and all below it.
@@ -81,7 +60,7 @@ class FolderCopy {
       for (const auto& entry : fs::directory_iterator(from)) {
         RunningTracker::goOn();
         const fs::path name = entry.path().filename();
-        if (isDatabase(textOf(name)) == databases && !StagedFolder::isOne(name) &&
+        if (isDatabaseFile(textOf(name)) == databases && !StagedFolder::isOne(name) &&
             (!takes_ || takes_(entry.path(), (to / name).lexically_relative(to_))))
           copyEntry(entry, to / name);
       }
@@ -95,9 +74,9 @@ class FolderCopy {
       copyLink(entry.path(), target);
     else if (entry.is_directory() && !isOpen(entry.path()))
       copyEntries(entry.path(), target);
-    else if (entry.is_regular_file() && isDatabase(name))
+    else if (entry.is_regular_file() && isDatabaseFile(name))
       copyDatabase(entry.path(), target);
-    else if (entry.is_regular_file() && !isBesideDatabase(name) && !isLockOfDatabase(name))
+    else if (entry.is_regular_file() && !isBesideDatabase(name))
       copyFileIfThere(entry.path(), target);
   }
 
@@ -213,11 +192,11 @@ void copyFile(std::wstring_view source, std::wstring_view target) {
       throw Failure{E_INVALIDARG, L"The file '" + textOf(from) + L"' cannot be copied onto itself."};
     StagedFolder staged(textOf(to.has_parent_path() ? to.parent_path() : "."));
     const fs::path copy = toSystemPath(staged.path()) / to.filename();
-    if (isDatabase(textOf(from)))
+    if (isDatabaseFile(textOf(from)))
       copyDatabase(from, copy);
     else
       copyOrThrow(from, copy);
-    if (isDatabase(textOf(to))) clearPlaceOfDatabase(textOf(to));
+    if (isDatabaseFile(textOf(to))) clearPlaceOfDatabase(textOf(to));
     fs::rename(copy, to);
   });
 }
@@ -290,7 +269,7 @@ void clearPlaceOfDatabase(std::wstring_view file) {
       if (failure.code != STG_E_INVALIDHEADER) throw;
     }
   }
-  for (const std::wstring_view ending : kSideEndings) fs::remove(place.string() + toUtf8(ending));
+  for (const char* const ending : kBesideDatabase) fs::remove(place.string() + ending);
 }
 
 }  // namespace qiro

@@ -4,6 +4,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/keptworkspaces.h"
@@ -51,9 +52,6 @@ void copyOtherFiles(const fs::path& from, const fs::path& to) {
       copyFileIfThere(entry.path(), to / name);
   }
 }
-
-// The file and what SQLite keeps beside it.
-constexpr const char* sideFiles[] = {"", "-wal", "-shm", "-journal"};
 
 class GeodatabaseFactory : public FactoryBase {
  public:
@@ -136,7 +134,8 @@ class GeodatabaseFactory : public FactoryBase {
       if (isWorkspaceOpen(textOf(source)))
         throw Failure{E_ACCESSDENIED, L"'" + textOf(source) + L"' is in use."};
       clearPlaceOfDatabase(textOf(target));
-      for (const char* ending : sideFiles) {
+      fs::rename(source, target);
+      for (const char* const ending : kBesideDatabase) {
         const fs::path part = source.string() + ending;
         if (fs::exists(part)) fs::rename(part, target.string() + ending);
       }

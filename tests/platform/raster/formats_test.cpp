@@ -1,9 +1,12 @@
 // Rasters in all formats: written here, read by gdalinfo, and read back cell by cell.
 #include "platform/raster/formats.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <filesystem>
 
-#include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/os/utf8.h"
 #include "platform/raster/rasterutil.h"
 #include "tests/support/geodatabase.h"
@@ -89,19 +92,18 @@ INSTANTIATE_TEST_SUITE_P(All, Formats,
                                            FormatCase{L"a.jp2", L"JP2", "JP2OpenJPEG", PixelU16,
                                                       std::nullopt}));
 
-// To open a file of a database and close it gives away the locks that this process has there.
+// Who reads the file of a database's locks and closes it gives away those of this process.
 TEST(RasterFiles, AreFoundWithoutALookIntoDatabases) {
   const TemporaryFolder folder;
-  const std::string file = (folder.path() / "city.gpkg").string();
-  store::Database ours(fromUtf8(file), store::Database::Mode::create);
-  for (const char* const mode : {"WAL", "DELETE"}) {
-    ours.run(std::string("PRAGMA journal_mode = ") + mode +
-             "; CREATE TABLE IF NOT EXISTS rows (n); BEGIN IMMEDIATE; INSERT INTO rows VALUES (1)");
-    for (const char* const ending : {"", "-wal", "-shm", "-journal"})
-      EXPECT_FALSE(isRasterFile(fromUtf8(file + ending))) << ending;
-    EXPECT_NE(askSqlite(file, "INSERT INTO rows VALUES (2)").find("locked"), std::string::npos) << mode;
-    ours.run("COMMIT");
-  }
+  const std::string file = (folder.path() / "city.gpkg-lock").string();
+  store::SchemaLocks ours(file);
+  ours.share(L"streets");
+  EXPECT_FALSE(isRasterFile(fromUtf8(file)));
+  const pid_t other = fork();
+  if (other == 0) _exit(store::SchemaLocks(file).claim(L"streets"));
+  int wasFree = -1;
+  waitpid(other, &wasFree, 0);
+  EXPECT_EQ(wasFree, 0);
 }
 
 }  // namespace
