@@ -11,11 +11,7 @@
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/run.h"
-#include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/taskservices.h"
-#include "src/consolidation/toolboxes/swizzledscripts.h"
-#include "src/consolidation/toolboxes/tasks.h"
-#include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/consolidation/warnings.h"
 
@@ -201,28 +197,6 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
         copyServiceToolbox(tasks);
     }
     for (const String& file : tasks.allToolboxes) setReadOnly(file.view(), true);
-  });
-}
-
-HRESULT ConsolidateProjectClass::ProcessTask(IGPTool* tool) {
-  const auto task = query<IGPTask>(tool);
-  return task ? goOn(*session_, [&] { packDataOf(*session_, *task); }) : S_FALSE;
-}
-
-HRESULT ConsolidateProjectClass::SwizzleImportScript(const wchar_t* path, const wchar_t* newPath,
-                                                     const wchar_t*, IGPToolbox* toolbox) {
-  if (!path || !newPath) return E_POINTER;
-  if (session_->stores.swizzling) {
-    SwizzledScripts scripts(*session_);
-    const HRESULT hr = answer([&] { scripts.copyFile(path, newPath); });
-    if (FAILED(hr)) scripts.removeCopies();
-    return hr;
-  }
-  return goOn(*session_, [&] {
-    BString home;
-    if (toolbox) check(toolbox->get_PathName(home.out()));
-    const WithinToolbox here(*session_, home.c_str());
-    packModule(*session_, path, newPath);
   });
 }
 

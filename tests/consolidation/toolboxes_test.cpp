@@ -7,6 +7,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/result.h"
+#include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/process.h"
@@ -1502,6 +1503,17 @@ TEST_F(PackedTaskToolboxes, LeaveTheirDataAndModulesInAnotherPackage) {
             std::string::npos)
       << text;
   EXPECT_FALSE(holds(folder.path().string()));
+
+  // Who writes scripts himself asks only what has to stand in them.
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+  const std::wstring script = L"x = '" + path(L"parks") + L"'\n";
+  ComPtr<IArray> findings;
+  BString rewritten;
+  ASSERT_OK(parser->Parse(module.c_str(), script.c_str(), VARIANT_FALSE, nullptr, findings.out()));
+  ASSERT_OK(packing.UpdatePythonScriptStrings(findings.get(), L"", toolbox.get(), nullptr));
+  ASSERT_OK(parser->RebuildText(script.c_str(), findings.get(), rewritten.out()));
+  EXPECT_NE(rewritten.view().find(L"x = os.path.join(tovask.env.packageWorkspace,'city.gdb/parks')"),
+            std::wstring_view::npos);
 }
 
 TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {

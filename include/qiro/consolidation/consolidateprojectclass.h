@@ -82,17 +82,21 @@ class ConsolidateProjectClass {
                           bool stageForService, bool rebuildServiceToolbox, const wchar_t* name,
                           IStringArray* otherFiles, IStringArray* extraFiles, ITrackCancel* trackCancel);
 
-  // The next two bring more into the package that this object has made, with the same options. E_FAIL when
-  // there is none.
+  // The next three bring more into the package that this object has made, with the same options. E_FAIL when
+  // there is none. After SwizzleToolbox the last two name the server's data, and copy none.
 
   // The data that a task presets, and that its user may choose. S_FALSE for other tools.
   HRESULT ProcessTask(IGPTool* tool);
   // A module that scripts of the package import, with what it uses itself. Nothing may lie at `newPath` yet.
-  // After SwizzleToolbox the copy names the server's data, and nothing else is copied. `toolbox` is the one
-  // whose scripts import it, or null; `folder` changes nothing, since scripts name data as seen from their
-  // toolbox.
+  // `toolbox` is the one whose scripts import it, or null; `folder` changes nothing, since scripts name data
+  // as seen from their toolbox.
   HRESULT SwizzleImportScript(const wchar_t* path, const wchar_t* newPath, const wchar_t* folder,
                               IGPToolbox* toolbox);
+  // What a script's parser has found (IGPScriptTool::ParseScript) gets its new values, for who writes the
+  // script himself (IScriptParser::RebuildText). `importedScripts`, which may be null, are left alone, and
+  // grow by those that the findings import.
+  HRESULT UpdatePythonScriptStrings(IArray* findings, const wchar_t* folder, IGPToolbox* toolbox,
+                                    IStringArray* importedScripts);
 
   // Writes one result to a file; its data stays where it lies.
   HRESULT SaveResult(IGeoProcessorResult* result, String resultPath);

@@ -439,6 +439,11 @@ void packModule(Session& session, const String& path, const String& copy) {
   copyScript(session, path, copy, &names);
 }
 
+void packFindings(Session& session, const String& path, IArray& findings) {
+  const OpenNames names(session, &findings);
+  NewTexts(session, path, names, false).put(&findings);
+}
+
 void removeScripts(const Session& session) {
   for (const auto& [copy, source] : session.tools.scripts)
     if (!source.empty()) DeleteFileW(copy);

@@ -14,6 +14,9 @@ String packScript(Session& session, const String& path);
 String packPythonToolbox(Session& session, const String& path);
 // One that scripts of the package import, to a place that its caller has chosen. Nothing may lie there.
 void packModule(Session& session, const String& path, const String& copy);
+// For who writes the script himself: what its parser has found gets the values that the package needs. `path`
+// is where the script lies here.
+void packFindings(Session& session, const String& path, IArray& findings);
 // At the end: all copies are on the disk then.
 void syncScripts(const Session& session);
 // At the end of a run that has failed, also those outside of the package.

@@ -69,6 +69,11 @@ void SwizzledScripts::removeCopies() {
   for (const String& copy : copies_) DeleteFileW(copy.view());
 }
 
+void SwizzledScripts::changeFindings(const String& path, IArray& findings) {
+  for (const auto& finding : elementsOf<IScriptFinding>(&findings))
+    change(*finding, FileSystemPath(path).GetPath());
+}
+
 void SwizzledScripts::changeImport(const String& path, const String& copy) {
   if (copies_.empty()) return changeFile(path);
   if (canonicalPath(copy.view()) != canonicalPath(path.view())) copyFile(path, copy);

@@ -22,6 +22,8 @@ class SwizzledScripts {
   // they do here. The sources stay as they are.
   void copyFile(const String& path, const String& copy);
   void removeCopies();
+  // For who writes the script himself: what its parser has found.
+  void changeFindings(const String& path, IArray& findings);
   // A script that the toolbox at `path` keeps; empty when it names nothing that changes.
   String changedText(const String& path, const String& script);
 
