@@ -31,8 +31,8 @@ bool mayBring(Session& session, const String& path) {
     warn(L"The toolbox names '" + path +
          L"', a private place of this machine. It does not come along: add it " +
          L"to the package's own files if it should.");
-  else if (!liesIn(canonicalPath(path.view()), canonicalPath(folder.view())))
-    tell(L"The toolbox uses '" + path + L"' from outside of its folder.");
+  else if (!liesIn(canonicalPath(path.view()), canonicalPath(folder.view())) && !holdsHome(path))
+    tell(L"The toolbox uses '" + path + L"' from outside of its folder: it comes along.");
   return known->second;
 }
 

@@ -123,7 +123,7 @@ class ValuePaths {
     if (!changed.path.IsEmpty()) value->put_NameString(changed.path);
   }
 
-  // Each field map names the tables that its fields come from.
+  // Each field map names the tables that its fields come from, and the mapping lists all of them.
   void changeMapping(IGPFieldMapping* mapping) const {
     std::int32_t count = 0, inputs = 0;
     mapping->get_FieldMapCount(&count);
@@ -137,6 +137,11 @@ class ValuePaths {
       }
       mapping->ReplaceFieldMap(i, map.get());
     }
+    const auto all = query<IGPFieldMappingInputs>(mapping);
+    ComPtr<IArray> tables;
+    if (!all || FAILED(all->get_Inputs(tables.out()))) return;
+    for (const auto& table : elementsOf<IDataElement>(tables)) changeElement(table.get());
+    all->putref_Inputs(tables.get());
   }
 
   template <class HasPath>

@@ -407,7 +407,9 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
   text(L"List",
        arrayOf<IGPParameter>({parameterOf(L"data", L"GPMultiValue(DEFeatureClass)", nullptr), told()}), tell);
   text(L"Table", arrayOf<IGPParameter>({table, told()}), tell);
-  text(L"Map", arrayOf<IGPParameter>({parameterOf(L"fields", L"GPFieldMapping", nullptr), told()}), tell);
+  const auto mapping =
+      valueOf(L"GPFieldMapping", (L"N N LONG 4 0 0 FIRST '' " + path(L"points") + L" NUM -1 -1").c_str());
+  text(L"Map", arrayOf<IGPParameter>({parameterOf(L"fields", L"GPFieldMapping", mapping), told()}), tell);
   createPoints(L"wells", 2);
   const std::wstring points = path(L"points"), wells = path(L"wells");
   std::ofstream(folder.path() / "notes.txt") << "notes";
@@ -1518,6 +1520,8 @@ TEST_F(PackedTaskToolboxes, LeaveTheirDataAndModulesInAnotherPackage) {
 
 TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {
   addTasks();
+  addTask(L"Lost", L"points", parameterOf(L"points", L"GPString", valueOf(L"GPString", L"town")),
+          {{L"town", points()}, {L"gone", valueOf(L"DEFeatureClass", path(L"gone").c_str())}});
   ASSERT_OK(packTasks(true)) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
   moveAway();

@@ -1,6 +1,7 @@
 #include "src/consolidation/toolboxes/fieldtexts.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -16,6 +17,7 @@
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/values.h"
+#include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -46,32 +48,6 @@ std::vector<ComPtr<ITable>> tablesFor(const Session& session, IArray& parameters
     tables.push_back(tableOf(session, own.get()));
   }
   return tables;
-}
-
-// Each input of a mapping names its own table, which is packed too.
-void packMapping(Session& session, IGPFieldMapping& mapping) {
-  std::int32_t maps = 0;
-  check(mapping.get_FieldMapCount(&maps));
-  for (std::int32_t i = 0; i < maps; ++i) {
-    ComPtr<IGPFieldMap> map;
-    std::int32_t inputs = 0;
-    check(mapping.GetFieldMap(i, map.out()));
-    check(map->get_InputFieldCount(&inputs));
-    for (std::int32_t j = 0; j < inputs; ++j) {
-      ComPtr<IGPValue> table;
-      BString path, name;
-      check(map->get_InputTable(j, table.out()));
-      check(map->get_InputFieldName(j, name.out()));
-      if (table) check(table->GetAsText(path.out()));
-      if (path.IsEmpty() || staysOutside(path.c_str()) || session.folders.hold(path.c_str())) continue;
-      const auto before = tableOf(session, table.get());
-      const String copy = before ? packData(session, path.c_str()) : String();
-      if (copy.IsEmpty()) continue;
-      check(table->SetAsText(copy, nullptr));
-      const CopiedFields fields(session, before.get(), tableOf(session, table.get()).get());
-      check(map->put_InputFieldName(j, fields.inText(name.c_str())));
-    }
-  }
 }
 
 ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
@@ -128,6 +104,37 @@ void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool
 
 }  // namespace
 
+void packMapping(Session& session, IGPFieldMapping& mapping) {
+  std::int32_t maps = 0;
+  std::map<std::wstring, String> copies;
+  check(mapping.get_FieldMapCount(&maps));
+  for (std::int32_t i = 0; i < maps; ++i) {
+    ComPtr<IGPFieldMap> map;
+    std::int32_t inputs = 0;
+    check(mapping.GetFieldMap(i, map.out()));
+    check(map->get_InputFieldCount(&inputs));
+    for (std::int32_t j = 0; j < inputs; ++j) {
+      ComPtr<IGPValue> table;
+      BString path, name;
+      check(map->get_InputTable(j, table.out()));
+      check(map->get_InputFieldName(j, name.out()));
+      if (table) check(table->GetAsText(path.out()));
+      if (path.IsEmpty() || staysOutside(path.c_str()) || session.folders.hold(path.c_str())) continue;
+      const auto before = tableOf(session, table.get());
+      const String copy = before ? packData(session, path.c_str()) : String();
+      if (copy.IsEmpty()) continue;
+      copies.emplace(path.view(), copy);
+      check(table->SetAsText(copy, nullptr));
+      const CopiedFields fields(session, before.get(), tableOf(session, table.get()).get());
+      check(map->put_InputFieldName(j, fields.inText(name.c_str())));
+    }
+  }
+  changePaths(query<IGPValue>(&mapping).get(), [&](const String& path) {  // its list of all tables
+    const auto copy = copies.find(path.str());
+    return NewPath{copy == copies.end() ? String() : copy->second};
+  });
+}
+
 FieldTexts::FieldTexts(Session& session, IMdProcess& process) : session_(session), process_(&process) {
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
@@ -154,20 +161,16 @@ void FieldTexts::takeOver() {
     check(parameter->get_Value(value.out()));
     if (text == texts_.end() || !value) continue;
     check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-    const auto changed = cloneOf(own);
+    const auto changed = query<IGPFieldMapping>(own) ? nullptr : cloneOf(own);  // it came with its tables
     if (!changed) continue;
     check(parameter->get_DataType(type.out()));
     check(parameter->get_Altered(&altered));
     const bool isExpression = GeoprocessingUtil::IsExpressionDataType(type.get());
-    if (const auto mapping = query<IGPFieldMapping>(changed)) {
-      packMapping(session_, *mapping);
-    } else {
-      const auto now = tablesFor(session_, *parameters, *parameter);
-      for (std::size_t i = 0; i < std::min(now.size(), text->tables.size()); ++i)
-        if (text->tables[i] && now[i])
-          rename(*changed, CopiedFields(session_, text->tables[i].get(), now[i].get()), isExpression,
-                 isCalculation);
-    }
+    const auto now = tablesFor(session_, *parameters, *parameter);
+    for (std::size_t i = 0; i < std::min(now.size(), text->tables.size()); ++i)
+      if (text->tables[i] && now[i])
+        rename(*changed, CopiedFields(session_, text->tables[i].get(), now[i].get()), isExpression,
+               isCalculation);
     if (const auto variable = query<IGPVariable>(value)) {
       check(variable->putref_Value(changed.get()));
       continue;

@@ -7,10 +7,14 @@
 #pragma once
 
 #include "platform/geodatabase/table.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/result.h"
 #include "src/consolidation/session.h"
 
 namespace qiro::consolidation {
+
+// Each input of a mapping names its own table, which is packed too.
+void packMapping(Session& session, IGPFieldMapping& mapping);
 
 class FieldTexts {
  public:

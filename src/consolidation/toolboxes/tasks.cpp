@@ -104,7 +104,7 @@ class TaskParameter {
     if (isData && !isPreset && !session_.options.stagingLayout && !session_.options.convertAllData)
       return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
                     L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
-    const auto choice = packValue(session_, value);
+    const auto choice = packValue(session_, value, {.mayBeMissing = true});
     check(packed.AddCode(choice.get(), name));
     check(texts.AddStringCode(isData ? String(name) : textOf(choice.get()), name));
     if (!isData || !isPreset || !takesText() || presets_.size() > 1) return;

@@ -23,6 +23,7 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
@@ -328,13 +329,15 @@ ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, cons
   if (!value || query<IGPVariable>(value)) return value;  // variables are their model's, also in lists
   if (query<IGPRecordSet>(value)) return use.withData ? withoutSource(value) : value;
   const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(session, *value);
-  if (!isLayers && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
+  const bool isMapping = query<IGPFieldMapping>(value) && use.withData;
+  if (!isLayers && !isMapping && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
     return packSingle(session, value, use);
   const auto copy = cloneOf(value);
   if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(value.get()).str() + L"' cannot be copied."};
   if (const auto list = query<IGPMultiValue>(copy)) packItems(session, *list, use);
   if (const auto table = query<IGPValueTable>(copy)) packCells(session, *table, use);
   if (const auto layers = query<IGPCompositeLayer>(copy)) packMembers(session, *layers, use);
+  if (const auto mapping = query<IGPFieldMapping>(copy)) packMapping(session, *mapping);
   return copy;
 }
 
