@@ -1288,6 +1288,33 @@ TEST_F(SwizzledToolboxes, NameTheServersDataInAllKindsOfValues) {
   }
 }
 
+// An installed tool under a name of the toolbox keeps by itself how its outputs are drawn.
+TEST_F(SwizzledToolboxes, FindTheLayerFilesOfInstalledTools) {
+  constexpr CLSID kSamples = "{5C0F7E7A-3D59-4E0B-9C0E-6B7A4D2F1E55}"_guid;  // examples/toolbox
+  ComPtr<IGPTool> tool;
+  ComPtr<IGPFunction> copying;
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", tool.out()));
+  ASSERT_OK(create<IGPFunctionFactory>(kSamples)->GetFunction(L"CopyFeatures", copying.out()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindFunction, L"Save", L"", L"", L"", copying.get(), tool.out()));
+  std::ofstream(folder.path() / "city.gdb/dots.lyr") << "drawn as dots";
+  const std::wstring drawn = folder.file(L"city.gdb/dots.lyr");
+  ASSERT_OK(query<IGPToolSymbology>(tool)->SetSymbologyLayer(L"out_features", drawn.c_str()));
+  ASSERT_OK(tool->Store());
+  writeResult();
+  const auto drawnIn = [&](const std::filesystem::path& file) {
+    ComPtr<IUnknown> opened;
+    BString layer;
+    query<IGPUtilitiesData>(session.utilities)->OpenToolbox(file.wstring().c_str(), opened.out());
+    EXPECT_OK(query<IGPToolbox>(opened)->OpenTool(L"Save", tool.out()));
+    EXPECT_OK(query<IGPToolSymbology>(tool)->GetSymbologyLayer(L"out_features", layer.out()));
+    return std::filesystem::path(narrow(layer.view()));
+  };
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_EQ(drawnIn(package / "v105/Town.tbx"), package / "v105/dots.lyr");
+  ASSERT_OK(swizzle()) << pendingError();
+  EXPECT_EQ(drawnIn(folder.path() / "Town.tbx"), folder.path() / "server's/city.gdb/dots.lyr");
+}
+
 // What a task presets, and the data that its user may choose.
 TEST_F(SwizzledToolboxes, OfferTheServersDataAsChoices) {
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);

@@ -8,6 +8,7 @@
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/toolboxes/swizzledscripts.h"
+#include "src/consolidation/toolboxes/toolsymbology.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/utilities/report.h"
 #include "src/utilities/valuepaths.h"
@@ -47,7 +48,6 @@ class SwizzledTools {
     const auto model = query<IGPModelTool>(tool);
     const auto script = query<IGPScriptTool>(tool);
     const auto task = query<IGPTask>(tool);
-    if (!model && !script && !task) return;
     if (!isToolboxs(session_, path.c_str()))
       return warn(L"'" + String(path.c_str()) +
                   L"' lies outside of the toolbox's folder: its tools still name their own data.");
@@ -55,6 +55,9 @@ class SwizzledTools {
     if (model) changeModel(*model);
     if (script) changeScript(*script, path.c_str());
     if (task) changeTask(*task);
+    if (isInstalledOne(*tool))
+      changeSymbologyOf(*tool,
+                        [&](const String& file) { return swizzledPath(session_, file).value_or(file); });
     check(tool->Store());
   }
 

@@ -22,6 +22,7 @@
 #include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tasks.h"
+#include "src/consolidation/toolboxes/toolsymbology.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/warnings.h"
@@ -258,6 +259,8 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   if (const auto model = query<IGPModelTool>(copy)) packModel(session, *model);
   if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);
   if (const auto task = query<IGPTask>(copy)) packTask(session, *task);
+  if (isInstalledOne(*copy))
+    changeSymbologyOf(*copy, [&](const String& file) { return packSymbology(session, file); });
   const TravellingFolder package(session.folders.package());
   check(copy->Store());
   return copy;
