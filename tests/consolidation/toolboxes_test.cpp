@@ -697,6 +697,53 @@ TEST_F(PackedToolboxes, TellWhichDataTheirScriptsChange) {
   }
 }
 
+// A name without a folder means other data where another script has set the workspace.
+TEST_F(PackedToolboxes, ShareModulesThatReadInTheirWorkspaces) {
+  const std::string place = folder.path().string();
+  for (const auto& [data, most] :
+       {std::pair{"south/lots", "2"}, {"west/lots", "1"}, {"west/other", "4"}, {"lots", "5"}}) {
+    std::filesystem::create_directories((folder.path() / data).parent_path());
+    qiro::test::run("ogr2ogr '" + place + "/" + data + ".shp' '" + file() + "' points -where 'NUM < " + most +
+                    "'");
+  }
+  const auto in = [&](const char* data) { return "tovask.env.workspace = '" + place + "/" + data + "'\n"; };
+  const std::string count = "str(len(list(tovask.SearchCursor('lots.shp'))))\n";
+  const std::string other = "str(len(list(tovask.SearchCursor('other.shp'))))\n";
+  const std::string module = "import tovask\ndef count(): return " + count;
+  const std::string self = "tovask.SetParameterAsText(1, told)\n", imports = "import tovask, shared\n";
+  const struct {
+    std::string shared, first;  // a tool runs the first script, or the shared one itself when that is empty
+    std::string second, told;
+  } cases[] = {
+      {module + in("west"), imports + "told = shared.count()\n", in("south") + "told = shared.count()\n",
+       "1 2"},
+      {module, imports + "told = 'none'\n", in("south") + "told = shared.count()\n", "none 2"},
+      {module + in("west") + "told = count()\n" + self, "", in("south") + "told = shared.count()\n", "1 2"},
+      {module + in("west") + "told = count()\n" + self, "", "told = " + other, "1 4"}};
+  for (const auto& [shared, first, second, told] : cases) {
+    std::ofstream(folder.path() / "shared.py") << shared;
+    std::ofstream(folder.path() / "first.py") << first << self;
+    std::ofstream(folder.path() / "second.py") << imports << second << self;
+    for (const auto& [name, script] :
+         {std::pair{L"First", first.empty() ? L"shared.py" : L"first.py"}, {L"Second", L"second.py"}}) {
+      const auto tool = toolOf(qiroGPToolKindScript, name, parametersOfCount());
+      ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(script).c_str()));
+      ASSERT_OK(tool->Store());
+    }
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(packToolbox()) << pendingError();
+    EXPECT_FALSE(holds(place));
+    EXPECT_EQ(run(package / "v105/Town.tbx", L"First", L"1") + " " +
+                  run(package / "v105/Town.tbx", L"Second", L"1"),
+              told);
+    for (const wchar_t* const name : {L"First", L"Second"}) {
+      ComPtr<IGPTool> tool;
+      ASSERT_OK(toolbox->OpenTool(name, tool.out()));
+      ASSERT_OK(toolbox->DeleteTool(tool.get()));
+    }
+  }
+}
+
 // Packages may be read-only: geodatabases that a script makes lie in the scratch places.
 TEST_F(PackedToolboxes, MakeGeodatabasesElsewhere) {
   const auto tool = toolOf(qiroGPToolKindScript, L"New", parametersOfCount());

@@ -27,14 +27,20 @@ OpenNames::OpenNames(Session& session, IArray* findings) : session_(session) {
   read(findings);
   for (const Script& script : scripts_) {
     for (const std::wstring& name : script.openNames) open(name, nullptr);
+    // Others may import a module too, and set workspaces of their own.
+    const bool isModule = &script != &scripts_.back();
     if (scripts_.size() > 1)
-      for (const std::wstring& name : script.names) open(name, &script);
+      for (const std::wstring& name : script.names) open(name, isModule ? nullptr : &script);
   }
   const bool readsAnything = std::ranges::any_of(scripts_, &Script::readsAnything);
   for (const Script& script : scripts_)
     for (const String& workspace : script.workspaces)
       if (readsAnything) workspaces_.insert(workspace.str());
   for (const Script& script : scripts_) keep(script, &script != &scripts_.back());
+}
+
+bool OpenNames::areOpen(const std::set<std::wstring>& texts) const {
+  return std::ranges::any_of(texts, [&](const String text) { return has(text) || areIn(text); });
 }
 
 void OpenNames::read(IArray* findings) {

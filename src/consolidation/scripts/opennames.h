@@ -23,6 +23,8 @@ class OpenNames {
   bool has(const String& name) const { return names_.contains(name.str()); }
   // Whether the script needs all that a workspace has.
   bool areIn(const String& workspace) const { return workspaces_.contains(workspace.str()); }
+  // Whether any of these names or workspaces is such a one.
+  bool areOpen(const std::set<std::wstring>& texts) const;
   // Whether tools make data in the workspace under such names, or under names of their own.
   bool areMade() const { return areMade_; }
   // Those that the script says as words, by the workspaces that have their data.

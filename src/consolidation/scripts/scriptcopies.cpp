@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -83,13 +84,15 @@ void copyScript(Session& session, const String& path, const String& copy, const 
 class NewTexts {
  public:
   // `path` is where the script lies here, or the toolbox that keeps it.
-  NewTexts(Session& session, const String& path, const OpenNames& openNames, bool isModule)
+  NewTexts(Session& session, const String& path, const OpenNames& openNames, bool isModule,
+           ToolState::SaidNames& said)
       : session_(session),
         script_(path),
         fields_(session),
         home_(path.EndsWithNoCase(L".py") ? kScriptFolder : kToolboxFolder),
         openNames_(openNames),
-        isModule_(isModule) {
+        isModule_(isModule),
+        said_(said) {
     places_.folder = FileSystemPath(path).GetPath();
     places_.outputs = &session.tools.outputs;
     places_.found = &session.tools.found;
@@ -123,7 +126,8 @@ class NewTexts {
         value = tool(text);
       } else if (length == -1 && !namesFields(*finding)) {
         if (flags & qiroScriptFindingChanged) warnOfChange(text);
-        if (!openNames_.has(text) && !staysWord(text)) value = data(*finding, own.c_str(), text, flags);
+        if (openNames_.has(text)) said_.open.insert(text.str());
+        if (!said_.open.contains(text.str())) value = settled(*finding, own.c_str(), text, flags);
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
@@ -204,6 +208,7 @@ class NewTexts {
     const bool isDatabase = !GPCatalogPath(path).GetDatabase().IsEmpty();
     if (isDatabase && !FileExists(path.view())) return kScratchGDB;  // the script makes it first
     if (!isDatabase && !isFolder(path.view())) return {};
+    if (!isNeeded) said_.settled.insert(path.str());
     if (const auto home = homes_.find(path.str()); home != homes_.end())
       return expressionFor(session_, home->second);
     if (!isNeeded && openNames_.areMade()) return isDatabase ? kScratchGDB : kScratchFolder;
@@ -239,6 +244,13 @@ class NewTexts {
         tool)
       packTool(session_, tool);
     return {};
+  }
+
+  String settled(IScriptFinding& finding, const String& own, const String& text, std::int32_t flags) {
+    const bool isWord = staysWord(text);
+    const String value = isWord ? String() : data(finding, own, text, flags);
+    if (isWord || !value.IsEmpty()) said_.settled.insert(text.str());
+    return value;
   }
 
   // `own` stands in the script, `text` is what it means.
@@ -333,6 +345,7 @@ class NewTexts {
   const String home_;  // as the script says it
   const OpenNames& openNames_;
   const bool isModule_;  // what it sets holds for others too
+  ToolState::SaidNames& said_;
   ScriptPlaces places_;
   std::map<std::wstring, String> homes_;  // in the package, by the workspaces of the script
   BString workspace_, scratch_;           // as the script says those of `places_`
@@ -362,13 +375,13 @@ String placeFor(Session& session, const String& path) {
 
 // `path` is where the script lies here, `script` where its copy will, or its text when a toolbox keeps it.
 String packedText(Session& session, IScriptParser& parser, const String& path, const String& script,
-                  const OpenNames* importers) {
+                  const OpenNames* importers, ToolState::SaidNames& said) {
   ComPtr<IArray> findings;
   BString text;
   check(parser.Parse(path, script, VARIANT_FALSE, nullptr, findings.out()));
   std::optional<OpenNames> own;
   if (!importers) own.emplace(session, findings.get());
-  NewTexts texts(session, path, importers ? *importers : *own, importers != nullptr);
+  NewTexts texts(session, path, importers ? *importers : *own, importers != nullptr, said);
   texts.put(findings.get());
   check(parser.RebuildText(script, findings.get(), text.out()));
   texts.fields().warnOfOldNames(path, text.c_str());
@@ -383,19 +396,25 @@ void copyScript(Session& session, const String& path, const String& copy, const 
                                       L"the toolbox's folder if it should go along."};
   makeFolder(target.GetPath());
   const std::wstring source = canonicalPath(path.view());
-  std::wstring& known =
-      session.tools.scripts[canonicalPath(target.GetPath().view()) + L"/" + target.GetFile().str()];
-  if (known == source) return;
-  if (!known.empty())
+  const std::wstring place = canonicalPath(target.GetPath().view()) + L"/" + target.GetFile().str();
+  std::wstring& known = session.tools.scripts[place];
+  ToolState::SaidNames& said = session.tools.saidNames[place];
+  if (known == source) {
+    if (!importers || !importers->areOpen(said.settled)) return;
+    DeleteFileW(copy.view());  // it is written anew, and leaves to the run what these scripts do
+  } else if (!known.empty()) {
     throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
                               L"' would have the same place in the package. Give one another name."};
+  }
   if (FileExists(copy.view()))
     throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
   known = source;
   if (path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyt")) {
     const auto parser = create<IScriptParser>(CLSID_ScriptParser);
-    const String text = packedText(session, *parser, path, copy, importers);
+    ToolState::SaidNames names{.open = std::exchange(said, {}).open, .settled = {}};
+    const String text = packedText(session, *parser, path, copy, importers, names);
     check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
+    said = std::move(names);  // only now: scripts may import each other
   } else if (!CopyFileW(path.view(), copy.view(), true)) {
     throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
                                        L"': " + errorText(lastError())};
@@ -441,7 +460,8 @@ void packModule(Session& session, const String& path, const String& copy) {
 
 void packFindings(Session& session, const String& path, IArray& findings) {
   const OpenNames names(session, &findings);
-  NewTexts(session, path, names, false).put(&findings);
+  ToolState::SaidNames said;  // nobody imports it
+  NewTexts(session, path, names, false, said).put(&findings);
 }
 
 void removeScripts(const Session& session) {
@@ -468,7 +488,9 @@ void packKeptScripts(Session& session, IGPScriptTool& tool) {
   check(tool.get_ValidationScript(validation.out()));
   const String place = session.tools.toolboxFolder + L"/" + name.c_str();
   const auto packed = [&](const BString& kept) {
-    return packedText(session, *create<IScriptParser>(CLSID_ScriptParser), place, kept.c_str(), nullptr);
+    ToolState::SaidNames said;  // nobody imports it
+    return packedText(session, *create<IScriptParser>(CLSID_ScriptParser), place, kept.c_str(), nullptr,
+                      said);
   };
   if (!text.IsEmpty()) check(script->put_Text(packed(text)));
   if (!validation.IsEmpty()) check(tool.put_ValidationScript(packed(validation)));
