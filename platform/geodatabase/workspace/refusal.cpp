@@ -78,18 +78,13 @@ WorkspaceObject* ownerOfName(const Place& place, IWorkspace* workspace) {
                                                                 : dynamic_cast<WorkspaceObject*>(workspace);
 }
 
-// What a database cannot answer, it will refuse when the data is made.
-bool isTakenIn(WorkspaceObject* owner, const String& name) {
+// Asks the owner of a name about it. What a database cannot answer, it will refuse when the data is made.
+bool is(bool (store::WorkspaceStore::*question)(std::wstring_view), WorkspaceObject* owner,
+        const String& name) {
   const KeptError quiet;
-  bool is = false;
-  if (owner) answer([&] { is = owner->store().isNameTaken(name.view()); });
-  return is;
-}
-bool isViewIn(WorkspaceObject* owner, const String& name) {
-  const KeptError quiet;
-  bool is = false;
-  if (owner) answer([&] { is = owner->store().isView(name.view()); });
-  return is;
+  bool yes = false;
+  if (owner) answer([&] { yes = (owner->store().*question)(name.view()); });
+  return yes;
 }
 
 }  // namespace
@@ -105,7 +100,7 @@ ComPtr<IName> Place::namesake() const {
 bool Place::isFree() const {
   if (!way_ || existing() || (!container().IsEmpty() && namesake())) return false;
   const auto opened = workspace();
-  if (isTakenIn(ownerOfName(*this, opened.get()), name())) return false;
+  if (is(&store::WorkspaceStore::isNameTaken, ownerOfName(*this, opened.get()), name())) return false;
   FileSystemPath table(path());
   if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
   table.SetExtension(L"dbf");
@@ -127,14 +122,15 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   auto* const own = ownerOfName(*this, opened.get());
   const DataKind there = settledKind(*this, wanted);
   if (there != DataKind::nothing) {
-    if (!isLike(there, wanted, isInFolder()) || isViewIn(own, name())) return Fault{Fault::otherKind, path()};
+    if (!isLike(there, wanted, isInFolder()) || is(&store::WorkspaceStore::isView, own, name()))
+      return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }
   if (!isInFolder() && !takes(opened.get(), wanted))
     return Fault{Fault::badName, name(), L"'" + above.path() + L"' keeps no rasters."};
   if (const String words = wordsAgainst(opened.get(), name()); !words.IsEmpty())
     return Fault{Fault::badName, name(), words};
-  if (there == DataKind::nothing && isTakenIn(own, name()))
+  if (there == DataKind::nothing && is(&store::WorkspaceStore::isNameTaken, own, name()))
     return Fault{Fault::nameTaken, name(), above.path()};
   return {};
 }
