@@ -214,6 +214,23 @@ TEST_F(BothWays, RowsAreReadAndWritten) {
   EXPECT_HAS(told, "points2' does not exist");
 }
 
+// Doubles would round them.
+TEST_F(BothWays, WholeNumbersKeepAllTheirDigits) {
+  createPoints(L"points", 1);
+  ask("ALTER TABLE points ADD COLUMN big INTEGER");
+  const std::string told = run([&](Session& s) {
+    Variant number;
+    number.vt = VT_I8, number.llVal = 9007199254740993;
+    const Variant rows = s.call(L"UpdateCursor", {at(L"city.gdb/points").c_str()});
+    const Variant row = s.callOf(rows, L"Next");
+    s.putOf(row, L"big", number);
+    s.callOf(rows, L"UpdateRow", {row});
+    s.list(s.call(L"SearchCursor", {at(L"city.gdb/points").c_str()}), L"big");
+  });
+  EXPECT_HAS(told, ".big = 20:9007199254740993");
+  EXPECT_EQ(ask("SELECT big FROM points"), "9007199254740993");
+}
+
 // A shape that cannot be read is no missing one; the rest of its row is there.
 TEST_F(BothWays, ADamagedShapeIsAnError) {
   test::copyData("shapefiles/countries", folder.path());

@@ -8,7 +8,9 @@ namespace qiro {
 HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
   if (!field || !kept) return E_POINTER;
   return answer([&] {
-    const store::FieldInfo info = infoOf(field);
+    store::FieldInfo info = infoOf(field);
+    // Whether its column holds whole numbers, which doubles would round, is not told by every field.
+    if (info.type == qiroFieldTypeDouble) info.column = store::ColumnKind::bigInteger;
     std::string bytes;
     const store::Cell cell = store::encodeCell(value, info, {}, 0, bytes);
     store::requireValue(info, cell);

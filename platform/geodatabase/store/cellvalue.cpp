@@ -23,6 +23,11 @@ double realOf(const Cell& cell) {
   throw Failure{DISP_E_TYPEMISMATCH, L"'" + fromUtf8(cell.data) + L"' is no number."};
 }
 
+// Beyond 2^53 doubles know some whole numbers only.
+bool isExactly(std::int64_t whole, double real) {
+  return std::fabs(real) < 0x1p63 && static_cast<std::int64_t>(real) == whole;
+}
+
 template <class Number>
 Number numberOf(const Cell& cell) {
   const double value = cell.kind == Cell::Kind::integer ? 0 : realOf(cell);
@@ -223,6 +228,8 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
         break;
       case qiroFieldTypeDouble:
         result.dblVal = realOf(cell), result.vt = VT_R8;
+        if (cell.kind == Cell::Kind::integer && !isExactly(cell.integer, result.dblVal))
+          result.llVal = cell.integer, result.vt = VT_I8;
         break;
       case qiroFieldTypeDate: {
         const auto date = parseDate(cell.data);
@@ -265,6 +272,7 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
     case qiroFieldTypeSingle:
       return Cell::of(singleNumber(value, field));
     case qiroFieldTypeDouble:
+      if (field.column == ColumnKind::bigInteger && value.vt == VT_I8) return Cell::of(value.llVal);
       return Cell::of(realNumber(value, field));
     case qiroFieldTypeDate:
       return dateCell(value, field, bytes);

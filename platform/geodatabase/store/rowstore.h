@@ -68,7 +68,7 @@ Box boxOfSides(double xMin, double yMin, double xMax, double yMax);
 // What a column says beyond the type of its field. Copies keep it.
 enum class ColumnKind : std::uint8_t {
   plain,
-  bigInteger,  // whole numbers of 64 bits, in a field of doubles: callers get the nearest double
+  bigInteger,  // whole numbers of 64 bits, in a field of doubles; VT_I8 where a double would round them
   day,         // dates without a time
   boolean,     // in a field of small integers
 };
