@@ -10,6 +10,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "platform/os/lockholder.h"
 
 namespace qiro::store {
 namespace {
@@ -76,8 +77,11 @@ void TableLock::release() {
 void TableLock::startWriting() {
   const auto end = std::chrono::steady_clock::now() + kPatience;
   while (!setLock(file_, F_OFD_SETLK, kWriting, F_WRLCK)) {
-    if (std::chrono::steady_clock::now() > end)
-      throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' is being changed by another program."};
+    if (std::chrono::steady_clock::now() > end) {
+      const std::wstring other = lockHolder(path_, kWriting);
+      throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' is being changed by another program" +
+                                        (other.empty() ? other : L": " + other) + L"."};
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }

@@ -14,6 +14,7 @@
 #include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
+#include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -33,10 +34,10 @@ constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 struct Explanation {
   int result;
   HRESULT code;
-  const wchar_t* words;  // %1 is the file
+  const wchar_t* words;  // %1 is the file, %2 who writes
 };
 constexpr Explanation explanations[] = {
-    {SQLITE_BUSY, E_LOCKED_BY_OTHERS, L"The geodatabase '%1' is being written by another process."},
+    {SQLITE_BUSY, E_LOCKED_BY_OTHERS, L"The geodatabase '%1' is being written by another process%2."},
     {SQLITE_LOCKED, E_LOCKED_BY_OTHERS, L"The table is in use in '%1'; close its cursors first."},
     {SQLITE_READONLY, E_ACCESSDENIED, L"The geodatabase '%1' cannot be written."},
     {SQLITE_PERM, E_ACCESSDENIED, L"The geodatabase '%1' may not be opened."},
@@ -54,6 +55,14 @@ constexpr Explanation explanations[] = {
 thread_local bool onlyReads = false;
 int endWhenCancelled(void* handle) {
   return onlyReads && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
+}
+
+// Where SQLite marks that somebody writes: with a log, and without.
+std::wstring writerOf(const std::wstring& file) {
+  constexpr std::int64_t withLog = 120, withoutLog = 0x40000001;
+  std::wstring writer = lockHolder(file + L"-shm", withLog);
+  if (writer.empty()) writer = lockHolder(file, withoutLog);
+  return writer.empty() ? writer : L": " + writer;
 }
 
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
@@ -102,7 +111,8 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
   }
   for (const Explanation& explanation : explanations) {
     if (explanation.result == (result & 0xFF)) {
-      throw Failure{explanation.code, formatMessage(explanation.words, file) + L" (" + reason + L")"};
+      const std::wstring writer = explanation.result == SQLITE_BUSY ? writerOf(file) : std::wstring();
+      throw Failure{explanation.code, formatMessage(explanation.words, file, writer) + L" (" + reason + L")"};
     }
   }
   throw Failure{E_FAIL, reason + L" (" + file + L")"};

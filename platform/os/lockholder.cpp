@@ -1,0 +1,58 @@
+#include "platform/os/lockholder.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "platform/os/utf8.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+// "lock: 1: OFDLCK ADVISORY WRITE -1 fe:00:1234 120 120", as the system tells of each open file.
+bool isLockOn(const std::string& line, std::uint64_t inode, std::int64_t byte) {
+  std::istringstream words(line);
+  std::string name, number, kind, mode, access, process, place, end;
+  std::int64_t first = 0;
+  if (!(words >> name >> number >> kind >> mode >> access >> process >> place >> first >> end)) return false;
+  return name == "lock:" && access == "WRITE" && place.ends_with(":" + std::to_string(inode)) &&
+         first <= byte && (end == "EOF" || std::stoll(end) >= byte);
+}
+
+bool hasLock(const fs::path& process, std::uint64_t inode, std::int64_t byte) {
+  std::error_code ended;
+  for (fs::directory_iterator file(process / "fdinfo", ended), last; !ended && file != last;
+       file.increment(ended)) {
+    std::ifstream lines(file->path());
+    for (std::string line; std::getline(lines, line);)
+      if (isLockOn(line, inode, byte)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+std::wstring lockHolder(std::wstring_view file, std::int64_t byte) {
+  struct stat status {};
+  if (::stat(toUtf8(file).c_str(), &status) != 0) return {};
+  std::error_code ended;
+  for (fs::directory_iterator process("/proc", ended), last; !ended && process != last;
+       process.increment(ended)) {
+    const std::string id = process->path().filename();
+    if (!std::ranges::all_of(id, [](char c) { return c >= '0' && c <= '9'; }) ||
+        id == std::to_string(::getpid()) || !hasLock(process->path(), status.st_ino, byte))
+      continue;
+    std::string name;
+    std::getline(std::ifstream(process->path() / "comm"), name);
+    return fromUtf8(name + " (" + id + ")");
+  }
+  return {};
+}
+
+}  // namespace qiro

@@ -1,0 +1,17 @@
+// Which program keeps others waiting, so that its user can end it: "python3 (4711)", with the number of its
+// process.
+//
+//   throw Failure{E_ACCESSDENIED, L"'" + path + L"' is in use by " + lockHolder(path, 0)};
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace qiro {
+
+// The other process that has locked the byte of a file for itself alone. Empty when there is none, or when it
+// belongs to another user.
+std::wstring lockHolder(std::wstring_view file, std::int64_t byte);
+
+}  // namespace qiro
