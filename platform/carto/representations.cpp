@@ -284,6 +284,7 @@ class RepresentationNaming final : public Object<IRepresentationNaming> {
     const auto keeper = query<IWorkspaceKeptProperties>(workspace_);
     if (!name || !outputName) return E_POINTER;
     if (!keeper) return E_FAIL;
+    const KeptError quiet;  // the last one is not there
     const auto isTaken = [&](const String& candidate) {
       ComPtr<IPropertySet> properties;
       return SUCCEEDED(keeper->GetProperties(kind, candidate, properties.out(), nullptr));

@@ -322,6 +322,7 @@ TEST_F(NewFeatureClasses, BringTheirRepresentations) {
 
   const auto copy = make(inCity(L"copy"), {drawn}, GP_NO_FID);
   ASSERT_OK(result);
+  EXPECT_EQ(pendingError(), "") << "a success leaves no words behind";
   ComPtr<IEnumDataset> classes;
   ComPtr<IDataset> dataset;
   ASSERT_OK(GPFunctionBase::GetRepresentationClasses(copy.get(), classes.out()));

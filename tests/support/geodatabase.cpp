@@ -113,6 +113,7 @@ std::string askSqlite(const std::string& file, const std::string& sql, const cha
 }
 
 void Geodatabase::SetUp() {
+  SetErrorInfo(0, nullptr);  // what earlier tests have made fail
   if (kind() == Kind::server) onServer = std::make_unique<ServerDatabase>();
   factory =
       create<IWorkspaceFactory>(onServer ? CLSID_PldWorkspaceFactory : CLSID_FileGeodatabaseWorkspaceFactory);

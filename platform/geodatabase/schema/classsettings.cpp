@@ -46,9 +46,12 @@ HRESULT ClassSettings::save() {
   if (!known.IsEmpty()) return keeper->PutProperties(kind_, known, table.c_str(), properties_.get());
   // Another class may have been called so before it was renamed.
   String name(table);
-  ComPtr<IPropertySet> taken;
-  for (int number = 1; SUCCEEDED(keeper->GetProperties(kind_, name, taken.out(), nullptr)); ++number) {
-    name = String::formatted(L"%s_%d", table, number);
+  {
+    const KeptError quiet;  // the last one is not there
+    ComPtr<IPropertySet> taken;
+    for (int number = 1; SUCCEEDED(keeper->GetProperties(kind_, name, taken.out(), nullptr)); ++number) {
+      name = String::formatted(L"%s_%d", table, number);
+    }
   }
   return keeper->PutProperties(kind_, name, table.c_str(), properties_.get());
 }

@@ -66,7 +66,7 @@ std::optional<RunRecord> RunRecords::find(const String& id) const {
   ComPtr<IPropertySet> properties;
   if (!kept_) return {};
   const HRESULT found = kept_->GetProperties(kKind, id, properties.out(), nullptr);
-  if (found == STG_E_FILENOTFOUND) return {};
+  if (found == STG_E_FILENOTFOUND) return SetErrorInfo(0, nullptr), std::nullopt;
   check(found);
   RunRecord record{id, {}};
   const auto partitions = numbersOf(*properties, kPartitions), deaths = numbersOf(*properties, kDeaths);
