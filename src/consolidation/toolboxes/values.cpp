@@ -199,15 +199,23 @@ ComPtr<IGPValue> madeBefore(Session& session, const ComPtr<IGPValue>& value) {
   return made;
 }
 
+// On a server that does not answer now.
+bool isOutOfReach(const Session& session, const ComPtr<IGPValue>& value) {
+  const String text = textOf(value.get());
+  return isWholePath(text) && hasConnectionFile(text) && !session.folders.hold(text) &&
+         !exists(session, value);
+}
+
 ComPtr<IGPValue> packKnown(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
   BString path;
   if (const auto made = use.withData ? madeBefore(session, value) : nullptr) return made;
   if (const auto packed = packFromMap(session, value, use)) return packed;
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
+  if (use.withData && isData && isOutOfReach(session, value))
+    return sameKindAt(value, packData(session, textOf(value.get())));
   if (use.mayBeMissing && isData && !exists(session, value)) {
     const String text = textOf(value.get());
     if (!isWholePath(text) || session.folders.hold(text)) return value;
-    if (use.withData && hasConnectionFile(text)) return sameKindAt(value, packData(session, text));
     warn(L"'" + text + L"' is not there, and does not come along.");
     return use.withData ? sameKindAt(value, placeOfMissing(session, text)) : value;
   }
