@@ -14,6 +14,7 @@
 #include "src/consolidation/taskservices.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/consolidation/warnings.h"
+#include "src/server/resultfile.h"
 
 namespace qiro {
 
@@ -222,10 +223,14 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
                                                 const wchar_t* serverHostName) {
   if (!toolboxPath) return E_POINTER;
   return answer([&] {
-    ComPtr<IUnknown> opened;
-    check(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(toolboxPath, opened.out()));
-    const auto toolbox = query<IGPToolbox>(opened);
-    if (!toolbox) throw Failure{E_FAIL, L"'" + std::wstring(toolboxPath) + L"' is no toolbox."};
+    const auto toolboxAt = [&](const String& path) {
+      ComPtr<IUnknown> opened;
+      check(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(path, opened.out()));
+      if (const auto toolbox = query<IGPToolbox>(opened)) return toolbox;
+      throw Failure{E_FAIL, L"'" + path.str() + L"' is no toolbox."};
+    };
+    const auto toolbox = toolboxAt(toolboxPath);
+    const String service = serviceToolboxOf(toolboxPath);
     FileSystemPath result(toolboxPath);
     result.SetExtension(L".rlt");
     ServerStores& stores = session_->stores;
@@ -237,6 +242,7 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
     stores.hostName = serverHostName;
     stores.toolboxFolder = result.GetPath();
     swizzleTaskToolbox(*session_, *toolbox);
+    if (FileExists(service.view())) swizzleTaskToolbox(*session_, *toolboxAt(service));
     swizzleResult(*session_, result, toolboxPath);
   });
 }

@@ -31,12 +31,6 @@ ComPtr<ILayer> layerOf(IPropertySet* layers, const wchar_t* task, const wchar_t*
   return query<ILayer>(layer.punkVal);
 }
 
-FileSystemPath serviceToolboxOf(const String& toolbox) {
-  FileSystemPath path(toolbox);
-  path.SetBaseName(path.GetBaseName() + L"_sd");
-  return path;
-}
-
 // Each run of a service writes into scratch places of its own.
 String pathOnServer(const String& path) {
   const GPCatalogPath whole(path);

@@ -90,4 +90,10 @@ void writeResultFile(const String& path, const ResultContent& content) {
   file.commit();
 }
 
+String serviceToolboxOf(const String& toolbox) {
+  FileSystemPath path(toolbox);
+  path.SetBaseName(path.GetBaseName() + L"_sd");
+  return path;
+}
+
 }  // namespace qiro

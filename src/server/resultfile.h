@@ -30,6 +30,10 @@ class ResultFile {
   const StorageFile file_;
 };
 
+// "Tools_sd.tbx", there or not: the tools of "Tools.tbx" as a service runs them. Who opens the result to
+// serve it takes that one.
+String serviceToolboxOf(const String& toolbox);
+
 struct ResultContent {
   ComPtr<IArray> layers, tables;
   ComPtr<IArray> processes = nullptr;                                  // or:

@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/files.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 #include "src/server/resultfile.h"
@@ -12,9 +13,8 @@ namespace {
 
 // What a service was published from stands beside the toolbox that its users see.
 String withCompanion(const String& toolbox) {
-  FileSystemPath companion(toolbox);
-  companion.SetBaseName(companion.GetBaseName() + L"_sd");
-  return companion.Exists() ? companion : toolbox;
+  const String companion = serviceToolboxOf(toolbox);
+  return FileExists(companion.view()) ? companion : toolbox;
 }
 
 ComPtr<IGPToolbox> openToolbox(const String& path) {

@@ -1284,10 +1284,20 @@ class SwizzledToolboxes : public PackedToolboxes {
 TEST_F(SwizzledToolboxes, RunWithTheServersData) {
   addScript(), addModel(), writeResult();
   const std::string script = bytesOf(L"count.py"), module = bytesOf(L"parts.py");
+  const auto presets =
+      parameterOf(L"points", L"DEFeatureClass", valueOf(L"DEFeatureClass", path(L"points").c_str()));
+  const auto told =
+      parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput);
+  const auto tool = toolOf(qiroGPToolKindScript, L"Preset", arrayOf<IGPParameter>({presets, told}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      L"import tovask\ntovask.SetParameterAsText(1, str(tovask.Exists(tovask.GetParameterAsText(0))))\n"));
+  ASSERT_OK(tool->Store());
+  std::filesystem::copy(folder.path() / "Town.tbx", folder.path() / "Town_sd.tbx");
   ASSERT_OK(swizzle()) << pendingError();
   moveDataToServer();
   EXPECT_EQ(run(folder.path() / "Town.tbx", L"Count", L"1"), "3");
   EXPECT_EQ(run(folder.path() / "Town.tbx", L"Ask", L"2"), "2");
+  EXPECT_EQ(run(folder.path() / "Town_sd.tbx", L"Preset", nullptr), "True") << "services take this one";
   EXPECT_EQ(bytesOf(L"parts.py"), module);
   const std::string path = "'" + folder.path().string() + "/city.gdb/points'";
   std::string wanted = script;
