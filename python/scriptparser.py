@@ -130,6 +130,15 @@ def _constants_at(path, written_at):
 _PATH_CALLS = {"os.path." + name: getattr(os.path, name)
                for name in ("abspath", "basename", "dirname", "join", "normpath", "realpath")}
 
+# The same with objects: "Path(folder) / name".
+_PATH_TYPES = ("pathlib.Path", "pathlib.PurePath")
+_PATH_METHODS = {"joinpath": os.path.join, "resolve": os.path.realpath, "absolute": os.path.abspath}
+
+
+def _text_of_path(text):
+    parts = [part for part in text.split("/") if part not in ("", ".")]
+    return "/" * text.startswith("/") + "/".join(parts) or "."
+
 
 _UNKNOWN = ast.Constant(None)
 
@@ -172,7 +181,7 @@ class _Constants:
         self.script = os.path.abspath(script)
         self.values, self.modules, self.read = {}, {}, set()
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
-        self.known, self.pieces = {}, {}  # by their expressions
+        self.known, self.pieces, self.path_types = {}, {}, {}  # by their expressions
         given = collections.Counter()
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
@@ -188,7 +197,7 @@ class _Constants:
                 self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
                 for alias in node.names:
                     self._import(alias.asname or alias.name, 0, alias.name.split("."))
-            elif isinstance(node, ast.ImportFrom) and node.module in ("os", "os.path"):
+            elif isinstance(node, ast.ImportFrom) and node.module in ("os", "os.path", "pathlib"):
                 self.modules.update({alias.asname or alias.name: node.module + "." + alias.name for alias in node.names})
             elif isinstance(node, ast.ImportFrom):
                 for alias in node.names:
@@ -234,6 +243,41 @@ class _Constants:
             node = node.value
         return ".".join([self.modules.get(node.id, node.id)] + names) if isinstance(node, ast.Name) else ""
 
+    def path_type(self, node):
+        """What the script calls the class of a path object: "Path" for "Path(folder) / name"; None for texts."""
+        if node not in self.path_types:
+            self.path_types[node] = None  # of a name that stands for itself
+            self.path_types[node] = self._path_type(node)
+        return self.path_types[node]
+
+    def _path_type(self, node):
+        if isinstance(node, ast.Name):
+            return self.path_type(self.values[node.id]) if node.id in self.values else None
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Div):
+            return self.path_type(node.left) or self.path_type(node.right)
+        if isinstance(node, ast.Attribute) and node.attr == "parent":
+            return self.path_type(node.value)
+        if isinstance(node, ast.Call) and self.called(node.func) in _PATH_TYPES:
+            return ast.unparse(node.func)
+        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr in _PATH_METHODS:
+            return self.path_type(node.func.value)
+        return None
+
+    def _path_taken_apart(self, node):
+        """A path object, or the text of one."""
+        if isinstance(node, ast.Call) and self.called(node.func) in ("str", "os.fspath"):
+            return (node.args, "".join) if len(node.args) == 1 and self.path_type(node.args[0]) else None
+        if isinstance(node, ast.Name) or not self.path_type(node):
+            return None
+        pieces, put = getattr(node, "args", []), os.path.join
+        if isinstance(node, ast.BinOp):
+            pieces = [node.left, node.right]
+        elif isinstance(node, ast.Attribute):
+            pieces, put = [node.value], os.path.dirname
+        elif self.called(node.func) not in _PATH_TYPES:
+            pieces, put = [node.func.value] + pieces, _PATH_METHODS[node.func.attr]
+        return pieces, lambda texts: _text_of_path(put(*texts))
+
     def _pieces(self, node):
         """What a text is put together from, and how; None for everything else."""
         if node not in self.pieces:
@@ -253,7 +297,7 @@ class _Constants:
             return (_filled_by_call(template, node), "".join) if template else None
         if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in _PATH_CALLS:
             return node.args, lambda texts: _PATH_CALLS[self.called(node.func)](*texts)
-        return None
+        return self._path_taken_apart(node)
 
     def text(self, node):
         """None when only a run can tell."""
@@ -272,7 +316,7 @@ class _Constants:
             if node.id == "__file__":
                 return self.script
             return self.named(node.id)
-        if isinstance(node, ast.Attribute):
+        if isinstance(node, ast.Attribute) and not self._pieces(node):
             return _SCRATCH.get(ast.unparse(node)) or self.text_elsewhere(node)
         if isinstance(node, ast.Subscript):
             is_folder = isinstance(node.slice, ast.Constant) and node.slice.value == 0
@@ -312,7 +356,7 @@ class _Constants:
 
     def _has_folder(self, part):
         if isinstance(part, ast.Call):
-            return self.called(part.func) in _PATH_CALLS.keys() - {"os.path.basename"}
+            return self.called(part.func) in _PATH_CALLS.keys() - {"os.path.basename"} or bool(self.path_type(part))
         return isinstance(part, (ast.Constant, ast.Name)) and bool(re.search(r"[/\\]|^%\w+%", self.text(part) or ""))
 
 
@@ -359,6 +403,12 @@ class _Reader(ast.NodeVisitor):
     def visit_BinOp(self, node):
         self._visit_pieces(node, [node.left, node.right])
 
+    def visit_Attribute(self, node):
+        if self.constants.is_joined(node):
+            self._visit_pieces(node, [node.value])
+        else:
+            self.generic_visit(node)
+
     def _visit_pieces(self, node, pieces):
         before = self.is_piece, self.has_begun
         self.is_piece = self.is_piece or self._add_joined(node)
@@ -380,7 +430,8 @@ class _Reader(ast.NodeVisitor):
                 self.findings.append(self._finding(node, folder, begins=True))
             return False
         if not (self.constants.script + "/").startswith(text.rstrip("/") + "/"):  # where it lies itself
-            self._add_text(node, text, joined=True)
+            path_type = self.constants.path_type(node)
+            self._add_text(node, text, joined=True, **({"pathType": path_type} if path_type else {}))
         return True
 
     def visit_match_case(self, node):
@@ -532,6 +583,10 @@ class _Reader(ast.NodeVisitor):
     def _file_of(self, node):
         """The file that a call opens, and the mode that it does so in."""
         called, named = self.constants.called(node.func), {keyword.arg: keyword.value for keyword in node.keywords}
+        if isinstance(node.func, ast.Attribute) and self.constants.path_type(node.func.value):
+            mode = self.constants.text(named.get("mode", node.args[0] if node.args else _UNKNOWN)) or "r"
+            modes = {"open": mode, "read_text": "r", "read_bytes": "r", "write_text": "w", "write_bytes": "w"}
+            return (node.func.value, modes[node.func.attr]) if node.func.attr in modes else (None, "")
         if called in ("open", "io.open", "codecs.open"):
             mode = self.constants.text(named.get("mode", node.args[1] if len(node.args) > 1 else _UNKNOWN)) or "r"
             return node.args[0] if node.args else named.get("file"), mode
@@ -760,9 +815,10 @@ def rebuild(text, findings):
         if finding.get("isName"):  # which the script has not imported
             value = "tovask." + value
         is_code = finding.get("called") or _is_expression(value)
-        changed.append((finding, value if is_code else ascii(value)))
+        code = value if is_code else ascii(value)
+        changed.append((finding, "%s(%s)" % (finding["pathType"], code) if finding.get("pathType") else code))
     changed = _outermost(changed)
-    needed = any(value.startswith(("os.", "sys.", "tovask.")) for _, value in changed)
+    needed = any(re.match(r"([\w.]+\()?(os|sys|tovask)\.", value) for _, value in changed)
     first = _first_statement(ast.parse(text)) if needed else None
     pieces, done = [], 0  # the new text so far, and how much of the old one is in it
     if first and lines[first - 1] != _MODULES:

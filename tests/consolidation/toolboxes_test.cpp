@@ -208,24 +208,27 @@ TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
 // Where a script says all of a path, however it does, the data comes along; the folder that it had is
 // forgotten.
 TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
-  for (const char* const name :
-       {"data/a.json", "data/b.json", "data/d.json", "data/e.json", "notes/c.json"}) {
+  for (const char* const name : {"data/a.json", "data/b.json", "data/d.json", "data/e.json", "data/f.json",
+                                 "data/i.json", "notes/c.json", "notes/g.json", "notes/h.json"}) {
     std::filesystem::create_directories((folder.path() / name).parent_path());
     std::ofstream(folder.path() / name) << std::filesystem::path(name).stem().string();
   }
   std::ofstream(folder.path() / "read.py")
-      << "import os, tovask\nfrom os.path import join\n"
+      << "import os, pathlib, tovask\nfrom os.path import join\nfrom pathlib import Path as P\n"
          "DATA = '" +
              folder.path().string() +
              "/data'\n"
              "here = os.path.dirname(os.path.abspath(__file__))\n"
              "files = [DATA + '/a.json', f'{DATA}/b.json', join(here, 'notes', 'c.json'),\n"
              "         '%s/%s.json' % (DATA, 'd'), '{}/{name}.json'.format(DATA, name='e')]\n"
+             "home = P(__file__).resolve().parent\nnotes = home / 'notes'\n"
+             "files += [P(DATA) / 'f.json', notes / 'g.json', home.joinpath('notes', 'h.json')]\n"
+             "files += [str(pathlib.Path(DATA, 'i.json'))]\n"
              "tovask.SetParameterAsText(1, ' '.join(open(each).read() for each in files))\n";
   const auto tool = toolOf(qiroGPToolKindScript, L"Read", parametersOfCount());
   ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"read.py").c_str()));
   ASSERT_OK(tool->Store());
-  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c d e");
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c d e f g h i");
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();
@@ -235,7 +238,7 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
   EXPECT_FALSE(holds(folder.path().string()));
   for (const char* const gone : {"data", "notes", "read.py"})
     std::filesystem::remove_all(folder.path() / gone);
-  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e f g h i");
 }
 
 TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
@@ -637,13 +640,14 @@ TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
   std::ofstream(folder.path() / "places.py")
       << "HOME = '" + place + "'\nLOG = HOME + '/run.log'\nPART = HOME + '/city.gdb/part'\n";
   std::ofstream(folder.path() / "steps.py")
-      << "import os, places, tovask\nfrom places import *\n"
+      << "import os, pathlib, places, tovask\nfrom places import *\n"
          "above = 'NUM > ' + tovask.GetParameterAsText(0)\n"
          "tovask.env.overwriteOutput = True\n"
          "tovask.CopyFeatures_sample(HOME + '/city.gdb/points', places.PART, above)\n"
          "tovask.env.workspace = places.HOME + '/city.gdb'\n"
          "tovask.CopyFeatures_sample('part', 'whole')\n"
          "with open(LOG, 'w') as log: log.write(str(len(list(tovask.SearchCursor('whole')))))\n"
+         "note = pathlib.Path(places.HOME) / 'note.txt'\nnote.write_text('it ran')\n"
          "table = '" +
              place +
              "/part.dbf'\n"
@@ -655,10 +659,12 @@ TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
   ASSERT_EQ(run(folder.path() / "Town.tbx", L"Steps", L"1"), "3 True");
   ASSERT_OK(packToolbox()) << pendingError();
   workspace.reset(), features.reset();
-  for (const char* const gone : {"city.gdb", "run.log", "part.dbf", "places.py"})
+  for (const char* const gone : {"city.gdb", "run.log", "note.txt", "part.dbf", "places.py"})
     std::filesystem::remove_all(folder.path() / gone);
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Steps", L"2"), "2 True") << "and not what the last run left";
-  EXPECT_FALSE(std::filesystem::exists(folder.path() / "run.log"));
+  for (const char* const file : {"run.log", "note.txt"})
+    for (const auto& here : {folder.path(), package / "v105", package / "v105/scripts"})
+      EXPECT_FALSE(std::filesystem::exists(here / file)) << here << file;
 }
 
 // The data lies with what is only read: who unpacks it has to be able to write there.

@@ -8,6 +8,7 @@ import ast
 import glob
 import importlib.util
 import os
+import pathlib
 import sys
 
 spec = importlib.util.spec_from_file_location("reader", sys.argv[1])
@@ -51,12 +52,18 @@ for path in files[::int(sys.argv[2])]:
     constants = reader._Constants(ast.parse(text), path)
     modules = {name: reader._PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
                if module == "os.path" or module in reader._PATH_CALLS}
+    modules.update({name: getattr(pathlib, module[8:]) for name, module in constants.modules.items()
+                    if module in reader._PATH_TYPES})
     whole = [finding for finding in findings if finding.get("joined")]
     for finding in whole:
         names = {name: constants.text(value) for name, value in constants.values.items()}
+        names.update({name: pathlib.Path(names[name]) for name, value in constants.values.items()
+                      if names[name] and constants.path_type(value)})
         place = "(" + textAt(text.split("\n"), finding) + ")"
-        known = dict(names, __file__=path, os=os, sys=sys, **modules)
-        assert eval(place, {}, Imported(known)) == finding["text"], (path, finding)
+        known = dict(names, __file__=path, os=os, sys=sys, pathlib=pathlib, str=str, **modules)
+        found = eval(place, {}, Imported(known))
+        assert os.fspath(found) == finding["text"], (path, finding)
+        assert isinstance(found, pathlib.PurePath) == bool(finding.get("pathType")), (path, finding)
     joined += len(whole)
     findings = [finding for finding in findings if not finding.get("joined") and not finding.get("begins")]
     for finding in findings:

@@ -86,7 +86,8 @@ String withoutOldPlaces(Session& session, const String& path, IArray& before, co
     const Said said(*finding);
     if (!said.isPath || isOwnPlace(said, path) || !isOfThisMachine(session, said.text)) continue;
     const bool wasRead = said.is(qiroScriptFindingUnread) && !unread.contains(said.text.str());
-    if (wasRead && !said.is(qiroScriptFindingJoined)) {
+    if (wasRead && said.is(qiroScriptFindingJoined)) continue;  // its pieces are told, if they name a place
+    if (wasRead) {
       check(finding->put_NewValue(L"tovask.env.packageWorkspace"));
       isChanged = true;
     } else if (told.insert(said.text.str()).second) {
