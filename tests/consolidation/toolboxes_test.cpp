@@ -247,13 +247,15 @@ TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
       << "<p>See <a href='" + web + "'>towns</a></p>\n<img src=\"file://" + other + "\"/>\n";
   const std::wstring where = L"source = '" + folder.path().wstring() + L"/a.txt'";
   const std::wstring host = L"host = '" + GetComputerNameW() + L"'";
-  const auto tool =
-      toolOf(qiroGPToolKindScript, L"Read",
-             arrayOf<IGPParameter>(
-                 {parameterOf(L"where", L"GPSQLExpression", valueOf(L"GPSQLExpression", where.c_str())),
-                  parameterOf(L"host", L"GPSQLExpression", valueOf(L"GPSQLExpression", host.c_str())),
-                  parameterOf(L"good", L"GPSQLExpression",
-                              valueOf(L"GPSQLExpression", L"a/b > 1 AND c = '/x/y'"))}));
+  const auto tool = toolOf(
+      qiroGPToolKindScript, L"Read",
+      arrayOf<IGPParameter>(
+          {parameterOf(L"where", L"GPSQLExpression", valueOf(L"GPSQLExpression", where.c_str())),
+           parameterOf(L"host", L"GPSQLExpression", valueOf(L"GPSQLExpression", host.c_str())),
+           parameterOf(L"good", L"GPSQLExpression", valueOf(L"GPSQLExpression", L"a/b > 1 AND c = '/x/y'")),
+           parameterOf(L"told", L"GPString",
+                       valueOf(L"GPString", (L"5 of " + folder.file(L"city.gdb")).c_str()),
+                       qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)}));
   ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
   ASSERT_OK(tool->put_HelpFile(folder.file(L"help.html").c_str()));
   ASSERT_OK(tool->Store());
@@ -264,8 +266,8 @@ TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
   std::int32_t count = 0;
   messages->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
-  EXPECT_EQ(count, 3) << told;  // on a machine that has a name
-  for (const std::string& named : {"names '" + folder.path().string() + "'",
+  EXPECT_EQ(count, 4) << told;  // on a machine that has a name
+  for (const std::string& named : {"names '" + folder.path().string() + "'", std::string("The text '5 of "),
                                    "names '" + toUtf8(GetComputerNameW()) + "'", "names '" + other + "'"})
     EXPECT_NE(told.find(named), std::string::npos) << named << " in " << told;
 }

@@ -13,6 +13,7 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
@@ -53,7 +54,10 @@ ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value)
   const auto copy = cloneOf(value);
   const auto element = query<IDataElement>(copy);
   const auto layer = query<IGPLayer>(copy);
-  if (!element && !layer) return value;
+  if (!element && !layer) {
+    const String told = textOf(value.get());
+    return warnOfMention(session, L"The text '" + told + L"'", told.str()), value;
+  }
   if (layer) check(layer->putref_DataElement(nullptr));  // what it showed here
   check(element ? element->get_CatalogPath(text.out()) : layer->get_NameString(text.out()));
   const GPCatalogPath path(text.c_str());
