@@ -182,18 +182,13 @@ class ScriptFieldMappings final
   }
   HRESULT AddTable(const wchar_t* table) override {
     const auto script = GpScriptBase::GetGpScriptBase();
-    const auto inputs = create<IArray>(CLSID_Array);
-    const auto added = create<IGPFieldMapping>(CLSID_GPFieldMapping);
     ComPtr<IGPValue> source;
     ComPtr<IDETable> described;
-    if (!inputs || !added) return E_FAIL;
     RETURN_IF_FAILED(
         script->CreateParameterValue(table, nullptr, qiroGPParameterDirectionInput, source.out()));
     RETURN_IF_FAILED(script->DecodeDETable(source.get(), described.out()));
     if (!described) return reportError(E_INVALIDARG, L"'" + String(table).str() + L"' is no table.");
-    tables_.push_back(described);
-    for (const auto& each : tables_) RETURN_IF_FAILED(inputs->Add(each.get()));
-    return mapping()->Initialize(inputs.get(), nullptr);
+    return query<IGPFieldMappingInputs>(value_)->AddInput(described.get());
   }
   HRESULT get_FieldMapCount(std::int32_t* count) override { return mapping()->get_FieldMapCount(count); }
   HRESULT FindFieldMapIndex(const wchar_t* field, std::int32_t* index) override {
@@ -205,7 +200,6 @@ class ScriptFieldMappings final
   ComPtr<IGPFieldMapping> mapping() const { return query<IGPFieldMapping>(value_); }
 
   ComPtr<IGPValue> value_ = create<IGPValue>(CLSID_GPFieldMapping);
-  std::vector<ComPtr<IDETable>> tables_;
 };
 
 const ClassRegistration referenceClass = registerClass<ScriptSpatialReference>(

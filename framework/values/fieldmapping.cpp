@@ -1,4 +1,7 @@
 // Which fields an output gets, and from which fields of its inputs. Text form: a field map a record.
+#include <map>
+#include <set>
+
 #include "framework/values/fieldmap.h"
 #include "framework/values/fieldtext.h"
 #include "framework/values/membervalue.h"
@@ -45,11 +48,12 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     if (message) *message = nullptr;
     const auto maps = create<IArray>(CLSID_Array), inputs = create<IArray>(CLSID_Array);
     if (!maps || !inputs) return E_FAIL;
+    std::set<String, LessNoCase> known;
     for (const String& record : recordsIn(text)) {
       const auto map = fieldMapFromText(record);
       if (!map) return answerWrongValue(message);
       RETURN_IF_FAILED(maps->Add(map.get()));
-      RETURN_IF_FAILED(addInputsOf(map.get(), inputs.get()));
+      RETURN_IF_FAILED(addInputsOf(map.get(), inputs.get(), known));
     }
     Empty();
     if (countOf(maps.get()) > 0) maps_ = maps, inputs_ = inputs;
@@ -60,8 +64,9 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     if (!tables) return E_POINTER;
     Empty();
     inputs_ = tables;
+    MapsByName maps;
     for (const auto& table : elementsOf<IDETable>(tables)) {
-      if (table) RETURN_IF_FAILED(addFieldsOf(table.get()));
+      if (table) RETURN_IF_FAILED(addFieldsOf(table.get(), maps));
     }
     return workspace ? fitNamesTo(workspace) : S_OK;
   }
@@ -118,6 +123,15 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     pointMapsTo(tables);
     return put(inputs_, tables);
   }
+  HRESULT AddInput(IDETable* table) override {
+    if (!table) return E_POINTER;
+    if (!inputs_) inputs_ = create<IArray>(CLSID_Array);
+    if (!inputs_) return E_FAIL;
+    SetModified();
+    MapsByName maps = mapsByName();
+    RETURN_IF_FAILED(inputs_->Add(table));
+    return addFieldsOf(table, maps);
+  }
   HRESULT get_OutputElement(IDataElement** element) override {
     if (!element) return E_POINTER;
     if (!output_) output_ = create<IDataElement>(CLSID_DETable);
@@ -135,10 +149,22 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
   }
 
  private:
+  using MapsByName = std::map<String, ComPtr<IGPFieldMap>, LessNoCase>;  // by their output fields
+
   std::int32_t count() const { return countOf(maps_.get()); }
 
+  MapsByName mapsByName() const {
+    MapsByName maps;
+    for (const auto& map : elementsOf<IGPFieldMap>(maps_)) {
+      ComPtr<IField> field;
+      if (map) map->get_OutputField(field.out());
+      maps.insert_or_assign(nameOfField(field.get()), map);
+    }
+    return maps;
+  }
+
   // Fields of one name feed one output field, which looks like the first of them.
-  HRESULT addFieldsOf(IDETable* table) {
+  HRESULT addFieldsOf(IDETable* table, MapsByName& maps) {
     ComPtr<IFields> fields;
     std::int32_t fieldCount = 0;
     RETURN_IF_FAILED(table->get_Fields(fields.out()));
@@ -149,9 +175,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
       RETURN_IF_FAILED(fields->get_Field(i, field.out()));
       if (!isMapped(field.get())) continue;
       const String name = nameOfField(field.get());
-      std::int32_t at = -1;
-      FindFieldMap(name, &at);
-      auto map = elementAt<IGPFieldMap>(maps_.get(), at);
+      ComPtr<IGPFieldMap>& map = maps[name];
       if (!map) {
         map = create<IGPFieldMap>(CLSID_GPFieldMap);
         if (!map) return E_FAIL;
@@ -180,39 +204,34 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     return S_OK;
   }
 
-  // The tables that a map reads, each once.
-  static HRESULT addInputsOf(IGPFieldMap* map, IArray* inputs) {
+  // The tables that a map reads, each once: `known` are the paths of those in the list.
+  static HRESULT addInputsOf(IGPFieldMap* map, IArray* inputs, std::set<String, LessNoCase>& known) {
     std::int32_t fieldCount = 0;
     map->get_InputFieldCount(&fieldCount);
     for (std::int32_t i = 0; i < fieldCount; ++i) {
       ComPtr<IGPValue> table;
       RETURN_IF_FAILED(map->get_InputTable(i, table.out()));
-      bool known = false;
-      for (const auto& input : elementsOf<IUnknown>(inputs))
-        known = known || pathOf(input.get()).CompareNoCase(pathOf(table.get())) == 0;
-      if (!known) RETURN_IF_FAILED(inputs->Add(cloneOf(table).get()));
+      if (known.insert(pathOf(table.get())).second) RETURN_IF_FAILED(inputs->Add(cloneOf(table).get()));
     }
     return S_OK;
   }
 
   // Where an input stands at another path in the new list, the maps follow.
   void pointMapsTo(IArray* tables) {
+    std::map<String, std::int32_t, LessNoCase> places;
+    for (std::int32_t i = 0; i < countOf(inputs_.get()); ++i)
+      places[pathOf(elementAt<IUnknown>(inputs_.get(), i).get())] = i;
     for (const auto& map : elementsOf<IGPFieldMap>(maps_)) {
       std::int32_t fieldCount = 0;
       map->get_InputFieldCount(&fieldCount);
       for (std::int32_t i = 0; i < fieldCount; ++i) {
         ComPtr<IGPValue> table;
         map->get_InputTable(i, table.out());
-        const auto moved = elementAt<IUnknown>(tables, inputAt(pathOf(table.get())));
+        const auto place = places.find(pathOf(table.get()));
+        const auto moved = place == places.end() ? nullptr : elementAt<IUnknown>(tables, place->second);
         if (table && moved) table->SetAsText(pathOf(moved.get()), nullptr);
       }
     }
-  }
-  std::int32_t inputAt(const String& path) const {
-    std::int32_t index = countOf(inputs_.get()) - 1;
-    while (index >= 0 && pathOf(elementAt<IUnknown>(inputs_.get(), index).get()).CompareNoCase(path) != 0)
-      --index;
-    return index;
   }
 
   ComPtr<IArray> maps_;  // null for none

@@ -133,6 +133,7 @@ struct IGPFieldMappingInputs : IUnknown {
   virtual HRESULT get_Inputs(IArray** tables) = 0;  // of IDETable
   virtual HRESULT putref_Inputs(IArray* tables) = 0;
   virtual HRESULT get_OutputElement(IDataElement** element) = 0;  // a table with the output fields
+  virtual HRESULT AddInput(IDETable* table) = 0;                  // its fields join the maps that are there
 };
 
 inline constexpr CLSID CLSID_GPField = "{5B5A1B5B-7C2E-4C0E-8F65-0A3D0C1B7F40}"_guid;

@@ -219,6 +219,20 @@ TEST(FieldMapping, GathersFieldsOfOneNameAndFollowsItsInputs) {
   EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/c");
 }
 
+// What its user has left out stays out when another table comes.
+TEST(FieldMapping, AddedInputsJoinWhatIsThere) {
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  const auto inputs = query<IGPFieldMappingInputs>(mapping);
+  ASSERT_EQ(inputs->AddInput(tableElement(L"/a", {L"Name", L"Lanes"}).get()), S_OK);
+  ASSERT_EQ(mapping->RemoveFieldMap(1), S_OK);
+  ASSERT_EQ(inputs->AddInput(tableElement(L"/b", {L"NAME", L"Width"}).get()), S_OK);
+  EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/b");
+  EXPECT_EQ(inputOf(*mapping.get(), L"width", 0), "/b");
+  std::int32_t lanes = 0;
+  ASSERT_EQ(mapping->FindFieldMap(L"Lanes", &lanes), S_OK);
+  EXPECT_EQ(lanes, -1);
+}
+
 // Whatever a damaged file holds, what was read from it can be asked.
 TEST(FieldMapping, DamagedOnesAnswerOrAreRefused) {
   const auto tables = create<IArray>(CLSID_Array);
