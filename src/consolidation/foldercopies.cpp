@@ -97,6 +97,12 @@ void copyOneFile(const fs::path& from, const fs::path& to) {
   }
 }
 
+// One that cannot be read, as it is of another program, may hold a password: it stays here.
+void bringConnection(const fs::path& from, const fs::path& to) {
+  const HRESULT hr = answer([&] { copyOneFile(from, to); });
+  if (FAILED(hr)) warnOfLoss(L"'" + textOf(from) + L"'", hr);
+}
+
 bool isGeodatabase(const fs::path& path) {
   const String name = textOf(path.filename());
   return name.EndsWithNoCase(L".gdb") || name.EndsWithNoCase(L".gpkg") ||
@@ -193,7 +199,11 @@ struct FolderContent {
     try {
       for (const auto& [file, copy] : others) {
         RunningTracker::goOn();
-        if (kindOf(file) != FileKind::document || !session) copyOneFile(file, copy);
+        const FileKind kind = kindOf(file);
+        if (kind == FileKind::connection)
+          bringConnection(file, copy);
+        else if (kind != FileKind::document || !session)
+          copyOneFile(file, copy);
       }
       for (const fs::path& geodatabase : geodatabases) cleanGeodatabase(textOf(geodatabase));
       // Last, when all data is there that they show.

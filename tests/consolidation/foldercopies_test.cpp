@@ -83,6 +83,7 @@ TEST_F(FolderPackages, BringWhatLinksLeadToButForKeys) {
 TEST_F(FolderPackages, BringConnectionsToServersWithoutTheirSecrets) {
   write("town/gis.vqc", "URL=https://gis.example.org/services;user=anna;Password=secret");
   write("town/portal.vqc", "url=https://gis.example.org/services\nexternaltoken=secret\n");
+  write("town/others.vqc", "\x01\x02 secret");
   ASSERT_OK(packTown(package)) << pendingError();
   EXPECT_FALSE(holds("secret"));
   EXPECT_NE(contentOf(package / "gis.vqc").find("anna"), std::string::npos);
