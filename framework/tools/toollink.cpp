@@ -6,6 +6,18 @@
 namespace qiro {
 namespace {
 
+// "CopyFeatures_sample" says which toolbox it needs.
+String missingToolbox(const String& tool) {
+  const int end = tool.ReverseFind(L'_');
+  if (end < 0) return {};
+  const String wanted = tool.Mid(end + 1);
+  for (const auto& factory : functionFactories()) {
+    BString alias;
+    if (factory->get_Alias(alias.out()) == S_OK && wanted.CompareNoCase(alias) == 0) return {};
+  }
+  return L" The toolbox '" + wanted + L"' is not installed." + toolboxProblems();
+}
+
 class ToolLink final : public Object<FileTool> {
  public:
   using Object::Object;
@@ -84,7 +96,8 @@ class ToolLink final : public Object<FileTool> {
     if (tool_.kind != qiroGPToolKindFunction)
       throw Failure{E_NOTIMPL, L"The tool " + name + L" was made by a newer release."};
     const auto tool = findTool(tool_.installed, L"");
-    if (!tool && !toolbox_) throw Failure{E_FAIL, L"There is no tool " + name + L" here."};
+    if (!tool && !toolbox_)
+      throw Failure{E_FAIL, L"There is no tool " + name + L" here." + missingToolbox(tool_.installed).str()};
     if (!tool)
       throw Failure{E_FAIL, L"The tool " + name + L" needs '" + tool_.installed.str() +
                                 L"', which is not installed here." + toolboxProblems().str()};

@@ -195,7 +195,8 @@ TEST_F(StoredResults, TellWhatWasRunWhereTheToolIsMissing) {
     EXPECT_EQ(narrow(value.text().view()), "2.5; much");
     ASSERT_OK(result->get_Tool(tool.out()));
     EXPECT_TRUE(FAILED(tool->Execute(nullptr, nullptr, nullptr, nullptr)));
-    EXPECT_NE(pendingError().find("There is no tool 'Search_town4' here"), std::string::npos);
+    EXPECT_NE(pendingError().find("'Search_town4' here. The toolbox 'town4' is not installed."),
+              std::string::npos);
     ASSERT_OK(UnpackGeoprocessingResult(file.c_str(), processes.out(), layers.out(), tables.out()));
     const auto stored = elementAt<IMdProcess>(processes.get(), 0);
     ComPtr<IArray> parameters;
