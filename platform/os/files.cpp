@@ -113,7 +113,7 @@ bool setReadOnly(std::wstring_view path, bool readOnly) {
 }
 
 bool isWritableFolder(std::wstring_view path) {
-  return isFolder(path) && ::access(toSystemPath(path).c_str(), W_OK | X_OK) == 0;
+  return isFolder(path) && ::faccessat(AT_FDCWD, toSystemPath(path).c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 
 std::wstring GetTempFileNameW(std::wstring_view folder, std::wstring_view prefix) {

@@ -50,6 +50,18 @@ GeoPackageStore::~GeoPackageStore() {
   }
 }
 
+namespace {
+bool canWriteBeside(const std::wstring& path) {
+  const std::filesystem::path folder = std::filesystem::path(toUtf8(path)).parent_path();
+  return isWritableFolder(fromUtf8(folder.empty() ? "." : folder.string()));
+}
+}  // namespace
+
+// Who writes needs other files beside this one: the way back, and locks.
+bool GeoPackageStore::canWrite() const {
+  return !database_.readOnly() && (type_ == qiroInMemoryWorkspace || canWriteBeside(database_.file()));
+}
+
 std::vector<DatasetInfo> GeoPackageStore::datasets() {
   const auto lock = database_.guard();
   return knownDatasets();
@@ -566,6 +578,8 @@ void GeoPackageStore::removeAll() {
   if (depth_ > 0) throw Failure{E_ACCESSDENIED, L"A geodatabase that is edited cannot be deleted."};
   flush();
   if (isLink(path_)) return removeLink(path_, database_.file());
+  if (!canWriteBeside(path_))  // its data would go, and an empty folder stay
+    throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: its folder cannot be written."};
   { const auto writing = beginWriting(); }  // nobody else writes now
   database_.run("COMMIT");
   std::error_code error;

@@ -64,7 +64,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   std::wstring path() const override { return path_; }
   qiroWorkspaceType type() const override { return type_; }
   CLSID factory() const override { return factory_; }
-  bool canWrite() const override { return !database_.readOnly(); }
+  bool canWrite() const override;
   NameRules nameRules() const override;
   Database& database() { return database_; }
 

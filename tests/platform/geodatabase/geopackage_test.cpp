@@ -230,6 +230,32 @@ TEST_F(GeoPackage, InAFolderThatCannotBeWrittenIsRead) {
   allow(true);
 }
 
+// The file itself could be written, but nothing beside it.
+TEST_F(GeoPackage, InAFolderThatCannotBeWrittenStaysAsItIs) {
+  createTable(L"notes", makeFields({makeField(L"N", qiroFieldTypeInteger)}));
+  const uid_t user = geteuid();
+  const std::filesystem::path place = folder.path() / "city.gdb";
+  const auto inFolderThatIsNotWritten = [&](const std::filesystem::path& unwritten, const auto& steps) {
+    closeWorkspace();
+    for (const auto& [path, rights] : {std::pair(folder.path(), 0755),
+                                       {place, 0777},
+                                       {std::filesystem::path(file()), 0666},
+                                       {unwritten, 0555}})
+      chmod(path.c_str(), static_cast<mode_t>(rights));
+    ASSERT_EQ(seteuid(user == 0 ? 65534 : user), 0);  // root may write whatever the folder says
+    openWorkspace();
+    steps();
+    ASSERT_EQ(seteuid(user), 0);
+    chmod(unwritten.c_str(), 0755);
+  };
+  inFolderThatIsNotWritten(
+      place, [&] { EXPECT_EQ(query<INewTableNames>(workspace)->TestNewName(L"more"), E_ACCESSDENIED); });
+  inFolderThatIsNotWritten(folder.path(), [&] {
+    EXPECT_EQ(query<IDataset>(workspace)->Delete(), E_ACCESSDENIED);
+    EXPECT_TRUE(std::filesystem::exists(file()));
+  });
+}
+
 // Equal Earth has no name in the older texts. Other programs add a column for the newer ones.
 TEST_F(GeoPackage, KeepsSystemsThatOlderTextsCannotDescribe) {
   for (const auto& [name, code] : {std::pair(L"world", 8857), std::pair(L"towns", 6247)}) {
