@@ -200,6 +200,18 @@ Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::
   }
 }
 
+// A file has another path as long as nobody is to see it: callers are told the one that they gave.
+template <class Write>
+void writeBegun(const Write& write, const std::wstring& path, const Place& raster) {
+  try {
+    write(path);
+  } catch (Failure& failure) {
+    const std::size_t at = failure.words.find(path);
+    if (at != std::wstring::npos) failure.words.replace(at, path.size(), raster.path().view());
+    throw;
+  }
+}
+
 // Writes a new file with `write` and makes it the raster of the name.
 template <class Write>
 std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const RasterFormat& format, Write write) {
@@ -208,8 +220,8 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
   ReplacingRun* const run = ReplacingRun::current();
   Replacement replaced;
   try {
-    write(path);
     const std::wstring full = store.finalName(name, format);
+    writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
     if (run) replaced = makeRoom(*run, workspace, full);
     const std::wstring kept = store.keep(name, path);

@@ -181,10 +181,15 @@ TEST_F(ForeignRasters, KnowTheirPlaceAfterAFullDisk) {
   setrlimit(RLIMIT_FSIZE, &full);
   const HRESULT changed =
       query<IDatasetSchemaEdit>(dataset)->AlterSpatialReference(spatialReferenceOf(25833).get());
+  ComPtr<IDataset> copy;
+  pendingError();
+  const HRESULT copied = query<IDataset>(dataset)->Copy(L"copy.png", workspace.get(), copy.out());
   setrlimit(RLIMIT_FSIZE, &limit);
   std::signal(SIGXFSZ, handler);
   EXPECT_TRUE(FAILED(changed));
   EXPECT_EQ(run("gdalinfo " + file("map.png")), before);
+  EXPECT_TRUE(FAILED(copied));
+  EXPECT_NE(pendingError().find("'" + file("copy.png") + "'"), std::string::npos);  // not where it was begun
 }
 
 // Statistics of other cells say nothing, though there are as many of them.
