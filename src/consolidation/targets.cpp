@@ -92,7 +92,9 @@ void Target::make() {
   check(factory->OpenFromFile(path_, 0, workspace_.out()));
   // A package that is cut off by a power failure is made anew.
   check(workspace_->ExecuteSQL(L"PRAGMA SYNCHRONOUS = OFF"));
-  if (!takesWholeFile_) takeDomains(*source_, *workspace_);
+  if (takesWholeFile_) return;
+  takeDomains(*source_, *workspace_);
+  indexes_ = std::make_shared<LateIndexes>(*workspace_);
 }
 
 // One into which nothing came, since its copies failed, is not left behind.
@@ -103,9 +105,12 @@ void Target::finish() {
                        names->Next(first.out()) == S_FALSE;
   if (isEmpty && !isCopiedWhole) {
     query<IDataset>(workspace_)->Delete();
-  } else if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting) {
-    compact->Compact();
+  } else {
+    if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting)
+      compact->Compact();
+    if (indexes_) indexes_->make();
   }
+  indexes_.reset();
   workspace_.reset();
 }
 
@@ -217,6 +222,7 @@ void Targets::compactLater(IWorkspace* workspace) {
 
 void Targets::remove() {
   for (Target& target : targets_) {
+    target.indexes_.reset();
     target.workspace_.reset();
     // Nothing had these names before.
     for (const String& place : {target.path_, target.folder_, target.commonFolder_}) removeTree(place.view());

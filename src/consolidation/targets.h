@@ -11,6 +11,7 @@
 #include <set>
 #include <string>
 
+#include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/targetnames.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/string.h"
@@ -64,6 +65,7 @@ class Target {
   void finish();
 
   ComPtr<IWorkspace> source_, workspace_;
+  std::shared_ptr<LateIndexes> indexes_;  // of what is copied into the workspace
   String path_, folder_, commonFolder_;
   bool isSqlite_ = false, takesWholeFile_ = false;
   std::shared_ptr<TargetNames> names_;

@@ -41,6 +41,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   std::shared_ptr<const TableInfo> info() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
+  bool isSmall() override { return rows() <= kFewRows; }
   Box extent() override;
   std::unique_ptr<RowWriter> writer() override;
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;

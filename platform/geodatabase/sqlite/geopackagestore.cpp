@@ -354,13 +354,38 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
     dataset.type = qiroDTFeatureClass;
     dataset.shapeField = shape.name;
     dataset.shapeType = shapeColumnOf(shape.geometry.get()).type;
-    list(L"rtree_" + info.name + L"_" + shape.name, true);
+    if (!delaysIndexes_) list(L"rtree_" + info.name + L"_" + shape.name, true);
   }
   auto& datasets = *known_.datasets;
   const auto first = std::ranges::find_if(
       datasets, [](const DatasetInfo& each) { return each.type != qiroDTFeatureDataset; });
   const auto last = std::ranges::find(first, datasets.end(), qiroDTRelationshipClass, &DatasetInfo::type);
   datasets.insert(placeOf(info.name, first, last), std::move(dataset));
+}
+
+// Tables whose index is registered and missing. Those that stepped aside get theirs when they come back.
+void GeoPackageStore::makeIndexes() {
+  const auto lock = turn();
+  if (!findListed(L"gpkg_extensions")) return;
+  std::vector<std::shared_ptr<SpatialIndex>> missing;
+  Statement registered = database_.prepare(
+      "SELECT table_name, column_name FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index'");
+  while (registered.step()) {
+    const std::wstring table = registered.text(0);
+    if (Replacement::isAside(table) || !findListed(table) ||
+        findListed(L"rtree_" + table + L"_" + registered.text(1)))
+      continue;
+    const auto schema = schemaOf(table);
+    if (schema->info.shape >= 0 && schema->info.oid >= 0)
+      missing.push_back(spatialIndexOf(database_, schema->info));
+  }
+  registered.reset();
+  if (missing.empty()) return;
+  change([&] {
+    constexpr std::size_t kFew = 16;  // reading the schema anew would cost more
+    if (missing.size() > kFew) return SpatialIndex::buildAll(database_, missing);
+    for (const auto& index : missing) index->build();
+  });
 }
 
 void GeoPackageStore::removeFromKnown(const TableInfo& info) {

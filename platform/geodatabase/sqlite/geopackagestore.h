@@ -75,6 +75,9 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   bool isNameTaken(std::wstring_view name) override;
   bool isView(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
+  bool delayIndexes(bool late) override { return std::exchange(delaysIndexes_, late); }
+  void makeIndexes() override;
+  bool delaysIndexes() const override { return delaysIndexes_; }
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
   void remove(std::wstring_view name, qiroDatasetType type) override;
@@ -193,6 +196,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   SchemaLocks locks_;
   int depth_ = 0;  // of transactions that somebody began
   bool isBeginning_ = false;
+  bool delaysIndexes_ = false;
   bool isAlone_ = false;     // as long as the transaction lasts: others have to wait with their changes
   std::thread::id owner_;    // who did or is about to
   std::uint64_t turns_ = 0;  // counts what the owner does

@@ -80,6 +80,14 @@ std::int64_t GeoPackageTable::count(const RowQuery& query) {
   if (query.box) store_->settle();
   return countRows(*this, query);
 }
+bool GeoPackageTable::isSmall() {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  if (current->isView) return false;
+  Statement beyond = store_->database().prepare("SELECT 1 FROM " + identifier(current->name) +
+                                                " LIMIT 1 OFFSET " + std::to_string(kFewRows));
+  return !beyond.step();
+}
 std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this()); }
 
 void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fields,

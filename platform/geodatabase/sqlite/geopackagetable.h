@@ -16,6 +16,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   bool isInPlace() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
+  bool isSmall() override;
   Box extent() override;
 
   std::unique_ptr<RowWriter> writer() override;

@@ -199,6 +199,20 @@ IndexEntry indexEntry(std::int64_t id, const Box& box) {
   return {id, roundedDown(box.XMin), roundedUp(box.XMax), roundedDown(box.YMin), roundedUp(box.YMax)};
 }
 
+void createIndexTables(Database& database, const std::string& rtree) {
+  constexpr std::int64_t pageHead = 64, mostCells = 51;
+  Statement page = database.prepare("PRAGMA page_size");
+  page.step();
+  const std::int64_t node =
+      std::min(page.integer(0) - pageHead, std::int64_t{headBytes} + mostCells * std::int64_t{cellBytes});
+  page.reset();
+  database.run("CREATE TABLE " + identifier(rtree + "_rowid") + "(rowid INTEGER PRIMARY KEY,nodeno);" +
+               "CREATE TABLE " + identifier(rtree + "_node") + "(nodeno INTEGER PRIMARY KEY,data);" +
+               "CREATE TABLE " + identifier(rtree + "_parent") + "(nodeno INTEGER PRIMARY KEY,parentnode);" +
+               "INSERT INTO " + identifier(rtree + "_node") + " VALUES(1, zeroblob(" + std::to_string(node) +
+               "))");
+}
+
 void readIndex(Database& database, const std::string& rtree,
                const std::function<void(const IndexEntry&)>& visit) {
   // Nodes that are nobody's parent hold the rows.

@@ -67,6 +67,16 @@ std::string fill(std::string_view pattern, const SpatialIndex::Names& names) {
   return result;
 }
 
+std::string rtreeStatement(const SpatialIndex::Names& names) {
+  return fill("CREATE VIRTUAL TABLE %R USING rtree(id, minx, maxx, miny, maxy)", names);
+}
+std::string triggerName(const SpatialTrigger& trigger, const SpatialIndex::Names& names) {
+  return SpatialIndex::rtreeOf(names.table, names.shape) + "_" + trigger.suffix;
+}
+std::string triggerStatement(const SpatialTrigger& trigger, const SpatialIndex::Names& names) {
+  return "CREATE TRIGGER " + identifier(triggerName(trigger, names)) + " " + fill(trigger.body, names);
+}
+
 }  // namespace
 
 std::string SpatialIndex::rtreeOf(std::string_view table, std::string_view shape) {
@@ -74,8 +84,12 @@ std::string SpatialIndex::rtreeOf(std::string_view table, std::string_view shape
 }
 
 void SpatialIndex::create() {
-  database_.run(fill("CREATE VIRTUAL TABLE %R USING rtree(id, minx, maxx, miny, maxy)", names_));
+  database_.run(rtreeStatement(names_));
   createTriggers();
+  enroll();
+}
+
+void SpatialIndex::enroll() {
   database_
       .prepare(
           "INSERT OR REPLACE INTO gpkg_extensions VALUES (?, ?, 'gpkg_rtree_index', "
@@ -87,6 +101,10 @@ void SpatialIndex::create() {
 
 void SpatialIndex::build() {
   create();
+  fillFromRows();
+}
+
+void SpatialIndex::fillFromRows() {
   IndexEntries entries;
   Statement shapes = database_.prepare(fill("SELECT %I, %C FROM %T", names_));
   while (shapes.step()) {
@@ -94,6 +112,30 @@ void SpatialIndex::build() {
     if (!box.IsEmpty()) entries.add(indexEntry(shapes.integer(0), box));
   }
   writeIndex(database_, rtree(), std::move(entries));
+}
+
+// Tables of rows are made one by one, since SQLite gives them their places in the file. All else is a line in
+// the schema.
+void SpatialIndex::buildAll(Database& database, std::span<const std::shared_ptr<SpatialIndex>> indexes) {
+  for (const auto& index : indexes) {
+    createIndexTables(database, index->rtree());
+    index->enroll();
+    index->fillFromRows();
+  }
+  database.writeSchema([&] {
+    Statement line = database.prepare("INSERT INTO sqlite_schema VALUES (?, ?, ?, 0, ?)");
+    const auto add = [&](const char* type, const std::string& name, const std::string& table,
+                         const std::string& statement) {
+      line.bind(1, Cell::text(type)).bind(2, Cell::text(name)).bind(3, Cell::text(table));
+      line.bind(4, Cell::text(statement)).run();
+    };
+    for (const auto& index : indexes) {
+      add("table", index->rtree(), index->rtree(), rtreeStatement(index->names_));
+      for (const SpatialTrigger& trigger : spatialTriggers)
+        add("trigger", triggerName(trigger, index->names_), index->names_.table,
+            triggerStatement(trigger, index->names_));
+    }
+  });
 }
 
 void SpatialIndex::dropBehindTable() { database_.run(fill("DROP TABLE IF EXISTS %R", names_)); }
@@ -131,10 +173,7 @@ void SpatialIndex::rename(const std::string& newTable) {
 }
 
 void SpatialIndex::createTriggers() {
-  for (const SpatialTrigger& trigger : spatialTriggers) {
-    database_.run("CREATE TRIGGER " + identifier(rtree() + "_" + trigger.suffix) + " " +
-                  fill(trigger.body, names_));
-  }
+  for (const SpatialTrigger& trigger : spatialTriggers) database_.run(triggerStatement(trigger, names_));
 }
 
 std::vector<std::string> SpatialIndex::takeTriggers() {

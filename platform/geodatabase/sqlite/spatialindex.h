@@ -37,8 +37,12 @@ class SpatialIndex final : public Pending {
 
   void create();  // empty, with its triggers and its registration
   void build();   // over the rows that are there
+  // Many at once. SQLite reads its whole schema once for all of them, and not ten times for each.
+  static void buildAll(Database& database, std::span<const std::shared_ptr<SpatialIndex>> indexes);
   void drop();
   void dropBehindTable();  // when the table has gone, with its triggers; the registration is its owner's
+  // The registration alone: it says that the index is still to be built.
+  void enroll();
   // For a table that nobody searches for a while: only the registration stays, and tells `stepBack` what to
   // do.
   void stepAside();
@@ -66,6 +70,7 @@ class SpatialIndex final : public Pending {
 
  private:
   void createTriggers();
+  void fillFromRows();
   // Drops the triggers and answers their statements, which make them again: other programs have their own.
   std::vector<std::string> takeTriggers();
   bool hasTriggers() const;

@@ -271,7 +271,8 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
         .bind(5, std::int64_t{shape.z})
         .bind(6, std::int64_t{shape.m})
         .run();
-    spatialIndexOf(database, info)->create();
+    const auto index = spatialIndexOf(database, info);
+    store.delaysIndexes() ? index->enroll() : index->create();
   }
   writeOwnSchema(store, info);
   if (shapeField) writeReferenceSettings(store, info.name, shape.reference.get(), reference);

@@ -237,6 +237,9 @@ class TableStore {
   virtual bool isInPlace() { return true; }
   virtual std::unique_ptr<RowReader> read(const RowQuery& query) = 0;
   virtual std::int64_t count(const RowQuery& query) = 0;
+  // Whether it has few rows; false when that cannot be told at once.
+  static constexpr std::uint32_t kFewRows = 1000;
+  virtual bool isSmall() { return false; }
   virtual Box extent() = 0;
   // Of a table that is none of its workspace's own, but made from the rows of one: what opens it again.
   virtual ComPtr<IName> derivedName() { return nullptr; }
@@ -317,6 +320,11 @@ class WorkspaceStore {
   // Whether a table has no rows of its own and shows those of others: then there is nothing to replace.
   virtual bool isView(std::wstring_view) { return false; }
   virtual void createTable(const TableInfo& info);
+  // Whether new tables are made without their spatial indexes, until makeIndexes makes all that are missing:
+  // where that costs less. Answers what held before.
+  virtual bool delayIndexes(bool) { return false; }
+  virtual bool delaysIndexes() const { return false; }
+  virtual void makeIndexes() {}
   virtual void createFeatureDataset(std::wstring_view name, ISpatialReference* reference);
   virtual ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name);
   virtual void remove(std::wstring_view name, qiroDatasetType type);

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -11,8 +12,10 @@
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/inventory.h"
+#include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -171,6 +174,12 @@ void refuseCatalog(ITable& source, IWorkspace& target) {
                                  datasetNameOf(&target) + L"' takes none."};
 }
 
+// Where indexes come late, that of a large table does not: its rows would be read again for it.
+bool isIndexDue(ITable& source, IWorkspace& target) {
+  auto* const from = dynamic_cast<TableObject*>(&source);
+  return LateIndexes::areLate(target) && !(from && from->store().isSmall());
+}
+
 // Fields are paired by their places: their names may have been corrected.
 NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
   ComPtr<IFields> fields;
@@ -225,7 +234,11 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
   Losses losses(datasetNameOf(&source));
   inTransaction(&target, [&] {
     const FieldsOfCopy fields = fieldsFor(source, target, options);
-    copy = createLike(source, fields, std::wstring(name), target, options);
+    {
+      std::optional<LateIndexes> atOnce;
+      if (isIndexDue(source, target)) atOnce.emplace(target, false);
+      copy = createLike(source, fields, std::wstring(name), target, options);
+    }
     try {
       const NameInCopy nameInCopy = namesIn(*copy, source, *fields.byPlace);
       if (!options.nameInCopy) inventory.tellFields(nameInCopy);

@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
@@ -92,7 +93,11 @@ bool DatasetTransfer::copy(IEnumNameMapping& mappings) {
     if (ofFiles_)
       copyIntoFolder(mappings);
     else
-      inTransaction(target_.workspace.get(), [&] { copyEverything(mappings, target_); });
+      inTransaction(target_.workspace.get(), [&] {
+        LateIndexes indexes(*target_.workspace);
+        copyEverything(mappings, target_);
+        indexes.make();
+      });
   } catch (...) {
     for (const ComPtr<IDataset>& other : others_) other->Delete();
     throw;

@@ -1,6 +1,8 @@
 // Whatever happens to rows, one by one or many at once, the spatial index of a file follows.
 #include <random>
 
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/selection.h"
 #include "tests/support/geodatabase.h"
 
@@ -195,6 +197,45 @@ TEST_F(SpatialIndexes, StepAsideAndBack) {
   }
   EXPECT_EQ(ask("SELECT sql FROM sqlite_schema WHERE name = 'seen'"),
             "CREATE TRIGGER seen AFTER UPDATE OF NAME ON \"points\" BEGIN SELECT 1; END");
+}
+
+// Those of many copies are made together: every program finds what it would find without that.
+TEST_F(SpatialIndexes, OfManyTablesAreMadeTogether) {
+  constexpr int tables = 20;
+  table = createPoints(L"points", 7);
+  const auto large = createPoints(L"large", 1001);
+  const auto indexes = [&] {
+    return ask("SELECT count(*) FROM sqlite_schema WHERE sql LIKE '%USING rtree%'");
+  };
+  const auto schemaOf = [&](const std::string& name) {
+    return ask("SELECT type, replace(name, '" + name + "', 'T'), replace(tbl_name, '" + name +
+               "', 'T'), rootpage > 0, replace(sql, '" + name +
+               "', 'T') FROM sqlite_schema WHERE name LIKE '" + name + "' OR name LIKE 'rtree@_" + name +
+               "@_%' ESCAPE '@' ORDER BY 2");
+  };
+  const std::string usual = schemaOf("points");
+  {
+    LateIndexes late(*workspace);
+    for (int i = 0; i < tables; ++i) copyTable(*table, L"copy" + std::to_wstring(i) + L"x", *workspace);
+    EXPECT_EQ(indexes(), "2");
+    copyTable(*large, L"copied", *workspace);  // its rows are not read again
+    EXPECT_EQ(indexes(), "3");
+    late.make();
+  }
+  EXPECT_EQ(indexes(), std::to_string(tables + 3));
+  EXPECT_EQ(schemaOf("copy4x"), usual);
+  EXPECT_EQ(ask("PRAGMA integrity_check; SELECT rtreecheck('rtree_copy4x_Shape')"), "ok\nok");
+
+  ComPtr<ITable> copy;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  ASSERT_OK(features->OpenTable(L"copy4x", copy.out()));
+  ASSERT_OK(copy->CreateRowBuffer(row.out()));
+  ASSERT_OK(row->put_Value(1, pointAt(50, 5)));
+  ASSERT_OK(copy->Insert(VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(ask("SELECT count(*), max(maxx) FROM rtree_copy4x_Shape"), "8|50.0");
 }
 
 }  // namespace
