@@ -75,7 +75,8 @@ const StringTable& stringTableOf(HINSTANCE module) {
 }
 
 const StringTable& installedTable(const std::wstring& name) {
-  const std::wstring self = modulePath(moduleOf(reinterpret_cast<const void*>(&installedTable)));
+  // Looked for once: the loader goes through all symbols, and each message asks.
+  static const std::wstring self = modulePath(moduleOf(reinterpret_cast<const void*>(&installedTable)));
   return cachedTable(self.substr(0, self.rfind(L'/') + 1) + L"resources/" + name);
 }
 
