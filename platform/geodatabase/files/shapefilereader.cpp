@@ -1,5 +1,8 @@
 #include "platform/geodatabase/files/shapefilereader.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
 
@@ -17,6 +20,7 @@ ShapefileReader::ShapefileReader(OpenShapefile parts, const RowQuery& query,
     rest.where = query.where;
     rest.order = query.order;
     filter_ = std::make_unique<RowFilter>(*parts_.info, rest);
+    readOnly(filter_->ids());
   }
   const bool ordered = filter_ && filter_->hasOrder();
   if (!ordered && !query.stable) return;
@@ -30,6 +34,13 @@ ShapefileReader::ShapefileReader(OpenShapefile parts, const RowQuery& query,
   candidates_ = ordered ? filter_->idsInOrder() : std::move(found);
   next_ = 0;
   chosen_ = true;
+}
+
+// Ids are the places of the rows.
+void ShapefileReader::readOnly(const IdRange& ids) {
+  const auto rows = static_cast<double>(end_);
+  end_ = static_cast<std::int64_t>(std::clamp(std::floor(ids.last) + 1, 0.0, rows));
+  if (!candidates_) next_ = static_cast<std::size_t>(std::clamp(std::ceil(ids.first), 0.0, rows));
 }
 
 bool ShapefileReader::next() {

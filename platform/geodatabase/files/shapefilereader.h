@@ -27,6 +27,7 @@ class ShapefileReader final : public RowReader {
   Cell cell(std::int32_t field) override;
 
  private:
+  void readOnly(const IdRange& ids);
   bool findNext();
   bool passes(std::int64_t row);
   std::string_view record();

@@ -60,6 +60,7 @@ struct RowFilter::Impl {
   std::int32_t shape = -1;
   std::optional<Box> box;
   std::optional<std::vector<std::int64_t>> ids;  // in ascending order
+  IdRange possible;
   std::vector<std::int32_t> conditionFields, orderFields;
   Statement condition, noteRow, ordered;
 
@@ -76,6 +77,8 @@ RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std:
   impl_->ids = query.ids;
   if (impl_->ids) std::ranges::sort(*impl_->ids);
   if (const Expression condition = parsedCondition(query.where); !condition.isEmpty()) {
+    if (table.oid >= 0)
+      impl_->possible = idsWithin(condition, table.fields[static_cast<std::size_t>(table.oid)].name);
     addFieldsIn(condition, table, impl_->conditionFields);
     impl_->condition = impl_->database.prepareReading(passing(table, impl_->conditionFields, condition));
   }
@@ -102,6 +105,8 @@ bool RowFilter::passes(std::int64_t id, const CellOf& cellOf) {
   LookedAtRow(cellOf).step(impl_->condition);
   return impl_->condition.integer(0) != 0;
 }
+
+IdRange RowFilter::ids() const { return impl_->possible; }
 
 bool RowFilter::hasOrder() const { return static_cast<bool>(impl_->ordered); }
 

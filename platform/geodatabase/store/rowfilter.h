@@ -11,6 +11,7 @@
 #include <functional>
 #include <memory>
 
+#include "platform/geodatabase/store/idrange.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
@@ -27,6 +28,9 @@ class RowFilter {
 
   // Whether the row belongs to the query: its id, its envelope and its values.
   bool passes(std::int64_t id, const CellOf& cellOf);
+
+  // What the condition says of the ids: no others pass.
+  IdRange ids() const;
 
   // For a query with an order: note the rows that pass, then read them in the order of the answer.
   bool hasOrder() const;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -45,6 +46,42 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
     RowQuery bad;
     bad.where = where;
     EXPECT_THROW(RowFilter(table, bad), Failure) << where;
+  }
+}
+
+// Files are read from the first to the last row that may pass.
+TEST(RowFilter, KnowsTheIdsThatMayPass) {
+  TableInfo table;
+  for (const wchar_t* name : {L"FID", L"NUM"}) table.fields.emplace_back().name = name;
+  table.fields[0].type = qiroFieldTypeOID;
+  table.fields[1].type = qiroFieldTypeInteger;
+  table.oid = 0;
+  const struct {
+    const wchar_t* where;
+    double first, last;
+  } cases[] = {
+      {L"FID >= 5 AND fid < 8 AND NUM = 1", 5, 8},
+      {L"\"FID\" BETWEEN 3 AND 4 OR FID = 7.5", 3, 7.5},
+      {L"6 > FID AND 2 <= FID", 2, 6},
+      {L"FID IN (9, 4, 6)", 4, 9},
+      {L"(FID = 3 OR FID = 5) AND FID > 4", 4, 5},
+      {L"FID IN (2, NUM)", 0, 9},
+      {L"FID = 3 OR NUM = 1", 0, 9},
+      {L"NOT FID < 3", 0, 9},
+      {L"FID + 1 = 3", 0, 9},
+      {L"FID = '3'", 0, 9},
+  };
+  for (const auto& each : cases) {
+    RowQuery query;
+    query.where = each.where;
+    RowFilter filter(table, query);
+    const IdRange ids = filter.ids();
+    EXPECT_EQ(std::max(ids.first, 0.0), each.first) << toUtf8(each.where);
+    EXPECT_EQ(std::min(ids.last, 9.0), each.last) << toUtf8(each.where);
+    for (std::int64_t id = 0; id < 10; ++id) {
+      const bool passes = filter.passes(id, [&](std::int32_t field) { return Cell::of(field ? 1 : id); });
+      EXPECT_LE(passes, id >= ids.first && id <= ids.last) << toUtf8(each.where) << " " << id;
+    }
   }
 }
 
