@@ -225,6 +225,15 @@ bool DbfFile::isInPlace() const {
   return file_.isAt(partOf(base_, L".dbf")) && hasFields(window);
 }
 
+std::vector<std::string> DbfFile::sample(std::uint32_t number) const {
+  if (placeOf(number + 1) > file_.size()) return {};
+  FileWindow window(file_);
+  const std::string_view row = window.read(placeOf(number), rowSize_);
+  std::vector<std::string> texts;
+  for (const Column& column : columns_) texts.emplace_back(row.substr(column.start, column.width));
+  return texts;
+}
+
 bool DbfFile::hasFields(FileWindow& window) const {
   if (file_.size() < headerSize_) return false;
   const std::string_view head = window.read(0, headerSize_);

@@ -6,13 +6,14 @@
 
 #include <span>
 
+#include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/randomfile.h"
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
 
-class DbfFile {
+class DbfFile final : public RecordFile {
  public:
   DbfFile(const std::wstring& base, RandomFile::Mode mode);
   // The fields as the file keeps them: names of ten bytes, each once; throws for a type that it cannot keep.
@@ -20,11 +21,13 @@ class DbfFile {
   static bool takes(const FieldInfo& field);
 
   const std::vector<FieldInfo>& fields() const { return infos_; }
-  std::uint32_t count() const { return count_; }
+  std::uint32_t count() const override { return count_; }
   bool canWrite() const { return file_.canWrite(); }
   void moved(const std::wstring& base) { base_ = base; }
   // Another program may have written a new file, or other fields into this one.
   bool isInPlace() const;
+  State state() const override { return {file_.writes(), file_.size(), file_.changedAt()}; }
+  std::vector<std::string> sample(std::uint32_t number) const override;
 
   void append(std::span<const Cell> cells);
   // All of the fields, or none when one of them cannot take its value.

@@ -217,13 +217,17 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
 bool ShapefileTable::isInPlace() {
   const std::lock_guard lock(mutex_);
   if (!hasOwnRows()) return false;
-  if (!changing_ && parts_.shapes) knownShapes_.learn(*parts_.shapes);
+  if (!changing_) knownRecords_.learn(records());
   return true;
 }
 
 bool ShapefileTable::hasOwnRows() const {
-  return parts_.attributes->isInPlace() &&
-         (changing_ || !parts_.shapes || knownShapes_.areIn(*parts_.shapes));
+  return parts_.attributes->isInPlace() && (changing_ || knownRecords_.areIn(records()));
+}
+
+const RecordFile& ShapefileTable::records() const {
+  if (parts_.shapes) return *parts_.shapes;
+  return *parts_.attributes;
 }
 
 std::shared_ptr<const TableInfo> ShapefileTable::info() {
@@ -285,7 +289,7 @@ void ShapefileTable::attributesChange() {
 std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
   const std::lock_guard lock(mutex_);
   if (!changing_) refresh();
-  isInPlace();  // by its shapes it is known when rows are written back
+  isInPlace();  // by its records it is known when rows are written back
   std::optional<std::vector<std::int64_t>> candidates;
   if (query.ids) {
     candidates.emplace(query.ids->begin(), query.ids->end());
@@ -399,10 +403,11 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   if (!changed.empty()) {
     attributesChange();
     parts_.attributes->replace(row, changed, cells);
+    if (!parts_.shapes) knownRecords_.forget(row, row + 1);
   }
   if (!shape) return;
   shapesChange();
-  knownShapes_.forget(row, row + 1);
+  knownRecords_.forget(row, row + 1);
   parts_.shapes->put(row, *shape);
   extentIsOld_ = shapesChanged_ = true;
 }
@@ -430,7 +435,7 @@ void ShapefileTable::flush() {
     // The attributes go last: their count says how many rows there are.
     if (parts_.shapes) parts_.shapes->flush(rows());
     parts_.attributes->flush();
-    if (parts_.shapes) knownShapes_.written(*parts_.shapes);
+    knownRecords_.written(records());
   } catch (...) {
     dropNewRows();
     throw;
@@ -448,7 +453,7 @@ void ShapefileTable::dropNewRows() noexcept {
 void ShapefileTable::cutBack(std::uint32_t count) {
   parts_.attributes->cutBack(count);
   if (parts_.shapes) parts_.shapes->cutBack(count);
-  knownShapes_.forget(count, std::numeric_limits<std::uint32_t>::max());
+  knownRecords_.forget(count, std::numeric_limits<std::uint32_t>::max());
   extentIsOld_ = shapesChanged_ = parts_.shapes != nullptr;
   flushed_ = std::min(flushed_, count);
   for (ShapefileWriter* writer : writers_) writer->forget(count);

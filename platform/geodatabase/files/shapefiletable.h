@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "platform/geodatabase/files/boxindex.h"
-#include "platform/geodatabase/files/knownshapes.h"
+#include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
 
@@ -59,6 +59,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   };
 
   std::uint32_t rows() const { return parts_.attributes->count(); }
+  const RecordFile& records() const;  // by which the table is known
   void describe();
   bool hasOwnRows() const;
   std::uint32_t insert(std::span<const Cell> row, const TableInfo& known);
@@ -84,7 +85,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   RandomFile::Mode mode_;
   TableLock lock_;
   OpenShapefile parts_;
-  KnownShapes knownShapes_;
+  KnownRecords knownRecords_;
   bool changing_ = false;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone

@@ -184,4 +184,13 @@ void ShpFile::cutBack(std::uint32_t count) {
   shapes_.cut(end_);
 }
 
+std::vector<std::string> ShpFile::sample(std::uint32_t number) const {
+  constexpr std::size_t kBytes = 200;  // its box and its first places
+  try {
+    return {std::string(records().record(number).substr(0, kBytes))};
+  } catch (const Failure&) {
+    return {};
+  }
+}
+
 }  // namespace qiro::store

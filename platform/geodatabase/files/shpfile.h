@@ -5,6 +5,7 @@
 // or the new one. Its place in the index says where it is.
 #pragma once
 
+#include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/randomfile.h"
 #include "platform/geodatabase/files/shaperecord.h"
 
@@ -26,7 +27,7 @@ class ShpRecords {
   FileWindow shapes_, index_;
 };
 
-class ShpFile {
+class ShpFile final : public RecordFile {
  public:
   // `base`: the path without its extension.
   ShpFile(const std::wstring& base, RandomFile::Mode mode);
@@ -37,7 +38,7 @@ class ShpFile {
   std::int32_t code() const { return code_; }
   // Shapes with z may have measures too, which their code does not tell.
   bool hasMeasures() const { return measures_; }
-  std::uint32_t count() const { return count_; }
+  std::uint32_t count() const override { return count_; }
   bool canWrite() const { return shapes_.canWrite() && index_.canWrite(); }
   ShpRecords records() const { return {shapes_, index_}; }
 
@@ -51,13 +52,10 @@ class ShpFile {
   void refresh();                     // sees the records that other programs have added
   void cutBack(std::uint32_t count);  // the records behind go, and their places
 
-  // The same as long as no shape has changed, whoever might have.
-  struct State {
-    std::uint64_t writes = 0, size = 0;
-    std::int64_t changedAt = 0;
-    friend bool operator==(const State&, const State&) = default;
-  };
-  State state() const { return {shapes_.writes() + index_.writes(), shapes_.size(), shapes_.changedAt()}; }
+  State state() const override {
+    return {shapes_.writes() + index_.writes(), shapes_.size(), shapes_.changedAt()};
+  }
+  std::vector<std::string> sample(std::uint32_t number) const override;
 
  private:
   void writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record);

@@ -6,7 +6,7 @@
 namespace qiro::test {
 namespace {
 
-enum class Where { file, fileOfOthers, server, folder, sameFiles };
+enum class Where { file, fileOfOthers, server, folder, sameFiles, sameTable };
 
 class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<Where> {
  protected:
@@ -22,18 +22,21 @@ class ReplacedTable : public Geodatabase, public ::testing::WithParamInterface<W
   }
   Kind kind() const override { return GetParam() == Where::server ? Kind::server : Kind::file; }
 
-  bool isInFolder() const { return GetParam() == Where::folder || GetParam() == Where::sameFiles; }
+  bool isInFolder() const { return GetParam() >= Where::folder; }
+  bool isPlain() const { return GetParam() == Where::sameTable; }  // without shapes
   HRESULT open(ComPtr<ITable>& table) {
-    return (isInFolder() ? query<IFeatureWorkspace>(files) : features)->OpenTable(L"lots", table.out());
+    return (isInFolder() ? query<IFeatureWorkspace>(files) : features)
+        ->OpenTable(isPlain() ? L"lots.dbf" : L"lots", table.out());
   }
   void write(const std::string& from, const std::string& to) {
     const std::string source = onServer ? "'" + onServer->forGdal() + "'" : file();
 
-    const std::string target = isInFolder() ? folder.path().string() + "/" + to + ".shp" : source;
+    const std::string target =
+        isInFolder() ? folder.path().string() + "/" + to + (isPlain() ? ".dbf" : ".shp") : source;
     const std::string options = isInFolder() ? " -overwrite " : " -update -overwrite ";
     const std::string command = "ogr2ogr" + options + "-nln " + to + " " + target + " " + source +
-                                " -dialect sqlite -sql 'SELECT Shape, NUM, NAME FROM " + from +
-                                " ORDER BY NUM DESC'";
+                                " -dialect sqlite -sql 'SELECT " + (isPlain() ? "" : "Shape, ") +
+                                "NUM, NAME FROM " + from + " ORDER BY NUM DESC'";
     ASSERT_EQ(std::system(command.c_str()), 0) << command;
   }
   void useOldRows();
@@ -69,9 +72,10 @@ void ReplacedTable::useOldRows() {
   ASSERT_OK(lots->CreateRow(own.out()));
   ASSERT_OK(own->Store());
 
-  if (GetParam() == Where::sameFiles) {
+  if (GetParam() >= Where::sameFiles) {
     write("others", "beside");
-    const std::string copy = "for end in shp shx dbf; do cp beside.$end lots.$end; done";
+    const std::string copy =
+        "for end in shp shx dbf; do [ ! -f beside.$end ] || cp beside.$end lots.$end; done";
     ASSERT_EQ(std::system(("cd " + folder.path().string() + " && " + copy).c_str()), 0);
   } else {
     write("others", "lots");
@@ -100,12 +104,13 @@ TEST_P(ReplacedTable, KeepsItsNewRowsFromWhoHasOldOnesInHand) {
 
 INSTANTIATE_TEST_SUITE_P(Kinds, ReplacedTable,
                          ::testing::Values(Where::file, Where::fileOfOthers, Where::server, Where::folder,
-                                           Where::sameFiles),
+                                           Where::sameFiles, Where::sameTable),
                          [](const auto& kind) {
                            return kind.param == Where::file           ? "InAFile"
                                   : kind.param == Where::fileOfOthers ? "OfAnotherProgram"
                                   : kind.param == Where::server       ? "OnServer"
                                   : kind.param == Where::folder       ? "InAFolder"
+                                  : kind.param == Where::sameTable    ? "InTheSameTable"
                                                                       : "InTheSameFiles";
                          });
 

@@ -1,0 +1,42 @@
+#include "platform/geodatabase/files/knownrecords.h"
+
+#include <algorithm>
+
+namespace qiro::store {
+namespace {
+
+constexpr std::uint32_t kRecords = 7;  // spread over the file
+
+// Somebody may have computed a field anew.
+bool isLike(const std::vector<std::string>& known, const std::vector<std::string>& found) {
+  if (known.size() != found.size()) return false;
+  std::size_t same = 0;
+  for (std::size_t i = 0; i < known.size(); ++i) same += known[i] == found[i];
+  return 2 * same >= known.size();
+}
+
+}  // namespace
+
+bool KnownRecords::areIn(const RecordFile& file) const {
+  if (records_.empty() || file.state() == state_) return true;
+  const auto changed = std::ranges::count_if(
+      records_, [&](const Record& record) { return !isLike(record.sample, file.sample(record.number)); });
+  return 2 * static_cast<std::size_t>(changed) <= records_.size();
+}
+
+void KnownRecords::learn(const RecordFile& file) {
+  const RecordFile::State now = file.state();
+  if (!records_.empty() && now == state_) return;
+  state_ = now;
+  records_.clear();
+  const std::uint32_t step = std::max(file.count() / kRecords, 1U);
+  for (std::uint32_t number = 0; number < file.count(); number += step)
+    records_.push_back({number, file.sample(number)});
+}
+
+void KnownRecords::forget(std::uint32_t first, std::uint32_t end) {
+  std::erase_if(records_,
+                [&](const Record& record) { return record.number >= first && record.number < end; });
+}
+
+}  // namespace qiro::store
