@@ -25,19 +25,19 @@ ComPtr<ILayer> layerOf(const Place& place, const wchar_t* name, const std::vecto
   return query<ILayer>(layer);
 }
 
-// Each shape by all of them.
-double selected(const std::vector<Shape>& shapes, int method, double distance) {
+// All shapes by the selecting ones.
+double selected(const std::vector<Shape>& shapes, const std::vector<Shape>& by, int method, double distance) {
   const auto folder = std::filesystem::temp_directory_path() / ("growth" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   double time = 0;
   {
     const Place place(folder, L"places");
-    const auto layer = layerOf(place, L"shapes", shapes);
+    const auto layer = layerOf(place, L"shapes", shapes), selecting = layerOf(place, L"selecting", by);
     ComPtr<ISelectionSet> found;
     std::int32_t count = 0;
     time = seconds([&] {
       need(GP_SBL::SelectByLocation().SelectFeaturesFromLayer(
-               layer.get(), layer.get(), false, distance, qiroSelectionResultNew, method,
+               layer.get(), selecting.get(), false, distance, qiroSelectionResultNew, method,
                spatialReferenceOf(4326).get(), found.out(), nullptr, nullptr),
            "select");
     });
@@ -51,13 +51,56 @@ double selected(const std::vector<Shape>& shapes, int method, double distance) {
 const GrowthRace polygons("location_polygons", 4'000, [](int size) {
   std::vector<Shape> shapes;
   for (int i = 0; i < size; ++i) shapes.push_back(ringAround(10 + i % 7 * 1e-4, 50 + i % 5 * 1e-4));
-  return selected(shapes, 0, 0);
+  return selected(shapes, shapes, 0, 0);
 });
 
 const GrowthRace withinADistance("location_distance", 10'000, [](int size) {
   std::vector<Shape> shapes;
   for (int i = 0; i < size; ++i) shapes.push_back(Shape::point(10 + i % 100 * 1e-4, 50 + i % 97 * 1e-4));
-  return selected(shapes, 2, 0.05);
+  return selected(shapes, shapes, 2, 0.05);
+});
+
+// A shore of many corners, and a thousand piers.
+Shape shore(int corners) {
+  Shape shape(qiroGeometryPolygon);
+  shape.beginPart();
+  for (int i = 0; i <= corners; ++i) {
+    const double angle = -2 * M_PI * (i % corners) / corners, reach = i % 2 ? 10 : 9.999;
+    shape.add({20 + reach * std::cos(angle), 50 + reach * std::sin(angle)});
+  }
+  return shape;
+}
+std::vector<Shape> piers(const Shape& land) {
+  std::vector<Shape> shapes(1'000, Shape(qiroGeometryPolyline));
+  for (std::size_t i = 0; i < shapes.size(); ++i) {
+    const WKSPoint at = land.xy[i * (land.size() / shapes.size()) | 1];  // an outer corner
+    shapes[i].beginPart();
+    shapes[i].add(at), shapes[i].add(at + 0.01 * (at - WKSPoint{20, 50}));
+  }
+  return shapes;
+}
+
+const GrowthRace touches("location_touches", 24'000, [](int size) {
+  const Shape land = shore(size);
+  return selected(piers(land), {land}, 11, 0);
+});
+
+const GrowthRace nearShore("near_shore", 24'000, [](int size) {
+  const Shape land = shore(size);
+  LineIndex index;
+  index.Create(0, true, true, nullptr, true);
+  index.AddFeature(1, makeGeometry(land).get());
+  index.FinishAdding();
+  return seconds([&] {
+    for (const Shape& pier : piers(land)) {
+      ComPtr<IPoint> from;
+      std::int32_t id = 0;
+      double x = 0, y = 0, distance = 0;
+      const bool found =
+          index.SearchClosest(makeGeometry(pier).get(), 0, -1, -1, true, from.out(), &id, &x, &y, &distance);
+      need(found && distance == 0 ? S_OK : E_FAIL, "near");
+    }
+  });
 });
 
 const GrowthRace near("near", 10'000, [](int size) {

@@ -126,6 +126,12 @@ Shape intersectionOf(const Shape& a, const Shape& b, int dimension) {
   return fromGeos(shared, dimension, z);
 }
 
+Shape clippedTo(const WKSEnvelope& box, const Shape& shape) {
+  return fromGeos(
+      made(GEOSClipByRect_r(engine(), toGeos(shape).get(), box.XMin, box.YMin, box.XMax, box.YMax)),
+      shape.dimension(), false);
+}
+
 Shape unionOf(const Shape& a, const Shape& b) { return unionOfAll({a, b}); }
 
 namespace {

@@ -57,6 +57,8 @@ Shape buffered(const Shape& shape, double distance);
 Shape bufferedSharp(const Shape& shape, double distance, double limit);
 // `dimension`: 0 points, 1 lines, 2 areas of what they share; -1: the smaller one of theirs.
 Shape intersectionOf(const Shape& a, const Shape& b, int dimension = -1);
+// What lies in a box, without heights: much faster than an intersection, for polygons that are valid.
+Shape clippedTo(const WKSEnvelope& box, const Shape& shape);
 Shape unionOf(const Shape& a, const Shape& b);
 Shape unionOfAll(const std::vector<Shape>& shapes);
 Shape differenceOf(const Shape& a, const Shape& b);

@@ -47,6 +47,7 @@ LocationSearch::LocationSearch(LocationSide& input, LocationSide& selecting, con
   ofCentres_ = relationship.method == LocationMethod::haveTheirCenterIn;
   if (ofCentres_) relationship_.method = LocationMethod::intersect;
   surroundings_ = surroundingsOf(relationship_);
+  converse_ = converseOf(relationship_);
 }
 
 // As far as the relationship reaches from a box.
@@ -256,23 +257,38 @@ void LocationSearch::testCandidates(const PolygonGrid& picture) {
     const auto [from, to] = std::ranges::equal_range(candidates_, selecting, {}, &Candidate::selecting);
     if (from != to && selecting_.hasShape()) test(selecting_.shape(), {from, to});
   }
+  testLarge();
+}
+
+// A shape that no repair makes comparable takes no part: false, and its side names it.
+static bool isPossible(LocationSide& side, std::int32_t id, auto step) {
+  const HRESULT result = answer(step);
+  if (result != E_FAIL) return check(result), true;
+  side.leaveOut(id, std::wstring(takeErrorText().view()));
+  return false;
+}
+
+// To make a shape ready costs as much as it is large, so it is done once for each large one.
+bool LocationSearch::isLarge(const Candidate& candidate) const {
+  constexpr std::size_t kLarge = 1000;
+  const std::size_t points = loadShapes_.points(candidate.input);
+  const std::uint32_t selecting = shapes_[candidate.selecting];
+  return converse_ && points > kLarge && selecting != kNotHeld && points > heldShapes_.points(selecting);
 }
 
 void LocationSearch::test(const Shape& selecting, std::span<const Candidate> candidates) {
   const std::int32_t selectingId = ids_[candidates.front().selecting];
   std::optional<SelectingShape> shape;
-  // A shape that no repair makes comparable takes no part.
-  const auto isPossible = [](LocationSide& side, std::int32_t id, auto step) {
-    const HRESULT result = answer(step);
-    if (result != E_FAIL) return check(result), true;
-    side.leaveOut(id, std::wstring(takeErrorText().view()));
-    return false;
-  };
-  if (!isPossible(selecting_, selectingId, [&] { shape.emplace(selecting, relationship_); })) return;
   for (const Candidate& candidate : candidates) {
+    if (isLarge(candidate)) {
+      large_.push_back(candidate);
+      continue;
+    }
     progress_.step();
     Input& input = load_[candidate.input];
     if (input.selected && !allPairs_) continue;
+    if (!shape && !isPossible(selecting_, selectingId, [&] { shape.emplace(selecting, relationship_); }))
+      return;
     loadShapes_.read(candidate.input, inputShape_);
     bool isSelected = false;
     isPossible(input_, input.id, [&] { isSelected = shape->selects(inputShape_); });
@@ -280,6 +296,31 @@ void LocationSearch::test(const Shape& selecting, std::span<const Candidate> can
     input.selected = true;
     pairs_.push_back({input.id, selectingId});
   }
+}
+
+void LocationSearch::testLarge() {
+  std::ranges::stable_sort(large_, {}, &Candidate::input);
+  std::optional<SelectingShape> shape;
+  std::uint32_t ready = kNotHeld;  // of the load
+  for (const Candidate& candidate : large_) {
+    progress_.step();
+    Input& input = load_[candidate.input];
+    if (input.selected && !allPairs_) continue;
+    if (std::exchange(ready, candidate.input) != candidate.input) {
+      shape.reset();
+      loadShapes_.read(candidate.input, inputShape_);
+      isPossible(input_, input.id, [&] { shape.emplace(inputShape_, *converse_); });
+    }
+    if (!shape) continue;
+    heldShapes_.read(shapes_[candidate.selecting], selectingShape_);
+    bool isSelected = false;
+    const std::int32_t selectingId = ids_[candidate.selecting];
+    isPossible(selecting_, selectingId, [&] { isSelected = shape->selects(selectingShape_); });
+    if (!isSelected) continue;
+    input.selected = true;
+    pairs_.push_back({input.id, selectingId});
+  }
+  large_.clear();
 }
 
 }  // namespace qiro

@@ -66,12 +66,15 @@ class LocationSearch {
   void testLoad();
   void testCandidates(const PolygonGrid& picture);
   void test(const Shape& selecting, std::span<const Candidate> candidates);
+  void testLarge();
+  bool isLarge(const Candidate& candidate) const;
 
   LocationSide& input_;
   LocationSide& selecting_;
   Relationship relationship_;
   bool ofCentres_ = false;
   Surroundings surroundings_;
+  std::optional<Relationship> converse_;
   WKSEnvelope area_;
   LocationProgress& progress_;
   LocationLimits limits_;
@@ -84,6 +87,7 @@ class LocationSearch {
   std::vector<Input> load_;
   ShapePool loadShapes_;
   std::vector<Candidate> candidates_;
+  std::vector<Candidate> large_;  // whose input is made ready in place of the selecting feature
   std::optional<BoxIndex> tree_;  // of the selecting boxes
   std::vector<std::uint32_t> met_;
   Shape selectingShape_, inputShape_;  // under test

@@ -67,6 +67,23 @@ Surroundings surroundingsOf(const Relationship& relationship) {
   }
 }
 
+std::optional<Relationship> converseOf(Relationship relationship) {
+  const bool isDistance = relationship.method == LocationMethod::intersect;
+  if (relationship.heightUnit > 0 || relationship.distance < 0 || (relationship.distance > 0 && !isDistance))
+    return std::nullopt;
+  constexpr std::pair<LocationMethod, LocationMethod> pairs[] = {
+      {LocationMethod::contains, LocationMethod::within},
+      {LocationMethod::completelyContains, LocationMethod::completelyWithin},
+      {LocationMethod::containsClementini, LocationMethod::withinClementini}};
+  for (const auto& [one, other] : pairs) {
+    if (relationship.method == one || relationship.method == other) {
+      relationship.method = relationship.method == one ? other : one;
+      break;
+    }
+  }
+  return relationship;  // all others hold both ways
+}
+
 Shape centreOf(const Shape& shape) {
   const WKSPoint centre = shape.dimension() == 1 ? pointAlong(shape, 0.5) : centroidOf(shape);
   return Shape::point(centre.X, centre.Y);
@@ -77,9 +94,28 @@ SelectingShape::SelectingShape(const Shape& shape, const Relationship& relations
   if (relationship.heightUnit > 0 && hasHeights(shape_)) inSpace_.emplace(shape_, relationship.heightUnit);
 }
 
+// Of a large shape the part around the input says as much, as long as some of it lies outside of the input:
+// most tests go through all corners.
+const SelectingShape& SelectingShape::around(const Shape& input) const {
+  constexpr std::uint32_t kWorthCutting = 4;  // inputs
+  if (relationship_.heightUnit > 0 || relationship_.distance > 0 || ++asked_ < kWorthCutting) return *this;
+  WKSEnvelope box = input.extent();
+  box.Expand(relationship_.tolerance, relationship_.tolerance, false);
+  const Shape& part = cuts_.around(shape_, box);
+  if (&part == &shape_ || box.Contains(part.extent())) return *this;
+  auto& ready = parts_[&part];
+  if (!ready) {
+    Relationship ofPart = relationship_;
+    ofPart.distance = 0;  // the shape is shrunk already
+    ready = std::make_unique<const SelectingShape>(part, ofPart);
+  }
+  return *ready;
+}
+
 // Polygons that cross themselves make some tests fail: they are repaired then.
 bool SelectingShape::selects(const Shape& input) const {
   if (shape_.isEmpty() || input.isEmpty()) return false;
+  if (const SelectingShape& near = around(input); &near != this) return near.selects(input);
   try {
     const bool exactly = test(input);
     return mayTolerate(exactly, input) ? testTogether(input) : exactly;

@@ -6,10 +6,13 @@
 // A selecting shape is made ready once for many inputs.
 #pragma once
 
+#include <map>
+#include <memory>
 #include <optional>
 
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shapeinspace.h"
+#include "src/spatialindex/shapecuts.h"
 
 namespace qiro {
 
@@ -52,6 +55,9 @@ struct Surroundings {
 };
 Surroundings surroundingsOf(const Relationship& relationship);
 
+// The relationship that the selecting feature has to the input then, if it is one of these.
+std::optional<Relationship> converseOf(Relationship relationship);
+
 class SelectingShape {
  public:
   SelectingShape(const Shape& shape, const Relationship& relationship);
@@ -60,6 +66,7 @@ class SelectingShape {
   bool selects(const Shape& input) const;
 
  private:
+  const SelectingShape& around(const Shape& input) const;
   bool mayTolerate(bool exactly, const Shape& input) const;
   bool mayNearlyCover(const Shape& input) const;
   bool testTogether(const Shape& input) const;
@@ -75,6 +82,10 @@ class SelectingShape {
   PreparedShape prepared_;
   mutable std::optional<PreparedShape> outline_;  // once it is asked for
   mutable std::optional<ShapeInSpace> inSpace_;
+  // Parts of a large shape, each made ready too.
+  mutable std::uint32_t asked_ = 0;
+  mutable Geometry_index::ShapeCuts cuts_;
+  mutable std::map<const Shape*, std::unique_ptr<const SelectingShape>> parts_;
 };
 
 // The point that stands for a feature: half way along a line, else the centre of gravity.

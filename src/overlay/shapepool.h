@@ -35,6 +35,9 @@ class ShapePool {
     if (shape.hasZ) shape.z.assign(z_.data() + entry.z, z_.data() + entry.z + (end - entry.xy));
   }
   std::size_t points() const { return xy_.size(); }
+  std::size_t points(std::uint32_t number) const {
+    return (number + 1 == entries_.size() ? xy_.size() : entries_[number + 1].xy) - entries_[number].xy;
+  }
   void clear() { entries_.clear(), xy_.clear(), z_.clear(), parts_.clear(); }
 
  private:

@@ -7,7 +7,9 @@
 namespace qiro::Geometry_index {
 namespace {
 
-constexpr double kReach = 5.0 / 8;    // of a half
+// How far a half reaches. Where a cut runs through a corner, clipping goes wrong: of such a number no data
+// has round multiples.
+constexpr double kReach = 0.6180339887498949;
 constexpr double kMargin = 1.0 / 64;  // what is looked for keeps away from the cut
 
 std::pair<double, double> sidesOf(int half, double least, double most, double room) {
@@ -34,12 +36,7 @@ ShapeCuts::Region* ShapeCuts::innerOf(Region& region, const Shape& shape, const 
   const double room = std::max(all.Width(), all.Height());
   const auto [xMin, xMax] = sidesOf(across, all.XMin, all.XMax, room);
   const auto [yMin, yMax] = sidesOf(up, all.YMin, all.YMax, room);
-  try {
-    const Shape cell = Shape::envelope({xMin, yMin, xMax, yMax});
-    inner = std::make_unique<Region>(intersectionOf(shape, cell, shape.dimension()));
-  } catch (const Failure&) {
-    region.isUncut = true;
-  }
+  inner = std::make_unique<Region>(clippedTo({xMin, yMin, xMax, yMax}, shape));
   return inner.get();
 }
 
@@ -47,7 +44,10 @@ const Shape& ShapeCuts::around(const Shape& whole, const WKSEnvelope& box) {
   constexpr std::size_t kLarge = 1000;
   constexpr int kMostCuts = 30;
   if (whole.size() <= kLarge) return whole;
-  if (!whole_) whole_ = std::make_unique<Region>(whole.extent());
+  if (!whole_) {
+    whole_ = std::make_unique<Region>(whole.extent());
+    whole_->isUncut = !isValidShape(whole);
+  }
   const Shape* shape = &whole;
   Region* region = whole_.get();
   for (int cuts = 0; cuts < kMostCuts && shape->size() > kLarge; ++cuts) {

@@ -1,0 +1,67 @@
+#include "src/overlay/relationship.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace qiro::test {
+namespace {
+
+// An outline of many corners, closed or open.
+Shape large(qiroGeometryType type) {
+  constexpr int corners = 1'600;
+  Shape shape(type);
+  shape.beginPart();
+  for (int i = 0; i <= corners; ++i) {
+    const double angle = -2 * M_PI * (i % corners) / corners, reach = i % 2 ? 1000 : 999;
+    shape.add({reach * std::cos(angle), reach * std::sin(angle)});
+  }
+  return shape;
+}
+
+// Shapes that touch the outline at a corner, run along it, cross it, or lie beside, inside or outside.
+std::vector<Shape> around(const Shape& outline, qiroGeometryType type) {
+  std::vector<Shape> shapes;
+  for (std::size_t i = 0; i < 24; ++i) {
+    const WKSPoint at = outline.xy[64 * i], next = outline.xy[64 * i + 1];
+    const double way[] = {0, 0.01, -0.01, -0.5};
+    const WKSPoint from = at + way[i % 4] * at,
+                   to = i % 3 == 0 ? next : from + (i % 3 == 1 ? 0.02 : -0.02) * at;
+    Shape shape(type);
+    if (shape.hasParts()) shape.beginPart();
+    shape.add(from);
+    if (shape.hasParts()) shape.add(to);
+    if (shape.isRing()) shape.add({from.X + 0.3, from.Y + 0.4}), shape.add(from);
+    shapes.push_back(shape.isRing() ? simplified(shape) : shape);
+  }
+  return shapes;
+}
+
+// What is asked once is answered by the whole shape, what is asked often by a part of it.
+TEST(Relationships, OfALargeShapeAreThoseOfItsParts) {
+  constexpr double tolerance = 0.002;
+  int held = 0;
+  for (const auto first : {qiroGeometryPolygon, qiroGeometryPolyline}) {
+    const Shape outline = large(first);
+    for (const auto second : {qiroGeometryPolygon, qiroGeometryPolyline, qiroGeometryPoint}) {
+      const std::vector<Shape> others = around(outline, second);
+      for (int method = 0; method <= static_cast<int>(LocationMethod::crossedByTheOutline); ++method) {
+        const Relationship relationship{static_cast<LocationMethod>(method), 0, tolerance};
+        const SelectingShape often(outline, relationship);
+        for (std::size_t i = 0; i < others.size(); ++i) {
+          SCOPED_TRACE(std::to_string(first) + " " + std::to_string(second) + " " + std::to_string(method) +
+                       " " + std::to_string(i));
+          const bool selects = SelectingShape(outline, relationship).selects(others[i]);
+          held += selects;
+          EXPECT_EQ(often.selects(others[i]), selects);
+          const bool isSelected = SelectingShape(others[i], *converseOf(relationship)).selects(outline);
+          EXPECT_EQ(isSelected, selects) << "from the other side";
+        }
+      }
+    }
+  }
+  EXPECT_GT(held, 200);
+}
+
+}  // namespace
+}  // namespace qiro::test
