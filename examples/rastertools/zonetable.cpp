@@ -16,6 +16,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterstatus.h"
+#include "qiro/copying/spatialreferences.h"
 #include "zonecells.h"
 
 namespace rastertools {
@@ -153,6 +154,11 @@ class ZoneTable final : public Object<RasterTool> {
     if (query<IFeatureClass>(zones) || query<IFeatureLayer>(zones))
       check(m_utilities->DecodeFeatureLayer(elementAt<IGPValue>(m_paramValues.get(), kZones).get(),
                                             features.out(), selection.out()));
+
+    std::vector<ComPtr<ISpatialReference>> references(2);
+    check(zones->get_SpatialReference(references[0].out()));
+    check(input->get_SpatialReference(references[1].out()));
+    WarnOfUnknownSystems(references, nullptr);
 
     IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
     ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);

@@ -52,7 +52,8 @@ class Near final : public Object<GPFunctionBase> {
       const Layer inputs = openLayer(values, kFeatures, utilities.get()),
                   candidates = openLayer(values, kNearFeatures, utilities.get());
       ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
-      if (!reference) check(query<IGeoDataset>(inputs.features)->get_SpatialReference(reference.out()));
+      WarnOfUnknownSystems({referenceOf(inputs), referenceOf(candidates)}, messages);
+      if (!reference) reference = referenceOf(inputs);
 
       LineIndex index;
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
@@ -96,6 +97,12 @@ class Near final : public Object<GPFunctionBase> {
     check(DecodeFeatureLayer(value.get(), utilities, layer.features.out(), layer.filter.out()));
     if (!layer.filter) layer.filter = create<IQueryFilter>(CLSID_QueryFilter);
     return layer;
+  }
+
+  static ComPtr<ISpatialReference> referenceOf(const Layer& layer) {
+    ComPtr<ISpatialReference> reference;
+    check(query<IGeoDataset>(layer.features)->get_SpatialReference(reference.out()));
+    return reference;
   }
 
   // Reads ids and shapes alone, the shapes in the given system. Those that it cannot show are named and left

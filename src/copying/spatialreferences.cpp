@@ -1,11 +1,14 @@
 #include "qiro/copying/spatialreferences.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/units.h"
+#include "platform/gp/messages.h"
 
 namespace qiro {
 namespace {
@@ -105,6 +108,18 @@ double GetMinClusterTolerance(ISpatialReference* reference) {
   const double tolerance = smallestToleranceOf(reference);
   if (!std::isnan(tolerance) && tolerance != 0) return tolerance;
   return usualToleranceOf(cloneOf(ComPtr<ISpatialReference>(reference)).get());
+}
+
+void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages) {
+  constexpr wchar_t text[] =
+      L"Some of the inputs have no coordinate system: their coordinates are taken for those of the others.";
+  const auto isKnown = [](const auto& reference) { return coordinateSystemOf(reference.get()) != nullptr; };
+  const auto known = std::ranges::count_if(inputs, isKnown);
+  if (known == 0 || known == std::ssize(inputs)) return;
+  if (messages)
+    messages->AddWarning(text);
+  else if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
+    service->AddWithText(qiroGPMessageTypeWarning, 0, text, nullptr);
 }
 
 }  // namespace qiro

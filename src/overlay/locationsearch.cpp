@@ -30,6 +30,14 @@ void sortByIds(std::vector<std::int32_t>& ids, Lists&... lists) {
   arrange(ids);
 }
 
+// A shape that no repair makes comparable takes no part: false, and its side names it.
+bool isPossible(LocationSide& side, std::int32_t id, auto step) {
+  const HRESULT result = answer(step);
+  if (result != E_FAIL) return check(result), true;
+  side.leaveOut(id, std::wstring(takeErrorText().view()));
+  return false;
+}
+
 }  // namespace
 
 LocationSearch::LocationSearch(LocationSide& input, LocationSide& selecting, const Relationship& relationship,
@@ -258,14 +266,6 @@ void LocationSearch::testCandidates(const PolygonGrid& picture) {
     if (from != to && selecting_.hasShape()) test(selecting_.shape(), {from, to});
   }
   testLarge();
-}
-
-// A shape that no repair makes comparable takes no part: false, and its side names it.
-static bool isPossible(LocationSide& side, std::int32_t id, auto step) {
-  const HRESULT result = answer(step);
-  if (result != E_FAIL) return check(result), true;
-  side.leaveOut(id, std::wstring(takeErrorText().view()));
-  return false;
 }
 
 // To make a shape ready costs as much as it is large, so it is done once for each large one.

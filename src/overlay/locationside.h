@@ -26,6 +26,7 @@ class LocationSide {
   IFeatureClass* features() const { return features_.get(); }
   // Of a class for geometries of any kind, that of the first feature.
   qiroGeometryType type() const { return type_; }
+  const ComPtr<ISpatialReference>& reference() const { return own_; }  // of the data
   bool isProjected() const { return isProjected_; }
   std::int32_t count() const;
   bool isWholeLayer() const { return !selection_; }

@@ -271,7 +271,7 @@ void OverlayBase::takeExtent(IEnvelope* envelope) {
 }
 
 void OverlayBase::noteReference(ISpatialReference* reference) {
-  (coordinateSystemOf(reference) ? m_hasKnownSystem : m_hasUnknownSystem) = true;
+  m_inputReferences.emplace_back(reference);
   UpdateMandZ(reference, m_mRange.known, m_mRange.low, m_mRange.high, m_zRange.known, m_zRange.low,
               m_zRange.high);
 }
@@ -290,10 +290,7 @@ void OverlayBase::UpdateMandZ(ISpatialReference* reference, bool& haveM, double&
 }
 
 void OverlayBase::makeCoordRef() {
-  if (m_messages && m_hasUnknownSystem && m_hasKnownSystem)
-    m_messages->AddWarning(
-        L"Some of the inputs have no coordinate system: their coordinates are taken for those of the "
-        L"others.");
+  if (m_messages) WarnOfUnknownSystems(m_inputReferences, m_messages.get());
   m_coordRef.reset(coordRefOf(m_spatialRef.get()));
   if (!m_coordRef) {
     _QeshCoordRefRecord* record = nullptr;

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "qiro/copying/spatialreferences.h"
 #include "src/overlay/locationmessages.h"
 #include "src/overlay/locationsearch.h"
 #include "src/overlay/nearestsearch.h"
@@ -93,6 +94,7 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
   if (selecting.type() == qiroGeometryAny || input.type() == qiroGeometryAny) return {};
   check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selectingType,
                                              input.type(), request.distance));
+  WarnOfUnknownSystems({input.reference(), selecting.reference()}, nullptr);
   LocationProgress progress(request.trackCancel);
   if (asksForNearest(relationship))
     return findNearest(input, selecting, {request.method, request.distance, allPairs}, request.area,

@@ -209,6 +209,23 @@ TEST_F(OverlayTools, FindWhatBeginsOutsideOfTheirExtentWithLittleMemoryToo) {
   EXPECT_EQ(areas(L"inside"), "100 ") << told;
 }
 
+TEST_F(OverlayTools, AndTheirNeighboursTellWhenOneSideAloneHasASystem) {
+  createPolygons(L"known", L"CROP", {box(0, 0, 10, 10)});
+  createPolygons(L"loose", L"CROP", {box(0, 0, 10, 10)}, 0);
+  const struct {
+    const wchar_t *tool, *second, *third;
+  } cases[] = {{L"Clip_sample", L"loose", L"clipped"},
+               {L"Near_sample", L"loose", L"near"},
+               {L"SelectByLocation_sample", L"INTERSECT", L"loose"}};
+  for (const auto& [tool, second, third] : cases) {
+    const std::string told = run(tool, L"known", second, third);
+    EXPECT_TRUE(succeeded);
+    EXPECT_NE(told.find("no coordinate system"), std::string::npos) << told;
+  }
+  EXPECT_EQ(run(L"Near_sample", L"known", L"known", L"itself").find("no coordinate system"),
+            std::string::npos);
+}
+
 TEST_F(OverlayTools, TakeLayersWithoutSystemIdsOrFeatures) {
   createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10)});
   createPolygons(L"nowhere", L"CROP", {box(0, 0, 10, 10)}, 0);

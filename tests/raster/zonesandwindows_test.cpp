@@ -194,6 +194,21 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NAME", L"whole.tif", L"city.gdb/byname"}), S_OK)
       << messages;
   expectTable(L"city.gdb/byname", L"NAME", expected);
+  EXPECT_EQ(messages.find("no coordinate system"), std::string::npos) << messages;
+
+  // The same parks in a class that names no system.
+  ComPtr<IFeatureClass> loose;
+  ComPtr<IFeature> park;
+  ASSERT_OK(query<IFeatureWorkspace>(city)->CreateFeatureClass(
+      L"loose",
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 0)}).get(),
+      nullptr, nullptr, qiroFTSimple, L"Shape", L"", loose.out()));
+  ASSERT_OK(loose->CreateFeature(park.out()));
+  park->putref_Shape(makeGeometry(Shape::envelope(boxes[0].box)).get());
+  ASSERT_OK(park->Store());
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"city.gdb/loose", L"OBJECTID", L"whole.tif", L"city.gdb/byid"}), S_OK)
+      << messages;
+  EXPECT_NE(messages.find("no coordinate system"), std::string::npos) << messages;
 
   EXPECT_NE(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NUMBER", L"whole.tif", L"city.gdb/none"}), S_OK);
   EXPECT_NE(messages.find("NUMBER"), std::string::npos) << messages;

@@ -2,11 +2,14 @@
 // what a unit or a tolerance of one is.
 #pragma once
 
-#include "platform/com/unknown.h"
+#include <vector>
+
+#include "platform/com/comptr.h"
 
 namespace qiro {
 
 struct IGeometry;
+struct IGPMessages;
 struct ISpatialReference;
 
 int CompareSRDatum(ISpatialReference* first, ISpatialReference* second);  // 1 for the same, else 0
@@ -16,5 +19,8 @@ HRESULT ProjectFeature(IGeometry* geometry, ISpatialReference* target);
 double ConversionFactor(ISpatialReference* first, ISpatialReference* second);
 // The smallest cluster tolerance that the reference allows; the usual one for null.
 double GetMinClusterTolerance(ISpatialReference* reference);
+// For whoever compares the coordinates of several inputs: a warning when some have no coordinate system and
+// others do. Null for the messages of the running tool.
+void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages);
 
 }  // namespace qiro

@@ -183,7 +183,7 @@ class OverlayBase : public Unknown {
   ComPtr<IEnvelope> m_overlapEnvelope;  // where results can lie
   ComPtr<IEnvelope> m_allInputs;        // while the extents are settled
   ComPtr<IGeometry> m_mbrEnvelope;
-  bool m_hasKnownSystem = false, m_hasUnknownSystem = false;  // of inputs
+  std::vector<ComPtr<ISpatialReference>> m_inputReferences;
   bool m_extentGiven = false;
   bool m_isFirstExtent = true;
   double m_xMin = -1, m_yMin = -1, m_xMax = 1, m_yMax = 1;
