@@ -5,6 +5,8 @@
 #include "benchmarks/growth/race.h"
 #include "benchmarks/places.h"
 #include "benchmarks/server.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/lateindexes.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
 #include "qiro/support/latebound.h"
@@ -42,6 +44,19 @@ const GrowthRace created(
       changes.record([&] { one.createClass(L"places1", qiroGeometryPoint); });
       return changes.timeOf(many, size, "places1");
     });
+
+// As packages and copies of whole workspaces do it.
+const GrowthRace copied("datasets_copied", 80, [](int size) {
+  const ScratchFolder folder;
+  const Place from(folder.path, L"from"), to(folder.path, L"to");
+  const auto source = from.createClass(L"source", qiroGeometryPoint);
+  fill(*source, 10, false);
+  return seconds([&] {
+    LateIndexes indexes(*to.workspace);
+    for (int i = 0; i < size; ++i) copyTable(*source, nameOf(i), *to.workspace);
+    indexes.make();
+  });
+});
 
 // A script asks for each of them, and nobody else holds the geodatabase.
 const GrowthRace asked("datasets_asked", 100, [](int size) {

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "platform/base/characters.h"
 #include "platform/os/files.h"
@@ -53,48 +54,92 @@ bool isRasterBeside(std::wstring_view name) {
   return endsWithNoCase(name, L".msk") || endsWithNoCase(name, L".ovr");
 }
 
-// Whether drivers read a file by themselves because it is called like the raster.
+// What drivers read by themselves because it is called like the raster.
+constexpr std::wstring_view kReadWith[] = {
+    L".aux.xml", L".aux", L".ovr", L".msk", L".hdr", L".prj", L".ige", L".rrd", L".rde", L".clr", L".stx",
+    L".sta",     L".idx", L".ppg", L".pjg", L".pjp", L".til", L".pzp", L".pzs", L".ptf", L".lrc", L".wld"};
+
 bool isReadWith(const fs::path& raster, std::wstring_view name) {
-  constexpr std::wstring_view kEndings[] = {
-      L".aux.xml", L".aux", L".ovr", L".msk", L".hdr", L".prj", L".ige", L".rrd", L".rde", L".clr", L".stx",
-      L".sta",     L".idx", L".ppg", L".pjg", L".pjp", L".til", L".pzp", L".pzs", L".ptf", L".lrc", L".wld"};
   if (!startsWithNoCase(name, fromUtf8(raster.stem().string()) + L".")) return false;
   const bool isPlace = endsWithNoCase(name, L"w") && name.size() - name.rfind(L'.') <= 6;  // ".tfw", ".tiffw"
   return isPlace ||
-         std::ranges::any_of(kEndings, [&](std::wstring_view end) { return endsWithNoCase(name, end); });
+         std::ranges::any_of(kReadWith, [&](std::wstring_view end) { return endsWithNoCase(name, end); });
 }
 
-// All names that a driver may look for: a raster's metadata may be called quite differently. Of a folder with
-// very many files only those that are called like the raster.
-void listBeside(const std::wstring& path, const fs::path& raster, Names& names,
-                std::vector<std::wstring>& rasters) {
-  constexpr std::size_t kMany = 1000;
-  const std::string start = raster.stem().string();
-  const std::wstring stem = fromUtf8(start);
-  const bool isAscii = stem.size() == start.size();
-  std::size_t count = 0;
-  std::error_code error;
-  for (const auto& entry :
-       fs::directory_iterator(raster.has_parent_path() ? raster.parent_path() : ".", error)) {
-    const std::string& all = entry.path().native();
-    const std::size_t at = all.rfind('/') + 1;
-    // Most of thousands end here, before any text is made of them.
-    if (count > kMany && isAscii && strncasecmp(all.c_str() + at, start.c_str(), start.size()) != 0) continue;
-    const std::string file = all.substr(at);
-    const std::wstring name = fromUtf8(file);
-    const bool isNear = startsWithNoCase(name, stem);
-    if (!isNear && ++count > kMany) continue;
-    const bool isPlain = !entry.is_symlink(error) && entry.is_regular_file(error);
-    if (isPlain || (isNear && isOwnFile(path, fromUtf8(entry.path().string())))) {
-      names.add(file);
-      if (isNear && isRasterBeside(name) &&
-          startsWithNoCase(name, fromUtf8(raster.filename().string()) + L"."))
-        rasters.push_back(fromUtf8(entry.path().string()));
-    } else if (isReadWith(raster, name) && !entry.is_directory(error)) {
-      refuse(path, entry.path().string(), kElsewhere);
+// What a driver finds beside a raster, and which of it are rasters themselves.
+class FilesBeside {
+ public:
+  explicit FilesBeside(const std::wstring& path) : path_(path), raster_(toUtf8(path)) {
+    // The folder of a geodatabase may have thousands of files, and another one after each that is written.
+    std::error_code none;
+    if (fs::exists(folder() / "geodatabase.gpkg", none))
+      askForNames();
+    else
+      readFolder();
+  }
+
+  char** names() const { return names_.get(); }
+  const std::vector<std::wstring>& rasters() const { return rasters_; }
+
+ private:
+  fs::path folder() const { return raster_.has_parent_path() ? raster_.parent_path() : "."; }
+
+  void askForNames() {
+    const std::string stem = raster_.stem().string(), file = raster_.filename().string();
+    names_.add(file);
+    std::error_code none;
+    const auto ask = [&](const std::string& name) {
+      const fs::directory_entry entry(folder() / name, none);
+      if (fs::exists(entry.symlink_status(none))) add(entry, name, fromUtf8(name), true);
+    };
+    for (const std::wstring_view ending : kReadWith) {
+      ask(file + toUtf8(ending));
+      if (stem != file) ask(stem + toUtf8(ending));
+    }
+    ask(file + ".msk.ovr");
+    for (const char* const place : {".tfw", ".tifw"}) ask(stem + place);
+  }
+
+  // All names that a driver may look for: a raster's metadata may be called quite differently. Of a folder
+  // with very many files only those that are called like the raster.
+  void readFolder() {
+    constexpr std::size_t kMany = 1000;
+    const std::string start = raster_.stem().string();
+    const std::wstring stem = fromUtf8(start);
+    const bool isAscii = stem.size() == start.size();
+    std::size_t count = 0;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(folder(), error)) {
+      const std::string& all = entry.path().native();
+      const std::size_t at = all.rfind('/') + 1;
+      // Most of thousands end here, before any text is made of them.
+      if (count > kMany && isAscii && strncasecmp(all.c_str() + at, start.c_str(), start.size()) != 0)
+        continue;
+      const std::string file = all.substr(at);
+      const std::wstring name = fromUtf8(file);
+      const bool isNear = startsWithNoCase(name, stem);
+      if (isNear || ++count <= kMany) add(entry, file, name, isNear);
     }
   }
-}
+
+  void add(const fs::directory_entry& entry, const std::string& file, const std::wstring& name, bool isNear) {
+    std::error_code error;
+    const bool isPlain = !entry.is_symlink(error) && entry.is_regular_file(error);
+    if (isPlain || (isNear && isOwnFile(path_, fromUtf8(entry.path().string())))) {
+      names_.add(file);
+      if (isNear && isRasterBeside(name) &&
+          startsWithNoCase(name, fromUtf8(raster_.filename().string()) + L"."))
+        rasters_.push_back(fromUtf8(entry.path().string()));
+    } else if (isReadWith(raster_, name) && !entry.is_directory(error)) {
+      refuse(path_, entry.path().string(), kElsewhere);
+    }
+  }
+
+  const std::wstring& path_;
+  fs::path raster_;
+  Names names_;
+  std::vector<std::wstring> rasters_;
+};
 
 // Texts of the raster may name a file with its pyramids, which is read, and written when there are new ones.
 void refuseForeignPyramids(GDALDatasetH dataset, const std::wstring& path, const fs::path& raster) {
@@ -159,8 +204,7 @@ Dataset open(const std::wstring& path, const std::string& file, bool update, con
 
 Dataset openDataset(const std::wstring& path, bool update) {
   if (path.starts_with(L"/vsimem/")) return openCheckedDataset(path, update);
-  Names drivers, beside;
-  std::vector<std::wstring> rasters;
+  Names drivers;
   // The format is what the name says that was given; all else lies where that leads.
   listDrivers(path, drivers);
   const std::wstring place = placeOfData(path);
@@ -168,13 +212,13 @@ Dataset openDataset(const std::wstring& path, bool update) {
   std::error_code ignored;
   if (fs::exists(raster, ignored) && !fs::is_regular_file(raster, ignored))
     throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot be opened: it is no plain file."};
-  listBeside(place, raster, beside, rasters);
+  const FilesBeside beside(place);
   if (drivers.has("MRF")) refuseForeignCells(place);
-  for (const std::wstring& other : rasters) {
+  for (const std::wstring& other : beside.rasters()) {
     if (!startsLikeTiff(other)) refuse(path, toUtf8(other), kNoTiff);
     openDataset(other, false);
   }
-  Dataset dataset = open(path, raster.string(), update, drivers, beside.get());
+  Dataset dataset = open(path, raster.string(), update, drivers, beside.names());
   refuseForeignPyramids(dataset.get(), place, raster);
   return dataset;
 }
@@ -182,7 +226,10 @@ Dataset openDataset(const std::wstring& path, bool update) {
 Dataset openCheckedDataset(const std::wstring& path, bool update) {
   Names drivers;
   listDrivers(path, drivers);
-  return open(path, toUtf8(path), update, drivers, nullptr);
+  // Without their names, the library would read the whole folder.
+  std::optional<FilesBeside> beside;
+  if (!path.starts_with(L"/vsimem/")) beside.emplace(path);
+  return open(path, toUtf8(path), update, drivers, beside ? beside->names() : nullptr);
 }
 
 }  // namespace qiro::raster

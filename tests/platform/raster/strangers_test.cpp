@@ -225,12 +225,21 @@ TEST_F(RastersOfStrangers, LieInTheirGeodatabase) {
   ASSERT_OK(query<IRasterDataset>(copy)->get_CompletePath(path.out()));
   const fs::path kept(toUtf8(path.view()));
   copy = nullptr;
+  const auto open = [&] {
+    ComPtr<IRasterDataset> opened;
+    const HRESULT result = query<IRasterWorkspaceEx>(geodatabase)->OpenRasterDataset(L"inside", opened.out());
+    pendingError();
+    return result;
+  };
+  EXPECT_EQ(open(), S_OK);
+  for (const char* const beside : {".aux.xml", ".ovr"}) {
+    fs::create_symlink(file("home/secret.txt"), kept.string() + beside);
+    EXPECT_EQ(open(), E_ACCESSDENIED) << beside;
+    fs::remove(kept.string() + beside);
+  }
   fs::rename(kept, file("home/other.tif"));
   fs::create_symlink(file("home/other.tif"), kept);
-  ComPtr<IRasterDataset> opened;
-  EXPECT_EQ(query<IRasterWorkspaceEx>(geodatabase)->OpenRasterDataset(L"inside", opened.out()),
-            E_ACCESSDENIED);
-  pendingError();
+  EXPECT_EQ(open(), E_ACCESSDENIED);
 }
 
 // What only looks as if it belonged to the raster is shown to nobody who gets a copy.
