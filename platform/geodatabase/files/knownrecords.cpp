@@ -3,24 +3,21 @@
 #include <algorithm>
 
 namespace qiro::store {
-namespace {
 
 constexpr std::uint32_t kRecords = 7;  // spread over the file
 
-// Somebody may have computed a field anew.
-bool isLike(const std::vector<std::string>& known, const std::vector<std::string>& found) {
-  if (known.size() != found.size()) return false;
+bool isStillLike(const std::vector<std::string>& before, const std::vector<std::string>& now) {
+  if (before.size() != now.size()) return false;
   std::size_t same = 0;
-  for (std::size_t i = 0; i < known.size(); ++i) same += known[i] == found[i];
-  return 2 * same >= known.size();
+  for (std::size_t i = 0; i < now.size(); ++i) same += before[i] == now[i];
+  return 2 * same >= now.size();
 }
-
-}  // namespace
 
 bool KnownRecords::areIn(const RecordFile& file) const {
   if (records_.empty() || file.state() == state_) return true;
-  const auto changed = std::ranges::count_if(
-      records_, [&](const Record& record) { return !isLike(record.sample, file.sample(record.number)); });
+  const auto changed = std::ranges::count_if(records_, [&](const Record& record) {
+    return !isStillLike(record.sample, file.sample(record.number));
+  });
   return 2 * static_cast<std::size_t>(changed) <= records_.size();
 }
 

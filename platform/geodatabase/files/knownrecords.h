@@ -8,6 +8,9 @@
 
 namespace qiro::store {
 
+// Whether this may be the same record as before: somebody may have computed a field anew.
+bool isStillLike(const std::vector<std::string>& before, const std::vector<std::string>& now);
+
 class RecordFile {
  public:
   // The same as long as no record has changed, whoever might have.

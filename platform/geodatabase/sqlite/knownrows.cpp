@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/files/knownrecords.h"
+
 namespace qiro::store {
 namespace {
 
@@ -62,10 +64,8 @@ bool KnownRows::areIn(Database& database, const TableSchema& table) const {
   Look look(database, table, fields_);
   std::vector<std::string> values;
   return std::ranges::all_of(rows_, [&](const Row& row) {
-    if (look.go(row.id, values) != row.id) return true;  // deleted
-    std::size_t same = 0;
-    for (std::size_t i = 0; i < values.size(); ++i) same += values[i] == row.values[i];
-    return 2 * same >= values.size();
+    const bool isDeleted = look.go(row.id, values) != row.id;
+    return isDeleted || isStillLike(row.values, values);
   });
 }
 
