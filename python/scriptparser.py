@@ -46,18 +46,20 @@ def _write(path, text, like):
     A script that is changed in its place is on the disk before; who writes copies sees to all of them at the end.
     """
     _, encoding, newline = _read(like)
-    beside = "%s.%d.new" % (path, os.getpid())
+    content = text.replace("\n", newline).encode(encoding)
+    place = "%s.%d.new" % (path, os.getpid()) if os.path.exists(path) else path
+    file = open(place, "xb")
     try:
-        with open(beside, "xb") as file:
-            file.write(text.replace("\n", newline).encode(encoding))
+        with file:
+            file.write(content)
             file.flush()
+            os.fchmod(file.fileno(), os.stat(like).st_mode & 0o777)
             if path == like:
                 os.fsync(file.fileno())
-        os.chmod(beside, os.stat(like).st_mode & 0o777)
-        os.replace(beside, path)
+        if place != path:
+            os.replace(place, path)
     except BaseException:
-        if os.path.exists(beside):
-            os.unlink(beside)
+        os.unlink(place)
         raise
 
 
@@ -363,9 +365,9 @@ class _Constants:
 # --- Findings -----------------------------------------------------------------------------------------------------
 
 
-def _set_workspaces(tree):
+def _set_workspaces(nodes):
     """What is given to settings of that name."""
-    return [node.value for node in ast.walk(tree) if isinstance(node, ast.Assign) for target in node.targets
+    return [node.value for node in nodes if isinstance(node, ast.Assign) for target in node.targets
             if isinstance(target, ast.Attribute) and target.attr.lower() == "workspace"]
 
 
@@ -382,14 +384,15 @@ class _Reader(ast.NodeVisitor):
         self.marked = {}  # lists of findings, and what they have been marked with
         self.modules, self.members, self.environments = set(), {}, set()
         self.workspace = self.scratch = ""  # in effect; empty where only a run can tell
-        self.only_workspace = self._only_workspace(tree)
-        self.setting_functions = self._setting_functions(tree)
+        nodes = list(ast.walk(tree))
+        self.only_workspace = self._only_workspace(nodes)
+        self.setting_functions = self._setting_functions(nodes)
         self.listed = None  # the finding of the workspace
         self.lists_all = False  # or whichever is in effect there
         self.is_piece = False  # of a text that is told as a whole
         self.has_begun = False  # the first piece of one whose beginning is told
-        self.names = {node.id for node in ast.walk(tree) if isinstance(node, ast.Name)}
-        self.names |= {alias.asname or alias.name for node in ast.walk(tree)
+        self.names = {node.id for node in nodes if isinstance(node, ast.Name)}
+        self.names |= {alias.asname or alias.name for node in nodes
                        if isinstance(node, (ast.Import, ast.ImportFrom)) for alias in node.names}
         self.visit(tree)
         for finding in self.findings:
@@ -449,16 +452,17 @@ class _Reader(ast.NodeVisitor):
 
     # --- which workspace is in effect
 
-    def _only_workspace(self, tree):
+    def _only_workspace(self, nodes):
         """The one that the script ever sets; empty when there are several."""
-        values = _set_workspaces(tree)
+        values = _set_workspaces(nodes)
         return self.constants.text(values[0]) or "" if len(values) == 1 else ""
 
     @staticmethod
-    def _setting_functions(tree):
+    def _setting_functions(nodes):
         """The names of the script's functions, when one of them sets a workspace: they may call each other."""
-        functions = [node for node in ast.walk(tree) if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef))]
-        return {function.name for function in functions} if any(map(_set_workspaces, functions)) else set()
+        functions = [node for node in nodes if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef))]
+        is_set = any(_set_workspaces(ast.walk(function)) for function in functions)
+        return {function.name for function in functions} if is_set else set()
 
     def _visit_function(self, node):
         """It runs when it is called, in whatever workspace is set then."""

@@ -1,5 +1,6 @@
 // The places in a script that name data, tools, toolboxes and other scripts (CLSID_ScriptParser). What the
 // names are for is known from the tools that are called with them.
+#include <cerrno>
 #include <map>
 #include <vector>
 
@@ -276,7 +277,7 @@ class ScriptParser final : public Object<IScriptParser, IScriptWriter> {
     return answer([&] {
       if (source_ != path || text_ != text)
         writeScript(path, text, like);
-      else if (!FileExists(path) && !CopyFileW(like, path, true))
+      else if (source_ != like && !CopyFileW(like, path, true) && lastError() != EEXIST)
         throw Failure{lastErrorCode(), errorText(lastError())};
     });
   }

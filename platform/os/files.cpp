@@ -208,6 +208,22 @@ bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
   return writeNew(target, bytes, false) || writeNew(target, bytes, true);
 }
 
+std::wstring saveTogether(const std::vector<std::wstring>& paths) {
+  const auto save = [](const std::wstring& path, const auto& how) {
+    const int file = ::open(toSystemPath(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    const bool saved = file >= 0 && how(file) == 0;
+    last = saved ? 0 : static_cast<std::uint32_t>(errno);
+    if (file >= 0) ::close(file);
+    return saved;
+  };
+  // Where each is begun only when the one before has ended, the disk's journal is written for each.
+  for (const std::wstring& path : paths)
+    save(path, [](int file) { return ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); });
+  for (const std::wstring& path : paths)
+    if (!save(path, ::fsync)) return path;
+  return {};
+}
+
 bool readFile(std::wstring_view path, std::string& bytes) {
   std::ifstream file(toSystemPath(path), std::ios::binary);
   if (!file) {

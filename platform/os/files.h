@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/base/hresult.h"
 #include "platform/os/utf8.h"
@@ -45,6 +46,9 @@ bool setCurrentDirectory(std::wstring_view path);
 // Replaces a file's content as a whole: readers see the old bytes or the new ones.
 bool writeFileWhole(std::wstring_view path, std::string_view bytes);
 bool readFile(std::wstring_view path, std::string& bytes);
+// Returns when all are on the disk. Together they get there much faster than one by one. Answers the first
+// that cannot be saved; empty when there is none.
+std::wstring saveTogether(const std::vector<std::wstring>& paths);
 
 // The system's error number of this thread's last failure, its text, and its result code.
 std::uint32_t lastError();

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -14,7 +15,6 @@
 #include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
-#include "platform/os/handle.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/relativepath.h"
 #include "qiro/scripting/typetests.h"
@@ -406,7 +406,8 @@ void copyScript(Session& session, const String& path, const String& copy, const 
     throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
                               L"' would have the same place in the package. Give one another name."};
   }
-  if (FileExists(copy.view()))
+  // In these letters: to look for others would read the folder again for each script.
+  if (std::error_code ignored; std::filesystem::exists(toUtf8(copy.view()), ignored))
     throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
   known = source;
   if (path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyt")) {
@@ -470,14 +471,11 @@ void removeScripts(const Session& session) {
 }
 
 void syncScripts(const Session& session) {
-  for (const auto& [copy, source] : session.tools.scripts) {
-    const HANDLE file = openFile(copy);
-    const bool isSynced = file != INVALID_HANDLE_VALUE && FlushFileBuffers(file);
-    const HRESULT failure = isSynced ? S_OK : lastErrorCode();
-    if (file != INVALID_HANDLE_VALUE) CloseHandle(file);
-    if (FAILED(failure))
-      throw Failure{failure, L"The script '" + copy + L"' cannot be written: " + errorText(lastError())};
-  }
+  std::vector<std::wstring> copies;
+  for (const auto& [copy, source] : session.tools.scripts) copies.push_back(copy);
+  if (const std::wstring lost = saveTogether(copies); !lost.empty())
+    throw Failure{lastErrorCode(),
+                  L"The script '" + lost + L"' cannot be written: " + errorText(lastError())};
 }
 
 void packKeptScripts(Session& session, IGPScriptTool& tool) {

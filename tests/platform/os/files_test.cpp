@@ -18,6 +18,15 @@ TEST(Files, AreFoundWithEitherSeparatorAndAnyCase) {
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "Data" / "New.txt"));
 }
 
+TEST(Files, AreSavedTogetherOrNamed) {
+  const test::TemporaryFolder folder;
+  const std::wstring a = folder.file(L"a"), missing = folder.file(L"missing");
+  ASSERT_TRUE(writeFileWhole(a, "new"));
+  EXPECT_EQ(saveTogether({a}), L"");
+  EXPECT_EQ(saveTogether({a, missing, a}), missing);
+  EXPECT_EQ(lastError(), static_cast<std::uint32_t>(ENOENT));
+}
+
 TEST(Files, CopyAndMoveRespectWhatStands) {
   const test::TemporaryFolder folder;
   const std::wstring a = folder.file(L"a"), b = folder.file(L"b");
