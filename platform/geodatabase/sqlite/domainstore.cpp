@@ -1,4 +1,6 @@
 // The domains of a geodatabase in its tables.
+#include <algorithm>
+
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/store/domaincells.h"
 
@@ -16,9 +18,15 @@ std::vector<ComPtr<IDomain>> GeoPackageStore::domains(std::wstring_view name) {
   const auto lock = database_.guard();
   std::vector<ComPtr<IDomain>> result;
   if (!hasOwnTables()) return result;
+  // The index on the names knows no other letters than A to Z.
+  const bool isIndexed = std::ranges::all_of(name, [](wchar_t c) { return c < 0x80; });
+  const char* const wanted = name.empty() ? "?1 = ''"
+                             : isIndexed  ? "name = ?1"
+                                          : "name = ?1 COLLATE qiro_nocase";
   Statement rows = database_.prepare(
-      "SELECT name, description, kind, field_type, merge_policy, split_policy, minimum, maximum "
-      "FROM qiro_domains WHERE ?1 = '' OR name = ?1 COLLATE qiro_nocase ORDER BY id");
+      std::string("SELECT name, description, kind, field_type, merge_policy, split_policy, minimum, maximum "
+                  "FROM qiro_domains WHERE ") +
+      wanted + " ORDER BY id");
   Statement codes =
       database_.prepare("SELECT code, name FROM qiro_domain_codes WHERE domain = ? ORDER BY position");
   rows.bind(1, name);
