@@ -1,7 +1,11 @@
-// Long lists: the codes of a domain, and the values that a condition names.
+// Long lists: the codes of a domain, the values that a condition names, the classes of a layer, the fields
+// of an output.
 #include "benchmarks/growth/race.h"
 #include "benchmarks/places.h"
+#include "platform/carto/renderer.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/domain.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/support/latebound.h"
 
@@ -47,6 +51,30 @@ const GrowthRace listed("listed_values", 5'000, [](int size) {
                    {file.c_str(), (place.path + L"/listed").c_str(), condition.c_str()}, result),
            "listed");
     });
+  });
+});
+
+const GrowthRace classes("classes_of_layer", 20'000, [](int size) {
+  const auto renderer = create<IUniqueValueRenderer>(CLSID_UniqueValueRenderer);
+  return seconds([&] {
+    for (int i = 0; i < size; ++i)
+      need(renderer->AddValue(std::to_wstring(i).c_str(), L"a class", nullptr), "value");
+  });
+});
+
+// Ten tables with the same fields, one after the other.
+const GrowthRace mappings("mapped_fields", 200, [](int size) {
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  for (int i = 0; i < size; ++i) {
+    const auto field = create<IFieldEdit>(CLSID_Field);
+    field->put_Name((L"FIELD" + std::to_wstring(i)).c_str());
+    fields->AddField(query<IField>(field).get());
+  }
+  const auto table = create<IDETable>(CLSID_DETable);
+  need(table->putref_Fields(query<IFields>(fields).get()), "fields");
+  const auto mapping = create<IGPFieldMappingInputs>(CLSID_GPFieldMapping);
+  return seconds([&] {
+    for (int i = 0; i < 10; ++i) need(mapping->AddInput(table.get()), "input");
   });
 });
 

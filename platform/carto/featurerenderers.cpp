@@ -1,6 +1,8 @@
 // The renderers of features: all alike, a symbol for each value of a field, a symbol for each class of its
 // numbers.
 #include <algorithm>
+#include <string>
+#include <unordered_map>
 
 #include "platform/carto/legend.h"
 #include "platform/carto/renderer.h"
@@ -115,16 +117,12 @@ class UniqueValueRenderer final
     check(classOf(values_.get(), index)->get_Value(value.out()));
     return value.text();
   }
-  // -1 for a value without a class of its own. Callers go through the values in their order, so the last one
-  // and the next are looked at first.
+  // -1 for a value without a class of its own.
   std::int32_t find(const wchar_t* value) {
-    const std::int32_t count = countOf(values_.get());
-    const String wanted(value);
-    for (std::int32_t i = 0; i < count; ++i) {
-      const std::int32_t at = (last_ + i) % count;
-      if (textAt(at) == wanted) return last_ = at;
-    }
-    return -1;
+    if (placesOf_ != values_) places_.clear(), placed_ = 0, placesOf_ = values_;
+    for (; placed_ < countOf(values_.get()); ++placed_) places_.emplace(textAt(placed_).str(), placed_);
+    const auto found = places_.find(String(value).str());
+    return found == places_.end() ? -1 : found->second;
   }
   template <class Step>
   HRESULT ofValue(const wchar_t* value, Step step) {
@@ -139,7 +137,10 @@ class UniqueValueRenderer final
   ComPtr<ISymbol> defaultSymbol_;
   String defaultLabel_;
   ComPtr<IArray> values_;  // of ILegendClass; null for none
-  std::int32_t last_ = 0;
+  // Where the values stand, as far as somebody has looked for one.
+  std::unordered_map<std::wstring, std::int32_t> places_;
+  std::int32_t placed_ = 0;
+  ComPtr<IArray> placesOf_;
 };
 
 class ClassBreaksRenderer final

@@ -50,6 +50,17 @@ TEST(FeatureRenderers, GiveEachValueItsSymbol) {
   EXPECT_EQ(label, L"the second");
   ASSERT_OK(renderer->get_Symbol(L"a", symbol.out()));
   EXPECT_EQ(rgbOf(symbol.get()), 1U);
+
+  // What another renderer has given it is found in its place.
+  const auto other = create<IUniqueValueRenderer>(CLSID_UniqueValueRenderer);
+  for (const wchar_t* const value : {L"c", L"d", L"a"})
+    ASSERT_OK(other->AddValue(value, value, marker(*value).get()));
+  const auto taker = cloneOf(renderer);
+  ASSERT_OK(taker->get_Symbol(L"a", symbol.out()));
+  ASSERT_OK(query<IClone>(taker)->Assign(query<IClone>(other).get()));
+  EXPECT_TRUE(FAILED(taker->get_Symbol(L"b", symbol.out())));
+  ASSERT_OK(taker->get_Symbol(L"a", symbol.out()));
+  EXPECT_EQ(rgbOf(symbol.get()), std::uint32_t{L'a'});
   EXPECT_EQ(renderer->get_Symbol(L"d", symbol.out()), E_INVALIDARG);
   expectKept(query<IUnknown>(renderer).get());
 }
