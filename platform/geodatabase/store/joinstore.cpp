@@ -186,8 +186,16 @@ class JoinReader final : public RowReader {
         keyKindOf(typeOf(*layout_->first, layout_->firstKey), typeOf(*layout_->second, layout_->secondKey));
     wish.fields = parts_.fieldsOfSecond;
     wish.inOrderOfIds = inOrderOfIds;
-    if (parts_.first.ids && parts_.first.ids->size() <= kFewRows) wish.among = keysOfFew();
+    if (asksForFew()) wish.among = keysOfFew();
     return wish;
+  }
+  bool asksForFew() const {
+    const TableInfo& first = *layout_->first;
+    if (parts_.first.ids) return parts_.first.ids->size() <= kFewRows;
+    if (first.oid < 0) return false;
+    const std::wstring& id = first.fields[static_cast<std::size_t>(first.oid)].name;
+    const IdRange ids = idsWithin(parsedCondition(parts_.first.where), id);
+    return ids.last - ids.first < kFewRows;
   }
   // Whoever asks for a row or two does not wait for the whole second table.
   std::vector<Cell> keysOfFew() {

@@ -105,6 +105,10 @@ TEST_P(Joins, AreSearchedByFieldsOfBothTables) {
       {L"owners.NAME = 'Ann1' OR lots.NAME = 'lot 0'", L"", "lot 0 lot 2 lot 6"},
       {L"owners.ID IS NULL", L"ORDER BY lots.NAME DESC", "lot 4 lot 3 lot 0"},
       {L"owners.ID > 0", L"ORDER BY owners.NAME, lots.NAME DESC", "lot 6 lot 2 lot 5 lot 1"},
+      // Few rows, by their ids: only their partners are read.
+      {L"lots.OBJECTID BETWEEN 2 AND 4 AND owners.NAME LIKE 'Ann%'", L"", "lot 1 lot 2"},
+      {L"lots.OBJECTID IN (3, 6)", L"ORDER BY owners.NAME DESC", "lot 5 lot 2"},
+      {L"lots.OBJECTID > 5 AND lots.OBJECTID < 2", L"", ""},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.condition));
