@@ -149,6 +149,26 @@ void renameAsScript(const std::filesystem::path& folder, const wchar_t* order) {
   }
 }
 
+void writeAsScript(const std::filesystem::path& folder, std::int32_t count) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  Variant path((folder / "rows.gdb" / "rows").wstring().c_str()), named(L"elsewhere");
+  ComPtr<IGpEnumObject> rows;
+  need(script->InsertCursor(&path, nullptr, rows.out()), "opening an insert cursor");
+  const DISPID insert = idOf(rows.get(), L"InsertRow");
+  DISPID name = 0, put = DISPID_PROPERTYPUT;
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IDispatch> row;
+    need(rows->NewRow(row.out()), "making a row");
+    if (!name) name = idOf(row.get(), L"NAME");
+    DISPPARAMS value{&named, &put, 1, 1};
+    need(row->Invoke(name, GUID_NULL, 0, DISPATCH_PROPERTYPUT, &value, nullptr, nullptr, nullptr), "naming");
+    Variant added(row.get());
+    DISPPARAMS argument{&added, nullptr, 1, 0};
+    need(rows->Invoke(insert, GUID_NULL, 0, DISPATCH_METHOD, &argument, nullptr, nullptr, nullptr),
+         "inserting");
+  }
+}
+
 }  // namespace
 
 int main() {
@@ -172,12 +192,14 @@ int main() {
   auto script = GpScriptBase::GetGpScriptBase();  // one for both
   const double piped = seconds([&] { readAsScript(folder, kPipedRows); });
   const double points = seconds([&] { readAsScript(folder, kPipedRows, "points"); });
+  const double written = seconds([&] { writeAsScript(folder, kPipedRows); });
   script = {};
   host.join();
   std::filesystem::remove_all(folder);
   std::printf(
       "a million rows: plain cursor %.2f s, script %.2f s (%.1f times); over the pipe %.0f rows and "
-      "%.0f points a second\n",
-      plain, scripted, scripted / plain, kPipedRows / piped, kPipedRows / points);
+      "%.0f points a second read, %.0f rows written\n",
+      plain, scripted, scripted / plain, kPipedRows / piped, kPipedRows / points, kPipedRows / written);
   std::printf("race scriptrows_points ratio %.2f goal 1.00\n", 50000 * points / kPipedRows);
+  std::printf("race scriptrows_written ratio %.2f goal 1.00\n", 50000 * written / kPipedRows);
 }

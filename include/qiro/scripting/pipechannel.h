@@ -15,6 +15,7 @@
 #include "platform/com/stream.h"
 #include "platform/com/variant.h"
 #include "platform/os/handle.h"
+#include "platform/os/pipereader.h"
 #include "platform/text/bstring.h"
 #include "platform/text/objectstream.h"
 
@@ -118,6 +119,7 @@ class PipeChannel {
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 
   HANDLE pipe_;
+  PipeReader reader_;
   bool open_ = true;
   ComPtr<IStream> outgoing_;
   ComPtr<IStream> incoming_;

@@ -21,7 +21,7 @@ constexpr std::uint32_t kPiece = 1u << 20;
 
 }  // namespace
 
-PipeChannel::PipeChannel(HANDLE pipe) : pipe_(pipe) { clear(); }
+PipeChannel::PipeChannel(HANDLE pipe) : pipe_(pipe), reader_(pipe) { clear(); }
 
 void PipeChannel::clear() {
   outgoing_.reset();
@@ -34,7 +34,7 @@ bool PipeChannel::receive() {
   taken_ = 0;
   received_.resize(1u << 16);
   while (open_ && arrived_ == 0)
-    open_ = ReadFile(pipe_, received_.data(), static_cast<DWORD>(received_.size()), &arrived_);
+    open_ = reader_.read(received_.data(), static_cast<DWORD>(received_.size()), &arrived_);
   return open_;
 }
 
