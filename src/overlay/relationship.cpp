@@ -97,16 +97,19 @@ SelectingShape::SelectingShape(const Shape& shape, const Relationship& relations
 // Of a large shape the part around the input says as much, as long as some of it lies outside of the input:
 // most tests go through all corners.
 const SelectingShape& SelectingShape::around(const Shape& input) const {
-  constexpr std::uint32_t kWorthCutting = 4;  // inputs
-  if (relationship_.heightUnit > 0 || relationship_.distance > 0 || ++asked_ < kWorthCutting) return *this;
+  constexpr std::uint32_t kWorthCutting = 4;                      // inputs
+  const double distance = std::max(relationship_.distance, 0.0);  // of others the shape is shrunk already
+  const bool isPossible =
+      relationship_.heightUnit == 0 && (distance == 0 || relationship_.method == LocationMethod::intersect);
+  if (!isPossible || ++asked_ < kWorthCutting) return *this;
   WKSEnvelope box = input.extent();
-  box.Expand(relationship_.tolerance, relationship_.tolerance, false);
+  box.Expand(distance + relationship_.tolerance, distance + relationship_.tolerance, false);
   const Shape& part = cuts_.around(shape_, box);
   if (&part == &shape_ || box.Contains(part.extent())) return *this;
   auto& ready = parts_[&part];
   if (!ready) {
     Relationship ofPart = relationship_;
-    ofPart.distance = 0;  // the shape is shrunk already
+    ofPart.distance = distance;
     ready = std::make_unique<const SelectingShape>(part, ofPart);
   }
   return *ready;

@@ -46,7 +46,11 @@ TEST(Relationships, OfALargeShapeAreThoseOfItsParts) {
     for (const auto second : {qiroGeometryPolygon, qiroGeometryPolyline, qiroGeometryPoint}) {
       const std::vector<Shape> others = around(outline, second);
       for (int method = 0; method <= static_cast<int>(LocationMethod::crossedByTheOutline); ++method) {
-        const Relationship relationship{static_cast<LocationMethod>(method), 0, tolerance};
+        // In place of the relationship in space: within a distance.
+        const bool isDistance = method == static_cast<int>(LocationMethod::intersect3D);
+        const Relationship relationship{
+            isDistance ? LocationMethod::intersect : static_cast<LocationMethod>(method),
+            isDistance ? 5.0 : 0.0, tolerance};
         const SelectingShape often(outline, relationship);
         for (std::size_t i = 0; i < others.size(); ++i) {
           SCOPED_TRACE(std::to_string(first) + " " + std::to_string(second) + " " + std::to_string(method) +
