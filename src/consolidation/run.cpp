@@ -45,6 +45,7 @@ void finish(Session& session, const std::function<void()>& work) {
   work();
   copyRelationships(session);
   storeToolboxes(session);
+  session.targets.complete();
 }
 
 }  // namespace

@@ -97,19 +97,19 @@ void Target::make() {
   indexes_ = std::make_shared<LateIndexes>(*workspace_);
 }
 
+void Target::complete() {
+  if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting)
+    compact->Compact();
+  if (indexes_) indexes_->make();
+}
+
 // One into which nothing came, since its copies failed, is not left behind.
 void Target::finish() {
   ComPtr<IEnumDatasetName> names;
   ComPtr<IDatasetName> first;
   const bool isEmpty = SUCCEEDED(workspace_->get_DatasetNames(qiroDTAny, names.out())) && names &&
                        names->Next(first.out()) == S_FALSE;
-  if (isEmpty && !isCopiedWhole) {
-    query<IDataset>(workspace_)->Delete();
-  } else {
-    if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting)
-      compact->Compact();
-    if (indexes_) indexes_->make();
-  }
+  if (isEmpty && !isCopiedWhole) query<IDataset>(workspace_)->Delete();
   indexes_.reset();
   workspace_.reset();
 }
@@ -229,6 +229,11 @@ void Targets::remove() {
   }
   targets_.clear();
   bySource_.clear();
+}
+
+void Targets::complete() {
+  for (Target& target : targets_)
+    if (target.workspace_) target.complete();
 }
 
 void Targets::close() {

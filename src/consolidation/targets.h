@@ -62,6 +62,7 @@ class Target {
  private:
   friend class Targets;
   void make();
+  void complete();
   void finish();
 
   ComPtr<IWorkspace> source_, workspace_;
@@ -89,7 +90,9 @@ class Targets {
 
   auto begin() { return targets_.begin(); }
   auto end() { return targets_.end(); }
-  // Lets go of all geodatabases, compacted where that is due. Others can open and move them now.
+  // When everything was copied: gives the geodatabases their indexes, and compacts them where that is due.
+  void complete();
+  // Lets go of all geodatabases. Others can open and move them now.
   void close();
   // The same for a package that nobody gets: all that was copied goes.
   void remove();

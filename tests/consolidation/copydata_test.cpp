@@ -284,6 +284,32 @@ TEST_F(Packing, FullDisksAreToldWithTheNameOfTheDataset) {
   EXPECT_OK(pack({path(L"points")}));  // the place is free again
 }
 
+// Wherever the room ends, also for the indexes behind all rows.
+TEST_F(Packing, FullDisksLeaveAllOrNothing) {
+  std::vector<std::wstring> all;
+  for (int i = 0; i < 20; ++i) {
+    const std::wstring name = L"points" + std::to_wstring(i);
+    createPoints(name.c_str(), 3);
+    all.push_back(path(name));
+  }
+  rlimit before{};
+  getrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, SIG_IGN);
+  int failed = 0;
+  for (rlim_t size = 400'000; size < 2'200'000; size += 150'000) {
+    const rlimit small{size, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const HRESULT result = pack(all);
+    setrlimit(RLIMIT_FSIZE, &before);
+    pendingError();
+    failed += FAILED(result);
+    EXPECT_EQ(std::filesystem::is_empty(package), FAILED(result)) << size;
+    std::filesystem::remove_all(package);
+    std::filesystem::create_directory(package);
+  }
+  EXPECT_GT(failed, 0);
+}
+
 TEST_F(Packing, CancelledRunsEndAmongTheRowsAndLeaveNoTable) {
   createPoints(L"points", 20'000);
   const auto cancel =
