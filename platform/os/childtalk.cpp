@@ -2,6 +2,8 @@
 
 #include <sys/socket.h>
 
+#include <utility>
+
 #include "platform/os/descriptor.h"
 #include "platform/os/process.h"
 
@@ -40,8 +42,9 @@ bool ChildTalk::ask(std::string_view question, std::string& answer) {
   return true;
 }
 
-DWORD ChildTalk::exitCode() const {
+DWORD ChildTalk::exitCode() {
   if (!process_) return 0;
+  if (talk_ != INVALID_HANDLE_VALUE) CloseHandle(std::exchange(talk_, INVALID_HANDLE_VALUE));
   DWORD code = STILL_ACTIVE;
   while ((code = exitCodeOf(process_)) == STILL_ACTIVE) Sleep(5);
   return code;

@@ -22,8 +22,8 @@ class ChildTalk {
 
   // False when the program has gone, or never came.
   bool ask(std::string_view question, std::string& answer);
-  // Of a program that has gone; waits for it.
-  DWORD exitCode() const;
+  // Ends the talk, and waits until the program has gone.
+  DWORD exitCode();
 
  private:
   HANDLE talk_ = INVALID_HANDLE_VALUE;

@@ -68,6 +68,14 @@ bool StagedFolder::isOne(const fs::path& entry) {
   return entry.filename().string().starts_with(toUtf8(kHidden));
 }
 
+// A link fails where a file of the name exists; renaming would replace it.
+std::error_code StagedFolder::place(const fs::path& entry, const fs::path& target) {
+  std::error_code error;
+  fs::create_hard_link(entry, target, error);
+  if (error && error != std::errc::file_exists && !fs::exists(target)) fs::rename(entry, target, error);
+  return error;
+}
+
 StagedFolder::~StagedFolder() {
   removeTree(path_);
   if (lock_ >= 0) ::close(lock_);
@@ -84,10 +92,7 @@ void StagedFolder::moveOut(const fs::path& name) {
     const fs::path target = folder / (name.empty() ? entry.path().filename() : name);
     const std::string known = target.filename().string();
     AsideFiles::noteNew(folder, known);
-    // A link fails where a file of the name exists; renaming would replace it.
-    fs::create_hard_link(entry.path(), target, error);
-    if (error && error != std::errc::file_exists && !fs::exists(target))
-      fs::rename(entry.path(), target, error);
+    error = place(entry.path(), target);
     if (!error) {
       AsideFiles::noteNew(folder, known);
       moved.push_back(target);

@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <string>
+#include <system_error>
 
 namespace qiro {
 
@@ -21,6 +22,9 @@ class StagedFolder {
 
   // Whether an entry of a folder is one of these: nobody needs what is in it.
   static bool isOne(const std::filesystem::path& entry);
+
+  // Gives one of its entries a place outside. Never that of something else: file_exists.
+  static std::error_code place(const std::filesystem::path& entry, const std::filesystem::path& target);
 
   const std::wstring& path() const { return path_; }
   // Throws when a name is taken by now; then none is moved.

@@ -130,6 +130,7 @@ void bringRasters(IWorkspace& copy) {
     if (isManaged) continue;
     check(copy.ExecuteSQL(L"PRAGMA secure_delete = ON"));  // nothing is left of their old paths
     check(qiro::bringRasters(rasters.get()));
+    writeOut(copy);
   }
 }
 

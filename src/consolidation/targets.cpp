@@ -99,8 +99,9 @@ void Target::make() {
 
 void Target::complete() {
   if (const auto compact = query<IDatabaseCompact>(workspace_); compact && needsCompacting)
-    compact->Compact();
+    check(compact->Compact());
   if (indexes_) indexes_->make();
+  writeOut(*workspace_);
 }
 
 // One into which nothing came, since its copies failed, is not left behind.
@@ -245,6 +246,8 @@ void Targets::close() {
   targets_.clear();
   bySource_.clear();
 }
+
+void writeOut(IWorkspace& workspace) { check(workspace.ExecuteSQL(L"PRAGMA wal_checkpoint(TRUNCATE)")); }
 
 void updateTableName(ISQLSyntax* syntax, String& name) {
   if (!syntax) return;

@@ -104,6 +104,10 @@ class Targets {
   std::map<std::wstring, std::size_t> bySource_;  // by where the source lies
 };
 
+// Puts all that a geodatabase in a file holds into the file itself. When the last one closes it SQLite would
+// do that too, but not tell when there is no room: the rest would stay in a log beside the file.
+void writeOut(IWorkspace& workspace);
+
 // A name that a database takes: what it forbids becomes "_", and "a" goes before a beginning that it forbids.
 void updateTableName(ISQLSyntax* syntax, String& name);
 

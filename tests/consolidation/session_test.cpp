@@ -5,12 +5,14 @@
 
 #include <csignal>
 #include <fstream>
+#include <optional>
 
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "src/consolidation/packagetracker.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/fulldisk.h"
 
 namespace qiro::test {
 namespace {
@@ -35,6 +37,27 @@ TEST(PackageTracker, KnowsACancelBeforeAnybodyAskedToGoOn) {
 TEST_F(Packing, LeavesNothingWhereItFails) {
   EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] { throw E_ABORT; }), E_ABORT);
   EXPECT_TRUE(std::filesystem::is_empty(package));
+}
+
+// What was copied into a geodatabase is in its log until the end, and then needs room once more.
+TEST_F(Packing, LeavesNothingWhereTheDiskIsFullAtTheEnd) {
+  createPoints(L"points", 5);
+  const auto points = dataset(path(L"points"));
+  const auto database = package / "v105" / "city.gdb";
+  bool isWhole = false;
+  for (rlim_t room = 4096; !isWhole; room += 16384) {
+    std::optional<FullDisk> full;
+    const HRESULT hr = consolidation::run(session, {package.wstring()}, {}, [&] {
+      consolidation::copyData(session, points);
+      full.emplace(room);
+    });
+    full.reset();
+    isWhole = SUCCEEDED(hr);
+    EXPECT_EQ(run("ls -A '" + (isWhole ? database : package).string() + "'"),
+              isWhole ? "geodatabase.gpkg\n" : "")
+        << room;
+    ASSERT_LT(room, 1'000'000U);
+  }
 }
 
 TEST_F(Packing, TakesMoreOnceItIsWhole) {

@@ -1,8 +1,5 @@
 // Copies under bad conditions: what cannot be finished leaves nothing that looks whole, and the failure is
 // told.
-#include <sys/resource.h>
-
-#include <csignal>
 #include <filesystem>
 #include <functional>
 #include <thread>
@@ -13,6 +10,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/copying/copytest.h"
+#include "tests/support/fulldisk.h"
 
 namespace qiro::test {
 namespace {
@@ -68,26 +66,6 @@ TEST_F(BadDays, ACancelledAppendLeavesAShapefileAsItWas) {
   ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), old.out()));
   EXPECT_EQ(valuesOf(query<ITable>(old).get(), L"NAME"), "p0 p1 p2");
 }
-
-// Writes beyond a size fail as on a full disk.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t size) : signal_(std::signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit small{size, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    std::signal(SIGXFSZ, signal_);
-  }
-  FullDisk(const FullDisk&) = delete;
-  FullDisk& operator=(const FullDisk&) = delete;
-
- private:
-  rlimit before_{};
-  void (*signal_)(int);
-};
 
 TEST_F(BadDays, AFullDiskLeavesNoHalfOutput) {
   const auto size = std::filesystem::file_size(outputFile());

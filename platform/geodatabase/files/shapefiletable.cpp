@@ -179,8 +179,8 @@ void ShapefileTable::describe() {
 }
 
 ShapefileTable::~ShapefileTable() {
-  if (removed_ || !isInPlace()) return;  // new files of others stay as they are
   try {
+    if (removed_ || !hasOwnRows()) return;  // new files of others stay as they are
     if (shapesChanged_) {
       startChanging();
       findExtent();

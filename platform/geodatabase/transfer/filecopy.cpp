@@ -178,9 +178,20 @@ void copyFolderInto(std::wstring_view source, std::wstring_view folder, TakenNam
       if (isTaken && taken == TakenNames::refuse)
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
     });
-    mergeEntries(copy, to, [](const fs::path& entry, const fs::path& target, bool isTaken) {
-      if (!isTaken) fs::rename(entry, target);
-    });
+    std::vector<fs::path> placed;
+    try {
+      mergeEntries(copy, to, [&](const fs::path& entry, const fs::path& target, bool isTaken) {
+        const std::error_code error = isTaken ? std::error_code() : StagedFolder::place(entry, target);
+        // Somebody else was faster.
+        if (isTaken || (error == std::errc::file_exists && taken == TakenNames::keep)) return;
+        if (error) throw fs::filesystem_error("", entry, target, error);
+        placed.push_back(target);
+      });
+    } catch (...) {
+      std::error_code ignored;
+      for (const fs::path& each : placed) fs::remove_all(each, ignored);
+      throw;
+    }
   });
 }
 
@@ -252,7 +263,7 @@ bool changeNotes(std::wstring_view geodatabase, const ChangeOfNote& change) {
         .bind(1, text)
         .bind(2, row)
         .run();
-  opened->run("COMMIT");
+  opened->run("COMMIT; PRAGMA wal_checkpoint(TRUNCATE)");  // else the old ones stay in the file itself
   return true;
 }
 

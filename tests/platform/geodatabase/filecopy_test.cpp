@@ -199,6 +199,22 @@ TEST_F(FileCopy, IntoAFolderTakesNoNameFromOthers) {
   EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"from/sub"), TakenNames::keep), Failure);
 }
 
+// One of its folders lets nobody write: what had its place already goes again.
+TEST_F(FileCopy, IntoAFolderIsAllOrNothing) {
+  for (const char* name : {"from", "from/sub", "to", "to/sub"}) fs::create_directory(path(name));
+  for (const char* name : {"a", "b", "c", "sub/d", "e", "f", "g"})
+    std::ofstream(path(("from/" + std::string(name)).c_str())) << name;
+  fs::permissions(folder.path(), fs::perms(0755));
+  fs::permissions(path("to"), fs::perms(0777));
+  fs::permissions(path("to/sub"), fs::perms(0555));
+  const uid_t user = geteuid();
+  constexpr uid_t nobody = 65534;
+  ASSERT_EQ(seteuid(user == 0 ? nobody : user), 0);  // root may write whatever the folder says
+  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"to"), TakenNames::refuse), Failure);
+  ASSERT_EQ(seteuid(user), 0);
+  EXPECT_EQ(std::distance(fs::recursive_directory_iterator(path("to")), {}), 1);
+}
+
 // A killed program leaves a hidden folder, which the next one removes; those of the living stay.
 TEST_F(FileCopy, TidiesUpBehindTheDead) {
   const pid_t dead = fork();
