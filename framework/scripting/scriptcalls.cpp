@@ -1,5 +1,6 @@
 #include "framework/scripting/scriptcalls.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -89,6 +90,8 @@ Variant variantOf(const ScriptValue& value) {
       return Variant(String(fromUtf8(value.text)));
     case kScriptDate:
       return Variant::date(value.number);
+    case kScriptBytes:
+      return Variant::bytes({value.text, static_cast<std::size_t>(value.integer)});
     case kScriptObject: {
       Variant object;
       answerDispatch(static_cast<IUnknown*>(value.object), &object);
@@ -151,9 +154,15 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     Variant value;
     for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
     const std::wstring member = fromUtf8(name);
-    const HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), std::move(given), value)
-                       : kind == kScriptPut ? called.put(member.c_str(), given.at(0))
-                                            : called.get(member.c_str(), value);
+    HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), given, value)
+                 : kind == kScriptPut ? called.put(member.c_str(), given.at(0))
+                                      : called.get(member.c_str(), value);
+    // Nothing leaves out what can be left out, and is a value of its own elsewhere: of a field.
+    if (hr == DISP_E_PARAMNOTOPTIONAL) {
+      std::ranges::replace_if(
+          given, [](const Variant& each) { return each.vt == VT_ERROR; }, Variant::null());
+      hr = called.call(member.c_str(), std::move(given), value);
+    }
     if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;
     if (SUCCEEDED(hr)) return *result = valueOf(value), kScriptDone;
     String words = called.thrown();

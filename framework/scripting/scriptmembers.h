@@ -35,7 +35,8 @@ T converted(const Arguments& given, std::size_t index, VARTYPE type, T VARIANT::
 }
 
 inline void take(Arguments& given, std::size_t index, const wchar_t*& text) {
-  const bool has = index < given.size() && SUCCEEDED(given[index].ChangeType(VT_BSTR));
+  const bool has = index < given.size() &&
+                   SUCCEEDED(VariantChangeType(&given[index], &given[index], VARIANT_ALPHABOOL, VT_BSTR));
   text = has && given[index].bstrVal ? given[index].bstrVal : L"";
 }
 inline void take(Arguments& given, std::size_t index, std::int32_t& number) {

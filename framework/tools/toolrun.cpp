@@ -54,8 +54,8 @@ HRESULT valueFor(IGPParameter* parameter, const Variant& given, IGPMessages* mes
   // An object that stands for no value must not pass for an empty one.
   if (given.isObject())
     return (value = valueOfObject(given.object(), type.get())) ? S_OK : refuse(kUnusableObject);
-  Variant converted(given);
-  if (FAILED(converted.ChangeType(VT_BSTR))) return refuse(kNoText);
+  Variant converted;
+  if (FAILED(VariantChangeType(&converted, &given, VARIANT_ALPHABOOL, VT_BSTR))) return refuse(kNoText);
   const String text = converted.text();
   if (valueOfText(parameter, text, value.out()) == S_OK && value) return S_OK;
   const auto plain = create<IGPString>(CLSID_GPString);

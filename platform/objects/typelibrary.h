@@ -102,7 +102,7 @@ class Parameter {
  public:
   HRESULT take(VARIANT* given) {
     value_.vt = typeOf<P>();
-    return given ? VariantChangeType(&value_, given, 0, typeOf<P>()) : S_OK;
+    return given ? VariantChangeType(&value_, given, VARIANT_ALPHABOOL, typeOf<P>()) : S_OK;
   }
   P pass() {
     if constexpr (typeOf<P>() == VT_BSTR) {

@@ -199,17 +199,7 @@ ComPtr<IRasterDef> definitionIn(IFields* fields, const wchar_t* name) {
   return definition;
 }
 
-Variant fieldValue(const std::wstring& text) {
-  const std::string bytes = toUtf8(text);
-  Variant value;
-  value.parray = SafeArrayCreateVector(VT_UI1, 0, static_cast<std::uint32_t>(bytes.size()));
-  void* data = nullptr;
-  check(SafeArrayAccessData(value.parray, &data));
-  std::copy(bytes.begin(), bytes.end(), static_cast<char*>(data));
-  SafeArrayUnaccessData(value.parray);
-  value.vt = VT_ARRAY | VT_UI1;
-  return value;
-}
+Variant fieldValue(const std::wstring& text) { return Variant::bytes(toUtf8(text)); }
 std::wstring textOfField(const VARIANT& value) {
   if (value.vt != (VT_ARRAY | VT_UI1)) return {};
   std::int32_t last = -1;

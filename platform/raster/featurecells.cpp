@@ -7,6 +7,7 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterengine.h"
@@ -25,12 +26,16 @@ FeatureCells::FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter
   check(filter_->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   check(query<IGeoDataset>(features_)->get_SpatialReference(own.out()));
   isProjected_ = !GEOUTIL_IsRasterSpatialRefCompatiable(own.get(), reference_.get());
+  if (!isProjected_ && query<IGeographicCoordinateSystem>(own)) system_ = coordinateSystemOf(own.get());
 }
 
 // A feature may reach to places that the cells' coordinate system cannot show, as a country does that has
 // islands in another ocean. Then what lies around the cells is all of it that counts.
 Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
-  if (!isProjected_) return *shapeOf(shape.get());
+  if (!isProjected_) {
+    const Shape& own = *shapeOf(shape.get());
+    return system_ ? mendedAt180(own, *system_).value_or(own) : own;
+  }
   const auto shown = cloneOf(shape);
   if (SUCCEEDED(shown->Project(reference_.get()))) return *shapeOf(shown.get());
   SetErrorInfo(0, nullptr);
@@ -46,6 +51,36 @@ Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
   return *shapeOf(shown.get());
 }
 
+struct FeatureCells::Found {
+  std::int32_t id;
+  raster::NumberedShape shape;
+};
+
+// `onlyOutgrown`: those that reach farther than their box once they are mended.
+void FeatureCells::find(const WKSEnvelope& box, bool onlyOutgrown, std::vector<Found>& found) {
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeature> feature;
+  check(filter_->putref_Geometry(query<IGeometry>(makeEnvelope(box, reference_.get())).get()));
+  check(features_->Search(filter_.get(), VARIANT_TRUE, cursor.out()));
+  HRESULT next = S_OK;
+  while ((next = cursor->NextFeature(feature.out())) == S_OK) {
+    ComPtr<IEnvelope> extent;
+    ComPtr<IGeometry> shape;
+    std::int32_t id = 0;
+    if (onlyOutgrown) {
+      check(feature->get_Extent(extent.out()));
+      const WKSEnvelope own = envelopeOf(extent.get());
+      if (boxWhenMended(own, *system_).Width() == own.Width()) continue;
+    }
+    const std::int32_t number = number_(*feature);
+    if (number < 0) continue;
+    check(feature->get_Shape(shape.out()));
+    check(feature->get_OID(&id));
+    if (shape) found.push_back({id, {shapeAmongCells(shape), number}});
+  }
+  check(next);
+}
+
 void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells) {
   const raster::CellGrid& all = layout_.grid;
   raster::CellGrid grid = all;
@@ -54,26 +89,11 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
   auto* const numbers = static_cast<std::int32_t*>(cells);
   std::fill_n(numbers, window.cells(), kNone);
 
-  struct Found {
-    std::int32_t id;
-    raster::NumberedShape shape;
-  };
   std::vector<Found> found;
-  ComPtr<IFeatureCursor> cursor;
-  ComPtr<IFeature> feature;
-  check(filter_->putref_Geometry(query<IGeometry>(makeEnvelope(grid.extent(), reference_.get())).get()));
-  check(features_->Search(filter_.get(), VARIANT_TRUE, cursor.out()));
-  HRESULT next = S_OK;
-  while ((next = cursor->NextFeature(feature.out())) == S_OK) {
-    const std::int32_t number = number_(*feature);
-    ComPtr<IGeometry> shape;
-    std::int32_t id = 0;
-    if (number < 0) continue;
-    check(feature->get_Shape(shape.out()));
-    check(feature->get_OID(&id));
-    if (shape) found.push_back({id, {shapeAmongCells(shape), number}});
-  }
-  check(next);
+  const WKSEnvelope box = grid.extent();
+  find(box, false, found);
+  // Polygons that go around the globe in their own numbers all cross its middle.
+  if (system_) find({0, box.YMin, 0, box.YMax}, true, found);
   if (found.empty()) return;
   std::ranges::sort(found, {}, &Found::id);
   std::vector<raster::NumberedShape> shapes;

@@ -8,6 +8,8 @@
 #pragma once
 
 #include <functional>
+#include <memory>
+#include <vector>
 
 #include "platform/com/comptr.h"
 #include "platform/geometry/shape.h"
@@ -15,6 +17,7 @@
 
 namespace qiro {
 
+class CoordinateSystem;
 struct IFeature;
 struct IFeatureClass;
 struct IGeometry;
@@ -35,13 +38,16 @@ class FeatureCells final : public raster::CellSource {
   void read(std::int32_t band, const raster::Window& window, void* cells) override;
 
  private:
+  struct Found;
+  void find(const WKSEnvelope& box, bool onlyOutgrown, std::vector<Found>& found);
   Shape shapeAmongCells(const ComPtr<IGeometry>& shape) const;
 
   ComPtr<IFeatureClass> features_;
   ComPtr<ISpatialFilter> filter_;
   raster::Layout layout_;
   ComPtr<ISpatialReference> reference_;
-  bool isProjected_ = false;  // the features have another reference
+  bool isProjected_ = false;                        // the features have another reference
+  std::shared_ptr<const CoordinateSystem> system_;  // of longitudes, which polygons may go around
   Number number_;
 };
 

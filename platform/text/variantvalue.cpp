@@ -1,6 +1,7 @@
 #include "platform/text/variantvalue.h"
 
 #include <cstring>
+#include <new>
 
 namespace qiro {
 namespace {
@@ -48,6 +49,17 @@ Variant Variant::array(const std::int32_t* values, std::int32_t count) {
     std::memcpy(data, values, static_cast<std::size_t>(count) * sizeof(*values));
     SafeArrayUnaccessData(result.parray);
   }
+  return result;
+}
+
+Variant Variant::bytes(std::string_view data) {
+  Variant result;
+  void* copy = nullptr;
+  result.parray = SafeArrayCreateVector(VT_UI1, 0, static_cast<std::uint32_t>(data.size()));
+  if (!result.parray || FAILED(SafeArrayAccessData(result.parray, &copy))) throw std::bad_alloc();
+  result.vt = VT_ARRAY | VT_UI1;
+  if (!data.empty()) std::memcpy(copy, data.data(), data.size());
+  SafeArrayUnaccessData(result.parray);
   return result;
 }
 

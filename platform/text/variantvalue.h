@@ -5,6 +5,7 @@
 //   if (value.isText()) use(value.text());
 #pragma once
 
+#include <string_view>
 #include <utility>
 
 #include "platform/com/dispatch.h"
@@ -52,6 +53,7 @@ class Variant : public VARIANT {
     result.vt = VT_ERROR, result.scode = DISP_E_PARAMNOTFOUND;
     return result;
   }
+  static Variant bytes(std::string_view data);
   // One-dimensional array of 32-bit integers.
   static Variant array(const std::int32_t* values, std::int32_t count);
 

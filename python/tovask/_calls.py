@@ -47,6 +47,8 @@ def _date_of(number):
 
 
 def _number_of(date):
+    if date.tzinfo:  # data has the time of Greenwich
+        date = date.astimezone(datetime.timezone.utc).replace(tzinfo=None)
     span = date - _FIRST_DAY
     time = (span - datetime.timedelta(days=span.days)) / datetime.timedelta(days=1)
     return span.days + time if span.days >= 0 else span.days - time
@@ -70,7 +72,7 @@ def _fill(value, given):
         value.kind = _NOTHING
     elif isinstance(given, bool):
         value.kind, value.integer = _BOOL, given
-    elif isinstance(given, int):
+    elif isinstance(given, int) and -2**63 <= given < 2**63:  # larger ones travel as texts
         value.kind, value.integer = _INTEGER, given
     elif isinstance(given, float):
         value.kind, value.number = _NUMBER, given
@@ -79,6 +81,10 @@ def _fill(value, given):
     elif isinstance(given, Object):
         value.kind, value.object = _OBJECT, given._handle
         return given
+    elif isinstance(given, (bytes, bytearray, memoryview)):
+        kept = ctypes.create_string_buffer(bytes(given))
+        value.kind, value.integer, value.text = _BYTES, len(kept) - 1, ctypes.addressof(kept)
+        return kept
     else:
         if isinstance(given, (list, tuple)):  # of values, or of the records of a table
             given = ";".join(_record(item) for item in given)

@@ -108,6 +108,36 @@ TEST_F(ScriptTools, HandOnPythonsValues) {
   EXPECT_EQ(run(L"Ask", {}), "'a;b';'it''s'| and 'a b' 1;'' 2|True") << told;
 }
 
+// Also those that other engines do not have: numbers of any size, bytes, None and dates of a time zone.
+TEST_F(ScriptTools, WritePythonsValuesIntoRows) {
+  std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
+  askSqlite(toSystemPath(folder.file(L"africa.gpkg")),
+            "alter table countries add raw blob; alter table countries add day datetime");
+  write(L"values.py",
+        "import tovask, datetime\n"
+        "data = tovask.env.packageWorkspace + '/africa.gpkg/countries'\n"
+        "east = datetime.timezone(datetime.timedelta(hours=2))\n"
+        "def kept(field, value):\n"
+        "    rows = tovask.UpdateCursor(data)\n"
+        "    row = rows.Next()\n"
+        "    try: row.SetValue(field, value)\n"
+        "    except tovask.ExecuteError: return 'refused'\n"
+        "    rows.UpdateRow(row)\n"
+        "    rows.release()\n"
+        "    return next(iter(tovask.SearchCursor(data))).GetValue(field)\n"
+        "for field, value, expected in (\n"
+        "    ('name', 2**70, str(2**70)), ('area_km2', 2**63, 2.0**63), ('landlocked', 2**64, 'refused'),\n"
+        "    ('name', None, None), ('name', True, 'True'), ('area_km2', True, 1), ('raw', b'\\0\\xff', "
+        "b'\\0\\xff'),\n"
+        "    ('name', b'ab', 'refused'),\n"
+        "    ('day', datetime.datetime(2024, 5, 1, 1, tzinfo=east), datetime.datetime(2024, 4, 30, 23))):\n"
+        "    found = kept(field, value)\n"
+        "    assert found == expected, (field, value, found)\n"
+        "tovask.SetParameterAsText(2, True)\n");
+  script(L"Values", L"values.py");
+  EXPECT_EQ(run(L"Values", {}), "True") << told;
+}
+
 // Lists are Python's own; those who know other engines go through them by steps.
 TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
   write(L"lists.py",

@@ -214,6 +214,26 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
   EXPECT_NE(messages.find("NUMBER"), std::string::npos) << messages;
 }
 
+// The island's ring has the numbers of both sides, and goes around the globe.
+TEST_F(ZonesAndWindows, ZonesGoOnBehind180) {
+  std::ofstream(file("seas.json")) << R"({"type": "FeatureCollection", "features": [
+    {"type": "Feature", "properties": {"NAME": "coast"}, "geometry": {"type": "Polygon", "coordinates":
+      [[[0, -30], [30, -30], [30, 30], [0, 30], [0, -30]]]}},
+    {"type": "Feature", "properties": {"NAME": "island"}, "geometry": {"type": "Polygon", "coordinates":
+      [[[120, -30], [180, -30], [-120, -30], [-120, 30], [180, 30], [120, 30], [120, -30]]]}},
+    {"type": "Feature", "properties": {"NAME": "north"}, "geometry": {"type": "Polygon", "coordinates":
+      [[[-180, 60], [180, 60], [180, 90], [-180, 90], [-180, 60]]]}}]})";
+  run("ogr2ogr " + file("seas.gpkg") + " " + file("seas.json"));
+  run("gdal_create -outsize 12 2 -burn 5 -a_srs EPSG:4326 -a_ullr -180 30 180 -30 " + file("world.tif"));
+  run("gdal_create -outsize 1 2 -burn 5 -a_srs EPSG:4326 -a_ullr -180 30 -150 -30 " + file("rim.tif"));
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"seas.gpkg/seas", L"NAME", L"world.tif", L"city.gdb/world"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/world", L"NAME", {{"coast", {5, 5}}, {"island", std::vector<double>(8, 5)}});
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"seas.gpkg/seas", L"NAME", L"rim.tif", L"city.gdb/rim"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/rim", L"NAME", {{"island", {5, 5}}});
+}
+
 TEST_F(ZonesAndWindows, ZonesMayReachBeyondTheCoordinateSystem) {
   save(relief().get(), L"whole.tif", L"TIFF");
   // A country with a province on the other side of an ocean, which no UTM zone shows together.

@@ -59,18 +59,9 @@ BSTR textOf(const Cell& cell) {
   return text;
 }
 
-SAFEARRAY* bytesOf(const Cell& cell) {
-  SAFEARRAY* array = SafeArrayCreateVector(VT_UI1, 0, static_cast<std::uint32_t>(cell.data.size()));
-  void* data = nullptr;
-  if (!array || FAILED(SafeArrayAccessData(array, &data))) throw std::bad_alloc();
-  if (!cell.data.empty()) std::memcpy(data, cell.data.data(), cell.data.size());
-  SafeArrayUnaccessData(array);
-  return array;
-}
-
 Variant converted(const VARIANT& value, const FieldInfo& field, VARTYPE type) {
   Variant result;
-  const HRESULT code = VariantChangeType(&result, &value, 0, type);
+  const HRESULT code = VariantChangeType(&result, &value, VARIANT_ALPHABOOL, type);
   if (FAILED(code)) refuse(field, code, L"it is of another type.");
   return result;
 }
@@ -113,6 +104,8 @@ double realNumber(const VARIANT& value, const FieldInfo& field) {
       return static_cast<double>(value.fltVal);
     case VT_I4:
       return value.lVal;
+    case VT_BOOL:
+      return value.boolVal ? 1 : 0;
     default:
       return converted(value, field, VT_R8).dblVal;
   }
@@ -243,7 +236,7 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
         break;
       case qiroFieldTypeBlob:
       case qiroFieldTypeRaster:
-        result.parray = bytesOf(cell), result.vt = VT_ARRAY | VT_UI1;
+        result = Variant::bytes(cell.data).detach();
         break;
       default:
         result.bstrVal = textOf(cell), result.vt = VT_BSTR;
