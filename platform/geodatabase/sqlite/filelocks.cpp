@@ -4,122 +4,142 @@
 #include <pthread.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
-#include <cerrno>
+#include <atomic>
 #include <cstdarg>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
+#include <utility>
 
 namespace qiro::store {
 namespace {
 
-// SQLite locks three parts of a database: a byte, another one, and all that follow. A bit stands for each.
-constexpr off_t kPending = 0x40000000;
-constexpr unsigned kShared = 4, kAll = 7;
+using Inode = std::pair<dev_t, ino_t>;
 
-unsigned partsOf(const struct flock& lock) {
-  if (lock.l_len == 0) return kAll;
-  return lock.l_start >= kPending + 2 ? kShared : ((1U << lock.l_len) - 1) << (lock.l_start - kPending);
-}
-
-// The connections of a process share its locks on a file: SQLite counts who needs them, and keeps every
-// opening that took one until all are given back. So one opening has them all.
-struct Held {
-  int file = -1;
-  unsigned parts = 0;
-};
-struct AllHeld {
-  std::mutex mutex;
-  std::map<std::pair<dev_t, ino_t>, Held> files;
-};
-AllHeld& allHeld() {
-  static auto& held = *new AllHeld;  // connections may end after everything else
-  return held;
-}
-
-// In a child that goes on without a program of its own the openings are its parent's, and so are their locks.
-bool isForked = false;
-
-// Connections were open before SQLite got the functions of this file: they may have locks of the process.
-bool isInUseBefore = false;
-
-int byOpening(int file, int command, struct flock& lock) {
-  lock.l_pid = 0;
-  const int own = command == F_GETLK ? F_OFD_GETLK : command == F_SETLK ? F_OFD_SETLK : F_OFD_SETLKW;
-  const int result = ::fcntl(file, own, &lock);
-  return result != 0 && errno == EINVAL ? ::fcntl(file, command, &lock) : result;  // not known there
-}
-
-struct flock sharedPart(short kind) {
-  struct flock part {};
-  part.l_type = kind, part.l_start = kPending + 2, part.l_len = 510;
-  return part;
-}
-
-// The first opening could only read, and nobody writes through it: another one takes its locks over.
-bool moveTo(int file, Held& held) {
-  struct flock shared = sharedPart(F_RDLCK), all{};
-  if ((held.parts & kShared) && byOpening(file, F_SETLK, shared) != 0) return false;
-  all.l_type = F_UNLCK;
-  byOpening(held.file, F_SETLK, all);
-  held.file = file;
-  return true;
-}
-
-void takeSharedFromProcess(int file) {
-  struct flock shared = sharedPart(F_RDLCK), none = sharedPart(F_UNLCK);
-  if (byOpening(file, F_SETLK, shared) == 0) ::fcntl(file, F_SETLK, &none);
-}
-
-int lockDatabase(int file, int command, struct flock& lock) {
+Inode inodeOf(int file) {
   struct stat status {};
-  if (::fstat(file, &status) != 0) return -1;
-  const std::lock_guard guard(allHeld().mutex);
-  auto& files = allHeld().files;
-  const auto place = files.try_emplace({status.st_dev, status.st_ino}).first;
-  Held& held = place->second;
-  if (held.parts == 0) held.file = file;
+  return ::fstat(file, &status) == 0 ? Inode(status.st_dev, status.st_ino) : Inode();
+}
 
-  const unsigned parts = partsOf(lock);
-  // Who takes the shared part alone has shared it before.
-  if (parts == kShared && lock.l_type == F_WRLCK && !(held.parts & kShared)) takeSharedFromProcess(held.file);
-  int result = byOpening(held.file, command, lock);
-  if (result != 0 && errno == EBADF && held.file != file && moveTo(file, held))
-    result = byOpening(file, command, lock);
-  if (result == 0 && command != F_GETLK)
-    held.parts = lock.l_type == F_UNLCK ? held.parts & ~parts : held.parts | parts;
-  if (held.parts == 0) files.erase(place);
-  return result;
+// An opening of our own, which nobody else knows and closes, with all locks of this process on a file:
+// SQLite counts which of its connections need them.
+struct Opening {
+  Opening(int its, const Inode& its_) : file(its), inode(its_) {}
+  ~Opening() {
+    struct flock all {};
+    all.l_type = F_UNLCK;
+    ::fcntl(file, F_OFD_SETLK, &all);  // a program that is just being started may have it, too
+    ::close(file);
+  }
+  const int file;
+  const Inode inode;
+};
+
+struct Openings {
+  std::mutex mutex;
+  std::map<int, std::shared_ptr<Opening>> ofFile;  // by the files that SQLite has open
+};
+Openings* openings = nullptr;  // stays: connections may end after everything else
+
+// Some locks may be the process's: those of connections that were open before SQLite got the functions of
+// this file, and those for which no other opening could be had.
+std::atomic<bool> hasProcessLocks = false;
+
+// For writing where that is allowed: SQLite's first connection may only read, the next one write.
+int openAgain(int file) {
+  const std::string name = "/proc/self/fd/" + std::to_string(file);
+  const int opened = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
+  if (opened >= 0 || (::fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY) return opened;
+  return ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
+}
+
+// -1 when there can be none.
+int openingFor(int file) {
+  const std::lock_guard guard(openings->mutex);
+  std::shared_ptr<Opening>& opening = openings->ofFile[file];
+  if (opening) return opening->file;
+  const Inode inode = inodeOf(file);
+  for (const auto& [other, its] : openings->ofFile)
+    if (its && its->inode == inode) return (opening = its)->file;
+  const int opened = openAgain(file);
+  if (opened >= 0) opening = std::make_shared<Opening>(opened, inode);
+  return opened;
+}
+
+// The part of a database that all hold who use it. Nobody else may get it between the process and our
+// opening.
+constexpr off_t kShared = 0x40000002;
+
+void takeFromProcess(struct flock shared, int file, int opening) {
+  shared.l_type = F_RDLCK;
+  ::fcntl(file, F_SETLK, &shared);  // it may have been the process's alone
+  if (::fcntl(opening, F_OFD_SETLK, &shared) != 0) return;
+  shared.l_type = F_UNLCK;
+  ::fcntl(file, F_SETLK, &shared);
 }
 
 int lockFile(int file, int command, struct flock& lock) {
   const bool givesBack = command != F_GETLK && lock.l_type == F_UNLCK;
-  if (givesBack && isInUseBefore) ::fcntl(file, command, &lock);
-  // The file "-shm" has one opening in a process.
-  const bool isShm = lock.l_len != 0 && lock.l_start < kPending;
-  return isShm ? byOpening(file, command, lock) : lockDatabase(file, command, lock);
+  if (givesBack && hasProcessLocks) ::fcntl(file, command, &lock);
+  const int opening = openingFor(file);
+  if (opening < 0) {
+    hasProcessLocks = true;
+    return ::fcntl(file, command, &lock);
+  }
+  lock.l_pid = 0;
+  if (lock.l_start == kShared && !givesBack && hasProcessLocks) takeFromProcess(lock, file, opening);
+  return ::fcntl(opening, command == F_GETLK ? F_OFD_GETLK : F_OFD_SETLK, &lock);
 }
 
-// In place of the system's function of this name.
+// In place of the system's functions of these names.
 int controlFile(int file, int command, ...) {
   va_list arguments;
   va_start(arguments, command);
-  const bool locks = command == F_GETLK || command == F_SETLK || command == F_SETLKW;
+  const bool locks = command == F_GETLK || command == F_SETLK;
   struct flock* const lock = locks ? va_arg(arguments, struct flock*) : nullptr;
   const int number = locks ? 0 : va_arg(arguments, int);
   va_end(arguments);
-  if (!locks) return ::fcntl(file, command, number);
-  return isForked ? ::fcntl(file, command, lock) : lockFile(file, command, *lock);
+  return locks ? lockFile(file, command, *lock) : ::fcntl(file, command, number);
+}
+
+int closeFile(int file) {
+  {
+    const std::lock_guard guard(openings->mutex);
+    openings->ofFile.erase(file);
+  }
+  return ::close(file);
+}
+
+// A child that goes on without a program of its own has its parent's openings. The locks are the parent's,
+// and end with it.
+void leaveToParent() {
+  Openings* const parents = std::exchange(openings, new Openings);
+  if (!parents->mutex.try_lock()) return;  // another thread was just changing the list
+  for (const auto& [file, opening] : parents->ofFile)
+    if (opening) ::close(opening->file);
+}
+
+bool canLockByOpening() {
+  const int file = ::open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
+  struct flock any {};
+  any.l_type = F_RDLCK;
+  const bool can = file >= 0 && ::fcntl(file, F_OFD_GETLK, &any) == 0;
+  if (file >= 0) ::close(file);
+  return can;
 }
 
 }  // namespace
 
 void lockByOpening(sqlite3_vfs& files) {
-  if (files.iVersion < 3 || !files.xSetSystemCall) return;
+  if (files.iVersion < 3 || !files.xSetSystemCall || openings || !canLockByOpening()) return;
   const std::unique_ptr<void, void (*)(void*)> counted(sqlite3_malloc(1), sqlite3_free);
-  isInUseBefore = sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
-  ::pthread_atfork(nullptr, nullptr, [] { isForked = true; });
+  hasProcessLocks = sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
+  openings = new Openings;
+  ::pthread_atfork(nullptr, nullptr, leaveToParent);
+  files.xSetSystemCall(&files, "close", reinterpret_cast<sqlite3_syscall_ptr>(closeFile));
   files.xSetSystemCall(&files, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(controlFile));
 }
 

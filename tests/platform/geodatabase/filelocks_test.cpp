@@ -1,4 +1,8 @@
 // What a process has locked in a database stays locked, whatever else the process does with the files.
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <fstream>
 
 #include "platform/geodatabase/sqlite/database.h"
@@ -56,6 +60,31 @@ TEST_P(FileLocks, GoWithTheLastConnectionThatNeedsThem) {
   ours.run("COMMIT");
   EXPECT_FALSE(isLocked(file));
   EXPECT_EQ(askSqlite(file, "PRAGMA integrity_check"), "ok");
+}
+
+// Also when it has children that go on without a program of their own, as workers of scripts do.
+TEST_P(FileLocks, EndWithTheProcessThatTookThem) {
+  int fromWorker[2];
+  ASSERT_EQ(::pipe(fromWorker), 0);
+  const pid_t writer = ::fork();
+  if (writer == 0) {
+    Database theirs(fromUtf8(file), Database::Mode::open);
+    theirs.run("BEGIN IMMEDIATE; INSERT INTO rows VALUES (1)");
+    if (::fork() == 0) {
+      const pid_t worker = ::getpid();
+      ::alarm(60);
+      if (::write(fromWorker[1], &worker, sizeof worker) < 0) ::_exit(1);
+    }
+    while (true) ::pause();
+  }
+  pid_t worker = 0;
+  ASSERT_EQ(::read(fromWorker[0], &worker, sizeof worker), static_cast<ssize_t>(sizeof worker));
+  EXPECT_TRUE(isLocked(file));
+  ::kill(writer, SIGKILL);
+  ::waitpid(writer, nullptr, 0);
+  EXPECT_FALSE(isLocked(file));
+  ::kill(worker, SIGKILL);
+  for (const int end : fromWorker) ::close(end);
 }
 
 }  // namespace
