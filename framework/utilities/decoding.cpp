@@ -226,7 +226,9 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   ComPtr<IDataElement> full;
   if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
   // The data of a layer may have been deleted, and something else may have its name now.
-  if (!full) full = elementOfName(existingName(path, currentWorkspace()).get());
+  const auto name = full ? nullptr : existingName(path, currentWorkspace());
+  if (name) full = elementOfName(name.get());
+  if (name && !full && !found) return E_FAIL;  // with the words of what could not be opened
   return (full ? full : found).copyTo(element);
 }
 

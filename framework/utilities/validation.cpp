@@ -110,6 +110,8 @@ class ParameterTest {
   bool checksData = true;
   // Where the fields of field parameters come from; null when nobody says.
   ComPtr<IGPValue> fieldSource;
+  // Where other outputs of the call will lie: there the later one would replace the earlier one.
+  std::vector<Place>* outputs = nullptr;
 
   void run(IGPValue* given) {
     qiroGPParameterType need = qiroGPParameterTypeRequired;
@@ -228,6 +230,9 @@ class ParameterTest {
     const String text = textOf(&output), label = labelOf(&parameter_);
     const Place place = Place::at(text, currentWorkspace(), wanted);
     if (wanted == DataKind::raster && isReadBySettings(place)) return setError(&message_, kSameAsInput);
+    if (outputs && std::ranges::find(*outputs, place) != outputs->end())
+      return setError(&message_, kUnusableName, label, String(L"Another output has the same place."));
+    if (outputs) outputs->push_back(place);
     const auto fault = place.refusal(wanted, true);
     if (fault && fault->reason == Fault::noContainer)
       return setError(&message_, kDoesNotExist, fault->subject);
@@ -388,6 +393,7 @@ HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIAN
   if (updateValues && environments) RETURN_IF_FAILED(environments->ApplyTo(values));
 
   std::int32_t index = 0;
+  std::vector<Place> outputs;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     const auto message = create<IGPMessage>(CLSID_GPMessage);
     const auto element = elementAt<IUnknown>(values, index++);
@@ -397,6 +403,7 @@ HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIAN
     if (element) RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element.get(), value.out(), &derived));
     ParameterTest test(*this, *parameter, environments, *message);
     test.checksData = checkExistence && !derived;
+    test.outputs = &outputs;
     test.fieldSource = valueOfDependency(parameter.get(), parameters, values);
     test.run(value.get());
     RETURN_IF_FAILED(list->Add(message.get()));

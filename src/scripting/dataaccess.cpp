@@ -107,6 +107,9 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   *description = nullptr;
   const auto value = valueOfArgument(data, dataType);
   if (!value || (!standsForItself(*data) && !exist(value.get()))) return noSuchData(data);
+  // What is there and cannot be opened stays a mere text: it is looked at once more, to say why.
+  ComPtr<IDETable> none;
+  if (query<IGPString>(value)) return decodeTable(data, none);
   const auto made = make<GpDescribeData>(value.get());
   made->SetScriptVersion(m_scriptVersion);
   if (hasHost()) made->SetPipe(this);

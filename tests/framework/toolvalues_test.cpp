@@ -712,6 +712,19 @@ TEST_F(ToolValues, AnOutputThatCannotBeWrittenIsRefusedAtOnce) {
   EXPECT_FALSE(worked);
 }
 
+// The later one would replace the earlier one, and the run would count as a success.
+TEST_F(ToolValues, TwoOutputsHaveTwoPlaces) {
+  const auto output = [](const wchar_t* name) {
+    return parameterOf(name, L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                       qiroGPParameterDirectionOutput);
+  };
+  Given::parameters = [&] { return test::arrayOf<IGPParameter>({output(L"inside"), output(L"outside")}); };
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  EXPECT_EQ(run({L"one", L"other"}), "");
+  EXPECT_EQ(run({L"one", (gdb() + L"/ONE").c_str()}),
+            "100/864 outside: the value is not allowed. Another output has the same place.");
+}
+
 // A tool that runs beside its caller has settings of its own, as they were when it was started.
 TEST_F(ToolValues, ARunBesideItsCallerKeepsItsSettings) {
   const auto main = query<IGeoProcessorImpl>(geoprocessor);

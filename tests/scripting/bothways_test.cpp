@@ -48,6 +48,17 @@ TEST_F(BothWays, ToolsGetWhatTheScriptGave) {
   EXPECT_HAS(told, "without progress in= place= system= mode=plain\n");
 }
 
+TEST_F(BothWays, TablesThatCannotBeReadSayWhy) {
+  std::ofstream(toSystemPath(at(L"towns.csv"))) << "id,name\n1,M\xFCnchen\n";
+  const std::string told = run([&](Session& s) {
+    for (const wchar_t* const question : {L"Describe", L"ListFields", L"ListIndexes", L"SearchCursor"})
+      s.call(question, {at(L"towns.csv").c_str()});
+  });
+  for (const char* const question : {"Describe", "ListFields", "ListIndexes", "SearchCursor"})
+    EXPECT_HAS(told,
+               question + std::string("(8:DATA/towns.csv, ) = ! 'DATA/towns.csv' has letters in an unknown"));
+}
+
 TEST_F(BothWays, ToolsNameTheirOutputs) {
   const std::string told = run([&](Session& s) {
     s.put(L"workspace", at(L"city.gdb").c_str());
