@@ -62,5 +62,23 @@ TEST_F(ToolsAtOnce, DoNotDisturbEachOther) {
   EXPECT_EQ(count(query<ITable>(all).get()), kPlaces + kThreads * kRounds * 3);
 }
 
+// Whoever looks at the place while another one's output gets there finds it free, taken or changing.
+TEST_F(ToolsAtOnce, ReplaceOneOutputInTurn) {
+  createPoints(L"places", kPlaces);
+  for (const std::wstring& output : {std::wstring(L"in_memory/one"), inCity(L"one")}) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i)
+      threads.emplace_back([&] {
+        LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+        Variant answer;
+        script.put(L"OverwriteOutput", true);
+        for (int round = 0; round < 20 && !HasFailure(); ++round)
+          EXPECT_OK(script.call(L"CopyFeatures_sample", {inCity(L"places").c_str(), output.c_str()}, answer))
+              << narrow(script.thrown().view());
+      });
+    for (std::thread& thread : threads) thread.join();
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

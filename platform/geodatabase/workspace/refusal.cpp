@@ -36,18 +36,6 @@ bool isLike(DataKind there, DataKind wanted, bool inFolder) {
   }
 }
 
-// Half of what another process is just putting into a folder looks like data of another kind.
-DataKind settledKind(const Place& place, DataKind wanted) {
-  constexpr int kAttempts = 4;
-  DataKind there = place.kind();
-  for (int i = 1;
-       i < kAttempts && place.isInFolder() && there == DataKind::file && !isLike(there, wanted, true); ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    there = place.kind();
-  }
-  return there;
-}
-
 // A geodatabase in a single file, and one on a server, has nowhere to put a raster's cells.
 bool takes(IWorkspace* workspace, DataKind wanted) {
   const auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
@@ -87,6 +75,24 @@ bool is(bool (store::WorkspaceStore::*question)(std::wstring_view), WorkspaceObj
   return yes;
 }
 
+// What others are just putting there may look like something else for a moment: half of it like data of
+// another kind in a folder, and in a geodatabase like a name that is taken by no data.
+struct Settled {
+  DataKind there;
+  bool isTaken;  // by something that is no data
+};
+Settled settled(const Place& place, DataKind wanted, WorkspaceObject* owner) {
+  constexpr int kAttempts = 4;
+  for (int i = 1;; ++i) {
+    const DataKind there = place.kind();
+    const bool isHalf = place.isInFolder() && there == DataKind::file && !isLike(there, wanted, true);
+    const bool isTaken =
+        there == DataKind::nothing && is(&store::WorkspaceStore::isNameTaken, owner, place.name());
+    if (i == kAttempts || !(isHalf || isTaken)) return {there, isTaken};
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+
 }  // namespace
 
 ComPtr<IName> Place::namesake() const {
@@ -120,7 +126,7 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   if (const auto other = namesake()) return Fault{Fault::nameTaken, name(), of(other.get()).holder().path()};
   const auto opened = workspace();
   auto* const own = ownerOfName(*this, opened.get());
-  const DataKind there = settledKind(*this, wanted);
+  const auto [there, isTaken] = settled(*this, wanted, own);
   if (there != DataKind::nothing) {
     if (!isLike(there, wanted, isInFolder()) || is(&store::WorkspaceStore::isView, own, name()))
       return Fault{Fault::otherKind, path()};
@@ -130,8 +136,7 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
     return Fault{Fault::badName, name(), L"'" + above.path() + L"' keeps no rasters."};
   if (const String words = wordsAgainst(opened.get(), name()); !words.IsEmpty())
     return Fault{Fault::badName, name(), words};
-  if (there == DataKind::nothing && is(&store::WorkspaceStore::isNameTaken, own, name()))
-    return Fault{Fault::nameTaken, name(), above.path()};
+  if (isTaken) return Fault{Fault::nameTaken, name(), above.path()};
   return {};
 }
 
