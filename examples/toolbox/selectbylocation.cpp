@@ -47,6 +47,7 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
     ComPtr<ISelectionSet> selection;
     if (!reference) RETURN_IF_FAILED(query<IGeoDataset>(layer)->get_SpatialReference(reference.out()));
+    if (!reference) reference = create<ISpatialReference>(CLSID_UnknownCoordinateSystem);
     RETURN_IF_FAILED(GP_SBL::SelectByLocation().SelectFeaturesFromLayer(
         layer.get(), selecting.get(), true, distance, qiroSelectionResultNew, method, reference.get(),
         selection.out(), cancel, nullptr));

@@ -173,7 +173,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
                                                   std::int32_t method, ISpatialReference* reference,
                                                   ISelectionSet** selection, ITrackCancel* trackCancel,
                                                   Pairs** pairs, Distances** distances, IEnvelope* extent) {
-  if (!reference) return E_FAIL;
+  if (!reference) return reportError(E_FAIL, L"There is no coordinate system to compare the features in.");
   if (!input || !selecting || (!selection && !pairs)) return E_POINTER;
   if (pairs)
     *pairs = nullptr;

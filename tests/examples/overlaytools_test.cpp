@@ -224,6 +224,8 @@ TEST_F(OverlayTools, AndTheirNeighboursTellWhenOneSideAloneHasASystem) {
   }
   EXPECT_EQ(run(L"Near_sample", L"known", L"known", L"itself").find("no coordinate system"),
             std::string::npos);
+  const std::string told = run(L"SelectByLocation_sample", L"loose", L"INTERSECT", L"known");
+  EXPECT_NE(told.find("1 features selected"), std::string::npos) << told;
 }
 
 TEST_F(OverlayTools, TakeLayersWithoutSystemIdsOrFeatures) {
