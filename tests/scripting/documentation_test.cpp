@@ -60,7 +60,27 @@ rows.release()                # keeps what was written, as the end of a loop doe
 
 While such a cursor is at work, others wait who want to write to the same file geodatabase. `row.GetValue("Main street")` and `SetValue` reach fields whose names are no names of Python.
 
-The field of shapes is called `Describe("towns").ShapeFieldName`. A shape has its `Type`, `Extent`, `Centroid`, `LabelPoint`, `FirstPoint`, `LastPoint`, `Area`, `Length`, `IsMultipart`, `PartCount` and `PointCount`. `GetPart(0)` is an array of its points: `shape.GetPart(0).GetObject(0).X`.
+The field of shapes is called `Describe("towns").ShapeFieldName`. A shape has its `Type`, `Extent`, `Centroid`, `LabelPoint`, `FirstPoint`, `LastPoint`, `Area`, `Length`, `IsMultipart`, `PartCount` and `PointCount`; places are texts like "8.5 50.1". `GetPart(0)` is an array of its points, `shape.GetPart(0).GetObject(0).X`, and of a point the point itself.
+
+## Tools in Python
+
+A file that ends in `.pyt` is a toolbox. `toolbox` and `tools` are plain literals; a tool is the function of its name.
+
+```python
+import tovask
+
+toolbox = {"label": "Town Tools", "alias": "town"}
+tools = [{"name": "Large", "label": "Copy Large Towns", "parameters": [
+    {"name": "towns", "type": "GPFeatureLayer"},
+    {"name": "people", "type": "GPLong", "value": "100000"},
+    {"name": "out", "type": "DEFeatureClass", "direction": "Output"}]}]
+
+def Large():
+    towns, people, out = (tovask.GetParameterAsText(i) for i in range(3))
+    tovask.CopyFeatures_sample(towns, out, "population >= " + people)
+```
+
+`AddToolbox("/tools/town.pyt")` makes it known, and `Large_town("towns", 50000, "large")` runs it. Parameters that need no value have `"need": "Optional"`; results that the tool sets with `SetParameterAsText` have `"need": "Derived"` and the direction `Output`.
 )";
 
 constexpr const char* kConnections = R"(

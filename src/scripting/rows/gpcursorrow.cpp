@@ -142,7 +142,9 @@ HRESULT GpCursorRow::GetValue(const wchar_t* field, VARIANT* value) {
 HRESULT GpCursorRow::SetNull(const wchar_t* field) {
   std::int32_t index = -1;
   const CursorTraits::Column* const found = column(field, index);
-  if (!found || found->type == qiroFieldTypeGeometry || !canWrite()) return E_FAIL;
+  if (!found || !canWrite()) return E_FAIL;
+  if (found->type == qiroFieldTypeGeometry)
+    return reportError(E_FAIL, L"The shape of a row can be changed, not taken away.");
   if (!found->nullable)
     return reportError(E_INVALIDARG, L"The field '" + found->name.str() + L"' needs a value.");
   return write(index, Variant::null());
@@ -166,7 +168,9 @@ HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) 
     return reportError(E_INVALIDARG, L"'" + field.name.str() + L"' is given by the table, and stays.");
   if (value.vt == VT_ERROR) return SetNull(field.name);  // nothing was given
   if (field.type != qiroFieldTypeGeometry) return write(index, value);
-  return value.vt == VT_DISPATCH ? CreateSetGeometry(value.pdispVal) : E_FAIL;
+  if (value.vt == VT_DISPATCH) return CreateSetGeometry(value.pdispVal);
+  return reportError(
+      E_FAIL, L"'" + field.name.str() + L"' takes a point, an array of points, or the shape of another row.");
 }
 
 HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {

@@ -61,7 +61,8 @@ HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* 
   const auto target = query<IGeometryCollection>(geometry);
   ComPtr<IDispatch> first;
   if (!target) return E_FAIL;
-  RETURN_IF_FAILED(list->GetObject(0, first.out()));
+  if (const HRESULT hr = list->GetObject(0, first.out()); FAILED(hr))
+    return reportError(hr, L"An array without points makes no shape.");
   RETURN_IF_FAILED(list->Reset());
   if (query<IGpPointObject>(first))
     return type == qiroGeometryMultipoint ? CreateMultiPointCollection(frame.hasM, frame.hasZ, frame.defaultZ,
