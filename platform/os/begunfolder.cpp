@@ -94,7 +94,7 @@ bool BegunFolder::isHalf(const fs::path& folder) {
 }
 
 // The mark goes last: who dies meanwhile leaves the rest for the next one.
-bool BegunFolder::removeAbandoned(const fs::path& folder) {
+bool BegunFolder::emptyAbandoned(const fs::path& folder) {
   const fs::path mark = folder / kMark;
   const int lock = openAndLock(mark, 0);
   if (lock < 0) return false;
@@ -106,9 +106,13 @@ bool BegunFolder::removeAbandoned(const fs::path& folder) {
   for (const fs::path& entry : entries)
     if (!error) fs::remove_all(entry, error);
   if (!error) fs::remove(mark, error);
-  if (!error) fs::remove(folder, error);
   ::close(lock);
   return !error;
+}
+
+bool BegunFolder::removeAbandoned(const fs::path& folder) {
+  std::error_code error;
+  return emptyAbandoned(folder) && fs::remove(folder, error);
 }
 
 }  // namespace qiro

@@ -27,7 +27,10 @@ class BegunFolder {
   // For who opens what lies there. What this process fills it may read.
   static bool isHalf(const std::filesystem::path& folder);
 
-  // True when the folder is gone now. One without a mark, or whose process lives, stays as it is.
+  // True when what a dead process has begun there is gone now. A folder without a mark, or whose process
+  // lives, stays as it is.
+  static bool emptyAbandoned(const std::filesystem::path& folder);
+  // With the folder itself.
   static bool removeAbandoned(const std::filesystem::path& folder);
 
  private:

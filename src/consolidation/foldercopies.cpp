@@ -11,6 +11,7 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/table.h"
+#include "platform/os/begunfolder.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/raster/rastercatalog.h"
@@ -320,6 +321,9 @@ bool isTableFile(const String& path) {
 void packFolder(Session& session, const String& folder) {
   const String& package = session.folders.package();
   const Options& options = session.options;
+  if (BegunFolder::isHalf(toSystemPath(folder.view())))
+    throw Failure{E_FAIL,
+                  L"'" + folder.str() + L"' is a package that was not made to the end. Make it anew."};
   if (options.schemaOnly || (options.extent && !options.extentForDatabasesOnly))
     warn(L"All that lies in '" + folder +
          L"' goes along with all its rows. Only what its documents take from elsewhere is cut down.");

@@ -67,6 +67,7 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
   package_ = path, place_ = canonicalPath(path.view());
   if (withParts && !names.release.IsEmpty()) add(release_ = newFolder(path, names.release));
   if (withParts && !names.commonData.IsEmpty()) add(commonData_ = newFolder(path, names.commonData));
+  if (!withParts) beginPackage();
   if (release_.IsEmpty()) release_ = path;
   if (commonData_.IsEmpty()) commonData_ = path;
   userDataName_ = names.userData;
@@ -81,6 +82,18 @@ void PackageFolders::goOn() {
       had_->merge(entriesOf(folder));
     else  // it was empty
       add(newFolder(package_, FileSystemPath(folder).GetFile()));
+}
+
+// One in which somebody has files already is not marked: they are whole.
+void PackageFolders::beginPackage() {
+  const std::filesystem::path folder = toSystemPath(package_.view());
+  BegunFolder::emptyAbandoned(folder);
+  if (std::filesystem::is_empty(folder)) begun_ = std::make_shared<BegunFolder>(folder);
+}
+
+void PackageFolders::endPackage() {
+  if (begun_) begun_->end();
+  begun_.reset();
 }
 
 void PackageFolders::add(const String& folder) {
@@ -104,12 +117,14 @@ void PackageFolders::takeUserFiles(IStringArray* files) {
 }
 
 void PackageFolders::removeEmpty() {
+  endPackage();
   for (Made& folder : made_) folder.begun->end();
   for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->path.view());
   made_.clear(), had_.reset();
 }
 
 void PackageFolders::remove() {
+  endPackage();
   for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->path.view());
   for (const String& folder : {release_, commonData_})
     for (const std::wstring& entry : had_ ? entriesOf(folder) : std::set<std::wstring>())

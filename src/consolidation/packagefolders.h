@@ -53,12 +53,15 @@ class PackageFolders {
   std::wstring place_;  // of the package, without links
   String package_, release_, commonData_, userDataName_;
   void add(const String& folder);
+  void beginPackage();
+  void endPackage();
 
   struct Made {
     String path;
     std::shared_ptr<BegunFolder> begun;
   };
   std::vector<Made> made_;                     // the outer ones first
+  std::shared_ptr<BegunFolder> begun_;         // the package folder itself, when all goes into that
   std::optional<std::set<std::wstring>> had_;  // what lay in a package that went on
 };
 

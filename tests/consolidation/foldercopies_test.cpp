@@ -1,9 +1,13 @@
 // Packages of folders and of whole geodatabases.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <fstream>
 
 #include "framework/messages/runningmessages.h"
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/os/begunfolder.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/foldercopies.h"
 #include "tests/consolidation/packing.h"
@@ -172,6 +176,30 @@ TEST_F(FolderPackages, LeaveNothingWhenTheyFail) {
   EXPECT_GT(times, 8);
   EXPECT_TRUE(fs::exists(package / "city.gdb"));
   EXPECT_TRUE(fs::exists(package / "plan.pdf.xml"));
+}
+
+// Whoever opens what it has left is told.
+TEST_F(FolderPackages, AreMadeAnewWhereAKilledRunEnded) {
+  createPoints(L"wells", 4);
+  closeWorkspace();
+  fs::rename(folder.path() / "city.gdb", town / "city.gdb");
+  for (const char* const name : {"a.xml", "a", "b.xml", "b"})
+    write("town/" + std::string(name), "<metadata/>");
+  const auto namesIn = [&](const fs::path& place) {
+    return run("cd " + place.string() + " && find . | sort");
+  };
+  bool wasKilled = true;
+  for (int time = 3; wasKilled; time += 4) {
+    const pid_t packing = fork();
+    if (packing == 0) _exit(packTown(package, make<CancelSoon>(time, true).get()) == S_OK ? 0 : 1);
+    int status = 0;
+    waitpid(packing, &status, 0);
+    wasKilled = WIFSIGNALED(status);
+    EXPECT_EQ(BegunFolder::isHalf(package), wasKilled) << time;
+    EXPECT_EQ(packTown(package) == S_OK, wasKilled) << time << pendingError();
+    EXPECT_EQ(namesIn(package), namesIn(town)) << time;
+    fs::remove_all(package), fs::create_directory(package);
+  }
 }
 
 // Who uses single datasets and then all of their geodatabase gets what was missing.

@@ -2,22 +2,31 @@
 // packed.
 #pragma once
 
+#include <csignal>
+
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/run.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
 
-// Cancels when it is asked for the given time.
+// Cancels when it is asked for the given time, or kills the process.
 class CancelSoon final : public Object<ITrackCancel> {
  public:
-  explicit CancelSoon(int time) : left(time) {}
+  explicit CancelSoon(int time, bool kills = false) : left(time), kills_(kills) {}
   HRESULT Cancel() override { return S_OK; }
   HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = toVariantBool(--left > 0), S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override {
+    *goOn = toVariantBool(--left > 0);
+    if (!*goOn && kills_) raise(SIGKILL);
+    return S_OK;
+  }
   HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
   HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
   int left;
+
+ private:
+  const bool kills_;
 };
 
 class Packing : public Geodatabase {
