@@ -282,11 +282,15 @@ TEST_P(ScriptRows, TakeShapesOfAnyKind) {
 TEST_P(ScriptRows, ComeInTheSystemThatIsAskedFor) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));
-  for (const wchar_t* const order : {L"", L"NUM"}) {
-    Script rows = gp.call(L"SearchCursor", {path(), L"NUM = 1", system.variant(), L"", order});
-    Script shape(Script(rows.call(L"Next")).get(L"Shape"));
-    EXPECT_TRUE(shape.get(L"FirstPoint").text().StartsWith(L"111319.49"));
+  for (const Variant& asked : {system.variant(), Variant(L"EPSG:3857"), Variant(3857)}) {
+    for (const wchar_t* const order : {L"", L"NUM"}) {
+      Script rows = gp.call(L"SearchCursor", {path(), L"NUM = 1", asked, L"", order});
+      Script shape(Script(rows.call(L"Next")).get(L"Shape"));
+      EXPECT_TRUE(shape.get(L"FirstPoint").text().StartsWith(L"111319.49"));
+    }
   }
+  EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path(), L"", L"nowhere"})));
+  EXPECT_NE(test::narrow(gp.thrown().view()).find("'nowhere' is no coordinate system"), std::string::npos);
 }
 
 // Shapes come and go in the system that the script asked for; the data keep theirs.

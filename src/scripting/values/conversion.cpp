@@ -45,6 +45,19 @@ HRESULT referenceOf(IScriptSpatialReference* object, ComPtr<ISpatialReference>& 
   return object->get_SpatialReference(reference.out());
 }
 
+// As the settings take it, by its name, its number or a well-known text. Null for no text.
+ComPtr<ISpatialReference> referenceNamed(const String& text) {
+  ComPtr<IGPValue> value;
+  ComPtr<ISpatialReference> reference;
+  if (text.IsEmpty() || text == L"#") return nullptr;
+  if (const auto type = dataTypeByName(L"GPCoordinateSystem")) type->CreateValue(text, value.out());
+  if (const auto system = query<IGPCoordinateSystem>(value)) system->get_CoordinateSystem(reference.out());
+  if (reference) return reference;
+  throw Failure{DISP_E_TYPEMISMATCH, L"'" + text.str() +
+                                         L"' is no coordinate system. Use a name or number of the EPSG "
+                                         L"register, or a well-known text."};
+}
+
 ComPtr<IGPDataType> typeOf(IGPParameter* parameter) {
   ComPtr<IGPDataType> type;
   if (parameter) parameter->get_DataType(type.out());
@@ -253,11 +266,15 @@ HRESULT GpScriptBase::FindEnvironment(const wchar_t* name, IGPEnvironment** envi
 }
 
 HRESULT GpScriptBase::GetSpRef(const VARIANT* argument, ISpatialReference** reference) {
-  if (!argument || argument->vt != VT_DISPATCH) return S_OK;
+  if (!argument) return S_OK;
   if (!reference) return E_POINTER;
-  const auto object = query<IScriptSpatialReference>(argument->punkVal);
   ComPtr<ISpatialReference> found;
-  if (!object || FAILED(referenceOf(object.get(), found))) return DISP_E_TYPEMISMATCH;
+  if (argument->vt != VT_DISPATCH) {
+    RETURN_IF_FAILED(answer([&] { found = referenceNamed(Variant(*argument).text()); }));
+  } else {
+    const auto object = query<IScriptSpatialReference>(argument->punkVal);
+    if (!object || FAILED(referenceOf(object.get(), found))) return DISP_E_TYPEMISMATCH;
+  }
   if (!found) return S_OK;
   // The range that references had before coordinates were stored with high precision.
   constexpr double kOldOrigin = -10000, kOldUnits = 100000;
