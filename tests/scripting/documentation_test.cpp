@@ -42,7 +42,7 @@ The script of a tool gets its values with `GetParameterAsText(0)` and hands on w
 
 ## Rows and shapes
 
-`SearchCursor` and `UpdateCursor` take the data, a condition, a coordinate system for the shapes ("EPSG:25833"), the fields and an order; an empty text stands for nothing.
+`SearchCursor` and `UpdateCursor` take the data, a condition, a coordinate system for the shapes ("EPSG:25833"), the fields, an order and an area ("8 45 12 50"); an empty text stands for nothing.
 
 ```python
 rows = tovask.UpdateCursor("copy", "LANES = 0", "", "NAME;LANES", "NAME A")

@@ -55,6 +55,7 @@ TEST_P(ScriptRows, AreFoundSortedAndLimited) {
       {{path(), L"", L"", L"name", L"NUM d"}, "p3 p2 p1 p0 "},  // by what the script does not read
       {{path(), L"", L"", L"name;NUM", L"NUM d;name"}, "p3 p2 p1 p0 "},
       {{path(), L"", L"", L"", L"", Variant(query<IUnknown>(area).get())}, "p1 p2 "},
+      {{path(), L"", L"", L"", L"", L"0.5 0.5 2.5 2.5"}, "p1 p2 "},
   };
   for (const auto& c : cases) EXPECT_EQ(names(gp.call(L"SearchCursor", c.arguments)), c.names);
   EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path() + L"2"})));

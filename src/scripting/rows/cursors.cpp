@@ -1,19 +1,35 @@
 // Cursors for scripts: from the script's arguments to rows, here or in the host.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/text/errortext.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
+namespace {
+
+// An envelope, or its text as descriptions tell it: "8 45 12 50". Null for none.
+ComPtr<IEnvelope> areaOf(const VARIANT& given) {
+  if (given.vt == VT_UNKNOWN || given.vt == VT_DISPATCH) return query<IEnvelope>(given.punkVal);
+  const String text = Variant(given).text();
+  ComPtr<IGPValue> value;
+  ComPtr<IEnvelope> area;
+  if (text.IsEmpty() || text == L"#") return nullptr;
+  if (const auto type = dataTypeByName(L"GPEnvelope")) type->CreateValue(text, value.out());
+  if (const auto box = query<IGPEnvelope>(value)) box->get_Envelope(area.out());
+  if (!area) throw Failure{E_INVALIDARG, L"'" + text.str() + L"' is no area. Use XMIN YMIN XMAX YMAX."};
+  return area;
+}
+
+}  // namespace
 
 HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields,
                                    VARIANT* sort, VARIANT* area, RowQuery& query) {
   Variant2GPValue(data, nullptr, query.value.out());
   if (!query.value) return noSuchData(data);
   RETURN_IF_FAILED(GetSpRef(reference, query.reference.out()));
-  if (area && (area->vt == VT_UNKNOWN || area->vt == VT_DISPATCH))
-    query.area = qiro::query<IEnvelope>(area->punkVal);
+  if (area) RETURN_IF_FAILED(answer([&] { query.area = areaOf(*area); }));
   scripting::takeText(where, query.where);
   RETURN_IF_FAILED(GetValueTable(fields, query.fields));
   query.fields.Replace(L";", L",");
