@@ -72,6 +72,7 @@ class Near final : public Object<GPFunctionBase> {
       const bool isSameClass = isSameObject(inputs.features, candidates.features);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
+      WarnOfDegrees(radius, reference.get(), messages);
       // What is nearer than the tolerance is in the same place: a radius of 0 finds it.
       if (radius >= 0) radius = std::max(radius, GetMinClusterTolerance(reference.get()));
       forEachShape(inputs, reference.get(), cancel, messages, [&](std::int32_t id, IGeometry* shape) {

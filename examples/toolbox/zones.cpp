@@ -10,6 +10,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
+#include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/gppartitionfunction.h"
 #include "toolbox.h"
 
@@ -88,6 +89,7 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
       check(DecodeFeatureLayer(input.get(), utilities.get(), features.out(), selection.out()));
       if (!reference) check(query<IGeoDataset>(features)->get_SpatialReference(reference.out()));
       GetDoubleValue(values, kDistance, &distance);
+      WarnOfDegrees(distance, reference.get(), messages);
 
       // Who joins a run finds the output made.
       if (!IsRunningAsService()) {

@@ -9,6 +9,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/units.h"
 #include "platform/gp/messages.h"
+#include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {
@@ -120,6 +121,13 @@ void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, 
     messages->AddWarning(text);
   else if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
     service->AddWithText(qiroGPMessageTypeWarning, 0, text, nullptr);
+}
+
+void WarnOfDegrees(double distance, ISpatialReference* reference, IGPMessages* messages) {
+  if (!(distance > 0) || !query<IGeographicCoordinateSystem>(reference) || !messages) return;
+  messages->AddWarning(String::formatted(
+      L"The distance %s is in degrees. For another unit, set outputCoordinateSystem to a projected system.",
+      Variant(distance).text()));
 }
 
 }  // namespace qiro

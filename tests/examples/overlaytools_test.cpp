@@ -228,6 +228,18 @@ TEST_F(OverlayTools, AndTheirNeighboursTellWhenOneSideAloneHasASystem) {
   EXPECT_NE(told.find("1 features selected"), std::string::npos) << told;
 }
 
+TEST_F(OverlayTools, AndTheirNeighboursTellWhenADistanceIsInDegrees) {
+  Variant messages;
+  createPolygons(L"known", L"CROP", {box(0, 0, 10, 10)});
+  createPolygons(L"round", L"CROP", {box(0, 0, 10, 10)}, 4326);
+  for (const wchar_t* const input : {L"known", L"round"}) {
+    gp.call(L"Near_sample", {input, L"known", String(input) + L"_near", Variant(1000.0)}, messages);
+    gp.call(L"GetMessages", {}, messages);
+    EXPECT_EQ(messages.text().view().find(L"1000 is in degrees") != std::wstring_view::npos,
+              input == std::wstring_view(L"round"));
+  }
+}
+
 TEST_F(OverlayTools, TakeLayersWithoutSystemIdsOrFeatures) {
   createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10)});
   createPolygons(L"nowhere", L"CROP", {box(0, 0, 10, 10)}, 0);

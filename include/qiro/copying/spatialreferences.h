@@ -22,5 +22,7 @@ double GetMinClusterTolerance(ISpatialReference* reference);
 // For whoever compares the coordinates of several inputs: a warning when some have no coordinate system and
 // others do. Null for the messages of the running tool.
 void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages);
+// For whoever measures in the unit of a coordinate system: a warning when a distance is one in degrees.
+void WarnOfDegrees(double distance, ISpatialReference* reference, IGPMessages* messages);
 
 }  // namespace qiro
