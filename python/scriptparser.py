@@ -19,6 +19,7 @@ import tokenize
 
 _PACKAGE = "tovask.env.packageWorkspace"
 _SCRATCH = {"tovask.env.scratchFolder": "%scratchFolder%", "tovask.env.scratchGDB": "%scratchGDB%"}
+_PLACES = dict(_SCRATCH, **{_PACKAGE: "%packageWorkspace%"})
 _MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
 _PATTERN = r"[*?[]"  # for the names of many files
@@ -319,7 +320,7 @@ class _Constants:
                 return self.script
             return self.named(node.id)
         if isinstance(node, ast.Attribute) and not self._pieces(node):
-            return _SCRATCH.get(ast.unparse(node)) or self.text_elsewhere(node)
+            return _PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
         if isinstance(node, ast.Subscript):
             is_folder = isinstance(node.slice, ast.Constant) and node.slice.value == 0
             return os.path.dirname(self.script) if is_folder and self.called(node.value) == "sys.path" else None
@@ -345,6 +346,41 @@ class _Constants:
         if not known:
             return self._beginning(rest[0])
         return pieces[1](known) + ("/" if pieces[1] != "".join else "")
+
+    def behind(self, node):
+        """What follows that folder, as the script says it: "f'{name}.shp'". None where it cannot be cut off."""
+        try:
+            rest = self._rest(node, self.folder(node))
+            return rest and ast.unparse(rest)
+        except ValueError:  # quotes within quotes
+            return None
+
+    def _rest(self, node, folder):
+        if isinstance(node, ast.JoinedStr):
+            known = list(itertools.takewhile(lambda text: text is not None, map(self.text, node.values)))
+            return known and ast.JoinedStr([ast.Constant("".join(known)[len(folder):])] + node.values[len(known):])
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
+            known = self.text(node.left)
+            if known == folder:
+                return node.right
+            left = self._rest(node.left, folder) if known is None else ast.Constant(known[len(folder):])
+            return left and ast.BinOp(left, node.op, node.right)
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mod):
+            template = self.text(node.left)
+            is_cut = template.startswith(folder) and "%" not in folder
+            return ast.BinOp(ast.Constant(template[len(folder):]), node.op, node.right) if is_cut else None
+        if not isinstance(node, ast.Call):
+            return None
+        if getattr(node.func, "attr", None) == "format":
+            template = self.text(node.func.value) or ""
+            format_rest = ast.Attribute(ast.Constant(template[len(folder):]), "format")
+            is_cut = template.startswith(folder) and not set("{}") & set(folder)
+            return ast.Call(format_rest, node.args, node.keywords) if is_cut else None
+        if self.called(node.func) != "os.path.join":
+            return None
+        known = list(itertools.takewhile(lambda piece: self.text(piece) is not None, node.args))
+        rest = node.args[len(known):] if known else [self._rest(node.args[0], folder)] + node.args[1:]
+        return rest[0] and (ast.Call(node.func, rest, []) if len(rest) > 1 else rest[0])
 
     def is_joined(self, node):
         return self._pieces(node) is not None
@@ -429,8 +465,13 @@ class _Reader(ast.NodeVisitor):
             return False
         if text is None or re.search(_PATTERN, text):
             folder = self.constants.folder(node)
-            if os.path.isabs(folder):
-                self.findings.append(self._finding(node, folder, begins=True))
+            if os.path.isabs(folder) or folder.startswith(_PLACES[_PACKAGE]):
+                begins = self._finding(node, folder, begins=True)
+                behind = self.constants.behind(node) if text is None else None
+                if behind:  # another folder can take its place
+                    begins.update(behind=behind, oldVariable=ast.unparse(node))
+                    node.finding = begins
+                self.findings.append(begins)
             return False
         if not (self.constants.script + "/").startswith(text.rstrip("/") + "/"):  # where it lies itself
             path_type = self.constants.path_type(node)
@@ -645,6 +686,8 @@ class _Reader(ast.NodeVisitor):
         texts = self._texts(node.value)
         for target in node.targets:
             setting = self._setting(target)
+            if setting:
+                texts = [text for text in texts if not text.get("begins")]
             if setting == "workspace" and not texts and self.constants.text(node.value):
                 self._add_text(node.value, self.constants.text(node.value), joined=True)
                 texts = self._texts(node.value) or [self.findings[-1]]
@@ -810,7 +853,7 @@ def rebuild(text, findings):
     values = {f["newVariable"]: f["newValue"] for f in findings if f["length"] == -1 and f.get("newValue")}
     for finding in findings:
         value = finding.get("newValue") or values.get(finding.get("variable"))
-        if finding["length"] == -1 or finding.get("import") or finding.get("begins") or not value:
+        if finding["length"] == -1 or finding.get("import") or not value:
             continue
         if finding.get("declared"):
             value = _as_declared(value)
@@ -820,6 +863,9 @@ def rebuild(text, findings):
             value = "tovask." + value
         is_code = finding.get("called") or _is_expression(value)
         code = value if is_code else ascii(value)
+        if finding.get("begins"):
+            code = code[:-1] if code.startswith("os.path.join(") else "os.path.join(" + code
+            code += ",%s)" % finding["behind"]
         changed.append((finding, "%s(%s)" % (finding["pathType"], code) if finding.get("pathType") else code))
     changed = _outermost(changed)
     needed = any(re.match(r"([\w.]+\()?(os|sys|tovask)\.", value) for _, value in changed)

@@ -34,10 +34,9 @@ class Finding final : public Object<IScriptFinding> {
       : said_(std::move(said)), flags_(flags), type_(std::move(type)) {}
 
   IJSONObject* said() const { return said_.get(); }
-  // Those of imports and beginnings say where something lies, and are not written into the script.
+  // Those of imports say where something lies, and are not written into the script.
   bool isChanged() const {
-    return !(flags_ & (qiroScriptFindingImport | qiroScriptFindingBegins)) &&
-           !textIn(said_.get(), L"newValue").empty();
+    return !(flags_ & qiroScriptFindingImport) && !textIn(said_.get(), L"newValue").empty();
   }
 
   HRESULT get_Text(BSTR* text) override { return give(L"text", text); }

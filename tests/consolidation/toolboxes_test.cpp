@@ -618,6 +618,49 @@ TEST_F(PackedToolboxes, FindAndMakeWhatOnlyARunNames) {
   }
 }
 
+// Scripts go through names and put a folder before each, in many ways: what they may mean there comes along.
+TEST_F(PackedToolboxes, FindWhatTheirScriptsPutBehindAFolder) {
+  const std::wstring place = folder.path().wstring(), each = L"for name in 'north', 'south': ";
+  std::filesystem::create_directory(folder.path() / "lots");
+  for (const auto& [name, most] : {std::pair{"north", "4"}, {"south", "2"}})
+    qiro::test::run("ogr2ogr '" + (folder.path() / "lots" / name).string() + ".shp' '" + file() +
+                    "' points -where 'NUM < " + most + "'");
+  const auto count = [](const std::wstring& data) {
+    return L"told += str(len(list(rows(" + data + L"))))\n";
+  };
+  const std::pair<std::wstring, std::string> cases[] = {
+      {L"gdb = '" + place + L"/city.gdb/'\nfor name in ['points']: " + count(L"gdb + name"), "5"},
+      {L"path = lambda name: '" + place + L"/city.gdb/' + name\n" + count(L"path('points')"), "5"},
+      {each + count(L"f'" + place + L"/lots/{name}.shp'"), "42"},
+      {each + count(L"'" + place + L"/lots/%s.shp' % name"), "42"},
+      {each + count(L"'" + place + L"/lots/{}.shp'.format(name)"), "42"},
+      {L"home = '" + place + L"'\n" + each + count(L"os.path.join(home, 'lots', name + '.shp')"), "42"},
+      {L"home = '" + place + L"/lots'\n" + each + count(L"home + '/' + name + '.shp'"), "42"},
+      {L"home = '" + place + L"'\nfor name in 'ab':\n    made = f'{home}/{name}.shp'\n" +
+           L"    tovask.CopyFeatures_sample(home + '/lots/north.shp', made)\n    " + count(L"made"),
+       "44"}};
+  std::vector<std::pair<std::wstring, std::string>> tools;
+  for (const auto& [text, told] : cases) {
+    const std::wstring name = L"Tool" + std::to_wstring(tools.size());
+    const auto tool = toolOf(qiroGPToolKindScript, name.c_str(), parametersOfCount());
+    ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+        (L"import os, tovask\nfrom tovask import SearchCursor as rows\ntold = ''\n" + text +
+         L"tovask.SetParameterAsText(1, told)\n")
+            .c_str()));
+    ASSERT_OK(tool->Store());
+    tools.emplace_back(name, told);
+  }
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_EQ(textOf(messages.get(), 0), "");
+  EXPECT_FALSE(holds(folder.path().string()));
+  workspace.reset(), features.reset();
+  for (const char* const gone : {"lots", "city.gdb"}) std::filesystem::remove_all(folder.path() / gone);
+  for (const auto& [name, told] : tools)
+    EXPECT_EQ(run(package / "v105/Town.tbx", name.c_str(), L"1"), told) << narrow(name);
+}
+
 // Names of data are words too, which scripts compare and tell.
 TEST_F(PackedToolboxes, SayWhatTheySaidBefore) {
   qiro::test::run("ogr2ogr '" + folder.path().string() + "/town.gpkg' '" + file() + "' points");

@@ -58,7 +58,9 @@ void OpenNames::read(IArray* findings) {
     const String said(text.c_str());
     if (flags & qiroScriptFindingOutput && flags & (qiroScriptFindingOpen | qiroScriptFindingTool))
       areMade_ = true;
-    if (flags & qiroScriptFindingOpen) {
+    if (flags & qiroScriptFindingBegins) {
+      isRead(*finding);
+    } else if (flags & qiroScriptFindingOpen) {
       readName(*finding, script);
     } else if (flags & qiroScriptFindingWorkspace) {
       const String workspace = textMeant(said, session_.tools.toolboxFolder);
@@ -83,15 +85,19 @@ void OpenNames::read(IArray* findings) {
 }
 
 // What a script makes before it reads it is its own.
-void OpenNames::readName(IScriptFinding& finding, Script& script) {
-  BString workspace, expression;
+bool OpenNames::isRead(IScriptFinding& finding) {
+  BString expression;
   std::int32_t flags = 0;
-  check(finding.get_Workspace(workspace.out()));
   check(finding.get_OldVariable(expression.out()));
   check(finding.get_Flags(&flags));
-  if (flags & qiroScriptFindingInTool && !namesData(session_, finding)) return;
-  const auto [known, isNew] = madeByScript_.emplace(expression.view(), flags & qiroScriptFindingOutput);
-  if (known->second) return;
+  if (flags & qiroScriptFindingInTool && !namesData(session_, finding)) return false;
+  return !madeByScript_.emplace(expression.view(), flags & qiroScriptFindingOutput).first->second;
+}
+
+void OpenNames::readName(IScriptFinding& finding, Script& script) {
+  BString workspace;
+  check(finding.get_Workspace(workspace.out()));
+  if (!isRead(finding)) return;
   if (workspace.IsEmpty())
     script.readsAnything = true;
   else

@@ -27,6 +27,11 @@ class OpenNames {
   bool areOpen(const std::set<std::wstring>& texts) const;
   // Whether tools make data in the workspace under such names, or under names of their own.
   bool areMade() const { return areMade_; }
+  // Whether the script makes what this expression stands for before it reads it.
+  bool isMade(const BString& expression) const {
+    const auto known = madeByScript_.find(std::wstring(expression.view()));
+    return known != madeByScript_.end() && known->second;
+  }
   // Those that the script says as words, by the workspaces that have their data.
   const std::map<std::wstring, std::set<std::wstring>>& words() const { return words_; }
 
@@ -40,6 +45,7 @@ class OpenNames {
   };
   void read(IArray* findings);
   void readName(IScriptFinding& finding, Script& script);
+  bool isRead(IScriptFinding& finding);
   void open(const std::wstring& name, const Script* settled);
   void keep(const Script& script, bool isModule);
   bool holdsData(const String& workspace, const String& name) const;

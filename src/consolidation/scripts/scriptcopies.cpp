@@ -51,7 +51,8 @@ String asSeenInPackage(const Session& session, const String& path) {
     return {};
   if (relative.StartsWith(L".\\")) relative = relative.Mid(2);
   relative.Replace(L'\\', L'/');  // scripts open files with it
-  return relative;
+  const bool goesOn = path.Right(1) == L"/" && relative.Right(1) != L"/";  // "town.gdb/" and a name
+  return goesOn ? relative + L"/" : relative;
 }
 
 String literalOf(const String& text) {
@@ -107,11 +108,13 @@ class NewTexts {
       check(finding->get_Flags(&flags));
       check(finding->get_Length(&length));
       check(finding->get_Text(own.out()));
-      if (flags & (qiroScriptFindingBegins | qiroScriptFindingOpen)) continue;
+      if (flags & qiroScriptFindingOpen) continue;
       const String text = textMeant(own.c_str(), session_.tools.toolboxFolder);
       takePlaces(*finding);
       String value;
-      if (flags & qiroScriptFindingImport) {
+      if (flags & qiroScriptFindingBegins) {
+        value = beginning(*finding, text, flags);
+      } else if (flags & qiroScriptFindingImport) {
         BString copy;  // as seen from the copy of this script
         check(finding->get_NewValue(copy.out()));
         const bool hasOwnFile = canonicalPath(copy.view()) != canonicalPath(text.view());
@@ -201,6 +204,26 @@ class NewTexts {
     if (now != own.c_str()) check(finding.put_NewValue(literalOf(now)));
   }
 
+  // Of a path whose end only a run can tell: all that it may mean in that folder comes along.
+  String beginning(IScriptFinding& finding, const String& text, std::int32_t flags) {
+    const auto type = typeOf(finding);
+    VARIANT_BOOL isData = toVariantBool(flags & (qiroScriptFindingRead | qiroScriptFindingOutput));
+    BString expression;
+    if (type) check(session_.utilities->IsDatasetType(type.get(), &isData));
+    check(finding.get_OldVariable(expression.out()));
+    const String folder = text.Left(text.GetLength() - 1);
+    const bool isInDatabase = !GPCatalogPath(folder).GetDatabase().IsEmpty();
+    if (!isData || staysOutside(folder)) return {};
+    if (openNames_.isMade(expression)) {
+      if (madeIn_.IsEmpty()) madeIn_ = folder;
+      return madeIn_ != folder ? L"" : isInDatabase ? kScratchGDB : kScratchFolder;
+    }
+    if (!isFolder(folder.view()) && !isInDatabase) return {};
+    if (!isInDatabase && holdsTooMuch(session_, folder, places_.folder)) return {};
+    const String copy = packData(session_, folder);
+    return copy.IsEmpty() ? copy : expressionFor(session_, copy);
+  }
+
   // Data is named with its place in the package, wherever the workspace is. Who finds it there only as the
   // script runs needs all that is there. Packages may be read-only: nothing else is made there.
   String workspace(const String& path) {
@@ -258,7 +281,9 @@ class NewTexts {
     const auto type = typeOf(finding);
     if (const String name = ofMap(text, type); !name.IsEmpty()) return literalOf(name);
     const String place = packedPlace(text, type, flags);
-    return place.IsEmpty() ? cells(own, type, flags) : expressionFor(session_, place);
+    if (place.IsEmpty()) return cells(own, type, flags);
+    const bool goesOn = text.Right(1) == L"/" && place.Right(1) != L"/";
+    return expressionFor(session_, goesOn ? place + L"/" : place);
   }
 
   // A layer or table of the open map, as tools of the package name it.
@@ -350,6 +375,7 @@ class NewTexts {
   std::map<std::wstring, String> homes_;  // in the package, by the workspaces of the script
   BString workspace_, scratch_;           // as the script says those of `places_`
   std::map<std::wstring, String> made_;
+  String madeIn_;  // the folder in which a run makes data under names of its own
   ComPtr<IArray> toolboxes_ = create<IArray>(CLSID_Array);
 };
 
