@@ -133,6 +133,9 @@ def _constants_at(path, written_at):
 _PATH_CALLS = {"os.path." + name: getattr(os.path, name)
                for name in ("abspath", "basename", "dirname", "join", "normpath", "realpath")}
 
+_PATH_HALVES = {"os.path.split": os.path.split, "os.path.splitext": os.path.splitext}  # "split(path)[0]"
+_TEXT_METHODS = ("lower", "lstrip", "replace", "rstrip", "strip", "upper")
+
 # The same with objects: "Path(folder) / name".
 _PATH_TYPES = ("pathlib.Path", "pathlib.PurePath")
 _PATH_METHODS = {"joinpath": os.path.join, "resolve": os.path.realpath, "absolute": os.path.abspath}
@@ -177,6 +180,19 @@ def _filled_by_call(template, call):
     return pieces
 
 
+def _values_of(target, value):
+    """What names are given: "home = '/data'", or "home, name = os.path.split(path)"."""
+    if isinstance(target, ast.Name):
+        return {target.id: value}
+    if not isinstance(target, ast.Tuple) or not all(isinstance(name, ast.Name) for name in target.elts):
+        return {}
+    if isinstance(value, ast.Tuple) and len(value.elts) == len(target.elts):
+        return {name.id: given for name, given in zip(target.elts, value.elts)}
+    if isinstance(value, ast.Call):
+        return {name.id: ast.Subscript(value, ast.Constant(place)) for place, name in enumerate(target.elts)}
+    return {}
+
+
 class _Constants:
     """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
 
@@ -194,8 +210,8 @@ class _Constants:
                     given[node.id] += 1
             elif isinstance(node, ast.arg):
                 given[node.arg] += 1
-            elif isinstance(node, ast.Assign) and len(node.targets) == 1 and isinstance(node.targets[0], ast.Name):
-                self.values[node.targets[0].id] = node.value
+            elif isinstance(node, ast.Assign) and len(node.targets) == 1:
+                self.values.update(_values_of(node.targets[0], node.value))
             elif isinstance(node, ast.Import):
                 self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
                 for alias in node.names:
@@ -300,6 +316,10 @@ class _Constants:
             return (_filled_by_call(template, node), "".join) if template else None
         if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in _PATH_CALLS:
             return node.args, lambda texts: _PATH_CALLS[self.called(node.func)](*texts)
+        if isinstance(node, ast.Call) and not node.keywords and getattr(node.func, "attr", None) in _TEXT_METHODS:
+            pieces = [node.func.value] + node.args
+            is_known = None not in map(self.text, pieces)
+            return (pieces, lambda texts: getattr(texts[0], node.func.attr)(*texts[1:])) if is_known else None
         return self._path_taken_apart(node)
 
     def text(self, node):
@@ -321,15 +341,22 @@ class _Constants:
             return self.named(node.id)
         if isinstance(node, ast.Attribute) and not self._pieces(node):
             return _PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
-        if isinstance(node, ast.Subscript):
-            is_folder = isinstance(node.slice, ast.Constant) and node.slice.value == 0
-            return os.path.dirname(self.script) if is_folder and self.called(node.value) == "sys.path" else None
+        if isinstance(node, ast.Subscript) and isinstance(node.slice, ast.Constant):
+            return self._part(node.value, node.slice.value)
         pieces = self._pieces(node)
         texts = [self.text(piece) for piece in pieces[0]] if pieces else [None]
         try:
             return None if None in texts else pieces[1](texts)
         except (TypeError, ValueError):
             return None
+
+    def _part(self, node, place):
+        """Of "sys.path[0]", where the script lies, and of a path that is cut in two."""
+        if self.called(node) == "sys.path" and place == 0:
+            return os.path.dirname(self.script)
+        cut = _PATH_HALVES.get(self.called(node.func)) if isinstance(node, ast.Call) else None
+        whole = self.text(node.args[0]) if cut and len(node.args) == 1 else None
+        return cut(whole)[place] if whole is not None and place in (0, 1) else None
 
     def folder(self, node):
         """Where a path leads, as far as that is known before a run: the folder in "os.path.join(folder, name)"."""

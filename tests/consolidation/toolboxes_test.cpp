@@ -636,6 +636,9 @@ TEST_F(PackedToolboxes, FindWhatTheirScriptsPutBehindAFolder) {
       {each + count(L"'" + place + L"/lots/{}.shp'.format(name)"), "42"},
       {L"home = '" + place + L"'\n" + each + count(L"os.path.join(home, 'lots', name + '.shp')"), "42"},
       {L"home = '" + place + L"/lots'\n" + each + count(L"home + '/' + name + '.shp'"), "42"},
+      {L"home, name = os.path.split('" + place + L"/lots/north.shp')\n" +
+           count(L"os.path.join(home, name.replace('north', 'south'))"),
+       "2"},
       {L"home = '" + place + L"'\nfor name in 'ab':\n    made = f'{home}/{name}.shp'\n" +
            L"    tovask.CopyFeatures_sample(home + '/lots/north.shp', made)\n    " + count(L"made"),
        "44"}};

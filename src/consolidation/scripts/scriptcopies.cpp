@@ -50,7 +50,7 @@ String asSeenInPackage(const Session& session, const String& path) {
   if (!session.folders.hold(path) || !ConvertToRelativePath(session.folders.release(), path, relative))
     return {};
   if (relative.StartsWith(L".\\")) relative = relative.Mid(2);
-  relative.Replace(L'\\', L'/');  // scripts open files with it
+  relative.Replace(L'\\', L'/');                                           // scripts open files with it
   const bool goesOn = path.Right(1) == L"/" && relative.Right(1) != L"/";  // "town.gdb/" and a name
   return goesOn ? relative + L"/" : relative;
 }
