@@ -5,6 +5,8 @@
 // and adds the copy, which SetEnvironmentValue does by itself.
 #include <algorithm>
 #include <array>
+#include <list>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -70,9 +72,9 @@ class EnvironmentManager final
   EnvironmentManager(const EnvironmentManager& other) : Object() { *this = other; }
   EnvironmentManager& operator=(const EnvironmentManager& other) {
     if (this == &other) return *this;
-    settings_.clear();
+    settings_.clear(), places_.clear();
     for (const auto& setting : other.settings_) {
-      if (auto copy = query<IGPEnvironment>(cloneOf(setting))) settings_.push_back(std::move(copy));
+      if (const auto copy = query<IGPEnvironment>(cloneOf(setting))) append(copy);
     }
     flags_ = other.flags_;
     parent_ = other.parent_, enclosing_ = other.enclosing_, claimed_ = other.claimed_;
@@ -86,25 +88,24 @@ class EnvironmentManager final
     if (parent_) return showParents(name, environment);
     const SettingInfo* const info = findSetting(name);
     if (!info) return S_OK;
-    settings_.emplace_back(make<GPEnvironment>(*info));
+    append(make<GPEnvironment>(*info));
     return settings_.back().copyTo(environment);
   }
   HRESULT AddEnvironment(IGPEnvironment* environment) override {
     if (!environment) return E_POINTER;
-    const auto place = position(nameOf(environment));
-    if (place == settings_.end()) {
-      settings_.emplace_back(environment);
+    if (const auto place = places_.find(nameOf(environment)); place != places_.end()) {
+      *place->second = environment;
     } else {
-      *place = environment;
+      append(ComPtr<IGPEnvironment>(environment));
     }
     setDirty();
     return S_OK;
   }
   HRESULT Remove(IGPEnvironment* environment) override {
     if (!environment) return E_POINTER;
-    const auto place = position(nameOf(environment));
-    if (place == settings_.end()) return S_FALSE;
-    settings_.erase(place);
+    const auto place = places_.find(nameOf(environment));
+    if (place == places_.end()) return S_FALSE;
+    settings_.erase(place->second), places_.erase(place);
     setDirty();
     return S_OK;
   }
@@ -246,7 +247,7 @@ class EnvironmentManager final
       ComPtr<IGPEnvironment> setting;
       RETURN_IF_FAILED(LoadObject(setting, stream));
       if (!setting) return E_FAIL;
-      settings_.push_back(setting);
+      append(setting);
     }
     return S_OK;
   }
@@ -259,7 +260,7 @@ class EnvironmentManager final
   }
 
  private:
-  using Settings = std::vector<ComPtr<IGPEnvironment>>;
+  using Settings = std::list<ComPtr<IGPEnvironment>>;
   enum Flag : std::size_t { kOverwrite, kAddToMap, kTemporary, kLog, kFlagCount };
 
   // A flag that was not set here is the parent's.
@@ -276,15 +277,12 @@ class EnvironmentManager final
   }
   HRESULT getFlag(Flag flag, VARIANT_BOOL* value) const { return answerValue(shownFlag(flag), value); }
 
-  Settings::iterator position(const wchar_t* name) {
-    const String wanted(name);
-    return std::find_if(settings_.begin(), settings_.end(), [&](const auto& setting) {
-      return nameOf(setting.get()).CompareNoCase(wanted) == 0;
-    });
+  void append(const ComPtr<IGPEnvironment>& setting) {
+    places_.emplace(nameOf(setting.get()), settings_.insert(settings_.end(), setting));
   }
-  ComPtr<IGPEnvironment> find(const wchar_t* name) {
-    const auto place = position(name);
-    return place == settings_.end() ? nullptr : *place;
+  ComPtr<IGPEnvironment> find(const wchar_t* name) const {
+    const auto place = places_.find(String(name));
+    return place == places_.end() ? nullptr : *place->second;
   }
   HRESULT showParents(const wchar_t* name, IGPEnvironment** environment) {
     ComPtr<IGPEnvironment> theirs;
@@ -310,7 +308,8 @@ class EnvironmentManager final
     return text.c_str();
   }
 
-  Settings settings_;
+  Settings settings_;  // in the order in which they came
+  std::map<String, Settings::iterator, LessNoCase> places_;
   std::array<std::optional<VARIANT_BOOL>, kFlagCount> flags_;
   ComPtr<IGPEnvironmentManager> parent_;
   ComPtr<IGPVariableManager> enclosing_;

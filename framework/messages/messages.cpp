@@ -1,6 +1,8 @@
 // One message, and the list of them that a run or a validation leaves.
 #include <algorithm>
+#include <atomic>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "framework/messages/runningmessages.h"
@@ -16,6 +18,28 @@ namespace qiro {
 thread_local IGPMessages* RunningMessages::current_ = nullptr;
 
 namespace {
+
+// Lists remember the types that they have seen, and look again when one of those has changed.
+class MessageType {
+ public:
+  MessageType() = default;
+  MessageType(const MessageType& other) : type_(other.type_) {}
+  MessageType& operator=(const MessageType& other) { return *this = other.type_; }
+  MessageType& operator=(qiroGPMessageType type) {
+    const bool isOther = std::exchange(type_, type) != type;
+    if (isOther && isSeen_) ++changed_;
+    return *this;
+  }
+  operator qiroGPMessageType() const { return type_; }
+  qiroGPMessageType see() { return isSeen_ = true, type_; }
+  static std::uint64_t countChanged() { return changed_; }
+
+ private:
+  static inline std::atomic<std::uint64_t> changed_ = 0;
+
+  qiroGPMessageType type_ = qiroGPMessageTypeInformative;
+  std::atomic<bool> isSeen_ = false;
+};
 
 class GPMessage final
     : public Object<IGPMessage, IGPMessageEdit, IGPMessageInit, PersistentValue<GPMessage, CLSID_GPMessage>> {
@@ -53,6 +77,8 @@ class GPMessage final
     RETURN_IF_FAILED(KelStreamRead(stream, &code_));
     return ReadString(stream, description_);
   }
+  qiroGPMessageType seenType() { return type_.see(); }
+
   bool hasSameState(const GPMessage& other) const {
     return type_ == other.type_ && code_ == other.code_ && description_ == other.description_;
   }
@@ -62,7 +88,7 @@ class GPMessage final
     return answer ? (*answer = type_ == type ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
   }
 
-  qiroGPMessageType type_ = qiroGPMessageTypeInformative;
+  MessageType type_;
   std::int32_t code_ = 0;
   String description_;
 };
@@ -108,6 +134,7 @@ class GPMessages final
     const auto lock = lock_.take();
     while (messages_.size() <= static_cast<std::size_t>(index)) messages_.emplace_back(make<GPMessage>());
     messages_[static_cast<std::size_t>(index)] = message ? ComPtr<IGPMessage>(message) : make<GPMessage>();
+    seen_ = {};
     setDirty();
     return S_OK;
   }
@@ -135,7 +162,7 @@ class GPMessages final
   }
   HRESULT Clear() override {
     const auto lock = lock_.take();
-    return messages_.clear(), setDirty(), S_OK;
+    return messages_.clear(), seen_ = {}, setDirty(), S_OK;
   }
 
   // As a single message: the most severe type and its code, and all texts, a line each.
@@ -201,16 +228,33 @@ class GPMessages final
     return answer ? (*answer = typeOf(worst().get()) == type ? VARIANT_TRUE : VARIANT_FALSE, S_OK)
                   : E_POINTER;
   }
+  // The first one of the most severe type. Only messages that have come since the last question are looked
+  // at.
   ComPtr<IGPMessage> worst() const {
     const auto lock = lock_.take();
-    const auto found = std::max_element(messages_.begin(), messages_.end(), [](const auto& a, const auto& b) {
-      return typeOf(a.get()) < typeOf(b.get());
-    });
-    return found == messages_.end() ? nullptr : *found;
+    if (const auto changed = MessageType::countChanged(); seen_.hasOthers || seen_.changed != changed)
+      seen_ = {.changed = changed};
+    for (; seen_.count < messages_.size(); ++seen_.count) {
+      const auto& message = messages_[seen_.count];
+      auto* const own = dynamic_cast<GPMessage*>(message.get());
+      const qiroGPMessageType type = own ? own->seenType() : typeOf(message.get());
+      if (!own) seen_.hasOthers = true;
+      if (!seen_.worst || type > seen_.type) seen_.worst = message, seen_.type = type;
+    }
+    return seen_.worst;
   }
+
+  struct Seen {
+    std::size_t count = 0;
+    ComPtr<IGPMessage> worst = nullptr;
+    qiroGPMessageType type = qiroGPMessageTypeInformative;
+    std::uint64_t changed = 0;
+    bool hasOthers = false;  // which change without a word
+  };
 
   ListLock lock_;
   std::vector<ComPtr<IGPMessage>> messages_;
+  mutable Seen seen_;
 };
 
 const ClassRegistration messageClass = registerClass<GPMessage>(CLSID_GPMessage, L"qiro.GPMessage");

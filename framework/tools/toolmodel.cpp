@@ -28,9 +28,10 @@ String nameOf(IGPVariable* variable) {
 // nor copied with them.
 class VariableSetting final : public Object<IGPEnvironment> {
  public:
-  explicit VariableSetting(ComPtr<IGPVariable> variable) : variable_(std::move(variable)) {}
-  HRESULT get_Name(BSTR* name) override { return variable_->get_Name(name); }
-  HRESULT get_DisplayName(BSTR* name) override { return variable_->get_Name(name); }
+  explicit VariableSetting(ComPtr<IGPVariable> variable)
+      : name_(nameOf(variable.get())), variable_(std::move(variable)) {}
+  HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
+  HRESULT get_DisplayName(BSTR* name) override { return get_Name(name); }
   HRESULT get_Value(IGPValue** value) override {
     return GPFunctionBase::UnpackGPValue(variable_.get(), value);
   }
@@ -39,6 +40,7 @@ class VariableSetting final : public Object<IGPEnvironment> {
   HRESULT get_Domain(IGPDomain** domain) override { return domain ? (*domain = nullptr, S_OK) : E_POINTER; }
 
  private:
+  const String name_;
   const ComPtr<IGPVariable> variable_;
 };
 
@@ -78,16 +80,41 @@ HRESULT ToolModel::get_Variables(IEnumGPVariable** variables) {
   return answer([&] { return enumerate<IEnumGPVariable, IGPVariable>(variables_).copyTo(variables); });
 }
 HRESULT ToolModel::get_VariableManager(IGPVariableManager** manager) {
-  return query<IGPVariableManager>(settings_).copyTo(manager);
+  return answer([&] { return followNames(), query<IGPVariableManager>(settings_).copyTo(manager); });
 }
 HRESULT ToolModel::GetVariable(const wchar_t* name, IGPVariable** variable) {
   return answer([&] { return find(name).copyTo(variable); });
 }
 
-ComPtr<IGPVariable> ToolModel::find(const wchar_t* name) const {
-  for (const auto& variable : variables_)
-    if (nameOf(variable.get()).CompareNoCase(name) == 0) return variable;
-  return nullptr;
+ComPtr<IGPVariable> ToolModel::find(const wchar_t* name) {
+  followNames();
+  const auto place = byName_.find(String(name));
+  return place == byName_.end() ? nullptr : place->second.variable;
+}
+
+void ToolModel::enter(const ComPtr<IGPVariable>& variable) {
+  const auto setting = make<VariableSetting>(variable);
+  if (byName_.try_emplace(nameOf(variable.get()), variable, setting).second)
+    check(settings_->AddEnvironment(setting.get()));
+}
+
+void ToolModel::followNames() {
+  const std::lock_guard lock(following_);
+  const auto renamed = GPVariableBase::countRenamed();
+  if (renamed == renamed_) return;
+  std::vector<ComPtr<IGPVariable>> others;
+  for (auto place = byName_.begin(); place != byName_.end();) {
+    const auto& [name, known] = *place;
+    if (nameOf(known.variable.get()) == name) {
+      ++place;
+    } else {
+      others.push_back(known.variable);
+      check(settings_->Remove(known.setting.get()));
+      place = byName_.erase(place);
+    }
+  }
+  for (const auto& variable : others) enter(variable);
+  renamed_ = renamed;
 }
 
 HRESULT ToolModel::AddVariable(IGPVariable* variable) {
@@ -96,8 +123,7 @@ HRESULT ToolModel::AddVariable(IGPVariable* variable) {
     const String name = nameOf(variable);
     if (name.IsEmpty()) throw Failure{E_INVALIDARG, L"A variable of a model needs a name."};
     if (find(name)) throw Failure{E_INVALIDARG, L"The model has a variable '" + name.str() + L"' already."};
-    check(settings_->AddEnvironment(make<VariableSetting>(ComPtr<IGPVariable>(variable)).get()));
-    variables_.emplace_back(variable);
+    enter(variables_.emplace_back(variable));
   });
 }
 

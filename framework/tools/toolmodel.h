@@ -2,11 +2,14 @@
 // one of the variables: what one process makes, others take by sharing the variable.
 #pragma once
 
+#include <map>
+#include <mutex>
 #include <vector>
 
 #include "platform/com/object.h"
 #include "platform/gp/tooledit.h"
 #include "platform/text/string.h"
+#include "qiro/values/gpvariablebase.h"
 
 namespace qiro {
 
@@ -31,12 +34,22 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
               IGPMessages* messages);
 
  private:
-  ComPtr<IGPVariable> find(const wchar_t* name) const;
+  struct Named {
+    ComPtr<IGPVariable> variable;
+    ComPtr<IGPEnvironment> setting;
+  };
+
+  ComPtr<IGPVariable> find(const wchar_t* name);
+  void enter(const ComPtr<IGPVariable>& variable);
+  void followNames();                                // variables may be renamed at any time
   ComPtr<IGPVariable> ownOf(IGPVariable* variable);  // takes over what it does not know
 
   std::vector<ComPtr<IGPVariable>> variables_;
   std::vector<ComPtr<IMdProcess>> processes_;
   ComPtr<IGPEnvironmentManager> settings_;  // the variables are among them, as "%name%" in texts
+  std::map<String, Named, LessNoCase> byName_;
+  std::uint64_t renamed_ = GPVariableBase::countRenamed();  // when the names were looked at
+  std::mutex following_;
 };
 
 }  // namespace qiro

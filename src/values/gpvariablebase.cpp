@@ -1,5 +1,7 @@
 #include "qiro/values/gpvariablebase.h"
 
+#include <atomic>
+
 #include "platform/com/clone.h"
 #include "src/values/datatypestorage.h"
 #include "src/values/xmlelements.h"
@@ -7,10 +9,18 @@
 namespace qiro {
 namespace {
 constexpr short kStreamVersion = 1;
+std::atomic<std::uint64_t> renamed = 0;
+}  // namespace
+
+std::uint64_t GPVariableBase::countRenamed() { return renamed; }
+void GPVariableBase::takeName(String name) {
+  const bool isRenamed = !name_.IsEmpty() && name != name_;
+  name_ = std::move(name);
+  if (isRenamed) ++renamed;
 }
 
 HRESULT GPVariableBase::get_Name(BSTR* name) { return answerText(name_.view(), name); }
-HRESULT GPVariableBase::put_Name(const wchar_t* name) { return name_ = name, SetModified(true), S_OK; }
+HRESULT GPVariableBase::put_Name(const wchar_t* name) { return takeName(name), SetModified(true), S_OK; }
 // Variables are shared, also where one stands in another.
 HRESULT GPVariableBase::get_Value(IGPValue** value) {
   return (query<IGPVariable>(value_) ? value_ : cloneOf(value_)).copyTo(value);
@@ -41,10 +51,12 @@ HRESULT GPVariableBase::Save(IStream* stream, BOOL clearDirty) {
 HRESULT GPVariableBase::Load(IStream* stream) {
   if (!stream) return E_POINTER;
   short version = 0;
+  String name;
   if (FAILED(KelStreamRead(stream, &version)) || version < 0 || version > kStreamVersion) return E_FAIL;
-  const bool read = SUCCEEDED(name_.Read(stream)) && SUCCEEDED(KelStreamRead(stream, &derived_)) &&
+  const bool read = SUCCEEDED(name.Read(stream)) && SUCCEEDED(KelStreamRead(stream, &derived_)) &&
                     SUCCEEDED(LoadObject(value_, stream)) && SUCCEEDED(LoadDataTypeName(dataType_, stream));
   if (!read) return E_FAIL;
+  takeName(std::move(name));
   CompleteTypeAndValue(dataType_, value_);
   modified_ = false;
   return S_OK;
@@ -63,8 +75,10 @@ HRESULT GPVariableBase::Serialize(IXMLSerializeData* data) {
 
 HRESULT GPVariableBase::Deserialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
+  String name;
   RETURN_IF_FAILED(ReadXmlBoolean(data, kXmlErrorCode, &derived_));
-  RETURN_IF_FAILED(ReadXmlString(data, kXmlName, name_));
+  RETURN_IF_FAILED(ReadXmlString(data, kXmlName, name));
+  takeName(std::move(name));
   if (FAILED(ReadXmlObject(data, kXmlValue, L"GPValue", value_))) return E_FAIL;
   return FAILED(ReadXmlDataTypeName(data, dataType_)) ? E_FAIL : S_OK;
 }

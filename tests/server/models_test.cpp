@@ -113,6 +113,29 @@ TEST_F(Models, KeepSharedVariablesShared) {
   EXPECT_TRUE(query<IGPVariable>(taken));
 }
 
+TEST_F(Models, FindVariablesByTheNamesThatTheyHaveNow) {
+  ComPtr<IToolModel> model;
+  ComPtr<IGPVariable> found;
+  ComPtr<IGPVariableManager> names;
+  ComPtr<IGPValue> value;
+  ASSERT_OK(query<IGPModelTool>(modelOf(L"Twice", L"Raise", L"Raise"))->get_Model(model.out()));
+  const auto rest = variableOf(L"Rest", L"1"), other = variableOf(L"Other", L"2");
+  ASSERT_OK(query<IToolModelEdit>(model)->AddVariable(rest.get()));
+  ASSERT_OK(rest->put_Name(L"Remainder"));
+  ASSERT_OK(model->GetVariable(L"remainder", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), rest.get()));
+  ASSERT_OK(model->GetVariable(L"Rest", found.out()));
+  EXPECT_FALSE(found);
+  ASSERT_OK(model->get_VariableManager(names.out()));
+  EXPECT_EQ(names->FindVariable(L"Remainder", value.out()), S_OK);
+  EXPECT_EQ(names->FindVariable(L"Rest", value.out()), S_FALSE);
+  ASSERT_OK(other->put_Name(L"REMAINDER"));
+  EXPECT_EQ(query<IToolModelEdit>(model)->AddVariable(other.get()), E_INVALIDARG);
+  ASSERT_OK(other->put_Name(L"Rest"));
+  EXPECT_OK(query<IToolModelEdit>(model)->AddVariable(other.get()));
+  SetErrorInfo(0, nullptr);
+}
+
 TEST_F(Models, ThatRunThemselvesEnd) {
   modelOf(L"Ring", L"Raise", L"Raise");
   modelOf(L"Round", L"Ring", L"Raise");

@@ -1,3 +1,4 @@
+#include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
 #include "tests/toolbase/fixture.h"
 
@@ -45,6 +46,31 @@ TEST(ToolMessages, StandAtTheirParameter) {
   EXPECT_EQ(summaryOf(messages.get(), 1), L"100/584 The parameters cannot be validated.");
   EXPECT_EQ(summaryOf(messages.get(), 2), L"100/590 Field needs a value.");
   SetErrorInfo(0, nullptr);
+}
+
+TEST(ToolMessages, AreAsSevereAsTheyAreNow) {
+  const auto messages = newMessages(), inner = newMessages();
+  ComPtr<IGPMessage> first, second;
+  const auto severity = [&] {
+    std::int32_t worst = -1;
+    messages->get_MaxSeverity(&worst);
+    return worst;
+  };
+  messages->AddMessage(L"one"), messages->AddWarning(L"two");
+  messages->get_Message(0, first.out()), messages->get_Message(1, second.out());
+  EXPECT_EQ(severity(), 1);
+  query<IGPMessageEdit>(first)->put_Type(qiroGPMessageTypeError);
+  EXPECT_EQ(severity(), 2);
+  query<IClone>(first)->Assign(query<IClone>(second).get());
+  EXPECT_EQ(severity(), 1);
+  messages->Replace(0, nullptr), messages->Replace(1, nullptr);
+  EXPECT_EQ(severity(), 0);
+  messages->Add(query<IGPMessage>(inner).get());  // a list stands for its worst message
+  EXPECT_EQ(severity(), 0);
+  inner->AddError(1, L"three");
+  EXPECT_EQ(severity(), 2);
+  messages->Clear();
+  EXPECT_EQ(severity(), 0);
 }
 
 TEST(ToolMessages, AnEmptyOutputIsAWarning) {

@@ -33,10 +33,16 @@ class GPVariableBase : public IGPVariable, public IPersistStream, public IXMLSer
   HRESULT Serialize(IXMLSerializeData* data) override;
   HRESULT Deserialize(IXMLSerializeData* data) override;
 
+  // How many variables have changed their names so far: who finds them by name looks then how they are
+  // called.
+  static std::uint64_t countRenamed();
+
  protected:
   void SetModified(bool modified) { modified_ = modified; }
 
  private:
+  void takeName(String name);
+
   bool modified_ = false;
   String name_;
   ComPtr<IGPValue> value_;
