@@ -1,7 +1,11 @@
-// A handle holds the system's file number; for the files of this folder alone.
+// Open files by their number in the system; for the files of this folder alone. A handle holds one.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdint>
+#include <string>
+#include <utility>
 
 #include "platform/os/handle.h"
 
@@ -9,5 +13,25 @@ namespace qiro {
 
 inline HANDLE handleOf(int file) { return reinterpret_cast<HANDLE>(static_cast<std::intptr_t>(file)); }
 inline int descriptorOf(HANDLE handle) { return static_cast<int>(reinterpret_cast<std::intptr_t>(handle)); }
+
+// Closed at the end of its scope.
+class Opened {
+ public:
+  explicit Opened(int file) : file_(file) {}
+  ~Opened() {
+    if (file_ >= 0) ::close(file_);
+  }
+  Opened(Opened&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
+  Opened& operator=(Opened&&) = delete;
+  int get() const { return file_; }
+  explicit operator bool() const { return file_ >= 0; }
+
+ private:
+  int file_;
+};
+
+// All that a plain file holds. False, with the reason in errno, for one that is longer than `most`, and for
+// pipes and devices, which may never end.
+bool readAll(int file, std::string& bytes, std::size_t most);
 
 }  // namespace qiro

@@ -9,10 +9,10 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <sstream>
+#include <limits>
 #include <system_error>
 
+#include "platform/os/descriptor.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/foldernames.h"
 
@@ -224,16 +224,31 @@ std::wstring saveTogether(const std::vector<std::wstring>& paths) {
   return {};
 }
 
-bool readFile(std::wstring_view path, std::string& bytes) {
-  std::ifstream file(toSystemPath(path), std::ios::binary);
-  if (!file) {
-    last = static_cast<std::uint32_t>(errno);
-    return false;
+// Some files of the system do not say their size: reading goes on until there is no more.
+bool readAll(int file, std::string& bytes, std::size_t most) {
+  struct stat status = {};
+  bytes.clear();
+  if (::fstat(file, &status) != 0) return false;
+  if (!S_ISREG(status.st_mode)) return errno = S_ISDIR(status.st_mode) ? EISDIR : EACCES, false;
+  const auto size = static_cast<std::size_t>(status.st_size);
+  if (size > most) return errno = EFBIG, false;
+  bytes.resize(size + 1);
+  for (std::size_t at = 0;;) {
+    if (at == bytes.size()) bytes.resize(2 * at);
+    const ssize_t count = ::read(file, bytes.data() + at, bytes.size() - at);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return bytes.resize(at), count == 0;
+    at += static_cast<std::size_t>(count);
   }
-  std::ostringstream content;
-  content << file.rdbuf();
-  bytes = std::move(content).str();
-  return !file.bad();
+}
+
+bool readFile(std::wstring_view path, std::string& bytes) {
+  constexpr std::size_t kMost = std::numeric_limits<std::uint32_t>::max();  // what a stream in memory takes
+  bytes.clear();
+  const Opened file(::open(toSystemPath(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  const bool isRead = file && readAll(file.get(), bytes, kMost);
+  last = isRead ? 0 : static_cast<std::uint32_t>(errno);
+  return isRead;
 }
 
 std::uint32_t lastError() { return last; }

@@ -45,6 +45,7 @@ bool setCurrentDirectory(std::wstring_view path);
 
 // Replaces a file's content as a whole: readers see the old bytes or the new ones.
 bool writeFileWhole(std::wstring_view path, std::string_view bytes);
+// All of a plain file, or false. A pipe would wait for somebody who writes, and a device might never end.
 bool readFile(std::wstring_view path, std::string& bytes);
 // Returns when all are on the disk. Together they get there much faster than one by one. Answers the first
 // that cannot be saved; empty when there is none.

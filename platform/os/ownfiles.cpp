@@ -5,29 +5,14 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <utility>
 
+#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 
 namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
-
-class Opened {
- public:
-  explicit Opened(int file) : file_(file) {}
-  ~Opened() {
-    if (file_ >= 0) ::close(file_);
-  }
-  Opened(Opened&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
-  Opened& operator=(Opened&&) = delete;
-  int get() const { return file_; }
-  explicit operator bool() const { return file_ >= 0; }
-
- private:
-  int file_;
-};
 
 bool isPlain(const struct stat& status) { return S_ISREG(status.st_mode); }
 
@@ -65,24 +50,6 @@ Opened openOwn(std::wstring_view dataset, std::wstring_view file) {
   Opened opened(
       ::openat(folder.get(), place.filename().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   return opened && ::fstat(opened.get(), &status) == 0 && isPlain(status) ? std::move(opened) : Opened(-1);
-}
-
-bool readAll(int file, std::string& bytes, std::size_t most) {
-  struct stat status;
-  if (::fstat(file, &status) != 0) return false;
-  errno = EFBIG;
-  if (static_cast<std::size_t>(status.st_size) > most) return false;
-  bytes.resize(static_cast<std::size_t>(status.st_size));
-  std::size_t at = 0;
-  while (at < bytes.size()) {
-    const ssize_t count = ::read(file, bytes.data() + at, bytes.size() - at);
-    if (count < 0 && errno == EINTR) continue;
-    if (count < 0) return false;
-    if (count == 0) break;
-    at += static_cast<std::size_t>(count);
-  }
-  bytes.resize(at);
-  return true;
 }
 
 }  // namespace

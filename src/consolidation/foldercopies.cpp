@@ -156,14 +156,14 @@ void removeAll(const std::vector<fs::path>& made) {
     isGeodatabase(*path) ? fs::remove_all(*path, ignored) : fs::remove(*path, ignored);
 }
 
-// Links are copied as what they lead to, but for those to keys and settings: somebody else may have made
-// them.
+// Links are copied as what they lead to, but for those to keys and settings, and to the whole disk: somebody
+// else may have made them.
 bool leadsToKeys(const fs::path& entry, bool isHidden, const String& folder) {
   if (!isHidden && !fs::is_symlink(entry)) return false;
   const std::wstring place = canonicalPath(textOf(entry).view()), from = canonicalPath(folder.view());
   if (liesIn(place, from)) return false;
   const String link = L"'" + textOf(entry) + L"' leads to '" + place + L"'";
-  if (!isPrivate(place, from)) return tell(link + L", which comes along."), false;
+  if (!isPrivate(place, from) && !holdsHome(place)) return tell(link + L", which comes along."), false;
   warn(link + L", a private place of this machine. That does not come along.");
   return true;
 }
@@ -181,7 +181,8 @@ struct FolderContent {
     const fs::path target = toSystemPath(to.view());
     copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
       const bool isHidden = entry.filename().native().starts_with('.');
-      if ((isHidden && !withHidden) || leadsToKeys(entry, isHidden, from)) return false;
+      const bool isPipe = fs::is_other(entry);  // or a device: there is nothing to copy
+      if (isPipe || (isHidden && !withHidden) || leadsToKeys(entry, isHidden, from)) return false;
       const bool isData = isGeodatabase(entry);
       if ((isData || !fs::is_directory(entry)) && fs::exists(target / below)) {
         if (taken == TakenNames::keep) return false;

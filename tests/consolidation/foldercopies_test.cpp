@@ -1,4 +1,5 @@
 // Packages of folders and of whole geodatabases.
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -78,10 +79,14 @@ TEST_F(FolderPackages, BringWhatLinksLeadToButForKeys) {
   write(".keys/mine", "secret"), write("shared.txt", "shared");
   fs::create_symlink("../shared.txt", town / "shared.txt");
   fs::create_symlink("../.keys", town / "maps/keys");
+  fs::create_symlink("/", town / "everything");
+  for (const char* const name : {"pipe.lyr", "pipe.vrt", "readme.txt.xml"})  // who read one would wait
+    ASSERT_EQ(::mkfifo((town / name).c_str(), 0600), 0);
   fs::create_directory(town / ".own"), write("town/.own/notes", "own");
   ASSERT_OK(packTown(package));
   EXPECT_EQ(contentOf(package / "shared.txt") + contentOf(package / ".own/notes"), "sharedown");
   EXPECT_FALSE(holds("secret"));
+  EXPECT_FALSE(fs::exists(package / "everything"));
 }
 
 TEST_F(FolderPackages, BringConnectionsToServersWithoutTheirSecrets) {

@@ -22,6 +22,7 @@ bool isPicture(const String& path) {
   constexpr std::string_view kBeginnings[] = {
       "\x89PNG\r\n"sv, "\xFF\xD8\xFF"sv,     "GIF8"sv,           "BM"sv,      "II*\0"sv,
       "MM\0*"sv,       "\xD7\xCD\xC6\x9A"sv, "\0\0\0\x0CjP  "sv, "\1\0\0\0"sv};
+  if (fileSize(path.view()) <= 0) return false;  // a pipe would wait
   char bytes[12] = {};
   std::ifstream file(toSystemPath(path.view()), std::ios::binary);
   file.read(bytes, sizeof bytes);

@@ -1,6 +1,7 @@
 #include "platform/os/files.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "tests/support/environment.h"
 
@@ -46,6 +47,25 @@ TEST(Files, CopyAndMoveRespectWhatStands) {
   EXPECT_EQ(lastErrorCode(), E_ACCESSDENIED);
   setLastError(ENOMEM);
   EXPECT_EQ(lastErrorCode(), HRESULT_FROM_WIN32(8));
+}
+
+// A toolbox of which half could be read must not count as a short one, and one that is a pipe holds nobody
+// up.
+TEST(Files, AreReadWholeOrNotAtAll) {
+  const test::TemporaryFolder folder;
+  const std::wstring pipe = folder.file(L"town.tbx"), file = folder.file(L"b");
+  std::string bytes;
+  const std::string all(100'000, 'x');
+  ASSERT_TRUE(writeFileWhole(file, all));
+  EXPECT_TRUE(readFile(file, bytes));
+  EXPECT_EQ(bytes, all);
+  EXPECT_TRUE(readFile(L"/proc/self/status", bytes));  // says that it has no bytes
+  EXPECT_NE(bytes, "");
+  ASSERT_EQ(::mkfifo(toUtf8(pipe).c_str(), 0600), 0);
+  EXPECT_FALSE(readFile(L"/proc/self/mem", bytes));  // its first bytes cannot be read
+  EXPECT_FALSE(readFile(L"/dev/zero", bytes));
+  EXPECT_FALSE(readFile(folder.path().wstring(), bytes));
+  EXPECT_FALSE(readFile(pipe, bytes));
 }
 
 }  // namespace
