@@ -14,6 +14,21 @@
 namespace qiro {
 namespace {
 
+// Names that differ in their number alone have bytes side by side. The system keeps those as one lock, and
+// goes through all that there are for each new one.
+off_t placeOf(std::wstring_view name) {
+  constexpr std::size_t kMostDigits = 9;
+  const auto isDigit = [](wchar_t c) { return c >= L'0' && c <= L'9'; };
+  const std::size_t end = name.find_last_of(L"0123456789") + 1;  // 0 for none
+  std::size_t start = end;
+  while (start > 0 && end - start < kMostDigits && isDigit(name[start - 1])) --start;
+  while (start + 1 < end && name[start] == L'0') ++start;  // "07" is another name than "7"
+  std::wstring rest(name);
+  rest.replace(start, end - start, L"#");
+  const off_t number = start < end ? std::stol(std::wstring(name.substr(start, end - start))) : 0;
+  return static_cast<off_t>(std::hash<std::wstring>()(rest) >> 2) + number;
+}
+
 // A byte of a file without any stands for each name. A process that was forked opens the file for itself:
 // locks belong to what was opened.
 class Names {
@@ -24,7 +39,7 @@ class Names {
     struct flock byte {};
     byte.l_type = F_WRLCK;
     byte.l_whence = SEEK_SET;
-    byte.l_start = static_cast<off_t>(std::hash<std::wstring_view>()(name) >> 2);
+    byte.l_start = placeOf(name);
     byte.l_len = 1;
     return ::fcntl(file_, F_OFD_SETLK, &byte) == 0 || (errno != EAGAIN && errno != EACCES);
   }

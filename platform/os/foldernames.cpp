@@ -6,6 +6,7 @@
 #include <time.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <deque>
 #include <mutex>
@@ -32,18 +33,25 @@ struct FolderState {
   friend bool operator==(const FolderState&, const FolderState&) = default;
 
   // A change within the same tick of the clock that stamps files would leave no trace.
-  bool isSettled() const { return isOver(namesChanged) && isOver(changed); }
+  bool isSettled() const { return hasFineTimes() || (isOver(namesChanged) && isOver(changed)); }
 
  private:
   static constexpr std::int64_t kSecond = 1'000'000'000, kHundredth = kSecond / 100;
-  bool isOver(std::int64_t time) const {
+  // By the clock that stamps those on disks.
+  static std::int64_t since(std::int64_t time) {
     timespec now{};
-    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);  // the one that stamps those on disks
-    const std::int64_t since = now.tv_sec * kSecond + now.tv_nsec - time;
-    // Newer systems take a finer clock when somebody has looked at the folder since its last change, as has
-    // been done here: then the next change has a time of its own too.
-    const bool hasFineTime = since < 0 && isOnDisk();
-    return hasFineTime || since > tickOf(time);
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &now);
+    return now.tv_sec * kSecond + now.tv_nsec - time;
+  }
+  bool isOver(std::int64_t time) const { return since(time) > tickOf(time); }
+  // Newer systems take a finer clock when somebody has looked at the folder since its last change, as has
+  // been done here: then the next change has a time of its own too. Whoever does so is known by the first
+  // time that the other clock has yet to reach.
+  bool hasFineTimes() const {
+    static std::atomic<dev_t> known = 0;
+    const std::int64_t ahead = -since(changed);
+    if (isOnDisk() && ahead > 0 && ahead < kHundredth) known = device;
+    return known == device;
   }
   bool isOnDisk() const { return major(device) != 0; }  // others, of a network say, may have another clock
   std::int64_t tickOf(std::int64_t time) const {
@@ -66,7 +74,7 @@ bool isPlain(std::string_view name) {
 }
 
 // Names are converted only where that can make a difference.
-std::string inSmallLetters(std::string name) {
+std::string smallLettersOf(std::string name) {
   if (isPlain(name)) {
     std::ranges::transform(name, name.begin(),
                            [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
@@ -148,15 +156,20 @@ const std::vector<std::wstring>& FolderNames::files() const {
   return files_;
 }
 
-const FolderNames::Found* FolderNames::find(const std::string& name) const {
+const FolderNames::Entries& FolderNames::inSmallLetters() const {
   std::call_once(entryAsked_, [&] {
     inSmallLetters_.reserve(entries_.size());
     for (std::size_t i = 0; i < entries_.size(); ++i)
-      inSmallLetters_.try_emplace(inSmallLetters(entries_[i].name), Found{i, false}).first->second.isFile |=
+      inSmallLetters_.try_emplace(smallLettersOf(entries_[i].name), Found{i, false}).first->second.isFile |=
           entries_[i].isFile;
   });
-  const auto found = inSmallLetters_.find(inSmallLetters(name));
-  return found == inSmallLetters_.end() ? nullptr : &found->second;
+  return inSmallLetters_;
+}
+
+const FolderNames::Found* FolderNames::find(const std::string& name) const {
+  const Entries& entries = inSmallLetters();
+  const auto found = entries.find(smallLettersOf(name));
+  return found == entries.end() ? nullptr : &found->second;
 }
 
 std::string FolderNames::entryNoCase(const std::string& name) const {

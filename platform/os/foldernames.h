@@ -22,6 +22,13 @@ class FolderNames {
   // The entry whose name is this one apart from letter case; empty for none.
   std::string entryNoCase(const std::string& name) const;
   bool hasFileNoCase(const std::string& name) const;
+  std::size_t count() const { return entries_.size(); }
+  // Each file's name in small letters, in any order.
+  template <class Visit>
+  void eachFileNoCase(const Visit& visit) const {
+    for (const auto& [name, found] : inSmallLetters())
+      if (found.isFile) visit(name);
+  }
 
  private:
   struct Entry {
@@ -33,12 +40,14 @@ class FolderNames {
     std::size_t first;
     bool isFile;
   };
+  using Entries = std::unordered_map<std::string, Found>;
+  const Entries& inSmallLetters() const;
   const Found* find(const std::string& name) const;
 
   std::vector<Entry> entries_;
   mutable std::once_flag filesAsked_, entryAsked_;  // what nobody asks for is not made
   mutable std::vector<std::wstring> files_;
-  mutable std::unordered_map<std::string, Found> inSmallLetters_;
+  mutable Entries inSmallLetters_;
 };
 
 using FileNames = std::shared_ptr<const std::vector<std::wstring>>;

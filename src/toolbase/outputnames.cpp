@@ -20,6 +20,8 @@ HRESULT refuse(std::int32_t code, const String& insert) {
   return E_FAIL;
 }
 
+constexpr int kFew = 2;  // so many names are tried before it is read which are taken
+
 ComPtr<IName> nameAt(IGPUtilities* utilities, const String& path) {
   ComPtr<IName> name;
   utilities->GetNameForPath(path, name.out());
@@ -30,6 +32,12 @@ Place placeOf(IGPUtilities& utilities, const wchar_t* path) {
   BString workspace;
   utilities.get_CurrentWorkspace(workspace.out());
   return Place::at(path, workspace.c_str());
+}
+
+// "gpkg_a" cannot be, nor can "gpkg_a0".
+HRESULT refuseFlaw(IGPUtilities& utilities, const String& path) {
+  const String flaw = placeOf(utilities, path).flawOfName();
+  return flaw.IsEmpty() ? S_OK : reportError(E_FAIL, flaw.view());
 }
 
 // The workspace must be there; its name comes out for who wants to open it.
@@ -70,20 +78,23 @@ bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path) {
   return utilities && placeOf(*utilities, path).takeIfFree();
 }
 
-HRESULT FreeNames::takeFirst(const std::function<String(std::int32_t number)>& pathOf, String& path) {
-  constexpr std::int32_t kNumbers = 999999;
-  for (std::int32_t number = 0; utilities_ && number < kNumbers; ++number) {
-    const String candidate = pathOf(number);
-    if (!isKnownToBeTaken(candidate) && TakeFreeName(utilities_, candidate)) return path = candidate, S_OK;
-    // "gpkg_a" cannot be, nor can "gpkg_a0".
-    const String flaw = number == 0 ? placeOf(*utilities_, candidate).flawOfName() : String();
-    if (!flaw.IsEmpty()) return reportError(E_FAIL, flaw.view());
+HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const String& after, String& path) {
+  if (!utilities) return E_POINTER;
+  constexpr std::size_t kNumbers = 999999;
+  String candidate;
+  std::vector<bool> taken;  // as far as is known
+  for (std::size_t number = 0; number < kNumbers; ++number) {
+    if (number == kFew)
+      taken = TakenNames(placeOf(*utilities, candidate)).numbers(FileSystemPath(before).GetFile(), after);
+    if (number < taken.size() && taken[number]) continue;
+    candidate = before + std::to_wstring(number).c_str() + after;
+    if (TakeFreeName(utilities, candidate)) return path = candidate, S_OK;
+    if (number == 0) RETURN_IF_FAILED(refuseFlaw(*utilities, candidate));
   }
   return E_FAIL;
 }
 
 bool FreeNames::isKnownToBeTaken(const wchar_t* path) {
-  constexpr int kFew = 2;
   if (!utilities_ || ++tried_ <= kFew) return false;
   if (!taken_) taken_.emplace(placeOf(*utilities_, path));
   return taken_->has(FileSystemPath(path).GetFile());
@@ -100,12 +111,9 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
   takeExtension(prefix, extension);
   if (prefix.IsEmpty()) prefix = L"xx";
   if (extension.IsEmpty() && isFolder(container.get()) && makesFeatures(dataType)) extension = L".shp";
-  const auto numbered = [&](std::int32_t number) {
-    FileSystemPath candidate(workspace);
-    candidate.AppendFile(String::formatted(L"%s%d%s%s", prefix, number, suffix, extension));
-    return candidate;
-  };
-  return FreeNames(utilities).takeFirst(numbered, name);
+  FileSystemPath before(workspace);
+  before.AppendFile(prefix);
+  return TakeFirstFreeName(utilities, before, suffix + extension, name);
 }
 
 HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String baseName,
@@ -119,12 +127,10 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
     candidate = GPCatalogPath(workspace);
     candidate.AppendFile(baseName);
   }
-  const String stem = candidate.GetBaseName();
-  const auto numbered = [&](std::int32_t number) {
-    if (number > 0) candidate.SetBaseName(String::formatted(L"%s%d", stem, number - 1));
-    return candidate;
-  };
-  return FreeNames(utilities).takeFirst(numbered, name);
+  if (TakeFreeName(utilities, candidate)) return name = candidate, S_OK;
+  RETURN_IF_FAILED(refuseFlaw(*utilities, candidate));
+  return TakeFirstFreeName(utilities, candidate.GetPath(true) + candidate.GetBaseName(),
+                           candidate.GetExtension(true), name);
 }
 
 }  // namespace qiro

@@ -61,16 +61,13 @@ HRESULT GPFunctionBase::GenerateScratchDE(IGPUtilities* utilities, IDataElement*
   QualifiedName name{query<ISQLSyntax>(workspace), {}, {}};
   if (name.syntax)
     name.syntax->ParseTableName(path.GetFile(), name.database.out(), name.owner.out(), table.out());
-  const auto numbered = [&](std::int32_t number) {
-    const String file = String::formatted(L"GP%d", number);
-    if (!name.syntax) return path.SetBaseName(file), path;
-    GPCatalogPath full(path.GetPath());
-    full.AppendFile(name.with(file));
-    return full;
-  };
   return answer([&] {
-    String free;
-    check(FreeNames(utilities).takeFirst(numbered, free));
+    String free, ending;
+    if (name.syntax)
+      path = path.GetPath(true) + name.with(L"GP");
+    else
+      ending = path.GetExtension(true), path = path.GetPath(true) + L"GP";
+    check(TakeFirstFreeName(utilities, path, ending, free));
     return element->put_CatalogPath(free);
   });
 }
@@ -84,15 +81,11 @@ HRESULT GPFunctionBase::GenerateScratchDE2(IGPUtilities* utilities, IGPEnvironme
   workspace = expanded(workspace, environments);
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
   const auto type = dataTypeByName(L"DEFeatureClass");
-  const auto numbered = [&](std::int32_t number) {
-    GPCatalogPath path(workspace);
-    path.AppendFile(String::formatted(L"GP%d", number));
-    if (inFolder) path.SetExtension(L"shp");
-    return path;
-  };
   String free;
   ComPtr<IGPValue> value;
-  RETURN_IF_FAILED(FreeNames(utilities).takeFirst(numbered, free));
+  FileSystemPath before(workspace);
+  before.AppendFile(L"GP");
+  RETURN_IF_FAILED(TakeFirstFreeName(utilities, before, inFolder ? L".shp" : L"", free));
   RETURN_IF_FAILED(utilities->MakeValueForType(free, type.get(), value.out()));
   return query<IDataElement>(value).copyTo(element);
 }

@@ -1,7 +1,6 @@
 // Names for outputs that do not exist yet. An empty workspace is that of the environments.
 #pragma once
 
-#include <functional>
 #include <optional>
 
 #include "platform/geodatabase/takennames.h"
@@ -25,14 +24,13 @@ bool IsNameFree(IGPUtilities* utilities, const wchar_t* path);
 // The same for who is about to make data there: other processes that ask get another name, as long as this
 // one lives. Names that are only proposed are not taken.
 bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path);
+// Takes the first free one of the paths that have a number between the two texts: 0, 1, …
+HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const String& after, String& path);
 
-// The same for who tries one name after the other in one place: after a few that are taken, it reads which
-// are.
+// For who tries one name after the other in one place: after a few that are taken, it reads which are.
 class FreeNames {
  public:
   explicit FreeNames(IGPUtilities* utilities) : utilities_(utilities) {}
-  // Takes the first free one of the paths that `pathOf` makes of 0, 1, …
-  HRESULT takeFirst(const std::function<String(std::int32_t number)>& pathOf, String& path);
   bool isFree(const wchar_t* path) { return !isKnownToBeTaken(path) && IsNameFree(utilities_, path); }
 
  private:

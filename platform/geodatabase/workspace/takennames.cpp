@@ -1,5 +1,11 @@
 #include "platform/geodatabase/takennames.h"
 
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <optional>
+#include <string_view>
+
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace/fullname.h"
@@ -11,10 +17,25 @@
 namespace qiro {
 namespace {
 
-std::wstring lower(std::wstring_view text) {
+std::string lower(std::wstring_view text) {
   String folded(text);
   folded.MakeLower();
-  return folded.str();
+  return toUtf8(folded.view());
+}
+
+// The files that take a name in a folder: the parts of a dataset belong together, and outputs may be named
+// without an ending.
+std::array<std::string, 3> filesOf(const std::string& name) {
+  const std::string stem = name.ends_with(".shp") ? name.substr(0, name.size() - 4) : name;
+  return {name, stem + ".shp", stem + ".dbf"};
+}
+
+// "7", and not "07".
+std::optional<std::size_t> numberIn(std::string_view text) {
+  std::size_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  const bool isWhole = error == std::errc() && end == text.data() + text.size();
+  return isWhole && (text == "0" || text.front() != '0') ? std::optional(number) : std::nullopt;
 }
 
 }  // namespace
@@ -31,11 +52,11 @@ TakenNames::TakenNames(const Place& place) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
   if (!own || place.holder().kind() == DataKind::catalog) return;
   answer([&] {
-    const std::wstring owner = lower(fullNameOf(own->store(), L"x"));  // on servers names begin with it
+    const std::string owner = lower(fullNameOf(own->store(), L"x"));  // on servers names begin with it
     for (const store::DatasetInfo& dataset : own->allDatasets()) {
-      const std::wstring name = lower(dataset.name);
+      const std::string name = lower(dataset.name);
       names_.insert(name);
-      if (name.starts_with(std::wstring_view(owner).substr(0, owner.size() - 1)))
+      if (name.starts_with(std::string_view(owner).substr(0, owner.size() - 1)))
         names_.insert(name.substr(owner.size() - 1));
     }
     return S_OK;
@@ -43,12 +64,31 @@ TakenNames::TakenNames(const Place& place) {
 }
 
 bool TakenNames::has(const String& name) const {
-  if (!files_) return names_.contains(lower(name.view()));
-  // The parts of a dataset belong together, and outputs may be named without an ending.
-  const std::string file = toUtf8(lower(name.view()));
-  const std::string stem = file.ends_with(".shp") ? file.substr(0, file.size() - 4) : file;
-  return files_->hasFileNoCase(file) || files_->hasFileNoCase(stem + ".shp") ||
-         files_->hasFileNoCase(stem + ".dbf");
+  const std::string wanted = lower(name.view());
+  if (!files_) return names_.contains(wanted);
+  return std::ranges::any_of(filesOf(wanted), [&](const auto& file) { return files_->hasFileNoCase(file); });
+}
+
+std::vector<bool> TakenNames::numbers(const String& before, const String& after) const {
+  const std::string start = lower(before.view()), end = lower(after.view());
+  std::vector<bool> taken;
+  const auto note = [&](std::string_view name, std::string_view ending) {
+    if (name.size() <= start.size() + ending.size() || !name.starts_with(start) || !name.ends_with(ending))
+      return;
+    const auto number = numberIn(name.substr(start.size(), name.size() - start.size() - ending.size()));
+    // As many names leave one of as many numbers free.
+    if (number && *number < taken.size()) taken[*number] = true;
+  };
+  if (files_) {
+    taken.resize(files_->count());
+    files_->eachFileNoCase([&, endings = filesOf(end)](std::string_view name) {
+      for (const std::string& ending : endings) note(name, ending);
+    });
+  } else {
+    taken.resize(names_.size());
+    for (const std::string& name : names_) note(name, end);
+  }
+  return taken;
 }
 
 }  // namespace qiro
