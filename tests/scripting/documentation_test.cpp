@@ -21,7 +21,7 @@ constexpr const char* kBeginning = R"(# What scripts can use
 
 Scripts call the object `qiroGeoprocessing.GpDispatch` by names, in any letter case. `gp.Exists("roads")` is a member, `gp.workspace = "city.gdb"` a setting, `gp.CopyFeatures_sample("roads", "copy")` a tool, with the alias of its toolbox. An output comes back as the result's `ReturnValue`. What fails is thrown with its words.
 
-Paths are looked for in the setting `workspace`, then in the script's folder. `in_memory/NAME` is a table in memory, and `%SETTING%` in a path stands for a setting's value.
+Paths are looked for in the setting `workspace`, then in the current folder. `in_memory/NAME` is a table in memory, and `%SETTING%` in a path stands for a setting's value.
 
 Python has the same as a module, which lies in the folder `python` beside the library:
 
