@@ -94,6 +94,9 @@ ComPtr<IGPValue> valueOfDependency(IGPParameter* parameter, IArray* parameters, 
   return nullptr;
 }
 
+constexpr wchar_t kForeignFormat[] =
+    L"Files of this format are not read: convert them to a GeoPackage or a shapefile.";
+
 // The tests of one parameter. The first fault is kept in the message.
 class ParameterTest {
  public:
@@ -209,7 +212,11 @@ class ParameterTest {
     if (checksData) {
       data = existingData(value);
       if (!data) return refuseMissing(text);
-      if (!isOfKind(type, data.get(), value)) return refuseType(type);
+      if (!isOfKind(type, data.get(), value)) {
+        const bool isForeign = query<IDEFile>(data) && wantsRows(type);
+        return isForeign ? setError(&message_, kCannotBeOpened, text, String(kForeignFormat))
+                         : refuseType(type);
+      }
     }
     if (!fitsDomain(domain, data.get())) setError(&message_, kNotInDomain, text);
   }
@@ -321,9 +328,11 @@ class ParameterTest {
     data->get_DataType(found.out());
     if (found && type->ValidateDataType(found.get(), message.out()) == S_OK && !isError(message.get()))
       return true;
-    const bool wantsRows = query<IDETableType>(type) || query<IGPTableViewType>(type) ||
-                           query<IGPFeatureLayerType>(type) || dataTypeName(type) == L"GPLayer";
-    return query<IDEFile>(value) ? !isFolder(textOf(data).view()) : query<IDEFile>(data) && !wantsRows;
+    return query<IDEFile>(value) ? !isFolder(textOf(data).view()) : query<IDEFile>(data) && !wantsRows(type);
+  }
+  static bool wantsRows(IGPDataType* type) {
+    return query<IDETableType>(type) || query<IGPTableViewType>(type) || query<IGPFeatureLayerType>(type) ||
+           dataTypeName(type) == L"GPLayer";
   }
 
   // A field that is known by its name learns the rest from its table.

@@ -39,12 +39,19 @@ bool standsForItself(const VARIANT& data) {
 
 }  // namespace
 
-// Names what the script asked for, where nothing else tells more.
+// Opening it tells best what is wrong with it.
 HRESULT GpScriptBase::noSuchData(VARIANT* data) const {
   RETURN_IF_FAILED(checkHost());
   const String name = textOf(data);
-  return name.IsEmpty() ? reportError(E_FAIL, L"The argument names no data.")
-                        : reportError(E_FAIL, L"'" + name.str() + L"' does not exist, or cannot be read.");
+  ComPtr<IUnknown> opened;
+  if (name.IsEmpty()) return reportError(E_FAIL, L"The argument names no data.");
+  takeErrorText();
+  if (m_utilities)
+    m_utilities->OpenDatasetFromPath(withVariables(textOfPiece(name), m_environmentManager.get()),
+                                     opened.out());
+  const String why = takeErrorText();
+  return reportError(E_FAIL,
+                     why.IsEmpty() ? L"'" + name.str() + L"' does not exist, or cannot be read." : why.str());
 }
 
 // The data type is named without its "DE"; none, or an unknown one, takes whatever the text names.

@@ -231,6 +231,7 @@ TEST_F(ToolValues, MayBeLayersOfAView) {
 TEST_F(ToolValues, AreDataOfTheRightKind) {
   createPoints(L"points", 1);
   std::ofstream(folder.path() / "list.csv") << "a,b\n1,2\n";
+  std::ofstream(folder.path() / "a.geojson") << "{}";
   test::copyData("shapefiles/russian", folder.path());
   std::filesystem::copy_file(file(), folder.path() / "copy.gpkg");
   const std::wstring csv = folder.file(L"list.csv"), plain = folder.path().wstring();
@@ -241,7 +242,7 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
   const struct {
     const wchar_t* type;
     std::wstring value;
-    const char* error;
+    std::string error;
   } cases[] = {
       {L"GPFeatureLayer", L"points", ""},
       {L"GPFeatureLayer", L"%workspace%/points", ""},
@@ -257,6 +258,10 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
       {L"DEWorkspace", gdb(), ""},
       {L"GPFeatureLayer", csv, "100/591 The value of in must be of type Feature Layer."},
       {L"GPFeatureLayer", plain, "100/591 The value of in must be of type Feature Layer."},
+      {L"GPFeatureLayer", folder.file(L"a.geojson"),
+       "100/111 " + test::narrow(folder.file(L"a.geojson")) +
+           " cannot be opened. Files of this format are not read: convert them to a GeoPackage or a "
+           "shapefile."},
       {L"GPTableView", gdb(), "100/591 The value of in must be of type Table View."},
       {L"DEFeatureClass", csv, "100/591 The value of in must be of type Feature Class."},
       {L"GPLayer", csv, "100/591 The value of in must be of type Layer."},
