@@ -182,6 +182,23 @@ void* tovask_create(const char* className) {
   return create<IUnknown>(classId).detach();
 }
 
+std::int32_t tovask_parameters(const char* toolName, ScriptValue* result) {
+  return call(result, [&] {
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> parameters;
+    String names;
+    check(GpScriptBase::GetGpScriptBase()->CheckMethod(fromUtf8(toolName).c_str(), tool.out()));
+    check(tool->get_ParameterInfo(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      qiroGPParameterType need = qiroGPParameterTypeRequired;
+      BString name;
+      parameter->get_ParameterType(&need), parameter->get_Name(name.out());
+      if (need != qiroGPParameterTypeDerived) names += String(name.c_str()) + L" ";
+    }
+    return *result = valueOf(names.view()), kScriptDone;
+  });
+}
+
 std::int32_t tovask_source(ScriptValue* result) {
   return call(result, [&]() -> std::int32_t {
     const auto script = GpScriptBase::GetGpScriptBase();

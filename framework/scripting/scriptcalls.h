@@ -47,6 +47,9 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
 // A new object of a class by its name: "qiroGeoprocessing.ValueTable". Null when there is none.
 void* tovask_create(const char* className);
 
+// The names of what a tool takes, in the order of its arguments, each with a space behind it.
+std::int32_t tovask_parameters(const char* tool, ScriptValue* result);
+
 // The text of the script that runs, when it has no file of its own.
 std::int32_t tovask_source(ScriptValue* result);
 

@@ -27,6 +27,7 @@ def _load():
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
     library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
+    library.tovask_parameters.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_release.restype = ctypes.c_int32
     return library
 
@@ -118,6 +119,24 @@ def _take(value):
     return result
 
 
+def _in_order(tool, arguments, named):
+    """The arguments of a tool by their places: Near_sample("towns", "rivers", "near", search_radius=50)."""
+    result = _Value()
+    code = _library.tovask_parameters(_bytes_of(tool), result)
+    answer = _take(result)
+    if code != _DONE:
+        raise TypeError("'%s' is no tool, and takes no names of arguments." % tool)
+    places = {name.lower(): place for place, name in enumerate(answer.split())}
+    placed = list(arguments) + [None] * (len(places) - len(arguments))
+    for name, value in named.items():
+        place = places.get(name.lower(), -1)
+        if place < len(arguments):
+            raise TypeError("%s() takes %s: '%s' is none of them, or given twice."
+                            % (tool, ", ".join(answer.split()), name))
+        placed[place] = value
+    return placed
+
+
 class Object:
     """An object of the geoprocessor: rows, descriptions, results. Rows can be gone through once."""
 
@@ -162,8 +181,8 @@ class Object:
         self.invoke(name, _PUT, (value,))
 
     def method(self, name):
-        def call(*arguments):
-            return self.invoke(name, _CALL, arguments)
+        def call(*arguments, **named):
+            return self.invoke(name, _CALL, _in_order(name, arguments, named) if named else arguments)
         call.__name__ = name
         return call
 

@@ -103,9 +103,14 @@ TEST_F(ScriptTools, HandOnPythonsValues) {
         "tovask.AddToolbox(tovask.env.packageWorkspace + '/Town.tbx')\n"
         "given = (['a;b', \"it's\"], None), ([['a b', 1], [None, 2]], True)\n"
         "told = [tovask.Tell_town(*values).GetOutput(0) for values in given]\n"
+        "told.append(tovask.Tell_town(where='there', data=1).GetOutput(0))\n"
+        "for names in {'where': 2, 'data': 1}, {'told': 1}:\n"
+        "    try: tovask.Tell_town(1, **names)\n"
+        "    except TypeError as refused: assert 'takes data, where: ' in str(refused), refused\n"
+        "    else: assert False, names\n"
         "tovask.SetParameterAsText(2, ' and '.join(told))\n");
   script(L"Tell", L"tell.py"), script(L"Ask", L"ask.py");
-  EXPECT_EQ(run(L"Ask", {}), "'a;b';'it''s'| and 'a b' 1;'' 2|True") << told;
+  EXPECT_EQ(run(L"Ask", {}), "'a;b';'it''s'| and 'a b' 1;'' 2|True and 1|there") << told;
 }
 
 // Also those that other engines do not have: numbers of any size, bytes, None and dates of a time zone.
