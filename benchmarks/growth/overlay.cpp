@@ -18,15 +18,19 @@ double erased(const std::vector<Shape>& first, const std::vector<Shape>& second)
 }
 
 // Squares around one place, each a little beside the others.
-std::vector<Shape> pile(int count, double size) {
+std::vector<Shape> pile(int count, double size, double aside = 0) {
   std::vector<Shape> squares;
   for (int i = 0; i < count; ++i) {
-    const double x = 500 + 0.01 * (i % 97), y = 500 + 0.01 * (i % 89);
+    const double x = 500 + aside + 0.01 * (i % 7), y = 500 + 0.01 * (i % 89);
     squares.push_back(Shape::envelope({x - size, y - size, x + size, y + size}));
   }
   return squares;
 }
 const GrowthRace crowd("overlay_crowd", 800, [](int size) { return erased(pile(size, 10), pile(size, 12)); });
+
+// None of them is covered whole.
+const GrowthRace partly("overlay_crowd_partly", 2'000,
+                        [](int size) { return erased(pile(size, 10), pile(size, 10, 8)); });
 
 // As many points as a polygon has corners.
 const GrowthRace points("overlay_points", 50'000, [](int size) {

@@ -12,14 +12,28 @@ bool goesUp(WKSPoint way) { return way.Y > 0 || (way.Y == 0 && way.X > 0); }
 
 }  // namespace
 
-void Arrangement::begin(double tolerance, const WKSEnvelope& area, std::size_t corners) {
-  // Edges that are bent stay within reach.
-  constexpr double room = 16;
+bool Arrangement::arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
+                          double tolerance, std::initializer_list<std::pair<Wanted, Picked*>> picks) {
   // Places nearer to each other than that cannot be told apart by calculating.
   constexpr double rounding = 4e-15;
   const double farthest =
       std::max({std::fabs(area.XMin), std::fabs(area.XMax), std::fabs(area.YMin), std::fabs(area.YMax)});
-  tolerance_ = std::max(tolerance, rounding * farthest);
+  tolerance = std::max(tolerance, rounding * farthest);
+  std::size_t corners = 0;
+  for (const auto& outline : outlines) corners += outline->corners.size();
+  for (const double largest = kLargestTolerance * tolerance; tolerance <= largest; tolerance *= 4) {
+    begin(tolerance, area, corners);
+    for (const auto& outline : outlines) add(*outline);
+    if (run() && std::ranges::all_of(picks, [&](const auto& each) { return pick(each.first, *each.second); }))
+      return true;
+  }
+  return false;
+}
+
+void Arrangement::begin(double tolerance, const WKSEnvelope& area, std::size_t corners) {
+  // Edges that are bent stay within reach.
+  constexpr double room = 16;
+  tolerance_ = tolerance;
   WKSEnvelope reached = area;
   reached.Expand(room * tolerance_, room * tolerance_, false);
   noding_.begin(tolerance_, reached, corners);

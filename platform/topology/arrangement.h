@@ -1,15 +1,17 @@
 // Arrangement: the pieces into which shapes divide each other. They are picked by what covers them, all from
 // the same nodes, so that what is covered and what is left add up to the whole.
 //
-//   arrangement.begin(tolerance, box, corners);      // how many there will be
-//   arrangement.add(feature), arrangement.add(other), …
-//   if (arrangement.run()) arrangement.pick({.least = 1}, covered), arrangement.pick({.most = 0}, rest);
+//   Picked covered, rest;
+//   arrangement.arrange({feature, other, …}, box, tolerance, {{{.least = 1}, &covered}, {{.most = 0},
+//   &rest}});
 //
 // Each edge knows how many of the others lie to its left and to its right. The border of what is wanted of a
 // polygon runs where only one side is wanted; of a line whole edges are wanted.
 #pragma once
 
+#include <initializer_list>
 #include <limits>
+#include <memory>
 #include <optional>
 
 #include "platform/topology/bands.h"
@@ -40,15 +42,20 @@ struct Picked {
 
 class Arrangement {
  public:
-  // Pieces are right within the area.
+  // Where the tolerance leads to nothing, larger ones are tried: in given ones, the largest.
+  static constexpr double kLargestTolerance = 16;
+
+  // The first shape is the one that is divided. The others have its dimension or a higher one. Pieces are
+  // right within the area. False when no order can be found in the shapes.
+  bool arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
+               double tolerance, std::initializer_list<std::pair<Wanted, Picked*>> picks);
+
+ private:
   void begin(double tolerance, const WKSEnvelope& area, std::size_t corners);
-  // The first shape is the one that is divided. The others have its dimension or a higher one.
   void add(const Outline& outline);
-  // Both are false when no order can be found in the shapes.
   bool run();
   bool pick(const Wanted& wanted, Picked& picked);
 
- private:
   using Edge = Noding::Edge;
   struct Sides {  // by how many shapes a side is covered
     std::int32_t first = 0, others = 0;

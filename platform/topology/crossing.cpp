@@ -1,6 +1,6 @@
 #include "platform/topology/crossing.h"
 
-#include "platform/geometry/boxindex.h"
+#include "platform/topology/joining.h"
 #include "platform/topology/measures.h"
 
 namespace qiro::topology {
@@ -10,9 +10,10 @@ constexpr std::uint32_t kPairsOfAStep = 256;
 constexpr std::size_t kLarge = 256;     // corners from which it pays to look at a part of an outline alone
 constexpr std::size_t kWorthACut = 16;  // pairs for which one more cut costs little
 constexpr std::size_t kPairsAtOnce = 500'000;
-constexpr double kDeep = 16;              // covers over each other that are put together before more come
-constexpr double kLargestTolerance = 16;  // in given ones, where that leads to nothing
-constexpr double kRoom = 20 * kLargestTolerance;  // tolerances around a part in which it is right
+constexpr int kCrowd = 16;    //  features that lie over each of as many others
+constexpr double kDeep = 16;  // covers over each other that are put together before more come
+constexpr double kRoom =
+    20 * Arrangement::kLargestTolerance;  // tolerances around a part in which it is right
 
 WKSEnvelope grown(WKSEnvelope box, double distance) {
   box.Expand(distance, distance, false);
@@ -55,41 +56,57 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
   if (pieces.empty()) return;
   std::vector<WKSEnvelope> boxes;
   for (const Piece& piece : pieces) boxes.push_back(grown(piece.box, tolerance_));
-  const BoxIndex tree(boxes);
-  std::vector<std::unique_ptr<Feature>> others;
-  std::vector<Pair> pairs;
-  std::vector<std::uint32_t> met;
-  std::size_t points = 0, covered = 0;
-  const bool sharesNothing = !(keep_ & te_pieces);
-  features_.find(input, tree.all());
-  while (!(sharesNothing && covered == pieces.size()) && features_.next(input)) {
-    tree.find(features_.box(), met);
-    if (sharesNothing) std::erase_if(met, [&](std::uint32_t piece) { return pieces[piece].isCovered; });
-    if (met.empty()) continue;
+  const BoxIndex places(boxes);
+  std::vector<std::unique_ptr<Feature>> others;  // of one load
+  std::size_t points = 0;
+  bool anyLeft = true;
+  features_.find(input, places.all());
+  while (anyLeft && features_.next(input)) {
+    const bool meetsNone =
+        places.visit(features_.box(), [&](std::uint32_t piece) { return isDone(pieces[piece]); });
+    if (meetsNone) continue;
     auto other = features_.load(input);
-    if (points >= room_ || pairs.size() >= kPairsAtOnce) {
-      lay(pairs, input);
-      others.clear();
+    if (!features_.isReady(*other)) continue;
+    if (points >= room_ && joinCrowd(others, pieces, places)) {
       points = 0;
+      for (const auto& each : others) points += each->weight();
+      if (points >= room_ / 2) points = room_;  // joined again and again it would not get smaller
+    }
+    if (points >= room_) {
+      lay(others, pieces, places, input);
+      others.clear(), points = 0;
       for (Piece& piece : pieces) putTogether(piece);
-      covered = static_cast<std::size_t>(std::ranges::count(pieces, true, &Piece::isCovered));
+      anyLeft = !std::ranges::all_of(pieces, [&](const Piece& piece) { return isDone(piece); });
     }
     points += other->weight();
-    for (const std::uint32_t piece : met) pairs.push_back({&pieces[piece], other.get(), nullptr, nullptr});
     others.push_back(std::move(other));
   }
-  lay(pairs, input);
+  lay(others, pieces, places, input);
   if (keep_ == te_pieces) return;
   checkClient(client_.Stage(te_assembling, 0, 0));
   for (Piece& piece : pieces) writeRemains(piece);
 }
 
-// All pairs of one load of features.
+// One load of features.
+void Crossing::lay(std::vector<std::unique_ptr<Feature>>& others, std::vector<Piece>& pieces,
+                   const BoxIndex& places, std::int32_t input) {
+  joinCrowd(others, pieces, places);
+  std::vector<Pair> pairs;
+  std::vector<std::uint32_t> met;
+  for (const auto& other : others) {
+    places.find(other->box, met);
+    for (const std::uint32_t i : met) {
+      Piece& piece = pieces[i];
+      if (!isDone(piece) &&
+          std::ranges::all_of(piece.from, [&](Feature* each) { return features_.isReady(*each); }))
+        pairs.push_back({&piece, other.get(), nullptr, nullptr});
+    }
+    if (pairs.size() >= kPairsAtOnce) lay(pairs, input);
+  }
+  lay(pairs, input);
+}
+
 void Crossing::lay(std::vector<Pair>& pairs, std::int32_t input) {
-  std::erase_if(pairs, [&](Pair& pair) {
-    return !std::ranges::all_of(pair.piece->from, [&](Feature* each) { return features_.isReady(*each); }) ||
-           !features_.isReady(*pair.other);
-  });
   narrow(pairs);
   std::ranges::stable_sort(pairs, {}, &Pair::piece);
   std::vector<Piece> shared;
@@ -101,6 +118,38 @@ void Crossing::lay(std::vector<Pair>& pairs, std::int32_t input) {
   }
   pairs.clear();
   if (!shared.empty()) cross(shared, input + 1);
+}
+
+// Where each of many lies over each of many, those that cover become one: its border is shorter than all that
+// every feature would meet of them.
+bool Crossing::joinCrowd(std::vector<std::unique_ptr<Feature>>& others, const std::vector<Piece>& pieces,
+                         const BoxIndex& places) {
+  if (keep_ & te_pieces) return false;
+  const auto meetsMany = [](const BoxIndex& boxes, const WKSEnvelope& box) {
+    int missing = kCrowd;
+    return !boxes.visit(box, [&](std::uint32_t) { return --missing > 0; });
+  };
+  std::vector<WKSEnvelope> wide, crowded;
+  for (const auto& other : others) {
+    if (other->dimension() == 2 && meetsMany(places, other->box)) wide.push_back(other->box);
+  }
+  const BoxIndex overMany(wide);
+  for (const Piece& piece : pieces) {
+    if (meetsMany(overMany, piece.box)) crowded.push_back(piece.box);
+  }
+  if (crowded.empty()) return false;
+  const BoxIndex crowd(crowded);
+  const auto joins = std::ranges::partition(others, [&](const auto& other) {
+    return other->dimension() < 2 || !meetsMany(places, other->box) ||
+           crowd.visit(other->box, [](std::uint32_t) { return false; });
+  });
+  std::vector<std::shared_ptr<const Outline>> outlines;
+  for (const auto& other : joins) outlines.push_back(other->outline);
+  std::optional<Shape> area = joined(outlines, tolerance_, arrangement_, proceed_);
+  if (!area) return false;
+  others.erase(joins.begin(), joins.end());
+  others.push_back(Features::made(std::move(*area)));
+  return true;
 }
 
 // Of a large outline every pair gets what lies around the other one alone, or each would go through the whole
@@ -147,16 +196,7 @@ void Crossing::narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pai
 void Crossing::arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
                        std::initializer_list<std::pair<Wanted, Picked*>> picks,
                        std::span<Feature* const> from) {
-  std::size_t corners = 0;
-  for (const auto& outline : outlines) corners += outline->corners.size();
-  for (double tolerance = tolerance_; tolerance <= kLargestTolerance * tolerance_; tolerance *= 4) {
-    arrangement_.begin(tolerance, area, corners);
-    for (const auto& outline : outlines) arrangement_.add(*outline);
-    if (arrangement_.run() && std::ranges::all_of(picks, [&](const auto& pick) {
-          return arrangement_.pick(pick.first, *pick.second);
-        }))
-      return;
-  }
+  if (arrangement_.arrange(outlines, area, tolerance_, picks)) return;
   const std::wstring why = L"Its edges and those of the features over it cannot be told apart.";
   for (const Feature* each : from) client_.Complain(each->input, each->id, why.c_str());
   throw Failure{E_FAIL, why};

@@ -12,6 +12,7 @@
 #include <functional>
 #include <span>
 
+#include "platform/geometry/boxindex.h"
 #include "platform/topology/arrangement.h"
 #include "platform/topology/features.h"
 
@@ -47,7 +48,14 @@ class Crossing {
   };
   using Side = std::shared_ptr<const Outline> Pair::*;
 
+  // What is covered whole may still share pieces with others.
+  bool isDone(const Piece& piece) const { return piece.isCovered && !(keep_ & te_pieces); }
+  void lay(std::vector<std::unique_ptr<Feature>>& others, std::vector<Piece>& pieces, const BoxIndex& places,
+           std::int32_t input);
   void lay(std::vector<Pair>& pairs, std::int32_t input);
+  // Whether there was one.
+  bool joinCrowd(std::vector<std::unique_ptr<Feature>>& others, const std::vector<Piece>& pieces,
+                 const BoxIndex& places);
   void narrow(std::vector<Pair>& pairs) const;
   void narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pairs, Side side) const;
 

@@ -41,6 +41,17 @@ std::unique_ptr<Feature> Features::load(std::int32_t input) {
   return feature;
 }
 
+std::unique_ptr<Feature> Features::made(Shape&& polygon) {
+  auto feature = std::make_unique<Feature>();
+  feature->id = TE_Feature::noId;
+  feature->shape = std::move(polygon);
+  arrangeRings(feature->shape);
+  feature->box = feature->shape.extent();
+  feature->outline = std::make_shared<const Outline>(outlineOf(feature->shape));
+  feature->isReady = true;
+  return feature;
+}
+
 bool Features::isReady(Feature& feature) {
   if (feature.isReady || feature.leftOut) return feature.isReady;
   if (!std::ranges::all_of(feature.shape.xy, [](WKSPoint at) { return isSomewhere(at); })) {

@@ -54,6 +54,9 @@ class Features {
   std::int32_t id() const { return id_; }
   std::unique_ptr<Feature> load(std::int32_t input);
 
+  // A feature that no client has.
+  static std::unique_ptr<Feature> made(Shape&& polygon);
+
   // Checks a feature once. A polygon that crosses itself is repaired, and the client told; false for a
   // feature of which nothing is left.
   bool isReady(Feature& feature);

@@ -53,6 +53,7 @@ WKSEnvelope Overlay::extentOfFeatures() {
 void Overlay::workTile(const WKSEnvelope& area, int depth) {
   std::vector<std::unique_ptr<Feature>> begun;
   std::size_t points = 0;
+  bool stays = depth == kDeepest;  // what lies in one place is not divided
   features_.find(0, area);
   while (features_.next(0)) {
     if (!beginsIn(features_.box(), area) || huge_.contains(features_.id())) continue;
@@ -66,10 +67,11 @@ void Overlay::workTile(const WKSEnvelope& area, int depth) {
     points += feature->weight();
     begun.push_back(std::move(feature));
     if (points < room_) continue;
-    // Nothing of them is written yet: the quarters read their own. Only what lies in one place stays
-    // together.
-    if (depth < kDeepest) {
-      begun.clear();
+    const auto far =
+        std::ranges::count_if(begun, [&](const auto& each) { return reachesBeyond(*each, area); });
+    stays = stays || far > std::ssize(begun) / 2;
+    if (!stays) {
+      begun.clear();  // nothing of them is written yet: the quarters read their own
       return workQuarters(area, depth);
     }
     overlay(begun, area);
@@ -96,18 +98,32 @@ bool Overlay::beginsIn(const WKSEnvelope& box, const WKSEnvelope& area) const {
          within(box.YMin, area.YMin, area.YMax, extent_.YMin, extent_.YMax);
 }
 
-// A feature that reaches far beyond its area goes alone: with the others it would make them read what lies
-// around it.
+bool Overlay::reachesBeyond(const Feature& feature, const WKSEnvelope& area) {
+  return feature.box.Width() > area.Width() || feature.box.Height() > area.Height();
+}
+
+// Features that reach far beyond their area do not go with the others, which would read what lies around
+// them, too. They go together where each would read much the same.
 void Overlay::overlay(std::vector<std::unique_ptr<Feature>>& features, const WKSEnvelope& area) {
-  std::vector<Piece> near;
+  std::vector<Piece> near, far;
+  WKSEnvelope together;
+  double byThemselves = 0;
   for (const auto& feature : features) {
-    const WKSEnvelope& box = feature->box;
-    if (box.Width() <= area.Width() && box.Height() <= area.Height()) {
+    if (!reachesBeyond(*feature, area)) {
       near.emplace_back(*feature);
       continue;
     }
-    overlayAlone(*feature);
+    WKSEnvelope box = area;
+    box.Union(feature->box);
+    together.Union(box), byThemselves += box.Area();
+    if (!far.empty() && together.Area() > byThemselves) {
+      crossing_.cross(far, 1);
+      far.clear();
+      together = box, byThemselves = box.Area();
+    }
+    far.emplace_back(*feature);
   }
+  crossing_.cross(far, 1);
   crossing_.cross(near, 1);
 }
 

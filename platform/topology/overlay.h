@@ -23,6 +23,7 @@ class Overlay {
   void workQuarters(const WKSEnvelope& area, int depth);
   void overlay(std::vector<std::unique_ptr<Feature>>& features, const WKSEnvelope& area);
   void overlayAlone(Feature& feature);
+  static bool reachesBeyond(const Feature& feature, const WKSEnvelope& area);
   bool beginsIn(const WKSEnvelope& box, const WKSEnvelope& area) const;
   void tellStep();
 

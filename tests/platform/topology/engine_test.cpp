@@ -123,6 +123,34 @@ TEST(TopologyEngine, AgreesWithEveryPairByItself) {
   }
 }
 
+// Without the shared pieces the engine puts together what lies over many: the results stay those of each
+// pair.
+TEST(TopologyEngine, AgreesWithEveryPairInACrowd) {
+  constexpr int parts = te_rest | te_covered;
+  struct Case {
+    int keep;
+    std::int32_t megabytes;
+  };
+  for (const qiroGeometryType type : {qiroGeometryPolygon, qiroGeometryPolyline, qiroGeometryMultipoint}) {
+    Field field(5);
+    const std::vector<Shape> shapes = field.shapes(type, 60, 30),
+                             covers = field.shapes(qiroGeometryPolygon, 250, 12);
+    MemoryClient byPair({shapes, covers});
+    ASSERT_EQ(overlay(byPair, te_pieces | parts, kTolerance).code, 0);
+    for (const auto& [keep, megabytes] : {Case{te_pieces | parts, 1}, Case{parts, 0}, Case{parts, 1}}) {
+      SCOPED_TRACE(std::to_string(type) + ": " + std::to_string(keep) + " in " + std::to_string(megabytes));
+      MemoryClient client({shapes, covers});
+      ASSERT_EQ(overlay(client, keep, kTolerance, 1, megabytes).code, 0);
+      for (const TE_Keep kind : {te_pieces, te_rest, te_covered}) {
+        if (!(keep & kind)) continue;
+        const auto expected = sums(byPair, kind), found = sums(client, kind);
+        ASSERT_EQ(found.size(), expected.size());
+        for (const auto& [from, value] : expected) ASSERT_NEAR(found.at(from), value, 1e-5);
+      }
+    }
+  }
+}
+
 TEST(TopologyEngine, TilesAndLittleMemoryChangeNothing) {
   Field field(7);
   auto small = field.shapes(qiroGeometryPolygon, 900, 3), large = field.shapes(qiroGeometryPolygon, 40, 30);
