@@ -8,6 +8,9 @@
 // Until then areas are searched for row by row. Work that fails leaves them out, and goes itself.
 #pragma once
 
+#include <set>
+#include <string>
+
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/workspace.h"
 
@@ -28,6 +31,7 @@ class LateIndexes {
  private:
   ComPtr<IWorkspace> workspace_;
   bool wereLate_ = false;
+  std::set<std::wstring> others_;  // which other programs have left without one
 };
 
 }  // namespace qiro

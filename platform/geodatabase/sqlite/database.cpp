@@ -417,15 +417,19 @@ bool Database::hasTable(std::string_view name) {
 }
 
 void Database::writeSchema(const std::function<void()>& steps) {
-  run("PRAGMA writable_schema = ON");
-  const std::unique_ptr<Database, void (*)(Database*)> end(
-      this, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
-  steps();
-  Statement version = prepare("PRAGMA schema_version");
-  version.step();
-  const std::int64_t next = version.integer(0) + 1;
-  version.reset();
-  run("PRAGMA schema_version = " + std::to_string(next));
+  {
+    run("PRAGMA writable_schema = ON");
+    const std::unique_ptr<Database, void (*)(Database*)> end(
+        this, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
+    steps();
+    Statement version = prepare("PRAGMA schema_version");
+    version.step();
+    const std::int64_t next = version.integer(0) + 1;
+    version.reset();
+    run("PRAGMA schema_version = " + std::to_string(next));
+  }
+  // SQLite reads it anew, and refuses here what nobody could open later.
+  prepare("SELECT 1 FROM sqlite_schema").step();
 }
 
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }

@@ -339,6 +339,10 @@ void GeoPackageStore::keepSchemaInMemory() {
   if (known_.tables.size() > kMany) database_.keepManyPages();
 }
 
+static std::wstring indexNameOf(const TableInfo& info) {
+  return L"rtree_" + info.name + L"_" + info.fields[static_cast<std::size_t>(info.shape)].name;
+}
+
 void GeoPackageStore::addToKnown(const TableInfo& info) {
   known_.ownTables = OwnTables::good;
   if (!known_.datasets) return;  // a domain was stored with the table: all is read again when it is asked for
@@ -354,7 +358,7 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
     dataset.type = qiroDTFeatureClass;
     dataset.shapeField = shape.name;
     dataset.shapeType = shapeColumnOf(shape.geometry.get()).type;
-    if (!delaysIndexes_) list(L"rtree_" + info.name + L"_" + shape.name, true);
+    if (!makesIndexLater(info)) list(indexNameOf(info), true);
   }
   auto& datasets = *known_.datasets;
   const auto first = std::ranges::find_if(
@@ -363,23 +367,32 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
   datasets.insert(placeOf(info.name, first, last), std::move(dataset));
 }
 
-// Tables whose index is registered and missing. Those that stepped aside get theirs when they come back.
-void GeoPackageStore::makeIndexes() {
+// Where another table has an index of that name, it fails at once.
+bool GeoPackageStore::makesIndexLater(const TableInfo& info) {
+  return delaysIndexes_ && !findListed(indexNameOf(info));
+}
+
+// Those that stepped aside get theirs when they come back.
+std::set<std::wstring> GeoPackageStore::withoutIndex() {
   const auto lock = turn();
-  if (!findListed(L"gpkg_extensions")) return;
-  std::vector<std::shared_ptr<SpatialIndex>> missing;
+  std::set<std::wstring> result;
+  if (!findListed(L"gpkg_extensions")) return result;
   Statement registered = database_.prepare(
       "SELECT table_name, column_name FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index'");
   while (registered.step()) {
     const std::wstring table = registered.text(0);
-    if (Replacement::isAside(table) || !findListed(table) ||
-        findListed(L"rtree_" + table + L"_" + registered.text(1)))
-      continue;
-    const auto schema = schemaOf(table);
-    if (schema->info.shape >= 0 && schema->info.oid >= 0)
-      missing.push_back(spatialIndexOf(database_, schema->info));
+    if (!Replacement::isAside(table) && findListed(table) &&
+        !findListed(L"rtree_" + table + L"_" + registered.text(1)))
+      result.insert(table);
   }
-  registered.reset();
+  return result;
+}
+
+void GeoPackageStore::makeIndexes(const std::set<std::wstring>& others) {
+  const auto lock = turn();
+  std::vector<std::shared_ptr<SpatialIndex>> missing;
+  for (const std::wstring& table : withoutIndex())
+    if (!others.contains(table)) missing.push_back(spatialIndexOf(database_, schemaOf(table)->info));
   if (missing.empty()) return;
   change([&] {
     constexpr std::size_t kFew = 16;  // reading the schema anew would cost more
@@ -391,9 +404,8 @@ void GeoPackageStore::makeIndexes() {
 void GeoPackageStore::removeFromKnown(const TableInfo& info) {
   std::set<String, LessLikeSqlite> gone{String(info.name)};
   if (info.shape >= 0) {
-    const std::wstring& shape = info.fields[static_cast<std::size_t>(info.shape)].name;
     for (const wchar_t* const part : {L"", L"_node", L"_parent", L"_rowid"})
-      gone.insert(String(L"rtree_" + info.name + L"_" + shape + part));
+      gone.insert(String(indexNameOf(info) + part));
   }
   std::erase_if(known_.tables, [&](const ListedTable& each) {
     return gone.contains(String(each.name)) || equalNoCase(each.of, info.name);

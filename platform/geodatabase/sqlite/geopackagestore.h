@@ -76,8 +76,10 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   bool isView(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   bool delayIndexes(bool late) override { return std::exchange(delaysIndexes_, late); }
-  void makeIndexes() override;
+  std::set<std::wstring> withoutIndex() override;
+  void makeIndexes(const std::set<std::wstring>& others) override;
   bool delaysIndexes() const override { return delaysIndexes_; }
+  bool makesIndexLater(const TableInfo& info);  // of a new table
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
   void remove(std::wstring_view name, qiroDatasetType type) override;

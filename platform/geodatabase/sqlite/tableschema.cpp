@@ -272,7 +272,7 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
         .bind(6, std::int64_t{shape.m})
         .run();
     const auto index = spatialIndexOf(database, info);
-    store.delaysIndexes() ? index->enroll() : index->create();
+    store.makesIndexLater(info) ? index->enroll() : index->create();
   }
   writeOwnSchema(store, info);
   if (shapeField) writeReferenceSettings(store, info.name, shape.reference.get(), reference);

@@ -20,6 +20,7 @@
 #include <limits>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -324,7 +325,8 @@ class WorkspaceStore {
   // where that costs less. Answers what held before.
   virtual bool delayIndexes(bool) { return false; }
   virtual bool delaysIndexes() const { return false; }
-  virtual void makeIndexes() {}
+  virtual std::set<std::wstring> withoutIndex() { return {}; }
+  virtual void makeIndexes(const std::set<std::wstring>& /*but for these*/) {}
   virtual void createFeatureDataset(std::wstring_view name, ISpatialReference* reference);
   virtual ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name);
   virtual void remove(std::wstring_view name, qiroDatasetType type);

@@ -13,7 +13,10 @@ store::WorkspaceStore* storeOf(IWorkspace& workspace) {
 }  // namespace
 
 LateIndexes::LateIndexes(IWorkspace& workspace, bool late) : workspace_(&workspace) {
-  if (auto* const store = storeOf(workspace)) wereLate_ = store->delayIndexes(late);
+  auto* const store = storeOf(workspace);
+  if (!store) return;
+  wereLate_ = store->delayIndexes(late);
+  if (late && !wereLate_) others_ = store->withoutIndex();
 }
 LateIndexes::~LateIndexes() {
   if (auto* const store = storeOf(*workspace_)) store->delayIndexes(wereLate_);
@@ -25,7 +28,7 @@ bool LateIndexes::areLate(IWorkspace& workspace) {
 }
 
 void LateIndexes::make() {
-  if (auto* const store = storeOf(*workspace_); store && !wereLate_) store->makeIndexes();
+  if (auto* const store = storeOf(*workspace_); store && !wereLate_) store->makeIndexes(others_);
 }
 
 }  // namespace qiro

@@ -238,5 +238,27 @@ TEST_F(SpatialIndexes, OfManyTablesAreMadeTogether) {
   EXPECT_EQ(ask("SELECT count(*), max(maxx) FROM rtree_copy4x_Shape"), "8|50.0");
 }
 
+// Other programs drop indexes and rename tables, and leave triggers behind: theirs is not for us to mend, and
+// no name of theirs makes a geodatabase that nobody can open.
+TEST_F(SpatialIndexes, OfOthersStayAsTheyAreBesideNewOnes) {
+  constexpr int tables = 17;
+  table = createPoints(L"points", 3);
+  createPoints(L"broken", 3);
+  ask("DROP TABLE rtree_broken_Shape");
+  const auto copyAll = [&](const std::wstring& name) {
+    LateIndexes late(*workspace);
+    for (int i = 0; i < tables; ++i) copyTable(*table, name + std::to_wstring(i), *workspace);
+    late.make();
+  };
+  copyAll(L"copy");
+  EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE sql LIKE '%USING rtree%'"),
+            std::to_string(1 + tables));
+
+  ask("CREATE TABLE other (n); CREATE TRIGGER rtree_new0_Shape_insert AFTER INSERT ON other BEGIN SELECT 1; "
+      "END");
+  EXPECT_THROW(copyAll(L"new"), Failure);
+  EXPECT_EQ(ask("PRAGMA integrity_check"), "ok");
+}
+
 }  // namespace
 }  // namespace qiro::test
