@@ -214,11 +214,11 @@ std::wstring Statement::text(int column) const {
 }
 bool Statement::isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
 
-void ConnectionLock::stepAside() {
+void ConnectionLock::stepAside(std::chrono::milliseconds longest) {
   const int levels = levels_;
-  for (int i = 0; i < levels; ++i) unlock();
-  std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  for (int i = 0; i < levels; ++i) lock();
+  for (int i = 1; i < levels; ++i) unlock();
+  passedOn_.wait_for(*this, longest);
+  for (int i = 1; i < levels; ++i) lock();
 }
 
 Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) { open(mode); }

@@ -7,6 +7,8 @@
 // Values are always bound, never written into the text of a statement; names go through identifier().
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <filesystem>
 #include <functional>
 #include <mutex>
@@ -60,11 +62,14 @@ class ConnectionLock {
  public:
   void lock() { mutex_.lock(), ++levels_; }
   void unlock() { --levels_, mutex_.unlock(); }
-  // Lets others have it for a moment, however often the holder has taken it. What was read before may be old.
-  void stepAside();
+  // Lets others have it until one of them passes on, or for so long, however often the holder has taken it.
+  // What was read before may be old.
+  void stepAside(std::chrono::milliseconds longest);
+  void passOn() { passedOn_.notify_all(); }
 
  private:
   std::recursive_mutex mutex_;
+  std::condition_variable_any passedOn_;
   int levels_ = 0;
 };
 
@@ -113,7 +118,11 @@ class Database {
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
   [[nodiscard]] std::unique_lock<ConnectionLock> guard() const { return std::unique_lock(lock_); }
   // For a holder that waits for other threads: they may need the connection to get on.
-  void stepAside() const { lock_.stepAside(); }
+  void stepAside(std::chrono::milliseconds longest = std::chrono::milliseconds(1)) const {
+    lock_.stepAside(longest);
+  }
+  // For a holder who has ended what they wait for.
+  void passOn() const { lock_.passOn(); }
 
   // Writes all that is committed into a new file, also while others write, and sees it onto the disk. Not for
   // a connection in a transaction.

@@ -10,6 +10,8 @@ namespace {
 using namespace std::chrono_literals;
 // So long does somebody wait for others who do nothing.
 constexpr auto patience = 30s;
+// Who waits for another thread's transaction hears of its end, and looks so often whether it goes on at all.
+constexpr auto betweenLooks = 100ms;
 // A reader of another thread that does not come to its next row keeps what it holds.
 constexpr auto patienceWithReaders = 1s;
 
@@ -25,11 +27,13 @@ GeoPackageStore::Lock GeoPackageStore::turn() {
     ++turns_;
     return lock;
   }
-  stopReaders();  // the other thread may need it
+  // The other thread may need the file without readers, and could not ask those of one that waits.
+  for (OpenReader* reader : readers_)
+    if (reader->isOfThisThread()) reader->letGo();
   std::uint64_t seen = turns_;
   auto deadline = std::chrono::steady_clock::now() + patience;
   while (!isOwnTurn()) {
-    database_.stepAside();
+    database_.stepAside(betweenLooks);
     const auto now = std::chrono::steady_clock::now();
     if (std::exchange(seen, turns_) != turns_) deadline = now + patience;
     if (now > deadline) {
@@ -138,6 +142,7 @@ void GeoPackageStore::commit() {
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
   }
   --depth_;
+  database_.passOn();
 }
 
 void GeoPackageStore::rollback() {
@@ -146,6 +151,7 @@ void GeoPackageStore::rollback() {
   database_.dropHeldRows();
   stopReaders();
   --depth_;
+  database_.passOn();
   hasNewVersion_ = false;
   touchSchema();
   references_.clear();

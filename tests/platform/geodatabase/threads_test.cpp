@@ -1,3 +1,5 @@
+#include <chrono>
+#include <semaphore>
 #include <thread>
 
 #include "tests/support/geodatabase.h"
@@ -31,6 +33,37 @@ TEST_F(Threads, ShareAWorkspace) {
   ComPtr<ITable> table;
   ASSERT_OK(features->OpenTable(L"points", table.out()));
   EXPECT_EQ(count(table.get()), 220);
+}
+
+// Nobody needs the rows that a third one is reading, and he reads on where he was.
+TEST_F(Threads, WaitForTheEndOfATransactionAlone) {
+  using namespace std::chrono_literals;
+  const auto table = createPoints(L"points", 100);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> read;
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(read.out()));
+  std::binary_semaphore isEditing(0);
+  std::jthread editor([&] {
+    const auto transaction = query<IWorkspaceTransaction>(workspace);
+    EXPECT_OK(transaction->StartTransaction());
+    isEditing.release();
+    std::this_thread::sleep_for(50ms);
+    EXPECT_OK(transaction->CommitTransaction());
+  });
+  isEditing.acquire();
+  std::chrono::duration<double> waited{};
+  std::jthread([&] {
+    const auto start = std::chrono::steady_clock::now();
+    ComPtr<IRow> row;
+    EXPECT_OK(table->CreateRow(row.out()));
+    EXPECT_OK(row->Store());
+    waited = std::chrono::steady_clock::now() - start;
+  }).join();
+  EXPECT_LT(waited, 900ms);
+  int rows = 1;
+  while (cursor->NextRow(read.out()) == S_OK) ++rows;
+  EXPECT_EQ(rows, 100);
 }
 
 }  // namespace
