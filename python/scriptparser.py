@@ -690,12 +690,12 @@ class _Reader(ast.NodeVisitor):
                 for place in (finding, self.variables.get(finding.get("variable"), {})):
                     place.setdefault(mark, value)
 
-    def _use(self, findings, member, index):
+    def _use(self, findings, use):
         """The calls that they are given to, in their order."""
-        if self._is_new(findings, (member, index)):
+        if self._is_new(findings, tuple(use.values())):
             for finding in findings:
                 for place in (finding, self.variables.get(finding.get("variable"), {})):
-                    place.setdefault("uses", []).append({"member": member, "argument": index})
+                    place.setdefault("uses", []).append(use)
 
     def _is_new(self, findings, mark):
         """Lists of texts can be long, and used again and again."""
@@ -775,17 +775,20 @@ class _Reader(ast.NodeVisitor):
                 self._drop_variable(text)
             return None
         end = node.func.end_col_offset - len(node.func.attr.encode()) if isinstance(node.func, ast.Attribute) else None
-        called = self._finding(node.func, member, called=member, isName=end is None, arguments=len(node.args))
+        called = self._finding(node.func, member, called=member, isName=end is None,
+                               arguments=len(node.args) + len(node.keywords))
         if end is not None:
             called["line"] = called["endLine"]
             called["column"] = self.places.column(node.func.end_lineno, end)
         called["length"] = called["endColumn"] - called["column"]
         self.findings.append(called)
-        for index, argument in enumerate(node.args):
-            self._use(self._given(argument), member, index)
+        uses = [({"member": member, "argument": index}, argument) for index, argument in enumerate(node.args)]
+        uses += [({"member": member, "name": keyword.arg}, keyword.value) for keyword in node.keywords if keyword.arg]
+        for use, argument in uses:
+            self._use(self._given(argument), use)
             if self.constants.is_open_name(argument):
                 self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument),
-                                                   uses=[{"member": member, "argument": index}]))
+                                                   uses=[use]))
             if hasattr(argument, "finding"):
                 argument.finding["isArgument"] = True  # tools know what "%scratchGDB%" means
         return None

@@ -126,6 +126,19 @@ class CalledTools {
     return direction == qiroGPParameterDirectionOutput;
   }
 
+  // Of an argument, which may have the name of its parameter; behind all others for a name that no tool
+  // knows.
+  std::int32_t placeOf(IJSONObject& use) {
+    const String tool = textIn(&use, L"member"), name = textIn(&use, L"name");
+    if (name.IsEmpty()) return numberIn(&use, L"argument");
+    std::int32_t place = 0;
+    for (ComPtr<IGPParameter> next; (next = parameterOf(tool, place)); ++place) {
+      BString own;
+      if (SUCCEEDED(next->get_Name(own.out())) && name.CompareNoCase(own) == 0) break;
+    }
+    return place;
+  }
+
   // Null when the tool is not here, or takes fewer arguments.
   ComPtr<IGPParameter> parameterOf(const String& tool, std::int32_t argument) {
     auto known = parameters_.find(tool);
@@ -172,7 +185,7 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
   bool isAskedFor = false;
   for (const auto& use : objectsIn(arrayIn(&said, L"uses").get())) {
     const String member = textIn(use.get(), L"member");
-    const std::int32_t argument = numberIn(use.get(), L"argument");
+    const std::int32_t argument = tools.placeOf(*use);
     if (argument == 0 && CalledTools::reads(member)) return qiroScriptFindingRead;
     isAskedFor |= argument == 0 && member.CompareNoCase(L"Exists") == 0;
     if (!CalledTools::isTool(member)) continue;
@@ -192,7 +205,7 @@ bool isChanged(IJSONObject& said, CalledTools& tools) {
   if (isTrueIn(&said, L"isChanged")) return true;
   for (const auto& use : objectsIn(arrayIn(&said, L"uses").get())) {
     const String member = textIn(use.get(), L"member");
-    const std::int32_t argument = numberIn(use.get(), L"argument");
+    const std::int32_t argument = tools.placeOf(*use);
     const bool isCursor =
         member.CompareNoCase(L"UpdateCursor") == 0 || member.CompareNoCase(L"InsertCursor") == 0;
     if (isCursor ? argument == 0 : CalledTools::isTool(member) && tools.changes(member, argument))

@@ -59,7 +59,8 @@ TEST_F(Scripts, TellWhatTheirTextsAreFor) {
         "tovask.env.workspace = '/data/\xC3\xA4.gdb'\n"
         "target = 'copy'; other = f'{target} x'\n"
         "tovask.CopyFeatures_sample('\xC3\xA4 roads', target, \"LANES > 2\")\n"
-        "print('plain')\n");
+        "print('plain')\n"
+        "tovask.CopyFeatures_sample(out_features='new', in_features='old')\n");
   constexpr int kInTool = qiroScriptFindingInTool;
   std::ostringstream expected;
   expected << "2:11+5 " << toUtf8(folder.file(L"parts.py")) << " " << qiroScriptFindingImport << "\n"
@@ -69,7 +70,10 @@ TEST_F(Scripts, TellWhatTheirTextsAreFor) {
            << "5:27+9 \xC3\xA4 roads " << kInTool << "\n"
            << "5:46+11 LANES > 2 " << kInTool << "\n"
            << "5:7+19 CopyFeatures_sample " << qiroScriptFindingTool << "\n"
-           << "6:6+7 plain 0\n";
+           << "6:6+7 plain 0\n"
+           << "7:40+5 new " << (kInTool | qiroScriptFindingOutput) << "\n"
+           << "7:59+5 old " << kInTool << "\n"
+           << "7:7+19 CopyFeatures_sample " << qiroScriptFindingTool << "\n";
   EXPECT_EQ(told(parse(L"run.py").get()), expected.str());
 }
 
