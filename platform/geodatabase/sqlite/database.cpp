@@ -3,8 +3,6 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 
-#include <chrono>
-#include <thread>
 #include <utility>
 
 #include "platform/com/runningtracker.h"
@@ -96,6 +94,12 @@ std::string immutableAddress(const std::wstring& file) {
   return address + "?immutable=1";
 }
 
+// SQLite's side files have longer names.
+std::size_t longestPath() {
+  return static_cast<std::size_t>(sqlite3_vfs_find(nullptr)->mxPathname) -
+         std::string_view("-journal").size();
+}
+
 }  // namespace
 
 void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
@@ -108,6 +112,12 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
     throw Failure{E_INVALIDARG, L"A table in '" + file + L"' can have " +
                                     std::to_wstring(sqlite3_limit(handle, SQLITE_LIMIT_COLUMN, -1)) +
                                     L" fields at most."};
+  }
+  const std::size_t longest = longestPath();
+  if ((result & 0xFF) == SQLITE_CANTOPEN && toUtf8(file).size() > longest) {
+    throw Failure{HRESULT_FROM_WIN32(206), L"The path of the geodatabase '" + file +
+                                               L"' is too long: it can have " + std::to_wstring(longest) +
+                                               L" bytes at most."};
   }
   for (const Explanation& explanation : explanations) {
     if (explanation.result == (result & 0xFF)) {

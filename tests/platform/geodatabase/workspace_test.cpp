@@ -81,6 +81,11 @@ TEST_F(Workspaces, SayWhyTheyDoNotOpen) {
     EXPECT_LT(factory->Create(parent.c_str(), name.c_str(), nullptr, 0, nullptr), 0);
     EXPECT_NE(pendingError(), "");
   }
+  std::filesystem::path deep = folder.path();
+  while (deep.string().size() < 500) deep /= "deep";
+  std::filesystem::create_directories(deep);
+  EXPECT_LT(factory->Create(deep.wstring().c_str(), L"city", nullptr, 0, nullptr), 0);
+  EXPECT_NE(pendingError().find("is too long"), std::string::npos);
 }
 
 // Files are told apart by letter case, and so are the workspaces in them.
