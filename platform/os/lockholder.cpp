@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 #include "platform/os/utf8.h"
 
@@ -25,28 +26,40 @@ bool isLockOn(const std::string& line, std::uint64_t inode, std::int64_t byte) {
          first <= byte && (end == "EOF" || std::stoll(end) >= byte);
 }
 
-bool hasLock(const fs::path& process, std::uint64_t inode, std::int64_t byte) {
+// Files on other disks have the same numbers.
+bool isSameFile(const fs::path& opened, const struct stat& file) {
+  struct stat status {};
+  return ::stat(opened.c_str(), &status) == 0 && status.st_dev == file.st_dev && status.st_ino == file.st_ino;
+}
+
+bool hasLock(const fs::path& process, const struct stat& wanted, std::int64_t byte) {
   std::error_code ended;
   for (fs::directory_iterator file(process / "fdinfo", ended), last; !ended && file != last;
        file.increment(ended)) {
     std::ifstream lines(file->path());
     for (std::string line; std::getline(lines, line);)
-      if (isLockOn(line, inode, byte)) return true;
+      if (isLockOn(line, wanted.st_ino, byte) && isSameFile(process / "fd" / file->path().filename(), wanted))
+        return true;
   }
   return false;
 }
 
+thread_local bool areUnnamed = false;
+
 }  // namespace
+
+UnnamedPrograms::UnnamedPrograms() : were_(std::exchange(areUnnamed, true)) {}
+UnnamedPrograms::~UnnamedPrograms() { areUnnamed = were_; }
 
 std::wstring lockHolder(std::wstring_view file, std::int64_t byte) {
   struct stat status {};
-  if (::stat(toUtf8(file).c_str(), &status) != 0) return {};
+  if (areUnnamed || ::stat(toUtf8(file).c_str(), &status) != 0) return {};
   std::error_code ended;
   for (fs::directory_iterator process("/proc", ended), last; !ended && process != last;
        process.increment(ended)) {
     const std::string id = process->path().filename();
     if (!std::ranges::all_of(id, [](char c) { return c >= '0' && c <= '9'; }) ||
-        id == std::to_string(::getpid()) || !hasLock(process->path(), status.st_ino, byte))
+        id == std::to_string(::getpid()) || !hasLock(process->path(), status, byte))
       continue;
     std::string name;
     std::getline(std::ifstream(process->path() / "comm"), name);

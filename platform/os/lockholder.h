@@ -11,7 +11,19 @@
 namespace qiro {
 
 // The other process that has locked the byte of a file for itself alone. Empty when there is none, or when it
-// belongs to another user.
+// belongs to another user. Looks at all that processes have open: for those who have waited in vain.
 std::wstring lockHolder(std::wstring_view file, std::int64_t byte);
+
+// While one lives, its thread is told no names: what it does is for clients, who see its messages.
+class UnnamedPrograms {
+ public:
+  UnnamedPrograms();
+  ~UnnamedPrograms();
+  UnnamedPrograms(const UnnamedPrograms&) = delete;
+  UnnamedPrograms& operator=(const UnnamedPrograms&) = delete;
+
+ private:
+  const bool were_;
+};
 
 }  // namespace qiro

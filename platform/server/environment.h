@@ -13,6 +13,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/lockholder.h"
 
 namespace qiro {
 
@@ -36,6 +37,7 @@ class ServerRequestScope {
  private:
   ServerRequest request_;
   const ServerRequest* const outer_;
+  const UnnamedPrograms unnamed_;
 };
 
 // What the server environment offers beside IServerEnvironment and its properties (IPropertySet).

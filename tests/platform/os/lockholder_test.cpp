@@ -33,6 +33,10 @@ TEST(LockHolder, IsTheOtherProcessThatHasTheByteAlone) {
     ASSERT_EQ(read(ready[0], &done, 1), 1);
     const std::wstring number = L"(" + std::to_wstring(other) + L")";
     EXPECT_TRUE(lockHolder(fromUtf8(name), 14).ends_with(number)) << command;
+    {
+      const UnnamedPrograms forClients;
+      EXPECT_EQ(lockHolder(fromUtf8(name), 14), L"");
+    }
     EXPECT_EQ(lockHolder(fromUtf8(name), 15), L"");
     EXPECT_EQ(lockHolder(fromUtf8(name), 20), L"");
     kill(other, SIGKILL), waitpid(other, nullptr, 0);
