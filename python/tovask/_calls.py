@@ -1,6 +1,7 @@
 """The functions of the framework's library (framework/scripting/scriptcalls.h), and its objects in Python."""
 import ctypes
 import datetime
+import functools
 import math
 import os
 
@@ -16,7 +17,7 @@ class ExecuteError(Exception):
 
 class _Value(ctypes.Structure):
     _fields_ = [("kind", ctypes.c_int32), ("integer", ctypes.c_int64), ("number", ctypes.c_double),
-                ("text", ctypes.c_void_p), ("object", ctypes.c_void_p)]
+                ("text", ctypes.c_char_p), ("object", ctypes.c_void_p)]
 
 
 def _load():
@@ -38,6 +39,9 @@ _library = _load()
 def _bytes_of(text):
     # Names of files may hold bytes that are no text.
     return text.encode("utf-8", "surrogateescape")
+
+
+_name_of = functools.lru_cache(maxsize=1024)(_bytes_of)  # of members, which loops use again and again
 
 
 # Dates are days since the first one. The time of day counts forwards, also before it: -1.75 is 18 hours into
@@ -68,9 +72,13 @@ def _record(item):
 
 
 def _fill(value, given):
-    """Puts a Python value into a _Value; answers what has to live as long as that."""
-    if given is None:
+    """Puts a Python value into a _Value, which keeps its text as long as that lives."""
+    if isinstance(given, str):
+        value.kind, value.text = _TEXT, _bytes_of(given)
+    elif given is None:
         value.kind = _NOTHING
+    elif isinstance(given, Object):
+        value.kind, value.object = _OBJECT, given._handle
     elif isinstance(given, bool):
         value.kind, value.integer = _BOOL, given
     elif isinstance(given, int) and -2**63 <= given < 2**63:  # larger ones travel as texts
@@ -79,42 +87,36 @@ def _fill(value, given):
         value.kind, value.number = _NUMBER, given
     elif isinstance(given, datetime.datetime):
         value.kind, value.number = _DATE, _number_of(given)
-    elif isinstance(given, Object):
-        value.kind, value.object = _OBJECT, given._handle
-        return given
     elif isinstance(given, (bytes, bytearray, memoryview)):
-        kept = ctypes.create_string_buffer(bytes(given))
-        value.kind, value.integer, value.text = _BYTES, len(kept) - 1, ctypes.addressof(kept)
-        return kept
+        given = bytes(given)
+        value.kind, value.integer, value.text = _BYTES, len(given), given
+    elif isinstance(given, (list, tuple)):  # of values, or of the records of a table
+        _fill(value, ";".join(_record(item) for item in given))
     else:
-        if isinstance(given, (list, tuple)):  # of values, or of the records of a table
-            given = ";".join(_record(item) for item in given)
-        kept = ctypes.create_string_buffer(_bytes_of(os.fspath(given) if hasattr(given, "__fspath__") else str(given)))
-        value.kind, value.text = _TEXT, ctypes.addressof(kept)
-        return kept
-    return None
+        _fill(value, os.fsdecode(given) if hasattr(given, "__fspath__") else str(given))
 
 
 def _take(value):
     """The Python value of an answer, which is given back."""
-    kind, result = value.kind, None
+    kind = value.kind
+    if kind == _NOTHING:
+        return None
+    if kind == _NUMBER:
+        return value.number
+    if kind == _INTEGER:
+        return value.integer
     if kind == _BOOL:
-        result = bool(value.integer)
-    elif kind == _INTEGER:
-        result = value.integer
-    elif kind == _NUMBER:
-        result = value.number
-    elif kind == _DATE:
-        result = _date_of(value.number)
-    elif kind == _TEXT:
-        result = ctypes.string_at(value.text).decode("utf-8", "surrogateescape")
-    elif kind == _BYTES:
-        result = ctypes.string_at(value.text, value.integer)
-    elif kind in (_OBJECT, _LIST):
+        return bool(value.integer)
+    if kind == _DATE:
+        return _date_of(value.number)
+    if kind in (_OBJECT, _LIST):
         result = Object(value.object)
-        value.object = None  # the object's now
-        if kind == _LIST:
-            result = List(result)
+        return List(result) if kind == _LIST else result
+    if kind == _TEXT:
+        result = value.text.decode("utf-8", "surrogateescape")
+    else:
+        place = ctypes.c_void_p.from_buffer(value, _Value.text.offset)  # there may be zeros among bytes
+        result = ctypes.string_at(place, value.integer)
     _library.tovask_release(value)
     return result
 
@@ -140,10 +142,11 @@ def _in_order(tool, arguments, named):
 class Object:
     """An object of the geoprocessor: rows, descriptions, results. Rows can be gone through once."""
 
-    __slots__ = ("_handle",)
+    __slots__ = ("_handle", "_methods")
 
     def __init__(self, handle):
         object.__setattr__(self, "_handle", handle)
+        object.__setattr__(self, "_methods", ())  # the names that are known for some
 
     def __del__(self):
         self.release()
@@ -158,24 +161,26 @@ class Object:
                 raise ExecuteError(_take(value))
 
     def invoke(self, name, kind, arguments=()):
-        values = (_Value * max(len(arguments), 1))()
-        kept = [_fill(value, given) for value, given in zip(values, arguments)]
+        count = len(arguments)
+        values = (_Value * count)() if count else None
+        for place, given in enumerate(arguments):
+            _fill(values[place], given)
         result = _Value()
         if not self._handle:
             raise ExecuteError("The object was released.")
-        code = _library.tovask_call(self._handle, _bytes_of(name), kind, values, len(arguments), result)
-        del kept
+        code = _library.tovask_call(self._handle, _name_of(name), kind, values, count, result)
         answer = _take(result)
+        if code == _DONE:
+            return answer
         if code == _IS_METHOD:
+            object.__setattr__(self, "_methods", self._methods + (name,))
             return self.method(name)
         if code == _UNKNOWN:
             raise AttributeError(answer or name)
-        if code != _DONE:
-            raise ExecuteError(answer)
-        return answer
+        raise ExecuteError(answer)
 
     def get(self, name):
-        return self.invoke(name, _GET)
+        return self.method(name) if name in self._methods else self.invoke(name, _GET)
 
     def put(self, name, value):
         self.invoke(name, _PUT, (value,))
@@ -183,7 +188,6 @@ class Object:
     def method(self, name):
         def call(*arguments, **named):
             return self.invoke(name, _CALL, _in_order(name, arguments, named) if named else arguments)
-        call.__name__ = name
         return call
 
     def __getattr__(self, name):
