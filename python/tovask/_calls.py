@@ -188,6 +188,7 @@ class Object:
     def method(self, name):
         def call(*arguments, **named):
             return self.invoke(name, _CALL, _in_order(name, arguments, named) if named else arguments)
+        call.__name__ = name
         return call
 
     def __getattr__(self, name):
