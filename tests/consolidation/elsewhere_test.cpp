@@ -1,4 +1,6 @@
 // A town's tools, packed on one machine and run on another: models, scripts and tasks, on all kinds of data.
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "platform/carto/layer.h"
@@ -247,6 +249,15 @@ TEST_F(Elsewhere, EveryToolMakesTheSame) {
   ASSERT_OK(openLayerFile(symbology, drawn.out()));
   ASSERT_OK(drawn->get_Valid(&valid));
   EXPECT_TRUE(valid) << "the layer file shows the packed data";
+}
+
+// A layer file among what its tools use shows data of which a part cannot be copied.
+TEST_F(Elsewhere, SaysWhyItCannotBeMade) {
+  const auto part = folder.path() / "lots.prj";
+  std::filesystem::remove(part);
+  ASSERT_EQ(::mkfifo(part.c_str(), 0600), 0);
+  EXPECT_TRUE(FAILED(packToolbox()));
+  EXPECT_NE(pendingError().find("lots.prj"), std::string::npos);
 }
 
 // Who has a package sends it on: what its scripts name as seen from there goes along again.

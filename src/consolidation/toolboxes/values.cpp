@@ -263,9 +263,16 @@ String placeOfMissing(const Session& session, const String& path) {
 
 namespace {
 
+// Null for a file that is no data.
+ComPtr<IUnknown> datasetAt(const Session& session, const String& path) {
+  const KeptError quiet;
+  ComPtr<IUnknown> opened;
+  session.utilities->OpenDatasetFromPath(path, opened.out());
+  return opened;
+}
+
 String packNewData(Session& session, const String& path) {
   ComPtr<IDataElement> element;
-  ComPtr<IUnknown> opened;
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (!element && hasConnectionFile(path)) {
     if (!GPCatalogPath(path).GetDatabase().IsEmpty())  // services are never copied
@@ -280,14 +287,13 @@ String packNewData(Session& session, const String& path) {
   }
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element))
     return pathOf(copyWorkspace(session, *element));
-  const KeptError quiet;
-  const bool isDataset = SUCCEEDED(session.utilities->OpenDatasetFromPath(path, opened.out()));
+  const auto opened = datasetAt(session, path);
   if (query<IRasterBand>(opened)) {
     const FileSystemPath band(path);
     const String raster = packData(session, band.GetPath());
     return raster.IsEmpty() ? raster : raster + L"/" + band.GetFile();
   }
-  const auto dataset = isDataset ? query<IDataset>(opened) : nullptr;
+  const auto dataset = query<IDataset>(opened);
   if (!dataset) {
     const String copy = pathOf(copyFileData(session, *element, false));
     if (session.folders.hold(copy)) warnOfMentionsIn(session, copy);
