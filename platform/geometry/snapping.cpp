@@ -1,6 +1,8 @@
 #include "platform/geometry/snapping.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 #include "platform/geometry/boxindex.h"
 
@@ -88,7 +90,60 @@ Shape snapped(const Shape& shape, Vertices& others) {
   return result;
 }
 
+WKSEnvelope boxOf(WKSPoint a, WKSPoint b) {
+  return {std::min(a.X, b.X), std::min(a.Y, b.Y), std::max(a.X, b.X), std::max(a.Y, b.Y)};
+}
+
+bool isOnEdge(WKSPoint at, WKSPoint from, WKSPoint to, double tolerance) {
+  const WKSPoint way = to - from, offset = at - from;
+  const double square = way.X * way.X + way.Y * way.Y;
+  const double along = square > 0 ? (way.X * offset.X + way.Y * offset.Y) / square : 0;
+  return offset.Distance(std::clamp(along, 0.0, 1.0) * way) <= tolerance;
+}
+
+// `both`: where the two can meet.
+bool hasVertexOnEdge(const Shape& shape, const Shape& other, const WKSEnvelope& both, double tolerance) {
+  constexpr std::size_t kFew = 64;
+  std::vector<WKSEnvelope> places;
+  for (const WKSPoint& at : shape.xy) {
+    if (!both.Disjoint({at.X, at.Y, at.X, at.Y})) places.push_back({at.X, at.Y, at.X, at.Y});
+  }
+  if (places.empty()) return false;
+  std::optional<BoxIndex> tree;
+  if (places.size() > kFew) tree.emplace(places);
+  for (std::size_t part = 0; part < other.parts.size(); ++part) {
+    for (std::size_t i = other.parts[part].start + 1; i < other.partEnd(part); ++i) {
+      const WKSPoint from = other.xy[i - 1], to = other.xy[i];
+      WKSEnvelope edge = boxOf(from, to);
+      if (edge.Disjoint(both)) continue;
+      edge.Expand(tolerance, tolerance, false);
+      const auto isElsewhere = [&](const WKSEnvelope& at) {
+        return at.Disjoint(edge) || !isOnEdge({at.XMin, at.YMin}, from, to, tolerance);
+      };
+      const bool none =
+          tree ? tree->visit(edge, [&](std::uint32_t place) { return isElsewhere(places[place]); })
+               : std::ranges::all_of(places, isElsewhere);
+      if (!none) return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
+
+bool meetInVertices(const Shape& a, const Shape& b, double tolerance) {
+  WKSEnvelope both = a.extent();
+  // What is calculated differs from the true place by that much.
+  constexpr double rounding = 1e-14;
+  tolerance += rounding * std::max({std::fabs(both.XMin), std::fabs(both.XMax), std::fabs(both.YMin),
+                                    std::fabs(both.YMax)});
+  both.Expand(tolerance, tolerance, false);
+  WKSEnvelope other = b.extent();
+  other.Expand(tolerance, tolerance, false);
+  both.Intersect(other);
+  return !both.IsEmpty() &&
+         (hasVertexOnEdge(a, b, both, tolerance) || hasVertexOnEdge(b, a, both, tolerance));
+}
 
 // The second step gives b the vertices that a has on its edges.
 void snapTogether(Shape& a, Shape& b, double tolerance) {

@@ -9,4 +9,8 @@ namespace qiro {
 // Heights are left out. Polygons may have to be repaired then.
 void snapTogether(Shape& a, Shape& b, double tolerance);
 
+// Whether a vertex of one line or polygon lies within the tolerance of the other's edges. Outlines that do
+// not meet like this are apart or cross.
+bool meetInVertices(const Shape& a, const Shape& b, double tolerance);
+
 }  // namespace qiro

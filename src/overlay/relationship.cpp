@@ -119,6 +119,7 @@ const SelectingShape& SelectingShape::around(const Shape& input) const {
 bool SelectingShape::selects(const Shape& input) const {
   if (shape_.isEmpty() || input.isEmpty()) return false;
   if (const SelectingShape& near = around(input); &near != this) return near.selects(input);
+  if (isOfVertices(input) && !meetInVertices(shape_, input, relationship_.tolerance)) return false;
   try {
     const bool exactly = test(input);
     return mayTolerate(exactly, input) ? testTogether(input) : exactly;
@@ -129,6 +130,13 @@ bool SelectingShape::selects(const Shape& input) const {
     const Shape other = simplified(input);
     return !repaired.shape_.isEmpty() && !other.isEmpty() && repaired.test(other);
   }
+}
+
+// Whether only shapes that meet in a vertex of theirs can stand in this relationship.
+bool SelectingShape::isOfVertices(const Shape& input) const {
+  return (relationship_.method == LocationMethod::boundaryTouches ||
+          relationship_.method == LocationMethod::shareALineSegment) &&
+         shape_.hasParts() && input.hasParts();
 }
 
 // Whether the answer may be another one where places count as the same that nearly are.

@@ -67,6 +67,7 @@ class SelectingShape {
 
  private:
   const SelectingShape& around(const Shape& input) const;
+  bool isOfVertices(const Shape& input) const;
   bool mayTolerate(bool exactly, const Shape& input) const;
   bool mayNearlyCover(const Shape& input) const;
   bool testTogether(const Shape& input) const;

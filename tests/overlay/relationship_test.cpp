@@ -67,5 +67,40 @@ TEST(Relationships, OfALargeShapeAreThoseOfItsParts) {
   EXPECT_GT(held, 200);
 }
 
+// With few and with many corners of the square: they are looked for in two ways.
+TEST(Relationships, OfOutlinesHoldWhereTheyMeetInVertices) {
+  struct Case {
+    const char* line;
+    WKSPoint from, to;
+    bool touches, shares;
+  };
+  constexpr Case cases[] = {{"ends on a side", {10, 5.01}, {15, 5.01}, true, false},
+                            {"passes a corner", {5, 15}, {15, 5}, true, false},
+                            {"runs along a side", {10, 2}, {10, 8}, true, true},
+                            {"runs along it nearly", {10.0005, 2}, {10.0005, 8}, true, true},
+                            {"runs beside it", {10.01, 2}, {10.01, 8}, false, false},
+                            {"crosses a side", {5, 5.01}, {15, 5.02}, false, false}};
+  for (const double step : {10.0, 0.05}) {
+    Shape square(qiroGeometryPolygon);
+    square.beginPart();
+    const int steps = static_cast<int>(std::lround(10 / step));
+    const WKSPoint corners[] = {{0, 0}, {0, 10}, {10, 10}, {10, 0}, {0, 0}};
+    for (int side = 0; side < 4; ++side) {
+      for (int i = 0; i < steps; ++i)
+        square.add(corners[side] + (static_cast<double>(i) / steps) * (corners[side + 1] - corners[side]));
+    }
+    square.add({0, 0});
+    const SelectingShape touching(square, {LocationMethod::boundaryTouches, 0, 0.001}),
+        sharing(square, {LocationMethod::shareALineSegment, 0, 0.001});
+    for (const auto& [name, from, to, touches, shares] : cases) {
+      SCOPED_TRACE(name);
+      Shape line(qiroGeometryPolyline);
+      line.beginPart(), line.add(from), line.add(to);
+      EXPECT_EQ(touching.selects(line), touches);
+      EXPECT_EQ(sharing.selects(line), shares);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test
