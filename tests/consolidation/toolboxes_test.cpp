@@ -1113,6 +1113,40 @@ TEST_F(PackedToolboxes, LetTheirUsersSayWhichDataTheyMean) {
   }
 }
 
+// Their user says in which folder the outputs go. Who says nothing finds them in the scratch folder.
+TEST_F(PackedToolboxes, WriteWhereTheirUsersSay) {
+  const auto home = folder.file(L"home");
+  const auto place = create<IGPVariable>(CLSID_GPVariable);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IGPTool> copying;
+  ComPtr<IToolModel> model;
+  std::filesystem::create_directory(home);
+  std::ofstream(folder.path() / "home" / "old.txt") << "of an earlier run";
+  const auto tool =
+      toolOf(qiroGPToolKindModel, L"Copy",
+             arrayOf<IGPParameter>({parameterOf(L"place", L"DEFolder", valueOf(L"DEFolder", home.c_str()),
+                                                qiroGPParameterTypeOptional)}));
+  place->put_Name(L"place"), place->putref_DataType(dataTypeByName(L"DEFolder").get());
+  place->putref_Value(valueOf(L"DEFolder", home.c_str()).get());
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", path(L"points").c_str()).get()));
+  ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", L"%place%/said.shp").get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddVariable(place.get()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_FALSE(std::filesystem::exists(package / "v105/home")) << "nobody reads that";
+  std::filesystem::remove_all(home);
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Copy", folder.path().wstring().c_str()), "");
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "said.shp"));
+  std::filesystem::remove(folder.path() / "said.shp");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Copy", nullptr), "");
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "said.shp"));
+}
+
 // Models are packed one by one; what their texts name may be a variable of the models that run them.
 TEST_F(PackedToolboxes, FindWhatTheModelsAroundThemName) {
   const auto count = [] {

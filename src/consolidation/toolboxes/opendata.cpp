@@ -12,6 +12,7 @@
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/stringarray.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/utilities/report.h"
@@ -106,6 +107,49 @@ std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model) {
     }
   }
   return names;
+}
+
+namespace {
+
+// "folder" of "%folder%/lots.shp"; empty for other texts.
+String variableInFront(const String& text) {
+  const int end = text.StartsWith(L"%") ? text.Find(L'%', 1) : -1;
+  const bool isPlace =
+      end > 1 && end + 1 < text.GetLength() && (text.GetAt(end + 1) == L'/' || text.GetAt(end + 1) == L'\\');
+  return isPlace ? text.Mid(1, end - 1) : String();
+}
+
+}  // namespace
+
+std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model) {
+  std::set<String, LessNoCase> ofInputs, ofOutputs, places;
+  ComPtr<IArray> parameters;
+  ComPtr<IEnumMdProcess> processes;
+  check(model.get_Processes(processes.out()));
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    check(process->get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      auto direction = qiroGPParameterDirectionInput;
+      ComPtr<IGPValue> value, own;
+      check(parameter->get_Direction(&direction));
+      check(parameter->get_Value(value.out()));
+      check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+      if (own)
+        (direction == qiroGPParameterDirectionOutput ? ofOutputs : ofInputs)
+            .insert(variableInFront(textOf(own.get())));
+    }
+  }
+  check(tool.get_ParameterInfo(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    BString name;
+    check(parameter->get_DisplayName(name.out()));
+    if (ofOutputs.contains(name.c_str()) && !ofInputs.contains(name.c_str())) places.insert(name.c_str());
+  }
+  return places;
+}
+
+bool liesInOutputPlace(const Session& session, const String& path) {
+  return session.tools.outputPlaces.contains(variableInFront(path));
 }
 
 bool isOpen(const Session& session, const ComPtr<IGPValue>& value) {

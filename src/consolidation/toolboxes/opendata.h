@@ -13,6 +13,10 @@ namespace qiro::consolidation {
 // its texts name of the models that run it.
 std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model);
 
+// The parameters with which its user says where outputs go, and nothing else: "%folder%/lots.shp".
+std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model);
+bool liesInOutputPlace(const Session& session, const String& path);
+
 // Whether a value names one of those of the model that is packed now.
 bool isOpen(const Session& session, const ComPtr<IGPValue>& value);
 // All data that may be meant is packed, and the value names it there with its variable. Where nobody can tell

@@ -61,7 +61,9 @@ ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value)
   if (layer) check(layer->putref_DataElement(nullptr));  // what it showed here
   check(element ? element->get_CatalogPath(text.out()) : layer->get_NameString(text.out()));
   const GPCatalogPath path(text.c_str());
-  if (path.IsEmpty() || staysOutside(path) || (layer && path.IsRelative())) return layer ? copy : value;
+  if (path.IsEmpty() || staysOutside(path) || liesInOutputPlace(session, path) ||
+      (layer && path.IsRelative()))
+    return layer ? copy : value;
   const String place = session.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
   check(element ? element->put_CatalogPath(place) : layer->put_NameString(place));
   return copy;

@@ -10,11 +10,13 @@
 #include "platform/gp/domain.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/mentions.h"
+#include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
@@ -98,6 +100,13 @@ ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain)
   return query<IGPDomain>(packed);
 }
 
+// What a folder or geodatabase for outputs is at first.
+ComPtr<IGPValue> scratchPlaceLike(const ComPtr<IGPValue>& value) {
+  const String text = textOf(value.get());
+  if (text.IsEmpty() || staysOutside(text)) return value;
+  return sameKindAt(value, GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB);
+}
+
 // What its user does not give.
 void packDefaults(Session& session, IGPTool& tool) {
   ComPtr<IArray> parameters;
@@ -107,11 +116,14 @@ void packDefaults(Session& session, IGPTool& tool) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     ComPtr<IGPDomain> domain;
-    BString symbology;
+    BString name, symbology;
     auto direction = qiroGPParameterDirectionInput;
     check(parameter->get_Value(value.out()));
+    check(parameter->get_DisplayName(name.out()));
     check(parameter->get_Direction(&direction));
-    if (value)
+    if (value && session.tools.outputPlaces.contains(name.c_str()))
+      check(query<IGPParameterEdit>(parameter)->putref_Value(scratchPlaceLike(value).get()));
+    else if (value)
       check(query<IGPParameterEdit>(parameter)->putref_Value(
           (direction == qiroGPParameterDirectionOutput ? inScratchPlace(session, value)
                                                        : packValue(session, value, {.mayBeMissing = true}))
@@ -155,6 +167,12 @@ ComPtr<IGPValue> packGiven(Session& session, const ComPtr<IGPValue>& value) {
   return isItself || exists(session, filled) ? packValue(session, filled, {.mayBeMissing = true}) : value;
 }
 
+std::set<String, LessNoCase> outputPlacesOf(IGPTool& tool, IGPModelTool& own) {
+  ComPtr<IToolModel> model;
+  check(own.get_Model(model.out()));
+  return outputPlaces(tool, *model);
+}
+
 void packModel(Session& session, IGPModelTool& tool) {
   ComPtr<IToolModel> model;
   ComPtr<IEnumMdProcess> processes;
@@ -182,14 +200,18 @@ void packModel(Session& session, IGPModelTool& tool) {
   std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;  // they may name each other
   for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
     ComPtr<IGPValue> value;
-    BString drawn;
+    BString name, drawn;
     const auto symbology = query<IMdVariableSymbology>(variable);
     check(symbology->get_SymbologyLayer(drawn.out()));
     if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(session, drawn.c_str())));
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
     if (!value) continue;
+    check(variable->get_Name(name.out()));
     const bool isMade = made.contains(query<IUnknown>(variable).get());
-    values.emplace_back(variable, isMade ? inScratchPlace(session, value) : packGiven(session, value));
+    const bool isPlace = session.tools.outputPlaces.contains(name.c_str());
+    values.emplace_back(variable, isPlace  ? scratchPlaceLike(value)
+                                  : isMade ? inScratchPlace(session, value)
+                                           : packGiven(session, value));
   }
   for (const auto& [variable, value] : values) check(variable->putref_Value(value.get()));
   for (FieldTexts& each : texts) each.takeOver();
@@ -255,8 +277,10 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
                 std::wstring(description.view()));
   check(copy->get_HelpFile(help.out()));
   if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(session, help.c_str())));
+  const auto model = query<IGPModelTool>(copy);
+  if (model) session.tools.outputPlaces = outputPlacesOf(*copy, *model);
   packDefaults(session, *copy);
-  if (const auto model = query<IGPModelTool>(copy)) packModel(session, *model);
+  if (model) packModel(session, *model);
   if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);
   if (const auto task = query<IGPTask>(copy)) packTask(session, *task);
   if (isInstalledOne(*copy))

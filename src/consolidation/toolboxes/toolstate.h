@@ -56,6 +56,7 @@ struct ToolState {
   std::set<std::wstring> madeHere;              // what earlier processes of the model make that is packed now
   String toolboxFolder;                         // of the tool that is packed now
   std::set<String, LessNoCase> openVariables;   // of the model that is packed now (opendata.h)
+  std::set<String, LessNoCase> outputPlaces;    // those of its parameters that say where outputs go
   ComPtr<IGPEnvironmentManager> settings;       // that its values are read with (runsettings.h)
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import

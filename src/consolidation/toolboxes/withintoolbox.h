@@ -18,11 +18,13 @@ class WithinToolbox {
       : tools_(session.tools),
         folder_(std::exchange(tools_.toolboxFolder, FileSystemPath(toolbox).GetPath())),
         made_(std::exchange(tools_.madeHere, {})),
-        openVariables_(std::exchange(tools_.openVariables, {})) {}
+        openVariables_(std::exchange(tools_.openVariables, {})),
+        outputPlaces_(std::exchange(tools_.outputPlaces, {})) {}
   ~WithinToolbox() {
     tools_.toolboxFolder = folder_;
     tools_.madeHere = std::move(made_);
     tools_.openVariables = std::move(openVariables_);
+    tools_.outputPlaces = std::move(outputPlaces_);
   }
   WithinToolbox(const WithinToolbox&) = delete;
   WithinToolbox& operator=(const WithinToolbox&) = delete;
@@ -31,7 +33,7 @@ class WithinToolbox {
   ToolState& tools_;
   const String folder_;
   std::set<std::wstring> made_;
-  std::set<String, LessNoCase> openVariables_;
+  std::set<String, LessNoCase> openVariables_, outputPlaces_;
 };
 
 }  // namespace qiro::consolidation
