@@ -19,7 +19,7 @@ import tokenize
 
 _PACKAGE = "tovask.env.packageWorkspace"
 _SCRATCH = {"tovask.env.scratchFolder": "%scratchFolder%", "tovask.env.scratchGDB": "%scratchGDB%"}
-_PLACES = dict(_SCRATCH, **{_PACKAGE: "%packageWorkspace%"})
+_PLACES = dict(_SCRATCH, **{_PACKAGE: "%packageWorkspace%", "os.sep": os.sep})
 _MODULES = "import os, sys, tovask"  # that new values need
 _LONGEST = 4000  # no path is longer
 _PATTERN = r"[*?[]"  # for the names of many files
@@ -90,8 +90,11 @@ class _Places:
 # --- Modules that lie beside a script -----------------------------------------------------------------------------
 
 
-def _module_files(script, level, parts):
-    """The files that an import reads: the module, and the packages around it. None for Python's own."""
+def _module_files(script, level, parts, folders=()):
+    """The files that an import reads: the module, and the packages around it. None for Python's own.
+
+    `folders`: where modules are looked for that do not lie beside the script.
+    """
     root = os.path.dirname(os.path.abspath(script))
     if level:
         for _ in range(level - 1):
@@ -105,6 +108,8 @@ def _module_files(script, level, parts):
     for part in parts:
         place = os.path.join(place, part)
         files += [file for file in (os.path.join(place, "__init__.py"), place + ".py") if os.path.isfile(file)]
+    if not files and not level and folders:
+        return _module_files(os.path.join(folders[0], "script"), 0, parts, folders[1:])
     return files
 
 
@@ -134,6 +139,7 @@ _PATH_CALLS = {"os.path." + name: getattr(os.path, name)
                for name in ("abspath", "basename", "dirname", "join", "normpath", "realpath")}
 
 _PATH_HALVES = {"os.path.split": os.path.split, "os.path.splitext": os.path.splitext}  # "split(path)[0]"
+_ADD_FOLDER = ("sys.path.append", "sys.path.insert")  # where modules are looked for, too
 _TEXT_METHODS = ("lower", "lstrip", "replace", "rstrip", "strip", "upper")
 
 # The same with objects: "Path(folder) / name".
@@ -201,7 +207,7 @@ class _Constants:
         self.values, self.modules, self.read = {}, {}, set()
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
         self.known, self.pieces, self.path_types = {}, {}, {}  # by their expressions
-        given = collections.Counter()
+        given, imports, folders = collections.Counter(), [], []
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
                 if isinstance(node.ctx, ast.Load):
@@ -214,27 +220,44 @@ class _Constants:
                 self.values.update(_values_of(node.targets[0], node.value))
             elif isinstance(node, ast.Import):
                 self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
-                for alias in node.names:
-                    self._import(alias.asname or alias.name, 0, alias.name.split("."))
-            elif isinstance(node, ast.ImportFrom) and node.module in ("os", "os.path", "pathlib"):
+                imports += [(alias.asname or alias.name, 0, alias.name.split(".")) for alias in node.names]
+            elif isinstance(node, ast.ImportFrom) and node.module in ("importlib", "os", "os.path", "pathlib"):
                 self.modules.update({alias.asname or alias.name: node.module + "." + alias.name for alias in node.names})
             elif isinstance(node, ast.ImportFrom):
                 for alias in node.names:
                     given[alias.asname or alias.name] += 1
-                    self._import(alias.asname or alias.name, node.level, _parts_of(node), alias.name)
-        self.imported = {name: place for name, place in self.imported.items() if given[name] < 2}
+                    imports.append((alias.asname or alias.name, node.level, _parts_of(node), alias.name))
+            elif isinstance(node, ast.Call) and self.called(node.func) in _ADD_FOLDER and node.args:
+                folders.append(node.args[-1])
         self.given = set(given)
         self.values = {name: value for name, value in self.values.items() if given[name] == 1}
+        self.folders = [self.text(folder) for folder in folders if self.lies_with_script(folder)]
+        for each in imports:
+            self._import(*each)
+        self.imported = {name: place for name, place in self.imported.items() if given[name] < 2}
 
     def _import(self, name, level, parts, member=None):
         """`member`: of the module, or a module in the package; None for "import places"."""
-        files = _module_files(self.script, level, parts) if parts else []
-        inner = _module_files(self.script, level, parts + [member]) if member else []
+        files = _module_files(self.script, level, parts, self.folders) if parts else []
+        inner = _module_files(self.script, level, parts + [member], self.folders) if member else []
         if len(inner) > len(files):
             files, member = inner, None
         if files and files[-1] != self.script:
             self.opened[files[-1]] = _written_at(files[-1])
             self.imported[name] = files[-1], member
+
+    def lies_with_script(self, node):
+        """Whether the script tells a folder as seen from itself: one beside it, or beside its own folder."""
+        text = self.text(node)
+        way = os.path.relpath(text, os.path.dirname(self.script)) if text and os.path.isabs(text) else "../.."
+        return not way.startswith("../..") and self._has_no_place(node)
+
+    def _has_no_place(self, node):
+        if isinstance(node, ast.Constant):
+            return not (isinstance(node.value, str) and os.path.isabs(node.value))
+        if isinstance(node, ast.Name) and node.id in self.values:
+            return self._has_no_place(self.values[node.id])
+        return all(map(self._has_no_place, ast.iter_child_nodes(node)))
 
     def named(self, name):
         """What a name of the script stands for."""
@@ -314,6 +337,10 @@ class _Constants:
         if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr == "format":
             template = self.text(node.func.value)
             return (_filled_by_call(template, node), "".join) if template else None
+        if isinstance(node, ast.Call) and getattr(node.func, "attr", None) == "join" and len(node.args) == 1:
+            texts = getattr(node.args[0], "elts", None)  # "'/'.join([folder, name])"
+            if texts and self.text(node.func.value) is not None:
+                return [piece for text in texts for piece in (node.func.value, text)][1:], "".join
         if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in _PATH_CALLS:
             return node.args, lambda texts: _PATH_CALLS[self.called(node.func)](*texts)
         if isinstance(node, ast.Call) and not node.keywords and getattr(node.func, "attr", None) in _TEXT_METHODS:
@@ -464,7 +491,10 @@ class _Reader(ast.NodeVisitor):
 
     # What stands in an f-string has no place of its own.
     def visit_JoinedStr(self, node):
-        self._add_joined(node)
+        if not self._add_joined(node):
+            for name in ast.walk(node):
+                if isinstance(name, ast.Name):
+                    self.visit_Name(name)
 
     def visit_BinOp(self, node):
         self._visit_pieces(node, [node.left, node.right])
@@ -504,6 +534,15 @@ class _Reader(ast.NodeVisitor):
             path_type = self.constants.path_type(node)
             self._add_text(node, text, joined=True, **({"pathType": path_type} if path_type else {}))
         return True
+
+    def visit_Name(self, node):
+        """Who does more with a text than to hand it on minds what it says."""
+        if isinstance(node.ctx, ast.Load) and not self.is_piece:
+            self._mark(self.assigned.get(node.id, []), "isSaid", True)
+
+    def _visit_handed_on(self, node):
+        if not isinstance(node, ast.Name):
+            self.visit(node)
 
     def visit_match_case(self, node):
         for child in ([node.guard] if node.guard else []) + node.body:
@@ -561,7 +600,7 @@ class _Reader(ast.NodeVisitor):
 
     def visit_For(self, node):
         self.visit(node.target)
-        self.visit(node.iter)
+        self._visit_handed_on(node.iter)
         if isinstance(node.target, ast.Name):
             self.assigned[node.target.id] = self._texts(node.iter)
         self._visit_branches(node.body, [])
@@ -632,7 +671,7 @@ class _Reader(ast.NodeVisitor):
         """Modules that lie beside the script, with the packages around them."""
         own = os.path.dirname(os.path.abspath(self.name))
         known = {finding["text"] for finding in self.findings if finding.get("import")}
-        for file in _module_files(self.name, level, parts):
+        for file in _module_files(self.name, level, parts, self.constants.folders):
             if file not in known:
                 copy = os.path.join(os.path.dirname(os.path.abspath(self.copy)), os.path.relpath(file, own))
                 self.findings.append(self._finding(alias, file, newValue=os.path.normpath(copy), **{"import": True}))
@@ -706,7 +745,7 @@ class _Reader(ast.NodeVisitor):
 
     def visit_Assign(self, node):
         first = len(self.findings)
-        self.visit(node.value)
+        self._visit_handed_on(node.value)
         if _declares(node) and self.name.lower().endswith(".pyt"):
             for finding in self.findings[first:]:
                 finding["declared"] = True
@@ -719,10 +758,10 @@ class _Reader(ast.NodeVisitor):
                 self._add_text(node.value, self.constants.text(node.value), joined=True)
                 texts = self._texts(node.value) or [self.findings[-1]]
             if isinstance(target, ast.Name):
-                self._mark(texts, "oldVariable", target.id)
-                if target.id not in self.constants.read:
-                    self._mark(texts, "unread", True)
-                self.assigned[target.id] = texts
+                self._assign(target.id, texts)
+            elif isinstance(target, ast.Tuple) and isinstance(node.value, ast.Tuple):
+                for name, value in _values_of(target, node.value).items():
+                    self._assign(name, self._texts(value))
             elif setting in ("workspace", "scratchworkspace") and texts:
                 is_workspace = setting == "workspace"
                 for text in texts:  # its own place alone: the same text may be data elsewhere
@@ -739,6 +778,12 @@ class _Reader(ast.NodeVisitor):
                     self.workspace, self.listed = "", None
                 self.visit(target)
 
+    def _assign(self, name, texts):
+        self._mark(texts, "oldVariable", name)
+        if name not in self.constants.read:
+            self._mark(texts, "unread", True)
+        self.assigned[name] = texts
+
     def _drop_variable(self, finding):
         """When nothing else in the script so far means the same."""
         variable = self.variables.get(finding.get("variable"))
@@ -754,7 +799,15 @@ class _Reader(ast.NodeVisitor):
             source = " ".join(ast.unparse(node).split())
             place = "/".join(str(part.value) for part in node.args[1:])
             return self._add_text(node, source.replace(", ", ",", 1), inPackage=place)
-        self._visit_pieces(node, [node.func] + node.args + [keyword.value for keyword in node.keywords])
+        function = self.constants.called(node.func)
+        if function in _ADD_FOLDER and node.args and self.constants.lies_with_script(node.args[-1]):
+            return None  # it is there, too
+        if function in ("importlib.import_module", "__import__") and node.args and self.constants.text(node.args[0]):
+            self._add_import(node, 0, self.constants.text(node.args[0]).split("."))
+        pieces = [node.func] + node.args + [keyword.value for keyword in node.keywords]
+        if self._member(node.func) or self._file_of(node)[0] is not None:
+            pieces = [piece for piece in pieces if not isinstance(piece, ast.Name)]
+        self._visit_pieces(node, pieces)
         if getattr(node.func, "id", getattr(node.func, "attr", None)) in self.setting_functions:
             self.workspace, self.listed = self.only_workspace, None
         member = self._member(node.func)

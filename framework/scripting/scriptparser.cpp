@@ -221,7 +221,7 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
       {L"joined", qiroScriptFindingJoined},         {L"begins", qiroScriptFindingBegins},
       {L"unread", qiroScriptFindingUnread},         {L"isListed", qiroScriptFindingListed},
       {L"isOpen", qiroScriptFindingOpen},           {L"isPiece", qiroScriptFindingPiece},
-      {L"isWritten", qiroScriptFindingOutput}};
+      {L"isWritten", qiroScriptFindingOutput},      {L"isSaid", qiroScriptFindingSaid}};
   std::int32_t flags = 0;
   ComPtr<IGPDataType> type;
   for (const auto& [mark, flag] : kMarks)

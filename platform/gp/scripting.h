@@ -186,7 +186,8 @@ enum qiroScriptFindingFlags : std::int32_t {
   qiroScriptFindingRead = 8192,    // given to a cursor, or to who else asks for data
   qiroScriptFindingPiece = 16384,  // of a text that is told as a whole
   qiroScriptFindingChanged =
-      32768,  // data that is there before: the script changes it, or writes it anew later
+      32768,                      // data that is there before: the script changes it, or writes it anew later
+  qiroScriptFindingSaid = 65536,  // a script does more with the text than to hand it on
 };
 struct IScriptFinding : IUnknown {
   static constexpr GUID iid = "{74F610FF-2DEA-4111-A408-FC514F45251A}"_guid;

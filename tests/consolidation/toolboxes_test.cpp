@@ -192,7 +192,8 @@ TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
   for (const char* const name : {"a", "b"}) std::filesystem::create_directory(folder.path() / name);
   std::ofstream(folder.path() / "count.py", std::ios::app)
       << "name = parts.__name__\nother = f'" + place + "/city.gdb/{name}'\n" + "other = '" + place +
-             "/a/roads_%s.shp' % name\nother = '{}/roads_{:>3}.shp'.format('" + place + "/b', name)\n";
+             "/a/roads_%s.shp' % name\nother = '{}/roads_{:>3}.shp'.format('" + place + "/b', name)\n" +
+             "tovask.env.workspace = tovask.GetParameterAsText(0)\ntovask.SearchCursor('wells')\n";
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();
@@ -201,7 +202,7 @@ TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
   std::int32_t count = 0;
   messages->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
-  for (const char* const line : {"line 7", "line 8", "line 9"})
+  for (const char* const line : {"line 7", "line 8", "line 9", "reads 'wells'"})
     EXPECT_NE(told.find(line), std::string::npos) << line << " in " << told;
 }
 
@@ -224,11 +225,17 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
              "home = P(__file__).resolve().parent\nnotes = home / 'notes'\n"
              "files += [P(DATA) / 'f.json', notes / 'g.json', home.joinpath('notes', 'h.json')]\n"
              "files += [str(pathlib.Path(DATA, 'i.json'))]\n"
-             "tovask.SetParameterAsText(1, ' '.join(open(each).read() for each in files))\n";
+             "import importlib, sys\nsys.path.append(join(here, 'more'))\nimport shared\n"
+             "told = [open(each).read() for each in files] + [shared.text, "
+             "importlib.import_module('own').text]\n"
+             "tovask.SetParameterAsText(1, ' '.join(told))\n";
+  std::filesystem::create_directory(folder.path() / "more");
+  std::ofstream(folder.path() / "more" / "shared.py") << "text = 'j'\n";
+  std::ofstream(folder.path() / "own.py") << "text = 'k'\n";
   const auto tool = toolOf(qiroGPToolKindScript, L"Read", parametersOfCount());
   ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"read.py").c_str()));
   ASSERT_OK(tool->Store());
-  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c d e f g h i");
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Read", L"1"), "a b c d e f g h i j k");
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();
@@ -236,9 +243,9 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInPieces) {
   messages->get_Count(&count);
   EXPECT_EQ(count, 0) << textOf(messages.get(), 0);
   EXPECT_FALSE(holds(folder.path().string()));
-  for (const char* const gone : {"data", "notes", "read.py"})
+  for (const char* const gone : {"data", "notes", "more", "read.py", "own.py"})
     std::filesystem::remove_all(folder.path() / gone);
-  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e f g h i");
+  EXPECT_EQ(run(package / "v105/Town.tbx", L"Read", L"1"), "a b c d e f g h i j k");
 }
 
 TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
@@ -672,14 +679,16 @@ TEST_F(PackedToolboxes, SayWhatTheySaidBefore) {
     ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
         (L"import tovask\ntovask.env.workspace = '" + folder.file(place) +
          L"'\ndef tell(data): return data + str(len(list(tovask.SearchCursor(data)))) + '.'.join('ab')\n"
-         L"tovask.SetParameterAsText(1, tell('points') if 'po' + 'ints' == 'points' else 'other')\n")
+         L"told = tell('points') if 'po' + 'ints' == 'points' else 'other'\n"
+         L"for data in ['points']: told += ' %d %s' % (len(list(tovask.SearchCursor(data))), data)\n"
+         L"tovask.SetParameterAsText(1, told)\n")
             .c_str()));
     ASSERT_OK(tool->Store());
   }
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
   for (const wchar_t* const name : {L"Geodatabase", L"File"})
-    EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "points5a.b");
+    EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "points5a.b 5 points");
 }
 
 // What a script makes on its way lies here since its last run. Elsewhere it is made anew, and read there.
@@ -733,6 +742,9 @@ TEST_F(PackedToolboxes, TellWhichDataTheirScriptsChange) {
       {L"tovask.SearchCursor(points)\ntovask.CopyFeatures_sample('%scratchGDB%/copy', points)", true},
       {L"tovask.CopyFeatures_sample('%scratchGDB%/copy', points)\ntovask.UpdateCursor(points)", false},
       {L"tovask.AddToolbox('" + folder.file(L"Town.tbx") + L"')\ntovask.Mark_town(points)", true},
+      {L"tovask.env.workspace = '" + path() + L"'\nfor each in tovask.ListFeatureClasses():\n" +
+           L"    tovask.CopyFeatures_sample(each, each + '_copy')",
+       true},
       {L"open('" + folder.file(L"log.txt") + L"').read()\nopen('" + folder.file(L"log.txt") + L"', 'a')",
        true}};
   std::ofstream(folder.path() / "log.txt") << "first";

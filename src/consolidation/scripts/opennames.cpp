@@ -77,7 +77,8 @@ void OpenNames::read(IArray* findings) {
     } else if (length == -1) {
       if (!(flags & qiroScriptFindingOutput))
         (set.IsEmpty() ? script.openNames : script.names).insert(said.str());
-    } else if (!set.IsEmpty() && !(flags & kNoWords)) {
+    } else if (!set.IsEmpty() && !(flags & (flags & qiroScriptFindingSaid ? kNoWords & ~kData : kNoWords)) &&
+               !(flags & qiroScriptFindingOutput)) {
       script.words[textMeant(set.c_str(), session_.tools.toolboxFolder).str()].insert(said.str());
     }
   }

@@ -131,6 +131,7 @@ class NewTexts {
         if (flags & qiroScriptFindingChanged) warnOfChange(text);
         if (openNames_.has(text)) said_.open.insert(text.str());
         if (!said_.open.contains(text.str())) value = settled(*finding, own.c_str(), text, flags);
+        if (FileSystemPath(text).IsRelative()) warnOfName(*finding, text, flags, !value.IsEmpty());
       }
       if (!value.IsEmpty() && value != own.c_str()) check(finding->put_NewValue(value));
     }
@@ -164,10 +165,29 @@ class NewTexts {
 
   // It lies with the data that is read, and not where the package's scripts write.
   void warnOfChange(const String& text) {
-    if (staysOutside(text) || made_.contains(placeOf(text)) || dataPath(session_, places_, text).IsEmpty())
-      return;
-    warn(L"The script '" + script_ + L"' changes '" + text +
+    if (!staysOutside(text) && !made_.contains(placeOf(text)) && !dataPath(session_, places_, text).IsEmpty())
+      tellOfChange(text);
+  }
+  void tellOfChange(const String& data) const {
+    warn(L"The script '" + script_ + L"' changes '" + data +
          L"'. For that, the data in the package has to be writable.");
+  }
+
+  // Of data that the script may not find by it, or takes for a word.
+  void warnOfName(IScriptFinding& finding, const String& text, std::int32_t flags, bool isPath) {
+    const auto type = typeOf(finding);
+    VARIANT_BOOL isData = toVariantBool(flags & qiroScriptFindingRead);
+    if (type) check(session_.utilities->IsDatasetType(type.get(), &isData));
+    if (!isData || flags & qiroScriptFindingOutput || staysOutside(text) || text.Find(L'%') >= 0) return;
+    const bool isFound = isPath || said_.open.contains(text.str()) || said_.settled.contains(text.str()) ||
+                         made_.contains(placeOf(text)) || !dataPath(session_, places_, text).IsEmpty();
+    if (!isFound && places_.workspace.IsEmpty())
+      warn(L"The script '" + script_ + L"' reads '" + text +
+           L"' where only its run can tell. That does not come along, unless something else names it.");
+    else if (isPath && flags & qiroScriptFindingSaid)
+      warn(L"In the packed copy of '" + script_ + L"' the name '" + text +
+           L"' has become the path of its data. The script uses the name for other things, too: look whether "
+           L"that still works.");
   }
 
   // In effect where the finding stands.
@@ -240,6 +260,7 @@ class NewTexts {
       warn(L"A script looks for data in '" + path + L"' as it runs: only what it names comes along.");
       return home_;
     }
+    if (openNames_.areMade()) tellOfChange(path);  // it makes data there, too
     const String copy = packData(session_, path);
     return copy.IsEmpty() ? home_ : expressionFor(session_, copy);
   }
