@@ -100,7 +100,12 @@ std::string members() {
 }
 
 std::string settings() {
-  std::string text = "\n## Settings\n\n| name | takes | at first |\n| --- | --- | --- |\n";
+  std::string text =
+      "\n## Settings\n\nThe numbers of an extent count in the coordinate system of the data that a tool "
+      "reads, "
+      "also where a script has them from this setting or from `Describe`. The name of a dataset brings the "
+      "system "
+      "along.\n\n| name | takes | at first |\n| --- | --- | --- |\n";
   for (const SettingInfo& setting : knownSettings()) {
     text += "| `" + narrow(setting.name) + "` | " + narrow(whatIsTaken(setting).view()) + " | " +
             narrow(setting.initial ? setting.initial : L"") + " |\n";
