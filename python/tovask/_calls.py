@@ -90,6 +90,8 @@ def _fill(value, given):
     elif isinstance(given, (bytes, bytearray, memoryview)):
         given = bytes(given)
         value.kind, value.integer, value.text = _BYTES, len(given), given
+    elif getattr(getattr(given, "dtype", None), "kind", None) in ("b", "i", "u", "f"):  # of numpy
+        _fill(value, given.tolist())
     elif isinstance(given, (list, tuple)):  # of values, or of the records of a table
         _fill(value, ";".join(_record(item) for item in given))
     else:

@@ -117,11 +117,13 @@ TEST_F(ScriptTools, HandOnPythonsValues) {
 TEST_F(ScriptTools, WritePythonsValuesIntoRows) {
   std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
   askSqlite(toSystemPath(folder.file(L"africa.gpkg")),
-            "alter table countries add raw blob; alter table countries add day datetime");
+            "alter table countries add raw blob; alter table countries add day datetime; alter table "
+            "countries add number integer");
   write(L"values.py",
         "import tovask, datetime\n"
         "data = tovask.env.packageWorkspace + '/africa.gpkg/countries'\n"
         "east = datetime.timezone(datetime.timedelta(hours=2))\n"
+        "class Seven: dtype, tolist = type('', (), {'kind': 'i'}), lambda self: 7\n"  // like numpy
         "def kept(field, value):\n"
         "    rows = tovask.UpdateCursor(data)\n"
         "    row = rows.Next()\n"
@@ -134,7 +136,7 @@ TEST_F(ScriptTools, WritePythonsValuesIntoRows) {
         "    ('name', 2**70, str(2**70)), ('area_km2', 2**63, 2.0**63), ('landlocked', 2**64, 'refused'),\n"
         "    ('name', None, None), ('name', True, 'True'), ('area_km2', True, 1), ('raw', b'\\0\\xff', "
         "b'\\0\\xff'),\n"
-        "    ('name', b'ab', 'refused'),\n"
+        "    ('name', b'ab', 'refused'), ('number', str(2**53 + 1), 2**53 + 1), ('number', Seven(), 7),\n"
         "    ('day', datetime.datetime(2024, 5, 1, 1, tzinfo=east), datetime.datetime(2024, 4, 30, 23))):\n"
         "    found = kept(field, value)\n"
         "    assert found == expected, (field, value, found)\n"

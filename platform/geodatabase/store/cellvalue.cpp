@@ -96,6 +96,16 @@ std::int64_t wholeNumber(const VARIANT& value, const FieldInfo& field, std::int6
   return number;
 }
 
+// Of 64 bits, which a double would round.
+std::optional<std::int64_t> largeNumber(const VARIANT& value) {
+  if (value.vt == VT_I8) return value.llVal;
+  if (value.vt != VT_BSTR) return std::nullopt;
+  const std::string text = toUtf8(qiro::textOf(value.bstrVal));
+  std::int64_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
 double realNumber(const VARIANT& value, const FieldInfo& field) {
   switch (value.vt) {
     case VT_R8:
@@ -265,7 +275,8 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
     case qiroFieldTypeSingle:
       return Cell::of(singleNumber(value, field));
     case qiroFieldTypeDouble:
-      if (field.column == ColumnKind::bigInteger && value.vt == VT_I8) return Cell::of(value.llVal);
+      if (field.column == ColumnKind::bigInteger)
+        if (const auto number = largeNumber(value)) return Cell::of(*number);
       return Cell::of(realNumber(value, field));
     case qiroFieldTypeDate:
       return dateCell(value, field, bytes);
