@@ -237,7 +237,14 @@ HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
   ComPtr<IDataElement> element;
   *table = nullptr;
   RETURN_IF_FAILED(DecodeDataElement(value, element.out()));
-  return query<IDETable>(element).copyTo(table);
+  auto found = query<IDETable>(element);
+  // The element of a layer file is the file; its rows are the layer's.
+  if (const String name = found ? String() : textOf(value); name.EndsWithNoCase(L".lyr")) {
+    ComPtr<ILayer> layer;
+    RETURN_IF_FAILED(openLayerFile(fullCatalogPath(name, currentWorkspace()), layer.out()));
+    found = query<IDETable>(elementIn(valueOfLayer(query<IUnknown>(layer).get()).get()));
+  }
+  return found.copyTo(table);
 }
 
 HRESULT GPUtilities::GetSelectionSet(IGPValue* value, IUnknown* areaOfInterest, ISelectionSet** selection) {

@@ -30,7 +30,8 @@ HRESULT openLayerFile(const wchar_t* path, ILayer** layer) {
   ComPtr<IStream> stream;
   ComPtr<ILayer> loaded;
   RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
-  RETURN_IF_FAILED(query<IMemoryBlobFile>(stream)->LoadFromFile(path));
+  if (const HRESULT hr = query<IMemoryBlobFile>(stream)->LoadFromFile(path); FAILED(hr))
+    return reportError(hr, L"The layer file '" + std::wstring(path) + L"' is not there, or cannot be read.");
   const HRESULT hr = LoadObject(loaded, stream.get());
   if (FAILED(hr) || !loaded) {
     return reportError(FAILED(hr) ? hr : E_FAIL,

@@ -73,6 +73,24 @@ TEST_F(Utilities, ALayerIsKnownByItsName) {
   EXPECT_EQ(utilities->RemoveLayer(L"My points"), S_FALSE);
 }
 
+TEST_F(Utilities, ALayerFileHasTheRowsAndFieldsOfItsLayer) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 3)).get());
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"points.lyr").c_str()));
+  for (const wchar_t* const type : {L"GPTableView", L"GPFeatureLayer", L"GPString"}) {
+    const auto value = test::valueOf(type, folder.file(L"points.lyr").c_str());
+    ComPtr<IDETable> described;
+    ComPtr<ITable> rows;
+    ASSERT_OK(utilities->DecodeDETable(value.get(), described.out()));
+    EXPECT_TRUE(query<IDEFeatureClass>(described)) << test::narrow(type);
+    EXPECT_OK(utilities->DecodeTableView(value.get(), rows.out(), nullptr));
+  }
+  ComPtr<IDETable> none;
+  const auto lost = test::valueOf(L"GPTableView", folder.file(L"lost.lyr").c_str());
+  EXPECT_LT(utilities->DecodeDETable(lost.get(), none.out()), 0);
+  EXPECT_NE(test::pendingError().find("lost.lyr"), std::string::npos);
+}
+
 // Its name then stands for what lies in the workspace.
 TEST_F(Utilities, ALayerMayHaveNoData) {
   const auto points = createPoints(L"points", 1);
