@@ -192,6 +192,9 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
   if (starts_.size() < 2) throw Failure{E_FAIL, L"'" + path + L"' holds no table: it has no line of names."};
 
   const std::string_view first = file.read(starts_[0], starts_[1] - starts_[0]);
+  if (first.starts_with("!table"))  // files of maps end in ".tab" too
+    throw Failure{E_FAIL,
+                  L"'" + path + L"' describes other files and holds no rows: convert them to a GeoPackage."};
   const bool tabs = String(path).EndsWithNoCase(L".tab") ||
                     (!String(path).EndsWithNoCase(L".csv") && first.find('\t') != std::string_view::npos);
   separator_ = tabs                                                                                     ? '\t'

@@ -486,6 +486,14 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
 }
 
+TEST_F(Folders, ATextTableHasRows) {
+  std::ofstream(folder.path() / "map.tab") << "!table\n!version 300\n\nDefinition Table\n";
+  ComPtr<ITable> table;
+  EXPECT_TRUE(FAILED(
+      open(CLSID_TextFileWorkspaceFactory, folder.path().wstring())->OpenTable(L"map.tab", table.out())));
+  EXPECT_NE(pendingError().find("map.tab' describes other files"), std::string::npos);
+}
+
 TEST_F(Folders, EachColumnOfATextTableIsFoundByAName) {
   std::ofstream(folder.path() / "sums.csv") << "sum,Sum,oid,\n1,2,3,4\n";
   const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
