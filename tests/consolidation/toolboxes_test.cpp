@@ -1356,10 +1356,13 @@ class SwizzledToolboxes : public PackedToolboxes {
     return swizzle(packing);
   }
   HRESULT swizzle(ConsolidateProjectClass& packing) {
+    return swizzle(packing, folder.file(L"city.gdb"), folder.file(L"server's/city.gdb"));
+  }
+  HRESULT swizzle(ConsolidateProjectClass& packing, const std::wstring& here, const std::wstring& there) {
     const auto folders = create<IArray>(CLSID_Array);
-    folders->Add(make<Registered>(folder.file(L"city.gdb"),
+    folders->Add(make<Registered>(here,
                                   std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
-                                      {L"path", folder.file(L"server's/city.gdb")}, {L"hostName", L"desk"}})
+                                      {L"path", there}, {L"hostName", L"desk"}})
                      .get());
     return packing.SwizzleToolbox(nullptr, folder.file(L"Town.tbx").c_str(), folders.get(), nullptr, L"desk");
   }
@@ -1473,6 +1476,31 @@ TEST_F(SwizzledToolboxes, FindTheLayerFilesOfInstalledTools) {
 }
 
 // What a task presets, and the data that its user may choose.
+// Its toolbox is still found when the first try has failed there.
+TEST_F(SwizzledToolboxes, AreFinishedByASecondTry) {
+  const std::string place = folder.path().string();
+  const std::string garden =
+      "toolbox = {'alias': 'garden'}\ntools = [{'name': 'Beds', 'parameters': []}]\n"
+      "def Beds(): return '" +
+      place + "/city.gdb/points'\n";
+  std::ofstream(folder.path() / "opening.py")
+      << "import tovask\ntovask.AddToolbox('" + place + "/Garden.pyt')\n";
+  const auto tool = toolOf(qiroGPToolKindScript, L"Open", parametersOfCount());
+  ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(folder.file(L"opening.py").c_str()));
+  ASSERT_OK(tool->Store());
+  writeResult();
+  for (const char* const rest : {"def broken(:\n", ""}) {
+    std::ofstream(folder.path() / "Garden.pyt") << garden << rest;
+    ConsolidateProjectClass packing;
+    EXPECT_EQ(SUCCEEDED(swizzle(packing, folder.path().wstring(), L"/srv/town")), !*rest) << pendingError();
+  }
+  for (const wchar_t* const script : {L"opening.py", L"Garden.pyt"}) {
+    const std::string bytes = bytesOf(script);
+    EXPECT_NE(bytes.find("/srv/town/"), std::string::npos) << bytes;
+    EXPECT_EQ(bytes.find(place), std::string::npos) << bytes;
+  }
+}
+
 TEST_F(SwizzledToolboxes, OfferTheServersDataAsChoices) {
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
   const auto process = create<IMdProcess>(CLSID_MdProcess);

@@ -42,8 +42,10 @@ std::wstring inTemplate(const std::wstring& path, wchar_t quote) {
 
 }  // namespace
 
-SwizzledScripts::SwizzledScripts(Session& session)
-    : session_(session), parser_(create<IScriptParser>(CLSID_ScriptParser)) {
+SwizzledScripts::SwizzledScripts(Session& session, OnToolbox onToolbox)
+    : session_(session),
+      onToolbox_(std::move(onToolbox)),
+      parser_(create<IScriptParser>(CLSID_ScriptParser)) {
   if (!parser_) throw E_FAIL;
 }
 
@@ -140,9 +142,9 @@ bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
   if (flags & (qiroScriptFindingTool | qiroScriptFindingBegins | qiroScriptFindingOpen) || length == -1)
     return false;
   const String text = textMeant(own.c_str(), session_.stores.toolboxFolder);
-  if (flags & qiroScriptFindingToolbox) {
+  if (onToolbox_ && (flags & qiroScriptFindingToolbox)) {
     const String toolbox = FileSystemPath(text).IsRelative() ? folder + L"/" + text : text;
-    if (FileExists(toolbox.view())) toolboxes_.push_back(toolbox);
+    if (FileExists(toolbox.view())) onToolbox_(toolbox);
   }
   const String servers = pathsOnServer(text, type.get());
   if (servers == text) return false;

@@ -3,6 +3,7 @@
 // toolbox, is found there anyway.
 #pragma once
 
+#include <functional>
 #include <set>
 #include <string>
 #include <vector>
@@ -14,7 +15,10 @@ namespace qiro::consolidation {
 
 class SwizzledScripts {
  public:
-  explicit SwizzledScripts(Session& session);
+  // Hears of the toolbox files that scripts open. When it comes back, they are done: a script that is written
+  // before would name them as the server does, and who tries again after a failure would not find them.
+  using OnToolbox = std::function<void(const String& path)>;
+  explicit SwizzledScripts(Session& session, OnToolbox onToolbox = {});
 
   // With the modules that it imports. Each file once; those of others stay, and a warning names them.
   void changeFile(const String& path);
@@ -27,9 +31,6 @@ class SwizzledScripts {
   // A script that the toolbox at `path` keeps; empty when it names nothing that changes.
   String changedText(const String& path, const String& script);
 
-  // The toolbox files that the scripts open, as far as they have been seen since the last call.
-  std::vector<String> takeToolboxes() { return std::exchange(toolboxes_, {}); }
-
  private:
   bool change(IScriptFinding& finding, const String& folder);
   String withServersBeginnings(const String& path, const String& script);
@@ -37,9 +38,9 @@ class SwizzledScripts {
   String pathsOnServer(const String& text, IGPDataType* type);
 
   Session& session_;
+  const OnToolbox onToolbox_;
   const ComPtr<IScriptParser> parser_;
   std::set<std::wstring> seen_;
-  std::vector<String> toolboxes_;
   std::vector<String> copies_;  // empty while scripts are changed where they stand
 };
 

@@ -1,10 +1,13 @@
 // The tools of a toolbox that a server will run: they are pointed at the server's own data, where they stand.
+#include <set>
+
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/choices.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
+#include "platform/os/canonicalpath.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/toolboxes/swizzledscripts.h"
@@ -18,21 +21,24 @@ namespace {
 
 class SwizzledTools {
  public:
-  explicit SwizzledTools(Session& session) : session_(session), scripts_(session) {}
+  explicit SwizzledTools(Session& session)
+      : session_(session), scripts_(session, [this](const String& path) { changeOpened(path); }) {}
 
   // With the toolboxes that its scripts open.
   void changeToolbox(IGPToolbox& toolbox) {
     ComPtr<IEnumGPTool> tools;
     check(toolbox.get_Tools(tools.out()));
     for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) changeTool(tool);
-    for (const String& path : scripts_.takeToolboxes()) {
-      ComPtr<IUnknown> opened;
-      check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
-      if (const auto other = query<IGPToolbox>(opened)) changeToolbox(*other);
-    }
   }
 
  private:
+  void changeOpened(const String& path) {
+    if (!opened_.insert(canonicalPath(path.view())).second) return;
+    ComPtr<IUnknown> opened;
+    check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
+    if (const auto toolbox = query<IGPToolbox>(opened)) changeToolbox(*toolbox);
+  }
+
   // Tools that run each other come here more than once. Those of the installation have nobody's data.
   void changeTool(const ComPtr<IGPTool>& tool) {
     ComPtr<IGPToolbox> toolbox;
@@ -190,6 +196,7 @@ class SwizzledTools {
   Session& session_;
   SwizzledScripts scripts_;
   std::vector<ComPtr<IGPTool>> seen_;
+  std::set<std::wstring> opened_;  // toolboxes
 };
 
 }  // namespace
