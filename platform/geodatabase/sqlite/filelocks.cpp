@@ -48,6 +48,10 @@ Openings* openings = nullptr;  // stays: connections may end after everything el
 // this file, and those for which no other opening could be had.
 std::atomic<bool> hasProcessLocks = false;
 
+// What SQLite knows of its files a child takes over, also of locks that are its parent's alone. So a file is
+// another one there, and the child's connections begin anew.
+dev_t generation = 0;
+
 // For writing where that is allowed: SQLite's first connection may only read, the next one write.
 int openAgain(int file) {
   const std::string name = "/proc/self/fd/" + std::to_string(file);
@@ -59,6 +63,8 @@ int openAgain(int file) {
 // -1 when there can be none.
 int openingFor(int file) {
   const std::lock_guard guard(openings->mutex);
+  const bool isParents = generation != 0 && !openings->ofFile.contains(file);
+  if (isParents) return -1;
   std::shared_ptr<Opening>& opening = openings->ofFile[file];
   if (opening) return opening->file;
   const Inode inode = inodeOf(file);
@@ -105,6 +111,24 @@ int controlFile(int file, int command, ...) {
   return locks ? lockFile(file, command, *lock) : ::fcntl(file, command, number);
 }
 
+int openFile(const char* name, int flags, int mode) {
+  const int file = ::open(name, flags, mode);
+  const std::lock_guard guard(openings->mutex);
+  if (file >= 0) openings->ofFile.try_emplace(file);
+  return file;
+}
+
+int statusOfFile(int file, struct stat* status) {
+  const int result = ::fstat(file, status);
+  status->st_dev ^= generation;
+  return result;
+}
+int statusOfPath(const char* name, struct stat* status) {
+  const int result = ::stat(name, status);
+  status->st_dev ^= generation;
+  return result;
+}
+
 int closeFile(int file) {
   {
     const std::lock_guard guard(openings->mutex);
@@ -116,6 +140,8 @@ int closeFile(int file) {
 // A child that goes on without a program of its own has its parent's openings. The locks are the parent's,
 // and end with it.
 void leaveToParent() {
+  constexpr dev_t unusedByDevices = dev_t{1} << 48;
+  generation += unusedByDevices;
   Openings* const parents = std::exchange(openings, new Openings);
   if (!parents->mutex.try_lock()) return;  // another thread was just changing the list
   for (const auto& [file, opening] : parents->ofFile)
@@ -139,8 +165,11 @@ void lockByOpening(sqlite3_vfs& files) {
   hasProcessLocks = sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
   openings = new Openings;
   ::pthread_atfork(nullptr, nullptr, leaveToParent);
-  files.xSetSystemCall(&files, "close", reinterpret_cast<sqlite3_syscall_ptr>(closeFile));
-  files.xSetSystemCall(&files, "fcntl", reinterpret_cast<sqlite3_syscall_ptr>(controlFile));
+  const auto replace = [&](const char* name, auto* function) {
+    files.xSetSystemCall(&files, name, reinterpret_cast<sqlite3_syscall_ptr>(function));
+  };
+  replace("open", openFile), replace("close", closeFile), replace("fcntl", controlFile);
+  replace("stat", statusOfPath), replace("fstat", statusOfFile);
 }
 
 }  // namespace qiro::store

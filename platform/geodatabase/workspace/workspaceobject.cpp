@@ -1,6 +1,7 @@
 // Workspaces: their datasets.
 #include "platform/geodatabase/workspace/workspaceobject.h"
-#include "platform/geodatabase/workspace/fullname.h"
+
+#include <pthread.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -14,6 +15,7 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
+#include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
@@ -23,8 +25,20 @@ namespace qiro {
 namespace {
 
 // By their keys; letter case counts, as it does for files.
-std::map<std::wstring, WorkspaceObject*, std::less<>>& openWorkspaces() {
-  static std::map<std::wstring, WorkspaceObject*, std::less<>> workspaces;
+using OpenWorkspaces = std::map<std::wstring, WorkspaceObject*, std::less<>>;
+OpenWorkspaces& openWorkspaces();
+
+// A child that goes on without a program of its own opens what it needs anew: connections, and what is known
+// of their files, are its parent's. What lies in memory it has for itself.
+void leaveToParent() {
+  std::erase_if(openWorkspaces(),
+                [](const auto& known) { return known.second->store().type() != qiroInMemoryWorkspace; });
+}
+
+OpenWorkspaces& openWorkspaces() {
+  static OpenWorkspaces workspaces;
+  static const int forks = ::pthread_atfork(nullptr, nullptr, leaveToParent);
+  static_cast<void>(forks);
   return workspaces;
 }
 

@@ -87,5 +87,28 @@ TEST_P(FileLocks, EndWithTheProcessThatTookThem) {
   for (const int end : fromWorker) ::close(end);
 }
 
+// A child does not take those for its own that its parent had.
+TEST_P(FileLocks, AreTakenAnewByChildren) {
+  Database ours(fromUtf8(file), Database::Mode::open);
+  ours.run("BEGIN; SELECT * FROM rows");
+  int fromChild[2];
+  ASSERT_EQ(::pipe(fromChild), 0);
+  const pid_t child = ::fork();
+  if (child == 0) {
+    Database theirs(fromUtf8(file), Database::Mode::open);
+    theirs.run("BEGIN; SELECT * FROM rows");
+    if (::write(fromChild[1], "!", 1) == 1) ::pause();
+    ::_exit(1);
+  }
+  char done = 0;
+  ASSERT_EQ(::read(fromChild[0], &done, 1), 1);
+  ours.run("COMMIT");
+  EXPECT_EQ(isLocked(file), std::string_view(GetParam()) == "DELETE");
+  ::kill(child, SIGKILL);
+  ::waitpid(child, nullptr, 0);
+  EXPECT_FALSE(isLocked(file));
+  for (const int end : fromChild) ::close(end);
+}
+
 }  // namespace
 }  // namespace qiro::test

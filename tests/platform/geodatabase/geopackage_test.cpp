@@ -1,5 +1,7 @@
 // What we write is read by other programs, and what they wrote comes out as it went in.
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -279,6 +281,22 @@ TEST_F(GeoPackage, KeepsSystemsThatOlderTextsCannotDescribe) {
     reference->get_FactoryCode(&known);
     EXPECT_EQ(known, code);
   }
+}
+
+// Workers of scripts begin with a copy of all that their parent has open. With its connection they would lose
+// rows.
+TEST_F(GeoPackage, IsOpenedAnewByChildren) {
+  BString path;
+  ASSERT_OK(workspace->get_PathName(path.out()));
+  const pid_t child = ::fork();
+  if (child == 0) {
+    ComPtr<IWorkspace> own;
+    const bool isOpen = SUCCEEDED(factory->OpenFromFile(path, 0, own.out()));
+    ::_exit(isOpen && own != workspace ? 0 : 1);
+  }
+  int status = 1;
+  ::waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace
