@@ -69,17 +69,20 @@ class ReplaceValues final : public Object<RasterTool> {
   }
 
  protected:
-  // Whole numbers stay whole unless a new value is none, or some are too large for those of 32 bits.
+  // Whole numbers stay whole unless a new value is none, or some are too large for those of 32 bits. Where
+  // new values alone are left, the old ones do not matter: classes of heights can be zones.
   HRESULT QueryOutputPixelType(OutputParamExtra*, IArray*, VARIANT_BOOL* integer) override {
     return answer([&] {
       ComPtr<IGeoDataset> input;
-      BString ranges;
+      BString ranges, others;
       check(GetGeoDataset(kInput, input.out()));
       check(GetBSTR(kRanges, ranges.out()));
+      check(GetBSTR(kOthers, others.out()));
       rstPixelType type = PixelF32;
       if (const auto properties = query<IRasterProps>(input)) properties->get_PixelType(&type);
       const std::vector<Range> all = rangesOf(ranges.view());
-      const bool staysWhole = isInteger(type) && TestDoubleIsInteger(rangeOf(type)->largest);
+      const bool staysWhole = others.CompareNoCase(L"NODATA") == 0 ||
+                              (isInteger(type) && TestDoubleIsInteger(rangeOf(type)->largest));
       return answerBool(
           staysWhole &&
               std::ranges::all_of(all, [&](const Range& one) { return TestDoubleIsInteger(one.value); }),

@@ -141,6 +141,13 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
 
   EXPECT_NE(run("ogrinfo -so -al " + file("zones.dbf")).find("VALUE: Integer"), std::string::npos);
 
+  // Classes of real numbers are zones as well.
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"real.tif", L"0 100 1;100 1000 2", L"classes.tif", L"NODATA"}),
+            S_OK)
+      << messages;
+  EXPECT_EQ(tool(L"ZoneTable_raster", {L"classes.tif", L"VALUE", L"real.tif", L"classes.dbf"}), S_OK)
+      << messages;
+
   // The attribute table says that the first two are one zone, and knows no other.
   std::ofstream(file("table.csv")) << "VALUE,LAND\n1,low\n2,low\n3,high\n";
   run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zones.tif.vat.dbf") + " " + file("table.csv"));
