@@ -9,6 +9,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
@@ -117,6 +118,17 @@ void takeSettingsOfRun(GpScriptBase& script) {
   takeErrorText();  // the host of a script that is no tool does not know of settings
 }
 
+void* geoprocessorOfScript = nullptr;  // what tovask_start has answered
+
+// What Ctrl+C cancels while a script waits for the geoprocessor: its tools may take long, and Python hears of
+// it when they are done. The host of a script has its own way to cancel them.
+ComPtr<ITrackCancel> trackerOf(const void* called) {
+  ComPtr<ITrackCancel> cancel;
+  const auto script = called == geoprocessorOfScript ? GpScriptBase::GetGpScriptBase() : nullptr;
+  if (script && !script->GetOperationsChannel()) script->GetTrackCancel(cancel.out());
+  return cancel;
+}
+
 template <class Steps>
 std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   std::int32_t answered = kScriptDone;
@@ -143,12 +155,13 @@ void* tovask_start() {
     const auto script = GpScriptBase::GetGpScriptBase();
     if (geoprocessor && script->GetOperationsChannel()) takeSettingsOfRun(*script);
   });
-  return SUCCEEDED(hr) ? query<IUnknown>(geoprocessor).detach() : nullptr;
+  return geoprocessorOfScript = SUCCEEDED(hr) ? query<IUnknown>(geoprocessor).detach() : nullptr;
 }
 
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result) {
   return call(result, [&]() -> std::int32_t {
+    const CancelOnInterrupt interruptible(trackerOf(object).get());
     LateBound called(query<IDispatch>(static_cast<IUnknown*>(object)));
     std::vector<Variant> given;
     Variant value;

@@ -34,7 +34,7 @@ for row in tovask.SearchCursor("copy", "LANES > 2"):
     print(row.NAME)
 ```
 
-A list arrives as a list of values, a list of lists as a table of them, and `None` leaves a parameter as it is. Arguments of tools may have names: `tovask.CopyFeatures_sample("roads", where="LANES > 2", out_features="copy")`.
+A list arrives as a list of values, a list of lists as a table of them, and `None` leaves a parameter as it is. Arguments of tools may have names: `tovask.CopyFeatures_sample("roads", where="LANES > 2", out_features="copy")`. Ctrl+C stops a tool, and leaves its old output.
 
 Three tools come with the library: `CreateFileGDB_management(folder, name)` makes a geodatabase, `CopyRaster_management` and `CopyRasterCatalogItems_management` copy rasters. `ListTools()` has the names of all, and `Usage(name)` tells what one takes.
 
