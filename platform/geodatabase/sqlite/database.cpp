@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 
+#include <chrono>
 #include <utility>
 
 #include "platform/com/runningtracker.h"
@@ -63,12 +64,22 @@ std::wstring writerOf(const std::wstring& file) {
   return writer.empty() ? writer : L": " + writer;
 }
 
+// One question to a script opens a file in several ways. When somebody has it for himself alone, the first
+// one waits, and the others need not.
+struct VainWait {
+  std::string file;
+  std::chrono::steady_clock::time_point end;
+  bool isFor(const std::string& name) const { return file == name && std::chrono::steady_clock::now() < end; }
+};
+thread_local VainWait vainWait;
+
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, filesWithGatheredLogs());
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
-    sqlite3_busy_handler(handle, waitForOthers, nullptr);
+    const bool waits = !vainWait.isFor(name);
+    if (waits) sqlite3_busy_handler(handle, waitForOthers, nullptr);
     sqlite3_progress_handler(handle, steps, endWhenCancelled, handle);
     // The first read finds out whether this is a database at all.
     const auto read = [](void* version, int, char** values, char**) {
@@ -76,6 +87,9 @@ sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_
       return 0;
     };
     result = sqlite3_exec(handle, "PRAGMA schema_version", read, &schemaVersion, nullptr);
+    if (waits && (result & 0xFF) == SQLITE_BUSY)
+      vainWait = {name, std::chrono::steady_clock::now() + std::chrono::seconds(5)};
+    sqlite3_busy_handler(handle, waitForOthers, nullptr);
   }
   return handle;
 }
