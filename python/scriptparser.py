@@ -471,6 +471,8 @@ class _Reader(ast.NodeVisitor):
         self.numbers = itertools.count(1)
         self.constants = _Constants(tree, name)
         self.assigned = {}  # what the script's names stand for: their last texts
+        self.returned = collections.defaultdict(list)  # paths that functions put together, by the functions' names
+        self.function = ""  # that is read now
         self.marked = {}  # lists of findings, and what they have been marked with
         self.modules, self.members, self.environments = set(), {}, set()
         self.workspace = self.scratch = ""  # in effect; empty where only a run can tell
@@ -573,15 +575,23 @@ class _Reader(ast.NodeVisitor):
 
     def _visit_function(self, node):
         """It runs when it is called, in whatever workspace is set then."""
-        before = self.workspace, self.listed
-        self.workspace, self.listed = self.only_workspace, None
+        before, outer = (self.workspace, self.listed), self.function
+        self.workspace, self.listed, self.function = self.only_workspace, None, node.name
         self._visit_body(node)
+        self.function = outer
         if self.listed is None:
             self.workspace, self.listed = before
         else:
             self.workspace, self.listed = self.only_workspace, None
 
     visit_FunctionDef = visit_AsyncFunctionDef = _visit_function
+
+    def visit_Return(self, node):
+        self.generic_visit(node)
+        self._return(self.function, node.value)
+
+    def _return(self, function, value):
+        self.returned[function] += [text for text in self._texts(value) if text.get("begins")]
 
     def _visit_branches(self, *branches):
         """One of them runs: behind them only what all have set is known."""
@@ -713,6 +723,10 @@ class _Reader(ast.NodeVisitor):
             return list({id(finding): finding for item in node.elts for finding in self._texts(item)}.values())
         if isinstance(node, ast.Name) and node.id in self.assigned:
             return self.assigned[node.id]
+        function = node.func if isinstance(node, ast.Call) else node  # or a property
+        name = getattr(function, "attr", getattr(function, "id", None))
+        if name in self.returned and not hasattr(node, "finding"):
+            return self.returned[name]
         return [node.finding] if hasattr(node, "finding") else []
 
     def _given(self, argument):
@@ -757,7 +771,9 @@ class _Reader(ast.NodeVisitor):
             if setting == "workspace" and not texts and self.constants.text(node.value):
                 self._add_text(node.value, self.constants.text(node.value), joined=True)
                 texts = self._texts(node.value) or [self.findings[-1]]
-            if isinstance(target, ast.Name):
+            if isinstance(target, ast.Name) and isinstance(node.value, ast.Lambda):
+                self._return(target.id, node.value.body)
+            elif isinstance(target, ast.Name):
                 self._assign(target.id, texts)
             elif isinstance(target, ast.Tuple) and isinstance(node.value, ast.Tuple):
                 for name, value in _values_of(target, node.value).items():
@@ -842,7 +858,7 @@ class _Reader(ast.NodeVisitor):
             if self.constants.is_open_name(argument):
                 self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument),
                                                    uses=[use]))
-            if hasattr(argument, "finding"):
+            if hasattr(argument, "finding") and member.lower() not in ("createscratchname", "createuniquename"):
                 argument.finding["isArgument"] = True  # tools know what "%scratchGDB%" means
         return None
 

@@ -96,6 +96,11 @@ class CalledTools {
       if (member.CompareNoCase(reader) == 0) return true;
     return false;
   }
+  // Where they look for a free name, for data that the script makes.
+  static bool takesScratchPlace(const String& member, std::int32_t argument) {
+    return (member.CompareNoCase(L"CreateScratchName") == 0 && argument == 3) ||
+           (member.CompareNoCase(L"CreateUniqueName") == 0 && argument == 1);
+  }
   // Its first argument is the folder for it.
   static bool makesDatabase(const String& tool) {
     return tool.StartsWithNoCase(L"CreateFileGDB") || tool.StartsWithNoCase(L"CreatePersonalGDB");
@@ -187,6 +192,7 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
     const String member = textIn(use.get(), L"member");
     const std::int32_t argument = tools.placeOf(*use);
     if (argument == 0 && CalledTools::reads(member)) return qiroScriptFindingRead;
+    if (CalledTools::takesScratchPlace(member, argument)) return qiroScriptFindingScratch;
     isAskedFor |= argument == 0 && member.CompareNoCase(L"Exists") == 0;
     if (!CalledTools::isTool(member)) continue;
     std::int32_t flags = qiroScriptFindingInTool;

@@ -643,6 +643,12 @@ TEST_F(PackedToolboxes, FindWhatTheirScriptsPutBehindAFolder) {
       {each + count(L"'" + place + L"/lots/{}.shp'.format(name)"), "42"},
       {L"home = '" + place + L"'\n" + each + count(L"os.path.join(home, 'lots', name + '.shp')"), "42"},
       {L"home = '" + place + L"/lots'\n" + each + count(L"home + '/' + name + '.shp'"), "42"},
+      {L"HOME = '" + place + L"'\nLOTS = HOME + '/lots'\ndef lots(name): return f'{LOTS}/{name}.shp'\n" +
+           each + count(L"lots(name)"),
+       "42"},
+      {L"made = tovask.CreateScratchName('lots', '', 'FeatureClass', '" + place +
+           L"/lots')\ntovask.CopyFeatures_sample('" + place + L"/lots/south.shp', made)\n" + count(L"made"),
+       "2"},
       {L"home, name = os.path.split('" + place + L"/lots/north.shp')\n" +
            count(L"os.path.join(home, name.replace('north', 'south'))"),
        "2"},

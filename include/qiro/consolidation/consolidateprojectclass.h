@@ -9,6 +9,9 @@
 // An object is for one package. The sources are only read. A call that fails leaves the package folder as it
 // was. Texts may be null, and so may extents, lists of files and trackers.
 //
+// Warnings name what does not come along, and what will not work elsewhere. They are messages of the tool
+// that runs: package from the Execute of one, and its user reads them.
+//
 // What the drivers have in common:
 // - `packageFolder` exists and lies in no geodatabase.
 // - `copyDataA` copies data of folders and local geodatabases into geodatabases of the package, `copyDataB`

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -82,22 +83,25 @@ String withoutOldPlaces(Session& session, const String& path, IArray& before, co
   ComPtr<IArray> findings;
   BString changed;
   check(parser->Parse(path, text, VARIANT_FALSE, nullptr, findings.out()));
+  std::vector<Said> left;
   for (const auto& finding : elementsOf<IScriptFinding>(findings)) {
     const Said said(*finding);
     if (!said.isPath || isOwnPlace(said, path) || !isOfThisMachine(session, said.text)) continue;
-    const bool wasRead = said.is(qiroScriptFindingUnread) && !unread.contains(said.text.str());
-    if (wasRead && said.is(qiroScriptFindingJoined)) continue;  // its pieces are told, if they name a place
-    if (wasRead) {
+    if (!said.is(qiroScriptFindingUnread) || unread.contains(said.text.str())) {
+      left.push_back(said);
+    } else {
       check(finding->put_NewValue(L"tovask.env.packageWorkspace"));
       isChanged = true;
-    } else if (told.insert(said.text.str()).second) {
-      (said.is(qiroScriptFindingBegins) ? warnOfBeginning : warnOf)(path, said.text, said.line);
     }
   }
   if (isChanged) check(parser->RebuildText(text, findings.get(), changed.out()));
-  const String result = isChanged ? String(changed.c_str()) : text;
-  if (told.empty()) warnOfMentions(session, path, result.str());
-  return result;
+  if (isChanged && text != changed.c_str())  // what was read for these alone is read no longer
+    return withoutOldPlaces(session, path, before, changed.c_str());
+  for (const Said& said : left)
+    if (told.insert(said.text.str()).second)
+      (said.is(qiroScriptFindingBegins) ? warnOfBeginning : warnOf)(path, said.text, said.line);
+  if (told.empty()) warnOfMentions(session, path, text.str());
+  return text;
 }
 
 }  // namespace qiro::consolidation
