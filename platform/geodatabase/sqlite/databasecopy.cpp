@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <system_error>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -75,10 +76,16 @@ void copyPages(sqlite3* from, const std::wstring& to) {
 // a thread does it meanwhile, which knows nothing but the copy's file.
 class SavedAlong {
  public:
-  explicit SavedAlong(RandomFile& copy) : copy_(copy), thread_([this] { saveOn(); }) {}
+  explicit SavedAlong(RandomFile& copy) : copy_(copy) {
+    try {
+      thread_ = std::thread([this] { saveOn(); });
+    } catch (const std::system_error&) {
+      // The user has no more threads: then all is saved with the file.
+    }
+  }
   ~SavedAlong() {
     upTo(kEnd);
-    thread_.join();
+    if (thread_.joinable()) thread_.join();
   }
   SavedAlong(const SavedAlong&) = delete;
   SavedAlong& operator=(const SavedAlong&) = delete;
@@ -101,7 +108,7 @@ class SavedAlong {
 
   RandomFile& copy_;
   std::atomic<std::int64_t> written_ = 0;
-  std::thread thread_;  // the last one: it uses the others
+  std::thread thread_;
 };
 
 }  // namespace
