@@ -42,7 +42,7 @@ std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_vi
   return domains;
 }
 
-void writeDomain(Connection& connection, const DomainRecord& record) {
+std::int64_t writeDomain(Connection& connection, const DomainRecord& record) {
   const StoredValue least(record.minimum, record.fieldType), most(record.maximum, record.fieldType);
   const Answer entered = connection.ask(
       "INSERT INTO qiro_catalog.domains (name, description, kind, field_type, merge_policy, split_policy, "
@@ -57,6 +57,7 @@ void writeDomain(Connection& connection, const DomainRecord& record) {
     connection.ask("INSERT INTO qiro_catalog.domain_codes VALUES ($1, $2, $3, $4)",
                    {id, position++, value.cell(), code.name});
   }
+  return id;
 }
 
 std::vector<ComPtr<IDomain>> ServerStore::domains(std::wstring_view name) {
@@ -65,8 +66,9 @@ std::vector<ComPtr<IDomain>> ServerStore::domains(std::wstring_view name) {
   return readDomains(session->connection(), name);
 }
 
-void ServerStore::putDomain(IDomain* domain, bool replace) {
+std::int32_t ServerStore::putDomain(IDomain* domain, bool replace) {
   const DomainRecord record = recordOf(domain);
+  std::int64_t id = 0;
   change([&](Connection& connection) {
     if (!hasPlaceFor(connection, L"The domain '" + record.name + L"'")) return;
     const Answer known = connection.ask(
@@ -75,12 +77,14 @@ void ServerStore::putDomain(IDomain* domain, bool replace) {
       throw Failure{E_INVALIDARG, L"There is " + std::wstring(replace ? L"no" : L"a") + L" domain '" +
                                       record.name + (replace ? L"'." : L"' already.")};
     }
-    writeDomain(connection, record);
+    id = writeDomain(connection, record);
+    if (!replace) return;
     // The order of the domains stays.
-    if (replace)
-      connection.ask("UPDATE qiro_catalog.domains SET id = $1 WHERE lower(name) = lower($2)",
-                     {known[0].integer(0), record.name});
+    const std::int64_t old = known[0].integer(0);
+    connection.ask("UPDATE qiro_catalog.domains SET id = $1 WHERE id = $2", {old, id});
+    id = old;
   });
+  return static_cast<std::int32_t>(id);
 }
 
 void ServerStore::deleteDomain(std::wstring_view name) {

@@ -8,6 +8,6 @@ namespace qiro::store::postgres {
 
 // The one of a name, letter case aside, or all for "".
 std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name);
-void writeDomain(Connection& connection, const DomainRecord& record);  // a new one
+std::int64_t writeDomain(Connection& connection, const DomainRecord& record);  // a new one; answers its id
 
 }  // namespace qiro::store::postgres

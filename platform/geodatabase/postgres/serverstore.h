@@ -63,7 +63,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
-  void putDomain(IDomain* domain, bool replace) override;
+  std::int32_t putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
 
   std::vector<RelationshipInfo> relationships() override;

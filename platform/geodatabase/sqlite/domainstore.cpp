@@ -48,14 +48,15 @@ std::vector<ComPtr<IDomain>> GeoPackageStore::domains(std::wstring_view name) {
   return result;
 }
 
-void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
+std::int32_t GeoPackageStore::putDomain(IDomain* domain, bool replace) {
   const auto lock = turn();
   const DomainRecord record = recordOf(domain);
+  std::int64_t id = 0;
   change([&] {
     needOwnTables();
     Statement find = database_.prepare("SELECT id FROM qiro_domains WHERE name = ?");
     const bool known = find.bind(1, record.name).step();
-    const std::int64_t id = known ? find.integer(0) : 0;
+    if (known) id = find.integer(0);
     find.reset();
     if (known != replace) {
       throw Failure{E_INVALIDARG, L"There is " + std::wstring(known ? L"a" : L"no") + L" domain '" +
@@ -74,6 +75,7 @@ void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
         .bind(8, least.cell())
         .bind(9, most.cell())
         .run();
+    id = database_.lastId();
     Statement codes = database_.prepare("INSERT INTO qiro_domain_codes VALUES (?, ?, ?, ?)");
     std::int64_t position = 0;
     for (const DomainRecord::Code& code : record.codes) {
@@ -81,6 +83,7 @@ void GeoPackageStore::putDomain(IDomain* domain, bool replace) {
       codes.bind(1, record.name).bind(2, position++).bind(3, value.cell()).bind(4, code.name).run();
     }
   });
+  return static_cast<std::int32_t>(id);
 }
 
 void GeoPackageStore::deleteDomain(std::wstring_view name) {

@@ -86,7 +86,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
-  void putDomain(IDomain* domain, bool replace) override;
+  std::int32_t putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
 
   std::vector<RelationshipInfo> relationships() override;

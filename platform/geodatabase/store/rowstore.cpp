@@ -102,7 +102,7 @@ void WorkspaceStore::rename(std::wstring_view, qiroDatasetType, std::wstring_vie
 void WorkspaceStore::takePlace(std::wstring_view, std::wstring_view, std::wstring_view) {
   refuse(L"exchange tables");
 }
-void WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
+std::int32_t WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
 void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }
 void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }
 std::unique_ptr<AsideDataset> WorkspaceStore::setAside(std::wstring_view) { refuse(L"set datasets aside"); }

@@ -343,7 +343,7 @@ class WorkspaceStore {
 
   // The one of a name, letter case aside, or all for "".
   virtual std::vector<ComPtr<IDomain>> domains(std::wstring_view) { return {}; }
-  virtual void putDomain(IDomain* domain, bool replace);
+  virtual std::int32_t putDomain(IDomain* domain, bool replace);  // answers its id
   virtual void deleteDomain(std::wstring_view name);
 
   virtual std::vector<RelationshipInfo> relationships() { return {}; }

@@ -106,8 +106,8 @@ HRESULT WorkspaceObject::get_DomainByName(const wchar_t* name, IDomain** domain)
 HRESULT WorkspaceObject::AddDomain(IDomain* domain, std::int32_t* id) {
   if (!domain) return E_POINTER;
   return answer([&] {
-    store_->putDomain(domain, false);
-    if (id) *id = static_cast<std::int32_t>(store_->domains(L"").size());
+    const std::int32_t given = store_->putDomain(domain, false);
+    if (id) *id = given;
   });
 }
 HRESULT WorkspaceObject::AlterDomain(IDomain* domain) {

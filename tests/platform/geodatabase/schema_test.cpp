@@ -90,6 +90,13 @@ TEST_P(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   const auto domains = query<IWorkspaceDomains>(workspace);
   EXPECT_LT(domains->DeleteDomain(L"surfaces"), 0);
   EXPECT_LT(domains->AddDomain(codedDomain(L"SURFACES").get()), 0);
+  // No two have the same id, also when others have gone.
+  std::int32_t kept = 0, last = 0;
+  ASSERT_OK(domains->AddDomain(codedDomain(L"Gone").get()));
+  ASSERT_OK(domains->AddDomain(codedDomain(L"Kept").get(), &kept));
+  ASSERT_OK(domains->DeleteDomain(L"Gone"));
+  ASSERT_OK(domains->AddDomain(codedDomain(L"Last").get(), &last));
+  EXPECT_NE(kept, last);
   ComPtr<IWorkspace> memory;
   ComPtr<IDataset> copy;
   ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
