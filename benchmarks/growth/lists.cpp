@@ -8,6 +8,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/support/latebound.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 using namespace qiro;
 
@@ -32,6 +33,24 @@ const GrowthRace codes("codes", 5'000, [](int size) {
       need(query<IWorkspaceDomains>(place.workspace)->AddDomain(domain.get()), "domain");
       need(query<IClassSchemaEdit>(table)->AlterDomain(L"NUM", domain.get()), "field");
     });
+  });
+});
+
+// Each has a default of its own for a field.
+const GrowthRace subtypes("subtypes", 50, [](int size) {
+  return inFolder([&](const std::filesystem::path&, const Place& place) {
+    const auto from = place.createClass(L"places", qiroGeometryPoint);
+    const auto to = place.createClass(L"copies", qiroGeometryPoint);
+    const auto changes = query<IClassSchemaEdit>(from);
+    const auto kinds = query<ISubtypes>(from);
+    need(changes->BeginChanges(), "begin");
+    need(kinds->put_SubtypeFieldName(L"NUM"), "field");
+    for (int i = 0; i < size; ++i) {
+      need(kinds->AddSubtype(i, L"a kind"), "subtype");
+      need(kinds->put_DefaultValue(i, L"NUM", Variant(i)), "value");
+    }
+    need(changes->EndChanges(), "end");
+    return seconds([&] { need(GPFunctionBase::TransferSubtypes(from.get(), to.get()), "transfer"); });
   });
 });
 

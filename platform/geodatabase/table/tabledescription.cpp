@@ -142,6 +142,11 @@ HRESULT TableObject::get_ExtensionProperties(IPropertySet** properties) {
 
 HRESULT TableObject::alter(const std::function<void(store::TableInfo&)>& edit) {
   return answer([&] {
+    if (changes_) {
+      edit(changes_->table);
+      changes_->any = true;
+      return;
+    }
     store::TableInfo changed = *info();
     edit(changed);
     store_->alter(changed);
@@ -169,6 +174,18 @@ HRESULT TableObject::AlterAliasName(const wchar_t* alias) {
 }
 HRESULT TableObject::AlterClassExtensionCLSID(REFCLSID extension) {
   return alter([&](store::TableInfo& table) { table.extensionClass = extension; });
+}
+
+HRESULT TableObject::BeginChanges() {
+  return answer([&] {
+    if (!changes_) changes_ = Changes{*info()};
+  });
+}
+HRESULT TableObject::EndChanges() {
+  return answer([&] {
+    const auto changes = std::exchange(changes_, std::nullopt);
+    if (changes && changes->any) store_->alter(changes->table);
+  });
 }
 
 HRESULT TableObject::get_HasSubtype(VARIANT_BOOL* has) {

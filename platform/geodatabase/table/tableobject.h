@@ -131,6 +131,8 @@ class TableObject final
   HRESULT AlterFieldAliasName(const wchar_t* field, const wchar_t* alias) override;
   HRESULT AlterAliasName(const wchar_t* alias) override;
   HRESULT AlterClassExtensionCLSID(REFCLSID extension) override;
+  HRESULT BeginChanges() override;
+  HRESULT EndChanges() override;
 
   // Loading and the like
   HRESULT get_LoadOnlyMode(VARIANT_BOOL* on) override { return answerBool(loadOnly_, on); }
@@ -173,6 +175,11 @@ class TableObject final
 
   ComPtr<WorkspaceObject> workspace_;
   std::shared_ptr<store::TableStore> store_;
+  struct Changes {
+    store::TableInfo table;
+    bool any = false;
+  };
+  std::optional<Changes> changes_;  // between BeginChanges and EndChanges
   bool loadOnly_ = false;
   bool keepObjectIds_ = false;
   bool keepGlobalIds_ = false;

@@ -1,6 +1,7 @@
 // Domains and subtypes carried from one workspace to another.
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geometry/spatialreference.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -49,6 +50,29 @@ HRESULT transferSubtypeField(const String& name, IFields* sourceFields, IFields*
   return target.put_SubtypeFieldName(name);
 }
 
+// The subtypes themselves, and what each says about the fields that both tables have.
+HRESULT transferRules(ISubtypes& from, ISubtypes& to, ITable* source, ITable* target) {
+  const auto sourceFields = fieldsOf(source), targetFields = fieldsOf(target);
+  const auto domains = query<IWorkspaceDomains>(workspaceOf(target));
+  const auto schema = query<IClassSchemaEdit>(target);
+  VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
+  ComPtr<IEnumSubtype> subtypes;
+  std::int32_t code = 0;
+  BString name;
+  from.get_HasSubtype(&hasSubtypes);
+  from.get_Subtypes(subtypes.out());
+  while (subtypes && subtypes->Next(&code, name.out()) == S_OK) {
+    if (hasSubtypes) RETURN_IF_FAILED(to.AddSubtype(code, name));
+    for (const ComPtr<IField>& field : fieldsIn(sourceFields)) {
+      const String fieldName = outputs::nameOf(field);
+      if (findField(targetFields.get(), fieldName) < 0) continue;
+      transferRule(from, to, domains.get(), schema.get(), code, fieldName);
+    }
+  }
+  if (hasSubtypes && from.get_DefaultSubtypeCode(&code) == S_OK) return to.put_DefaultSubtypeCode(code);
+  return S_OK;
+}
+
 }  // namespace
 
 int GPFunctionBase::DomainExist(IWorkspaceDomains* workspace, IDomain* domain) {
@@ -89,28 +113,18 @@ HRESULT GPFunctionBase::TransferSubtypes(ITable* source, ITable* target) {
   const auto to = query<ISubtypes>(target);
   const auto sourceFields = fieldsOf(source), targetFields = fieldsOf(target);
   if (!to || !sourceFields || !targetFields) return E_FAIL;
-  VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
   BString subtypeField;
-  from->get_HasSubtype(&hasSubtypes);
   RETURN_IF_FAILED(from->get_SubtypeFieldName(subtypeField.out()));
   RETURN_IF_FAILED(transferSubtypeField(subtypeField.c_str(), sourceFields.get(), targetFields.get(), *to));
 
-  const auto domains = query<IWorkspaceDomains>(workspaceOf(target));
   const auto schema = query<IClassSchemaEdit>(target);
-  ComPtr<IEnumSubtype> subtypes;
-  std::int32_t code = 0;
-  BString name;
-  from->get_Subtypes(subtypes.out());
-  while (subtypes && subtypes->Next(&code, name.out()) == S_OK) {
-    if (hasSubtypes) RETURN_IF_FAILED(to->AddSubtype(code, name));
-    for (const ComPtr<IField>& field : fieldsIn(sourceFields)) {
-      const String fieldName = outputs::nameOf(field);
-      if (findField(targetFields.get(), fieldName) < 0) continue;
-      transferRule(*from, *to, domains.get(), schema.get(), code, fieldName);
-    }
-  }
-  if (hasSubtypes && from->get_DefaultSubtypeCode(&code) == S_OK) return to->put_DefaultSubtypeCode(code);
-  return S_OK;
+  if (!schema) return transferRules(*from, *to, source, target);
+  RETURN_IF_FAILED(schema->BeginChanges());
+  const HRESULT transferred = answer([&] { return transferRules(*from, *to, source, target); });
+  if (SUCCEEDED(transferred)) return schema->EndChanges();
+  const KeptError first;
+  schema->EndChanges();
+  return transferred;
 }
 
 VARIANT_BOOL GPFunctionBase::GetDomainPrecision(IFeatureWorkspace* workspace,

@@ -86,6 +86,19 @@ TEST_P(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   EXPECT_EQ(valueOf(row.get(), L"KIND").integer(), 2);
   EXPECT_EQ(valueOf(row.get(), L"LANES").integer(), 4);
 
+  // Changes that belong together are written together.
+  subtypes = query<ISubtypes>(table);
+  const auto changes = query<IClassSchemaEdit>(table);
+  ASSERT_OK(changes->BeginChanges());
+  ASSERT_OK(subtypes->AddSubtype(3, L"path"));
+  ASSERT_OK(subtypes->put_DefaultValue(3, L"LANES", Variant(1)));
+  EXPECT_LT(subtypes->put_DefaultValue(4, L"LANES", Variant(1)), 0);
+  EXPECT_LT(subtypes->get_SubtypeName(3, text.out()), 0);
+  ASSERT_OK(changes->EndChanges());
+  Variant lanes;
+  ASSERT_OK(subtypes->get_DefaultValue(3, L"LANES", lanes.out()));
+  EXPECT_EQ(lanes.integer(), 1);
+
   // A domain in use stays, and comes along with a copy of the table.
   const auto domains = query<IWorkspaceDomains>(workspace);
   EXPECT_LT(domains->DeleteDomain(L"surfaces"), 0);
