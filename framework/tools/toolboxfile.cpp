@@ -1,6 +1,7 @@
 #include "framework/tools/toolboxfile.h"
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "framework/tools/filetool.h"
@@ -14,7 +15,9 @@
 #include "platform/com/valueobject.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/os/filestate.h"
 #include "platform/os/fileturn.h"
+#include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -135,11 +138,17 @@ class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDatas
   // only when it holds something else.
   std::shared_ptr<const StoredTools> read() {
     if (changes_) return changes_;
+    const auto state = FileState::of(toSystemPath(path_.view()));
+    const bool isSettled = state && state->isSettled();
+    if (known_ && isSettled && state == knownState_) return known_;
     std::string bytes;
     const bool isThere = readFile(path_.view(), bytes);
-    if (known_ && isThere && bytes == knownBytes_) return known_;
-    known_ = std::make_shared<const StoredTools>(path_, StorageFile::Use::Read);
-    knownBytes_ = std::move(bytes);
+    knownState_.reset();
+    if (!known_ || !isThere || bytes != knownBytes_) {
+      known_ = std::make_shared<const StoredTools>(path_, StorageFile::Use::Read);
+      knownBytes_ = std::move(bytes);
+    }
+    if (isSettled) knownState_ = state;
     return known_;
   }
   template <class Change>
@@ -158,6 +167,7 @@ class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDatas
   std::shared_ptr<StoredTools> changes_;  // that wait for their end; else null
   std::shared_ptr<const StoredTools> known_;
   std::string knownBytes_;
+  std::optional<FileState> knownState_;  // of the file that has been read; none while it may change unseen
 };
 
 // Of two that make the same toolbox at the same moment one is told that there is one.
