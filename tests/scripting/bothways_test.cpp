@@ -221,7 +221,7 @@ TEST_F(BothWays, RowsAreReadAndWritten) {
     names({points});
   });
   EXPECT_HAS(told, ".NAME = 8:changed");
-  EXPECT_HAS(told, "NUMBER");
+  EXPECT_HAS(told, "is not valid: there is no field 'NUMBER'.\n");
   EXPECT_HAS(told, "points2' does not exist");
 }
 

@@ -122,6 +122,9 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
   if (extended == SQLITE_CONSTRAINT_NOTNULL) {
     throw Failure{GDB_E_FIELD_NOT_NULLABLE, L"A field without a value does not allow that: " + reason};
   }
+  constexpr std::wstring_view kUnknownField = L"no such column: ";
+  if (reason.starts_with(kUnknownField))
+    throw Failure{E_INVALIDARG, L"there is no field '" + reason.substr(kUnknownField.size()) + L"'."};
   if (reason.starts_with(L"too many columns")) {
     throw Failure{E_INVALIDARG, L"A table in '" + file + L"' can have " +
                                     std::to_wstring(sqlite3_limit(handle, SQLITE_LIMIT_COLUMN, -1)) +
