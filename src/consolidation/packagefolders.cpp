@@ -32,6 +32,12 @@ String withoutSeparator(String path) {
   return !isRoot && isSeparator(path.GetAt(last)) ? path.Left(last) : path;
 }
 
+// Whatever is asked later about places in the package, the process's own folder has no part in it.
+String wholePath(const String& path) {
+  if (path.IsEmpty() || !FileSystemPath(path).IsRelative()) return path;
+  return fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string());
+}
+
 // One that exists belongs to somebody else, but for what a killed run has left.
 String newFolder(const String& parent, const String& name) {
   const String path = parent + L"/" + name;
@@ -57,7 +63,7 @@ std::set<std::wstring> entriesOf(const String& folder) {
 
 void PackageFolders::make(const String& package, bool withParts, const Names& names) {
   *this = {};
-  const String path = withoutSeparator(package);
+  const String path = withoutSeparator(wholePath(package));
   if (!isFolder(path.view()) || isInGeodatabase(path) || isInGeodatabase(canonicalPath(path.view()))) {
     report(qiroGPMessageTypeError, kNoPackageFolder);
     throw Failure{E_FAIL, FileExists(path.view())

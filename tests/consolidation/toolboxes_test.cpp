@@ -668,7 +668,8 @@ TEST_F(PackedToolboxes, FindWhatTheirScriptsPutBehindAFolder) {
   }
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
-  ASSERT_OK(packToolbox()) << pendingError();
+  const auto asSeenFromHere = std::filesystem::relative(package);
+  ASSERT_OK(packToolboxes({toolbox}, asSeenFromHere)) << pendingError();
   EXPECT_EQ(textOf(messages.get(), 0), "");
   EXPECT_FALSE(holds(folder.path().string()));
   workspace.reset(), features.reset();
