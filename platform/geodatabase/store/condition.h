@@ -8,8 +8,8 @@
 //
 // The language: fields, also as "NAME", [NAME] and table.NAME; texts, numbers, date '2024-05-31',
 // timestamp '2024-05-31 10:20:30', NULL, TRUE, FALSE; arithmetic, ||, comparisons, LIKE with ESCAPE, GLOB,
-// BETWEEN, IN, IS, AND, OR, NOT; CASE, CAST, COLLATE NOCASE; the functions that conditionparser.cpp lists;
-// and queries in parentheses (SELECT … FROM … WHERE … GROUP BY … HAVING … ORDER BY … LIMIT …).
+// BETWEEN, IN, IS, AND, OR, NOT; CASE, CAST, EXTRACT, COLLATE NOCASE; the functions that conditionparser.cpp
+// lists; and queries in parentheses (SELECT … FROM … WHERE … GROUP BY … HAVING … ORDER BY … LIMIT …).
 #pragma once
 
 #include <functional>

@@ -381,6 +381,7 @@ class Parser {
       return date();
     if (!ahead().isSign(L"(")) return column();
     if (token_.isWord(L"CAST")) return cast();
+    if (token_.isWord(L"EXTRACT")) return partOfDate();
     if (token_.isWord(L"EXISTS")) return exists();
     return call();
   }
@@ -458,6 +459,26 @@ class Parser {
     return found->type;
   }
 
+  // EXTRACT(YEAR FROM a) is what strftime tells, as a number.
+  Expression partOfDate() {
+    static constexpr std::pair<std::wstring_view, const wchar_t*> parts[] = {
+        {L"YEAR", L"%Y"}, {L"MONTH", L"%m"},  {L"DAY", L"%d"},
+        {L"HOUR", L"%H"}, {L"MINUTE", L"%M"}, {L"SECOND", L"%S"}};
+    step(), step();
+    const auto found =
+        std::ranges::find_if(parts, [&](const auto& part) { return token_.isWord(part.first); });
+    if (found == std::end(parts)) missing(L"YEAR, MONTH, DAY, HOUR, MINUTE or SECOND");
+    step();
+    require(L"FROM");
+    Expression told = leaf(Kind::call, L"strftime"), result = leaf(Kind::cast);
+    told.parts.push_back(leaf(Kind::text, found->second));
+    told.parts.push_back(expression(loosest));
+    require(L")");
+    result.type = CastType::integer;
+    result.parts.push_back(std::move(told));
+    return result;
+  }
+
   Expression exists() {
     step(), step();
     if (!token_.isWord(L"SELECT")) missing(L"SELECT");
@@ -476,6 +497,10 @@ class Parser {
       result.parts.push_back(operation(Operator::distinct, expression(loosest)));
     } else if (!token_.isSign(L")")) {
       takeList(result.parts);
+      if (equalNoCase(name, L"substring") && take(L"FROM")) {
+        result.parts.push_back(expression(loosest));
+        if (take(L"FOR")) result.parts.push_back(expression(loosest));
+      }
     }
     require(L")");
     if (equalNoCase(name, L"iif") && result.parts.size() == 3) {

@@ -139,7 +139,8 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
   };
   for (const wchar_t* const text :
        {L"NUM", L"NOT NUM AND VAL > 0", L"1", L"NUM LIKE '1%'", L"NUM = '2'", L"length(NUM) = 1",
-        L"NUM = TRUE", L"strftime('%Y', DAY) = '2024'", L"date(DAY) = '2024-01-02'",
+        L"NUM = TRUE", L"strftime('%Y', DAY) = '2024'", L"EXTRACT(YEAR FROM DAY) = 2024",
+        L"EXTRACT(DAY FROM DAY) < 3", L"SUBSTRING(NAME FROM 2 FOR 1) = 'a'", L"date(DAY) = '2024-01-02'",
         L"DAY < CURRENT_TIMESTAMP", L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2",
         L"NAME IN (2, 'b')", L"NUM IN ('1', 'b', 3)", L"NAME BETWEEN 1 AND 'b'", L"NUM BETWEEN '1' AND 'b'",
         L"DAY > 5", L"NUM = (SELECT max(NUM) FROM things)",
