@@ -142,7 +142,8 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
       throw Failure{explanation.code, formatMessage(explanation.words, file, writer) + L" (" + reason + L")"};
     }
   }
-  throw Failure{E_FAIL, reason + L" (" + file + L")"};
+  throw Failure{E_FAIL,
+                file.empty() ? reason : reason + L" (" + file + L")"};  // none for a database in memory
 }
 
 Statement::Statement(Statement&& other) noexcept
