@@ -94,7 +94,8 @@ std::shared_ptr<const ServerSchema> ServerTable::schema() {
   const std::lock_guard lock(mutex_);
   const auto now = std::chrono::steady_clock::now();
   const std::uint64_t generation = store_->generation();
-  if (schema_ && generation == generation_ && now - lookedAt_ < trust) return schema_;
+  const bool holds = schema_ && !*schema_->isOutdated;
+  if (holds && generation == generation_ && now - lookedAt_ < trust) return schema_;
   const auto session = store_->session();
   const auto read = [&] { readSchema(session->connection()); };
   for (bool isRead = false; !isRead;) {

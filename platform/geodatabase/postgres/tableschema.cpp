@@ -211,6 +211,7 @@ void requireSameColumns(Connection& connection, const ServerSchema& schema) {
 }
 
 void refuseChangedField(const ServerSchema& schema, const std::wstring& field) {
+  *schema.isOutdated = true;
   throw Failure{E_FAIL, L"Somebody has changed the field '" + field + L"' of '" + schema.info.name +
                             L"' since the table was opened. Open it again."};
 }

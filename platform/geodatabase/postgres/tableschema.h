@@ -1,6 +1,9 @@
 // What a table on the server is, read from the server's own catalogue and from ours.
 #pragma once
 
+#include <atomic>
+#include <memory>
+
 #include "platform/geodatabase/postgres/columntypes.h"
 #include "platform/geodatabase/postgres/rowkey.h"
 #include "platform/geodatabase/postgres/serverstore.h"
@@ -46,6 +49,8 @@ struct ServerSchema {
   bool isGeography = false;
   bool isDeclared = true;                    // the column takes shapes of one system alone
   std::shared_ptr<SystemsOfShapes> systems;  // where they may differ; null elsewhere
+  // Somebody was refused because it no longer holds: whoever comes next looks at the server.
+  std::shared_ptr<std::atomic<bool>> isOutdated = std::make_shared<std::atomic<bool>>(false);
 };
 
 // What a column of shapes is declared as.
