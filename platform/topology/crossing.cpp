@@ -57,17 +57,17 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
   std::vector<WKSEnvelope> boxes;
   for (const Piece& piece : pieces) boxes.push_back(grown(piece.box, tolerance_));
   const BoxIndex places(boxes);
-  std::vector<std::unique_ptr<Feature>> others;  // of one load
+  std::vector<std::shared_ptr<Feature>> others;  // of one load
   std::size_t points = 0;
   bool anyLeft = true;
   features_.find(input, places.all());
   while (anyLeft && features_.next(input)) {
     const bool meetsNone =
-        places.visit(features_.box(), [&](std::uint32_t piece) { return isDone(pieces[piece]); });
+        places.visit(features_.box(), [&](std::uint32_t piece) { return isDone(pieces[piece], keep_); });
     if (meetsNone) continue;
     auto other = features_.load(input);
     if (!features_.isReady(*other)) continue;
-    if (points >= room_ && joinCrowd(others, pieces, places)) {
+    if (points >= room_ && !(keep_ & te_pieces) && joinCrowd(others, pieces, places)) {
       points = 0;
       for (const auto& each : others) points += each->weight();
       if (points >= room_ / 2) points = room_;  // joined again and again it would not get smaller
@@ -76,7 +76,7 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
       lay(others, pieces, places, input);
       others.clear(), points = 0;
       for (Piece& piece : pieces) putTogether(piece);
-      anyLeft = !std::ranges::all_of(pieces, [&](const Piece& piece) { return isDone(piece); });
+      anyLeft = !std::ranges::all_of(pieces, [&](const Piece& piece) { return isDone(piece, keep_); });
     }
     points += other->weight();
     others.push_back(std::move(other));
@@ -88,32 +88,40 @@ void Crossing::cross(std::vector<Piece>& pieces, std::int32_t input) {
 }
 
 // One load of features.
-void Crossing::lay(std::vector<std::unique_ptr<Feature>>& others, std::vector<Piece>& pieces,
+void Crossing::lay(const std::vector<std::shared_ptr<Feature>>& others, std::vector<Piece>& pieces,
                    const BoxIndex& places, std::int32_t input) {
-  joinCrowd(others, pieces, places);
+  std::vector<std::shared_ptr<Feature>> covers = others;
+  if (keep_ == te_pieces || !joinCrowd(covers, pieces, places))
+    return lay(others, pieces, places, input, keep_);
+  if (keep_ & te_pieces) lay(others, pieces, places, input, te_pieces);
+  lay(covers, pieces, places, input, keep_ & ~te_pieces);
+}
+
+void Crossing::lay(const std::vector<std::shared_ptr<Feature>>& others, std::vector<Piece>& pieces,
+                   const BoxIndex& places, std::int32_t input, int keep) {
   std::vector<Pair> pairs;
   std::vector<std::uint32_t> met;
   for (const auto& other : others) {
     places.find(other->box, met);
     for (const std::uint32_t i : met) {
       Piece& piece = pieces[i];
-      if (!isDone(piece) &&
+      if (!isDone(piece, keep) &&
           std::ranges::all_of(piece.from, [&](Feature* each) { return features_.isReady(*each); }))
         pairs.push_back({&piece, other.get(), nullptr, nullptr});
     }
-    if (pairs.size() >= kPairsAtOnce) lay(pairs, input);
+    if (pairs.size() >= kPairsAtOnce) lay(pairs, input, keep);
   }
-  lay(pairs, input);
+  lay(pairs, input, keep);
 }
 
-void Crossing::lay(std::vector<Pair>& pairs, std::int32_t input) {
+void Crossing::lay(std::vector<Pair>& pairs, std::int32_t input, int keep) {
   narrow(pairs);
   std::ranges::stable_sort(pairs, {}, &Pair::piece);
   std::vector<Piece> shared;
   checkClient(client_.Stage(te_assembling, 0, 0));
   for (Pair& pair : pairs) {
-    if (keep_ & te_pieces) share(pair, input, shared);
-    if (keep_ & (te_rest | te_covered)) cover(pair);
+    if (keep & te_pieces) share(pair, input, shared);
+    if (keep & (te_rest | te_covered)) cover(pair);
     if (++steps_ % kPairsOfAStep == 0) proceed_();
   }
   pairs.clear();
@@ -122,9 +130,8 @@ void Crossing::lay(std::vector<Pair>& pairs, std::int32_t input) {
 
 // Where each of many lies over each of many, those that cover become one: its border is shorter than all that
 // every feature would meet of them.
-bool Crossing::joinCrowd(std::vector<std::unique_ptr<Feature>>& others, const std::vector<Piece>& pieces,
+bool Crossing::joinCrowd(std::vector<std::shared_ptr<Feature>>& others, const std::vector<Piece>& pieces,
                          const BoxIndex& places) {
-  if (keep_ & te_pieces) return false;
   const auto meetsMany = [](const BoxIndex& boxes, const WKSEnvelope& box) {
     int missing = kCrowd;
     return !boxes.visit(box, [&](std::uint32_t) { return --missing > 0; });

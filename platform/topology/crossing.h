@@ -49,12 +49,15 @@ class Crossing {
   using Side = std::shared_ptr<const Outline> Pair::*;
 
   // What is covered whole may still share pieces with others.
-  bool isDone(const Piece& piece) const { return piece.isCovered && !(keep_ & te_pieces); }
-  void lay(std::vector<std::unique_ptr<Feature>>& others, std::vector<Piece>& pieces, const BoxIndex& places,
-           std::int32_t input);
-  void lay(std::vector<Pair>& pairs, std::int32_t input);
+  static bool isDone(const Piece& piece, int keep) { return piece.isCovered && !(keep & te_pieces); }
+  void lay(const std::vector<std::shared_ptr<Feature>>& others, std::vector<Piece>& pieces,
+           const BoxIndex& places, std::int32_t input);
+  // `keep`: what is wanted of these pairs.
+  void lay(const std::vector<std::shared_ptr<Feature>>& others, std::vector<Piece>& pieces,
+           const BoxIndex& places, std::int32_t input, int keep);
+  void lay(std::vector<Pair>& pairs, std::int32_t input, int keep);
   // Whether there was one.
-  bool joinCrowd(std::vector<std::unique_ptr<Feature>>& others, const std::vector<Piece>& pieces,
+  bool joinCrowd(std::vector<std::shared_ptr<Feature>>& others, const std::vector<Piece>& pieces,
                  const BoxIndex& places);
   void narrow(std::vector<Pair>& pairs) const;
   void narrow(std::shared_ptr<const Outline> large, std::span<Pair*> pairs, Side side) const;

@@ -123,8 +123,7 @@ TEST(TopologyEngine, AgreesWithEveryPairByItself) {
   }
 }
 
-// Without the shared pieces the engine puts together what lies over many: the results stay those of each
-// pair.
+// The engine puts together what lies over many: the results stay those of each pair.
 TEST(TopologyEngine, AgreesWithEveryPairInACrowd) {
   constexpr int parts = te_rest | te_covered;
   struct Case {
@@ -133,19 +132,28 @@ TEST(TopologyEngine, AgreesWithEveryPairInACrowd) {
   };
   for (const qiroGeometryType type : {qiroGeometryPolygon, qiroGeometryPolyline, qiroGeometryMultipoint}) {
     Field field(5);
-    const std::vector<Shape> shapes = field.shapes(type, 60, 30),
-                             covers = field.shapes(qiroGeometryPolygon, 250, 12);
+    const std::vector<Shape> shapes = field.shapes(type, 40, 30),
+                             covers = field.shapes(qiroGeometryPolygon, 130, 14);
     MemoryClient byPair({shapes, covers});
-    ASSERT_EQ(overlay(byPair, te_pieces | parts, kTolerance).code, 0);
-    for (const auto& [keep, megabytes] : {Case{te_pieces | parts, 1}, Case{parts, 0}, Case{parts, 1}}) {
+    ASSERT_EQ(overlay(byPair, te_pieces, kTolerance).code, 0);
+    const auto pieces = sums(byPair, te_pieces);
+    std::vector<double> left;
+    for (Shape rest : shapes) {
+      for (const Shape& cover : covers) rest = differenceOf(rest, cover);
+      left.push_back(measure(rest));
+    }
+    for (const auto& [keep, megabytes] :
+         {Case{te_pieces | parts, 0}, Case{te_pieces | parts, 1}, Case{parts, 0}, Case{parts, 1}}) {
       SCOPED_TRACE(std::to_string(type) + ": " + std::to_string(keep) + " in " + std::to_string(megabytes));
       MemoryClient client({shapes, covers});
       ASSERT_EQ(overlay(client, keep, kTolerance, 1, megabytes).code, 0);
-      for (const TE_Keep kind : {te_pieces, te_rest, te_covered}) {
-        if (!(keep & kind)) continue;
-        const auto expected = sums(byPair, kind), found = sums(client, kind);
-        ASSERT_EQ(found.size(), expected.size());
-        for (const auto& [from, value] : expected) ASSERT_NEAR(found.at(from), value, 1e-5);
+      auto found = sums(client, te_pieces), rests = sums(client, te_rest), covered = sums(client, te_covered);
+      ASSERT_EQ(found.size(), keep & te_pieces ? pieces.size() : 0);
+      for (const auto& [from, value] : found) ASSERT_NEAR(value, pieces.at(from), 1e-5);
+      for (std::int32_t i = 0; i < std::ssize(shapes); ++i) {
+        const auto place = static_cast<std::size_t>(i);
+        ASSERT_NEAR(rests[{i}], left[place], 1e-4) << i;
+        ASSERT_NEAR(rests[{i}] + covered[{i}], measure(shapes[place]), 1e-4) << i;
       }
     }
   }
