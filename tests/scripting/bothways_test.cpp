@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "tests/support/environment.h"
 
@@ -57,6 +58,15 @@ TEST_F(BothWays, TablesThatCannotBeReadSayWhy) {
   for (const char* const question : {"Describe", "ListFields", "ListIndexes", "SearchCursor"})
     EXPECT_HAS(told,
                question + std::string("(8:DATA/towns.csv, ) = ! 'DATA/towns.csv' has letters in an unknown"));
+}
+
+TEST_F(BothWays, NamesMeanTheSameInAllThreads) {
+  createPoints(L"points", 1);
+  Script gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  gp.put(L"workspace", at(L"city.gdb").c_str());
+  bool isThere = false;
+  std::thread([&] { isThere = gp.call(L"Exists", {L"points"}).boolean(); }).join();
+  EXPECT_TRUE(isThere);
 }
 
 TEST_F(BothWays, ToolsNameTheirOutputs) {
