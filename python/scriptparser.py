@@ -721,6 +721,8 @@ class _Reader(ast.NodeVisitor):
         """The findings of the texts that an expression stands for."""
         if isinstance(node, (ast.List, ast.Tuple)):
             return list({id(finding): finding for item in node.elts for finding in self._texts(item)}.values())
+        if isinstance(node, (ast.ListComp, ast.GeneratorExp)):
+            return self._texts(node.elt)
         if isinstance(node, ast.Name) and node.id in self.assigned:
             return self.assigned[node.id]
         function = node.func if isinstance(node, ast.Call) else node  # or a property

@@ -649,6 +649,12 @@ TEST_F(PackedToolboxes, FindWhatTheirScriptsPutBehindAFolder) {
       {L"made = tovask.CreateScratchName('lots', '', 'FeatureClass', '" + place +
            L"/lots')\ntovask.CopyFeatures_sample('" + place + L"/lots/south.shp', made)\n" + count(L"made"),
        "2"},
+      {L"LOTS = '" + place + L"/lots'\nfor path in [f'{LOTS}/{name}.shp' for name in ('north', 'south')]: " +
+           count(L"path"),
+       "42"},
+      {L"tovask.env.workspace = '" + place + L"/lots'\nname = 'said.shp'\ntovask.CopyFeatures_sample('" +
+           place + L"/lots/south.shp', name)\n" + count(L"name") + L"told += name\n",
+       "2said.shp"},
       {L"home, name = os.path.split('" + place + L"/lots/north.shp')\n" +
            count(L"os.path.join(home, name.replace('north', 'south'))"),
        "2"},

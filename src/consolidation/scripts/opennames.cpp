@@ -8,6 +8,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scripttexts.h"
 
 namespace qiro::consolidation {
@@ -75,7 +76,11 @@ void OpenNames::read(IArray* findings) {
     } else if (flags & qiroScriptFindingTool || !FileSystemPath(said).IsRelative()) {
       continue;
     } else if (length == -1) {
-      if (!(flags & qiroScriptFindingOutput))
+      constexpr auto kSaidOutput = qiroScriptFindingOutput | qiroScriptFindingInTool | qiroScriptFindingSaid;
+      const bool isWord = (flags & kSaidOutput) == kSaidOutput && !set.IsEmpty() && !staysOutside(said);
+      if (isWord && namesData(session_, *finding))
+        names_.insert(said.str()), areMade_ = true;
+      else if (!(flags & qiroScriptFindingOutput))
         (set.IsEmpty() ? script.openNames : script.names).insert(said.str());
     } else if (!set.IsEmpty() && !(flags & (flags & qiroScriptFindingSaid ? kNoWords & ~kData : kNoWords)) &&
                !(flags & qiroScriptFindingOutput)) {
