@@ -29,12 +29,13 @@ Inode inodeOf(int file) {
 struct Opening {
   Opening(int its, const Inode& its_) : file(its), inode(its_) {}
   ~Opening() {
+    if (file < 0) return;
     struct flock all {};
     all.l_type = F_UNLCK;
     ::fcntl(file, F_OFD_SETLK, &all);  // a program that is just being started may have it, too
     ::close(file);
   }
-  const int file;
+  int file;  // below 0 when it is closed
   const Inode inode;
 };
 
@@ -145,7 +146,9 @@ void leaveToParent() {
   Openings* const parents = std::exchange(openings, new Openings);
   if (!parents->mutex.try_lock()) return;  // another thread was just changing the list
   for (const auto& [file, opening] : parents->ofFile)
-    if (opening) ::close(opening->file);
+    if (opening && opening->file >= 0) ::close(std::exchange(opening->file, -1));
+  parents->mutex.unlock();
+  delete parents;
 }
 
 bool canLockByOpening() {
