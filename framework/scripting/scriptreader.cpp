@@ -42,8 +42,8 @@ class PythonReader {
   // Nothing of the user's is loaded with it.
   void start() {
     talk_ = std::make_unique<ChildTalk>(
-        L"/usr/bin/env", std::vector<std::wstring>{L"python3", L"-I", L"-S", L"-B",
-                                                   pythonFolder().str() + L"/scriptparser.py"});
+        L"/usr/bin/env",
+        std::vector<std::wstring>{L"python3", L"-I", L"-S", L"-B", pythonFolder().str() + L"/scriptparser"});
     owner_ = GetCurrentProcessId();
   }
 

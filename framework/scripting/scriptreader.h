@@ -1,5 +1,5 @@
 // What is read of Python scripts, and written into them, without running them. Python's own parser does it,
-// in one process that stays for the session (python/scriptparser.py); it is started when the first script is
+// in one process that stays for the session (python/scriptparser); it is started when the first script is
 // read.
 //
 // Everything throws a failure that names the script, with the line where it cannot be read.

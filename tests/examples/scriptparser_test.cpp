@@ -153,7 +153,7 @@ TEST_F(Scripts, TakeEveryTextAsPythonDoes) {
 TEST_F(Scripts, StandWhereTheirFindingsSay) {
   const std::string sources = std::string(SAMPLE_DATA) + "/../..";
   const std::string told = run("python3 -I '" + sources + "/tests/examples/scriptplaces.py' '" + sources +
-                               "/python/scriptparser.py' 7");
+                               "/python/scriptparser' 7");
   EXPECT_NE(told.find(" texts"), std::string::npos) << told;
 }
 

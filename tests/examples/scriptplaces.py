@@ -6,14 +6,16 @@ What stands at a finding's place has the finding's text; and a script whose text
 """
 import ast
 import glob
-import importlib.util
+import importlib
 import os
 import pathlib
 import sys
 
-spec = importlib.util.spec_from_file_location("reader", sys.argv[1])
-reader = importlib.util.module_from_spec(spec)
-spec.loader.exec_module(reader)
+sys.path.insert(0, sys.argv[1])
+from constants import PATH_CALLS, PATH_TYPES, Constants
+from findings import parse
+from newtexts import rebuild
+from scriptfiles import read
 
 
 def textAt(lines, finding):
@@ -44,16 +46,16 @@ library = os.path.dirname(os.__file__)
 files = [path for path in sorted(glob.glob(library + "/**/*.py", recursive=True)) if "-packages" not in path]
 for path in files[::int(sys.argv[2])]:
     try:
-        text = reader._read(path)[0]
+        text = read(path)[0]
         before = meaning(text)
     except (SyntaxError, ValueError, UnicodeError):  # files that test Python's own messages
         continue
-    findings = reader.parse(path, path, False)["findings"]
-    constants = reader._Constants(ast.parse(text), path)
-    modules = {name: reader._PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
-               if module == "os.path" or module in reader._PATH_CALLS}
+    findings = parse(path, path, False)["findings"]
+    constants = Constants(ast.parse(text), path)
+    modules = {name: PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
+               if module == "os.path" or module in PATH_CALLS}
     modules.update({name: getattr(pathlib, module[8:]) for name, module in constants.modules.items()
-                    if module in reader._PATH_TYPES})
+                    if module in PATH_TYPES})
     whole = [finding for finding in findings if finding.get("joined")]
     for finding in whole:
         names = {name: constants.text(value) for name, value in constants.values.items()}
@@ -72,6 +74,6 @@ for path in files[::int(sys.argv[2])]:
         elif not finding.get("import") and not finding.get("called"):
             seen += 1
             assert ast.literal_eval("(" + textAt(text.split("\n"), finding) + ")") == finding["text"], (path, finding)
-    assert meaning(reader.rebuild(text, findings)) == before, path
+    assert meaning(rebuild(text, findings)) == before, path
 print(seen, "texts")
 assert seen > 1000 and joined > 20

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "platform/gp/toolbox.h"
+#include "src/consolidation/scripts/opennames.h"
 #include "src/consolidation/session.h"
 
 namespace qiro::consolidation {
@@ -12,6 +13,8 @@ namespace qiro::consolidation {
 String packScript(Session& session, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools.
 String packPythonToolbox(Session& session, const String& path);
+// `importers`: the names of the script that imports this one; null for one that runs by itself.
+void copyScript(Session& session, const String& path, const String& copy, const OpenNames* importers);
 // One that scripts of the package import, to a place that its caller has chosen. Nothing may lie there.
 void packModule(Session& session, const String& path, const String& copy);
 // For who writes the script himself: what its parser has found gets the values that the package needs. `path`

@@ -1,0 +1,337 @@
+"""Texts that a script puts together, as far as they can be told without running it."""
+import ast
+import collections
+import functools
+import itertools
+import os
+import re
+import string
+
+from knownnames import LONGEST, PATTERN, PLACES
+from neighbours import changed_at, module_files, parts_of
+from scriptfiles import read
+
+PATH_CALLS = {"os.path." + name: getattr(os.path, name)
+              for name in ("abspath", "basename", "dirname", "join", "normpath", "realpath")}
+
+_PATH_HALVES = {"os.path.split": os.path.split, "os.path.splitext": os.path.splitext}  # "split(path)[0]"
+ADD_FOLDER = ("sys.path.append", "sys.path.insert")  # where modules are looked for, too
+_TEXT_METHODS = ("lower", "lstrip", "replace", "rstrip", "strip", "upper")
+
+# The same with objects: "Path(folder) / name".
+PATH_TYPES = ("pathlib.Path", "pathlib.PurePath")
+_PATH_METHODS = {"joinpath": os.path.join, "resolve": os.path.realpath, "absolute": os.path.abspath}
+
+
+def _text_of_path(text):
+    parts = [part for part in text.split("/") if part not in ("", ".")]
+    return "/" * text.startswith("/") + "/".join(parts) or "."
+
+
+UNKNOWN = ast.Constant(None)
+
+
+def _filled_by_sign(template, values):
+    """The pieces of "'%s/%s.shp' % (folder, name)"."""
+    given = list(values.elts) if isinstance(values, ast.Tuple) else [values]
+    texts = re.split(r"(%(?:\(.*?\))?[-+ #0-9.*]*[a-zA-Z%])", template)
+    if len(given) != sum(text != "%%" for text in texts[1::2]):
+        given = []
+    pieces = []
+    for place, text in enumerate(texts):
+        if place % 2 == 0 or text == "%%":
+            pieces.append(ast.Constant(text if place % 2 == 0 else "%"))
+        else:
+            value = given.pop(0) if given else UNKNOWN
+            pieces.append(value if text == "%s" else UNKNOWN)
+    return pieces
+
+
+def _filled_by_call(template, call):
+    """The pieces of "'{}/{name}.shp'.format(folder, name=name)"."""
+    given = dict(enumerate(call.args), **{str(keyword.arg): keyword.value for keyword in call.keywords})
+    pieces, place = [], itertools.count()
+    try:
+        for text, field, form, conversion in string.Formatter().parse(template):
+            pieces.append(ast.Constant(text))
+            if field is not None:
+                name = next(place) if not field else int(field) if field.isdecimal() else field
+                pieces.append(UNKNOWN if form or conversion else given.get(name, UNKNOWN))
+    except ValueError:  # it is no template
+        return [UNKNOWN]
+    return pieces
+
+
+def values_of(target, value):
+    """What names are given: "home = '/data'", or "home, name = os.path.split(path)"."""
+    if isinstance(target, ast.Name):
+        return {target.id: value}
+    if not isinstance(target, ast.Tuple) or not all(isinstance(name, ast.Name) for name in target.elts):
+        return {}
+    if isinstance(value, ast.Tuple) and len(value.elts) == len(target.elts):
+        return {name.id: given for name, given in zip(target.elts, value.elts)}
+    if isinstance(value, ast.Call):
+        return {name.id: ast.Subscript(value, ast.Constant(place)) for place, name in enumerate(target.elts)}
+    return {}
+
+
+class Constants:
+    """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
+
+    def __init__(self, tree, script):
+        self.script = os.path.abspath(script)
+        self.values, self.modules, self.read = {}, {}, set()
+        self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
+        self.known, self.pieces, self.path_types = {}, {}, {}  # by their expressions
+        given, imports, folders = collections.Counter(), [], []
+        for node in ast.walk(tree):
+            if isinstance(node, ast.Name):
+                if isinstance(node.ctx, ast.Load):
+                    self.read.add(node.id)
+                else:
+                    given[node.id] += 1
+            elif isinstance(node, ast.arg):
+                given[node.arg] += 1
+            elif isinstance(node, ast.Assign) and len(node.targets) == 1:
+                self.values.update(values_of(node.targets[0], node.value))
+            elif isinstance(node, ast.Import):
+                self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
+                imports += [(alias.asname or alias.name, 0, alias.name.split(".")) for alias in node.names]
+            elif isinstance(node, ast.ImportFrom) and node.module in ("importlib", "os", "os.path", "pathlib"):
+                self.modules.update({alias.asname or alias.name: node.module + "." + alias.name for alias in node.names})
+            elif isinstance(node, ast.ImportFrom):
+                for alias in node.names:
+                    given[alias.asname or alias.name] += 1
+                    imports.append((alias.asname or alias.name, node.level, parts_of(node), alias.name))
+            elif isinstance(node, ast.Call) and self.called(node.func) in ADD_FOLDER and node.args:
+                folders.append(node.args[-1])
+        self.given = set(given)
+        self.values = {name: value for name, value in self.values.items() if given[name] == 1}
+        self.folders = [self.text(folder) for folder in folders if self.lies_with_script(folder)]
+        for each in imports:
+            self._import(*each)
+        self.imported = {name: place for name, place in self.imported.items() if given[name] < 2}
+
+    def _import(self, name, level, parts, member=None):
+        """`member`: of the module, or a module in the package; None for "import places"."""
+        files = module_files(self.script, level, parts, self.folders) if parts else []
+        inner = module_files(self.script, level, parts + [member], self.folders) if member else []
+        if len(inner) > len(files):
+            files, member = inner, None
+        if files and files[-1] != self.script:
+            self.opened[files[-1]] = changed_at(files[-1])
+            self.imported[name] = files[-1], member
+
+    def lies_with_script(self, node):
+        """Whether the script tells a folder as seen from itself: one beside it, or beside its own folder."""
+        text = self.text(node)
+        way = os.path.relpath(text, os.path.dirname(self.script)) if text and os.path.isabs(text) else "../.."
+        return not way.startswith("../..") and self._has_no_place(node)
+
+    def _has_no_place(self, node):
+        if isinstance(node, ast.Constant):
+            return not (isinstance(node.value, str) and os.path.isabs(node.value))
+        if isinstance(node, ast.Name) and node.id in self.values:
+            return self._has_no_place(self.values[node.id])
+        return all(map(self._has_no_place, ast.iter_child_nodes(node)))
+
+    def named(self, name):
+        """What a name of the script stands for."""
+        return self.text(self.values[name]) if name in self.values else self._imported(name)
+
+    def _imported(self, name, member=None):
+        path, own = self.imported.get(name, (None, None))
+        if path is None and member is None and name not in self.given:  # "from places import *"
+            path, own = self.imported.get("*", (None, None))[0], name
+        if path is None or (own is None) == (member is None):
+            return None
+        return _constants_at(path, self.opened[path]).named(own or member)
+
+    def text_elsewhere(self, node):
+        """Of "DATA" or "places.DATA", which a script beside this one says; None for everything else."""
+        if isinstance(node, ast.Name) and node.id not in self.values:
+            return self._imported(node.id)
+        return self._imported(ast.unparse(node.value), node.attr) if isinstance(node, ast.Attribute) else None
+
+    def called(self, node):
+        """"os.path.join", whatever the script calls it."""
+        names = []
+        while isinstance(node, ast.Attribute):
+            names.insert(0, node.attr)
+            node = node.value
+        return ".".join([self.modules.get(node.id, node.id)] + names) if isinstance(node, ast.Name) else ""
+
+    def path_type(self, node):
+        """What the script calls the class of a path object: "Path" for "Path(folder) / name"; None for texts."""
+        if node not in self.path_types:
+            self.path_types[node] = None  # of a name that stands for itself
+            self.path_types[node] = self._path_type(node)
+        return self.path_types[node]
+
+    def _path_type(self, node):
+        if isinstance(node, ast.Name):
+            return self.path_type(self.values[node.id]) if node.id in self.values else None
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Div):
+            return self.path_type(node.left) or self.path_type(node.right)
+        if isinstance(node, ast.Attribute) and node.attr == "parent":
+            return self.path_type(node.value)
+        if isinstance(node, ast.Call) and self.called(node.func) in PATH_TYPES:
+            return ast.unparse(node.func)
+        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr in _PATH_METHODS:
+            return self.path_type(node.func.value)
+        return None
+
+    def _path_taken_apart(self, node):
+        """A path object, or the text of one."""
+        if isinstance(node, ast.Call) and self.called(node.func) in ("str", "os.fspath"):
+            return (node.args, "".join) if len(node.args) == 1 and self.path_type(node.args[0]) else None
+        if isinstance(node, ast.Name) or not self.path_type(node):
+            return None
+        pieces, put = getattr(node, "args", []), os.path.join
+        if isinstance(node, ast.BinOp):
+            pieces = [node.left, node.right]
+        elif isinstance(node, ast.Attribute):
+            pieces, put = [node.value], os.path.dirname
+        elif self.called(node.func) not in PATH_TYPES:
+            pieces, put = [node.func.value] + pieces, _PATH_METHODS[node.func.attr]
+        return pieces, lambda texts: _text_of_path(put(*texts))
+
+    def _pieces(self, node):
+        """What a text is put together from, and how; None for everything else."""
+        if node not in self.pieces:
+            self.pieces[node] = self._taken_apart(node)
+        return self.pieces[node]
+
+    def _taken_apart(self, node):
+        if isinstance(node, ast.JoinedStr):
+            return node.values, "".join
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
+            return [node.left, node.right], "".join
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mod):
+            template = self.text(node.left)
+            return (_filled_by_sign(template, node.right), "".join) if template else None
+        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr == "format":
+            template = self.text(node.func.value)
+            return (_filled_by_call(template, node), "".join) if template else None
+        if isinstance(node, ast.Call) and getattr(node.func, "attr", None) == "join" and len(node.args) == 1:
+            texts = getattr(node.args[0], "elts", None)  # "'/'.join([folder, name])"
+            if texts and self.text(node.func.value) is not None:
+                return [piece for text in texts for piece in (node.func.value, text)][1:], "".join
+        if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in PATH_CALLS:
+            return node.args, lambda texts: PATH_CALLS[self.called(node.func)](*texts)
+        if isinstance(node, ast.Call) and not node.keywords and getattr(node.func, "attr", None) in _TEXT_METHODS:
+            pieces = [node.func.value] + node.args
+            is_known = None not in map(self.text, pieces)
+            return (pieces, lambda texts: getattr(texts[0], node.func.attr)(*texts[1:])) if is_known else None
+        return self._path_taken_apart(node)
+
+    def text(self, node):
+        """None when only a run can tell."""
+        if node not in self.known:
+            self.known[node] = None  # of a name that stands for itself
+            text = self._text(node)
+            self.known[node] = text if text is None or len(text) < LONGEST else None
+        return self.known[node]
+
+    def _text(self, node):
+        if isinstance(node, ast.Constant):
+            return node.value if isinstance(node.value, str) else None
+        if isinstance(node, ast.FormattedValue):
+            return self.text(node.value) if node.conversion == -1 and not node.format_spec else None
+        if isinstance(node, ast.Name):
+            if node.id == "__file__":
+                return self.script
+            return self.named(node.id)
+        if isinstance(node, ast.Attribute) and not self._pieces(node):
+            return PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
+        if isinstance(node, ast.Subscript) and isinstance(node.slice, ast.Constant):
+            return self._part(node.value, node.slice.value)
+        pieces = self._pieces(node)
+        texts = [self.text(piece) for piece in pieces[0]] if pieces else [None]
+        try:
+            return None if None in texts else pieces[1](texts)
+        except (TypeError, ValueError):
+            return None
+
+    def _part(self, node, place):
+        """Of "sys.path[0]", where the script lies, and of a path that is cut in two."""
+        if self.called(node) == "sys.path" and place == 0:
+            return os.path.dirname(self.script)
+        cut = _PATH_HALVES.get(self.called(node.func)) if isinstance(node, ast.Call) else None
+        whole = self.text(node.args[0]) if cut and len(node.args) == 1 else None
+        return cut(whole)[place] if whole is not None and place in (0, 1) else None
+
+    def folder(self, node):
+        """Where a path leads, as far as that is known before a run: the folder in "os.path.join(folder, name)"."""
+        text = self.text(node)
+        known = self._beginning(node) if text is None else re.split(PATTERN, text)[0]
+        return known[:known.rfind("/") + 1]
+
+    def _beginning(self, node):
+        pieces = self._pieces(node)
+        if not pieces or not pieces[0]:
+            return self.text(node) or ""
+        known = list(itertools.takewhile(lambda text: text is not None, map(self.text, pieces[0])))
+        rest = pieces[0][len(known):]
+        if not known:
+            return self._beginning(rest[0])
+        return pieces[1](known) + ("/" if pieces[1] != "".join else "")
+
+    def behind(self, node):
+        """What follows that folder, as the script says it: "f'{name}.shp'". None where it cannot be cut off."""
+        try:
+            rest = self._rest(node, self.folder(node))
+            return rest and ast.unparse(rest)
+        except ValueError:  # quotes within quotes
+            return None
+
+    def _rest(self, node, folder):
+        if isinstance(node, ast.JoinedStr):
+            known = list(itertools.takewhile(lambda text: text is not None, map(self.text, node.values)))
+            return known and ast.JoinedStr([ast.Constant("".join(known)[len(folder):])] + node.values[len(known):])
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
+            known = self.text(node.left)
+            if known == folder:
+                return node.right
+            left = self._rest(node.left, folder) if known is None else ast.Constant(known[len(folder):])
+            return left and ast.BinOp(left, node.op, node.right)
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mod):
+            template = self.text(node.left)
+            is_cut = template.startswith(folder) and "%" not in folder
+            return ast.BinOp(ast.Constant(template[len(folder):]), node.op, node.right) if is_cut else None
+        if not isinstance(node, ast.Call):
+            return None
+        if getattr(node.func, "attr", None) == "format":
+            template = self.text(node.func.value) or ""
+            format_rest = ast.Attribute(ast.Constant(template[len(folder):]), "format")
+            is_cut = template.startswith(folder) and not set("{}") & set(folder)
+            return ast.Call(format_rest, node.args, node.keywords) if is_cut else None
+        if self.called(node.func) != "os.path.join":
+            return None
+        known = list(itertools.takewhile(lambda piece: self.text(piece) is not None, node.args))
+        rest = node.args[len(known):] if known else [self._rest(node.args[0], folder)] + node.args[1:]
+        return rest[0] and (ast.Call(node.func, rest, []) if len(rest) > 1 else rest[0])
+
+    def is_joined(self, node):
+        return self._pieces(node) is not None
+
+    def is_open_name(self, node):
+        """Whether only a run can tell the text, but that it has no folder: "'lots_%d' % number"."""
+        node = self.values.get(node.id, node) if isinstance(node, ast.Name) else node
+        if not self.is_joined(node) or self.text(node) is not None:
+            return False
+        return not any(map(self._has_folder, ast.walk(node)))
+
+    def _has_folder(self, part):
+        if isinstance(part, ast.Call):
+            return self.called(part.func) in PATH_CALLS.keys() - {"os.path.basename"} or bool(self.path_type(part))
+        return isinstance(part, (ast.Constant, ast.Name)) and bool(re.search(r"[/\\]|^%\w+%", self.text(part) or ""))
+
+
+@functools.lru_cache(maxsize=256)
+def _constants_at(path, written_at):
+    """What a module's names stand for; nothing for one that cannot be read."""
+    try:
+        return Constants(ast.parse(read(path)[0], path), path)
+    except (SyntaxError, ValueError, OSError):
+        return Constants(ast.Module([], []), path)

@@ -1,0 +1,10 @@
+"""The names and places that scripts and this program share."""
+import os
+
+PACKAGE = "tovask.env.packageWorkspace"
+SCRATCH = {"tovask.env.scratchFolder": "%scratchFolder%", "tovask.env.scratchGDB": "%scratchGDB%"}
+PLACES = dict(SCRATCH, **{PACKAGE: "%packageWorkspace%", "os.sep": os.sep})
+MODULES = "import os, sys, tovask"  # that new values need
+LONGEST = 4000  # no path is longer
+PATTERN = r"[*?[]"  # for the names of many files
+LISTING = ("listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles")
