@@ -255,7 +255,7 @@ class _Reader(ast.NodeVisitor):
     def _setting(self, node):
         if isinstance(node, ast.Attribute):
             is_name = isinstance(node.value, ast.Name) and node.value.id in self.environments
-            if is_name or self._member(node.value) == "env":
+            if is_name or self._member(node.value) == "env" or self._member(node):
                 return node.attr.lower()
         return None
 

@@ -12,6 +12,7 @@ The script of a tool finds its parameters with GetParameterAsText, and hands on 
 SetParameterAsText.
 """
 import atexit
+import functools
 import sys
 import types
 
@@ -43,16 +44,25 @@ class _Environment:
             raise AttributeError("There is no setting '%s'. ListEnvironments() has the names of all." % name) from None
 
 
+@functools.lru_cache(maxsize=None)
+def _settings():
+    return {name.lower() for name in _geoprocessor.method("ListEnvironments")()}
+
+
+def _is_value(name):
+    return name.lower() in _VALUES or name.lower() in _settings()
+
+
 class _Module(types.ModuleType):
+    """Settings are known here too: tovask.workspace is tovask.env.workspace."""
+
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
-        if name.lower() in _VALUES:
-            return _geoprocessor.get(name)
-        return _geoprocessor.method(name)
+        return _geoprocessor.get(name) if _is_value(name) else _geoprocessor.method(name)
 
     def __setattr__(self, name, value):
-        if name.lower() in _VALUES:
+        if _is_value(name):
             _geoprocessor.put(name, value)
         else:
             super().__setattr__(name, value)

@@ -77,6 +77,12 @@ TEST_F(Scripts, TellWhatTheirTextsAreFor) {
   EXPECT_EQ(told(parse(L"run.py").get()), expected.str());
 }
 
+TEST_F(Scripts, MaySetTheWorkspaceOnTheModule) {
+  write(L"run.py", "import tovask as gp\ngp.workspace = '/data/city.gdb'\n");
+  EXPECT_EQ(told(parse(L"run.py").get()),
+            "2:15+16 /data/city.gdb " + std::to_string(qiroScriptFindingWorkspace) + "\n");
+}
+
 TEST_F(Scripts, GetNewValuesInTheirOwnEncodingAndLineEnds) {
   const std::string latin =
       "#!/usr/bin/env python3\r\n# coding: latin-1\r\nfrom __future__ import annotations\r\n"

@@ -166,6 +166,18 @@ TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
   EXPECT_EQ(run(L"Lists", {}), "cities countries utmzones") << told;
 }
 
+TEST_F(ScriptTools, HaveTheSettingsOnTheModuleToo) {
+  write(L"settings.py",
+        "import tovask\n"
+        "tovask.workspace = tovask.env.packageWorkspace\n"
+        "assert tovask.env.workspace == tovask.Workspace == tovask.packageWorkspace != ''\n"
+        "tovask.env.autoCommit = 7\n"
+        "tovask.mine = 'x'\n"  // as on any module
+        "tovask.SetParameterAsText(2, '%s %s' % (tovask.autocommit, tovask.mine))\n");
+  script(L"Settings", L"settings.py");
+  EXPECT_EQ(run(L"Settings", {}), "7 x") << told;
+}
+
 TEST_F(ScriptTools, TellWhereTheyFailed) {
   write(L"bad.py", "import tovask\n\ntovask.CopyFeatures_sample('/nowhere/roads.shp', 'x')\n");
   write(L"unread.py", "x = 1\nif x\n");
