@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <mutex>
 #include <set>
 #include <string>
@@ -75,9 +76,10 @@ BegunFolder::BegunFolder(const fs::path& folder) : mark_(folder / kMark) {
 
 BegunFolder::~BegunFolder() { release(); }
 
-void BegunFolder::end() noexcept {
-  if (lock_ >= 0) ::unlink(mark_.c_str());
+bool BegunFolder::end() noexcept {
+  const bool isGone = lock_ < 0 || ::unlink(mark_.c_str()) == 0 || errno == ENOENT;
   release();
+  return isGone;
 }
 
 void BegunFolder::release() noexcept {

@@ -4,7 +4,7 @@
 //   makeFolder(path);
 //   BegunFolder begun(path);
 //   … fill it …
-//   begun.end();
+//   if (!begun.end()) …             // nobody will take it for whole
 //
 // The mark is a file in the folder, locked as long as its process lives. It says which number the folder has
 // in the file system: a copy of the folder, or one that was unpacked, is nobody's begun work, and not whole
@@ -22,7 +22,7 @@ class BegunFolder {
   BegunFolder(const BegunFolder&) = delete;
   BegunFolder& operator=(const BegunFolder&) = delete;
 
-  void end() noexcept;
+  bool end() noexcept;  // false when the mark cannot be deleted: the folder still counts as half
 
   // For who opens what lies there. What this process fills it may read.
   static bool isHalf(const std::filesystem::path& folder);

@@ -97,9 +97,15 @@ void PackageFolders::beginPackage() {
   if (std::filesystem::is_empty(folder)) begun_ = std::make_shared<BegunFolder>(folder);
 }
 
-void PackageFolders::endPackage() {
-  if (begun_) begun_->end();
-  begun_.reset();
+void PackageFolders::complete() {
+  const auto end = [](BegunFolder& begun, const String& folder) {
+    if (!begun.end())
+      throw Failure{E_FAIL, L"'" + folder.str() +
+                                L"' cannot be finished: the file '.begun' in it cannot be deleted. Pack into "
+                                L"a folder in which you may delete files."};
+  };
+  if (begun_) end(*begun_, package_);
+  for (const Made& folder : made_) end(*folder.begun, folder.path);
 }
 
 void PackageFolders::add(const String& folder) {
@@ -123,14 +129,12 @@ void PackageFolders::takeUserFiles(IStringArray* files) {
 }
 
 void PackageFolders::removeEmpty() {
-  endPackage();
-  for (Made& folder : made_) folder.begun->end();
   for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->path.view());
   made_.clear(), had_.reset();
 }
 
 void PackageFolders::remove() {
-  endPackage();
+  if (begun_) begun_->end();
   for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->path.view());
   for (const String& folder : {release_, commonData_})
     for (const std::wstring& entry : had_ ? entriesOf(folder) : std::set<std::wstring>())

@@ -37,7 +37,10 @@ class PackageFolders {
   void takeUserFiles(IStringArray* files);
   // For more that comes into a package that is whole. Throws when there is none.
   void goOn();
-  // At the end of a run its folders are whole. Those that are empty go.
+  // At the end of a run its folders are whole, and others may open them. Throws when one stays marked as
+  // begun.
+  void complete();
+  // Those that are empty go.
   void removeEmpty();
   // At the end of one that has failed: they go with all that is in them. Of a package that was whole before
   // only what is new goes.
@@ -54,7 +57,6 @@ class PackageFolders {
   String package_, release_, commonData_, userDataName_;
   void add(const String& folder);
   void beginPackage();
-  void endPackage();
 
   struct Made {
     String path;

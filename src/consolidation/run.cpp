@@ -46,6 +46,7 @@ void finish(Session& session, const std::function<void()>& work) {
   copyRelationships(session);
   storeToolboxes(session);
   session.targets.complete();
+  session.folders.complete();
 }
 
 }  // namespace

@@ -207,6 +207,17 @@ TEST_F(FolderPackages, AreMadeAnewWhereAKilledRunEnded) {
   }
 }
 
+TEST_F(FolderPackages, FailWhenTheyWouldStayMarkedAsBegun) {
+  for (const bool withParts : {true, false}) {
+    const fs::path mark = (withParts ? package / "v105" : package) / ".begun";
+    EXPECT_EQ(consolidation::run(session, {package.wstring(), withParts}, {},
+                                 [&] { fs::remove(mark), fs::create_directories(mark / "stays"); }),
+              E_FAIL);
+    EXPECT_NE(pendingError().find(".begun"), std::string::npos);
+    EXPECT_FALSE(fs::exists(package / "v105"));
+  }
+}
+
 // Who uses single datasets and then all of their geodatabase gets what was missing.
 TEST_F(FolderPackages, WholeGeodatabasesCompleteSingleDatasets) {
   createPoints(L"wells", 4), createPoints(L"springs", 2);
