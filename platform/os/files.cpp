@@ -11,6 +11,7 @@
 #include <cstring>
 #include <limits>
 #include <system_error>
+#include <thread>
 
 #include "platform/os/descriptor.h"
 #include "platform/os/filecopying.h"
@@ -209,19 +210,30 @@ bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
 }
 
 std::wstring saveTogether(const std::vector<std::wstring>& paths) {
-  const auto save = [](const std::wstring& path, const auto& how) {
-    const int file = ::open(toSystemPath(path).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    const bool saved = file >= 0 && how(file) == 0;
-    last = saved ? 0 : static_cast<std::uint32_t>(errno);
-    if (file >= 0) ::close(file);
-    return saved;
+  constexpr std::size_t most = 16;  // files at once: the disk's journal is written once for all that wait
+  std::vector<std::string> names;
+  std::vector<int> errors(paths.size());
+  std::atomic<std::size_t> next = 0;
+  for (const std::wstring& path : paths) names.push_back(toSystemPath(path).string());
+  const auto save = [&] {
+    for (std::size_t i; (i = next++) < names.size();) {
+      const int file = ::open(names[i].c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+      if (file < 0 || ::fsync(file) != 0) errors[i] = errno;
+      if (file >= 0) ::close(file);
+    }
   };
-  // Where each is begun only when the one before has ended, the disk's journal is written for each.
-  for (const std::wstring& path : paths)
-    save(path, [](int file) { return ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE); });
-  for (const std::wstring& path : paths)
-    if (!save(path, ::fsync)) return path;
-  return {};
+  {
+    std::vector<std::jthread> helpers;
+    try {
+      while (helpers.size() + 1 < std::min(most, names.size())) helpers.emplace_back(save);
+    } catch (const std::system_error&) {
+      // The user has no more threads: those that are there do it.
+    }
+    save();
+  }
+  const auto lost = std::ranges::find_if(errors, [](int error) { return error != 0; });
+  last = lost == errors.end() ? 0 : static_cast<std::uint32_t>(*lost);
+  return lost == errors.end() ? std::wstring() : paths[static_cast<std::size_t>(lost - errors.begin())];
 }
 
 // Some files of the system do not say their size: reading goes on until there is no more.

@@ -24,8 +24,12 @@ TEST(Files, AreSavedTogetherOrNamed) {
   const std::wstring a = folder.file(L"a"), missing = folder.file(L"missing");
   ASSERT_TRUE(writeFileWhole(a, "new"));
   EXPECT_EQ(saveTogether({a}), L"");
-  EXPECT_EQ(saveTogether({a, missing, a}), missing);
+  EXPECT_EQ(lastError(), 0u);
+  std::vector<std::wstring> many(100, a);
+  many[60] = missing, many[90] = folder.file(L"missing, too");
+  EXPECT_EQ(saveTogether(many), missing);
   EXPECT_EQ(lastError(), static_cast<std::uint32_t>(ENOENT));
+  EXPECT_EQ(saveTogether({}), L"");
 }
 
 TEST(Files, CopyAndMoveRespectWhatStands) {
