@@ -69,6 +69,7 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
   }
 
   HRESULT get_OutputField(IField** field) override { return cloneOf(field_).copyTo(field); }
+  String outputName() const { return nameOfField(field_.get()); }
   HRESULT putref_OutputField(IField* field) override { return put(field_, cloneOf(field)); }
   HRESULT get_MergeRule(qiroGPFieldMapMergeRule* rule) override { return answerValue(rule_, rule); }
   HRESULT put_MergeRule(qiroGPFieldMapMergeRule rule) override {
@@ -165,6 +166,13 @@ const ValueRegistration<FieldMapInput> inputClass(CLSID_GPFieldMapInput, L"GPFie
 const ValueRegistration<FieldMap> mapClass(CLSID_GPFieldMap, L"GPFieldMap");
 
 }  // namespace
+
+String outputNameOf(IGPFieldMap* map) {
+  if (const auto* const own = dynamic_cast<const FieldMap*>(map)) return own->outputName();
+  ComPtr<IField> field;
+  if (map) map->get_OutputField(field.out());
+  return nameOfField(field.get());
+}
 
 String textOfFieldMap(IGPFieldMap* map) {
   ComPtr<IField> field;

@@ -10,6 +10,7 @@
 namespace qiro {
 
 String textOfFieldMap(IGPFieldMap* map);
+String outputNameOf(IGPFieldMap* map);  // without the copy of the field that the map would hand out
 ComPtr<IGPFieldMap> fieldMapFromText(const String& record);  // null for a text that is no map
 
 }  // namespace qiro

@@ -110,9 +110,8 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
   HRESULT FindFieldMap(const wchar_t* outputField, std::int32_t* index) override {
     if (!index) return E_POINTER;
     for (*index = count() - 1; *index >= 0; --*index) {
-      ComPtr<IField> field;
-      elementAt<IGPFieldMap>(maps_.get(), *index)->get_OutputField(field.out());
-      if (nameOfField(field.get()).CompareNoCase(outputField) == 0) break;
+      if (outputNameOf(elementAt<IGPFieldMap>(maps_.get(), *index).get()).CompareNoCase(outputField) == 0)
+        break;
     }
     return S_OK;
   }
@@ -155,11 +154,8 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
 
   MapsByName mapsByName() const {
     MapsByName maps;
-    for (const auto& map : elementsOf<IGPFieldMap>(maps_)) {
-      ComPtr<IField> field;
-      if (map) map->get_OutputField(field.out());
-      maps.insert_or_assign(nameOfField(field.get()), map);
-    }
+    for (const auto& map : elementsOf<IGPFieldMap>(maps_))
+      maps.insert_or_assign(outputNameOf(map.get()), map);
     return maps;
   }
 

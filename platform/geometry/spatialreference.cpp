@@ -8,6 +8,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/objects/persistent.h"
 #include "platform/os/files.h"
+#include "platform/text/encodedtext.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {
@@ -20,6 +21,13 @@ HRESULT answerNumber(double value, double* out) {
 }
 
 using System = std::shared_ptr<const CoordinateSystem>;
+
+// The shapes of a table bring the same system with them, one after the other: each thread remembers the last
+// one with its text.
+struct StoredSystem {
+  EncodedText text;
+  System system;
+};
 
 class LinearUnit final : public Object<ILinearUnit> {
  public:
@@ -258,16 +266,23 @@ class SpatialReference final
   }
 
   HRESULT saveState(IStream* stream) {
-    RETURN_IF_FAILED(WriteString(stream, fromUtf8(system_ ? system_->whole() : std::string()).c_str()));
+    thread_local StoredSystem last;
+    if (system_ != last.system) last = {EncodedText(fromUtf8(system_ ? system_->whole() : "")), system_};
+    RETURN_IF_FAILED(last.text.write(stream));
     RETURN_IF_FAILED(KelStreamWrite(stream, VARIANT_BOOL(highPrecision_ ? VARIANT_TRUE : VARIANT_FALSE)));
     for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamWrite(stream, axis, sizeof(Axis)));
     return S_OK;
   }
   HRESULT loadState(IStream* stream, short) {
-    String text;
+    thread_local StoredSystem last;
+    EncodedText text;
     VARIANT_BOOL high = VARIANT_TRUE;
-    RETURN_IF_FAILED(ReadString(stream, text));
-    RETURN_IF_FAILED(setSystem(toUtf8(text.view())));
+    RETURN_IF_FAILED(text.read(stream));
+    if (text != last.text) {
+      RETURN_IF_FAILED(setSystem(toUtf8(text.decoded())));
+      last = {std::move(text), system_};
+    }
+    system_ = last.system;
     RETURN_IF_FAILED(KelStreamRead(stream, &high));
     highPrecision_ = high != VARIANT_FALSE;
     for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamRead(stream, axis, sizeof(Axis)));

@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/persistalternative.h"
+#include "platform/text/encodedtext.h"
 
 namespace qiro {
 namespace {
@@ -25,32 +26,6 @@ class DepthGuard {
 HRESULT refuseDepth() {
   return reportError(E_INVALIDARG, L"Objects are nested too deeply to be stored: the limit is " +
                                        std::to_wstring(kDeepest) + L" levels.");
-}
-
-std::vector<std::uint16_t> toUtf16(std::wstring_view text) {
-  std::vector<std::uint16_t> units;
-  units.reserve(text.size());
-  for (const wchar_t wide : text) {
-    const auto c = static_cast<std::uint32_t>(wide);
-    if (c < 0x10000) {
-      units.push_back(static_cast<std::uint16_t>(c));
-    } else {
-      units.push_back(static_cast<std::uint16_t>(0xD800 + ((c - 0x10000) >> 10)));
-      units.push_back(static_cast<std::uint16_t>(0xDC00 + ((c - 0x10000) & 0x3FF)));
-    }
-  }
-  return units;
-}
-
-std::wstring fromUtf16(const std::vector<std::uint16_t>& units) {
-  std::wstring text;
-  text.reserve(units.size());
-  for (std::size_t i = 0; i < units.size(); ++i) {
-    const std::uint32_t unit = units[i];
-    const bool pair = unit >> 10 == 0x36 && i + 1 < units.size() && units[i + 1] >> 10 == 0x37;
-    text += static_cast<wchar_t>(pair ? 0x10000 + ((unit & 0x3FF) << 10) + (units[++i] & 0x3FFU) : unit);
-  }
-  return text;
 }
 
 // The object to write for the stream's release: itself, its replacement, or none.
@@ -223,20 +198,13 @@ HRESULT bytesLeft(IStream* stream, ULARGE_INTEGER* bytes) {
 }
 
 HRESULT WriteString(IStream* stream, const wchar_t* text) {
-  const std::vector<std::uint16_t> units = toUtf16(text ? text : L"");
-  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(units.size())));
-  return KelStreamWrite(stream, units.data(), static_cast<ULONG>(units.size() * 2));
+  return EncodedText(text ? text : L"").write(stream);
 }
 
 HRESULT ReadString(IStream* stream, String& text) {
-  std::uint32_t length = 0;
-  ULARGE_INTEGER left = 0;
-  RETURN_IF_FAILED(KelStreamRead(stream, &length));
-  RETURN_IF_FAILED(bytesLeft(stream, &left));
-  if (std::uint64_t{length} * 2 > left) return STG_E_READFAULT;
-  std::vector<std::uint16_t> units(length);
-  RETURN_IF_FAILED(KelStreamRead(stream, units.data(), length * 2));
-  text = fromUtf16(units);
+  EncodedText read;
+  RETURN_IF_FAILED(read.read(stream));
+  text = read.decoded();
   return S_OK;
 }
 

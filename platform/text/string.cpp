@@ -17,9 +17,10 @@ std::size_t start(int from) { return static_cast<std::size_t>(std::max(from, 0))
 
 }  // namespace
 
+// Keys often begin alike, as paths do: letters are made small only where the texts differ.
 bool LessNoCase::operator()(std::wstring_view a, std::wstring_view b) const {
-  return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                      [](wchar_t x, wchar_t y) { return lowerOf(x) < lowerOf(y); });
+  const auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end(), sameNoCase);
+  return y != b.end() && (x == a.end() || lowerOf(*x) < lowerOf(*y));
 }
 
 std::uint32_t HashProc(const wchar_t* text) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geometry/wkb.h"
@@ -44,6 +45,24 @@ TEST(Geometry, EveryKindPersistsClonesAndSerializes) {
     ASSERT_EQ(objectToXml(kind.get(), L"Shape", xml), S_OK);
     ASSERT_EQ(objectFromXml(xml, loaded.out()), S_OK);
     EXPECT_TRUE(equal(kind, loaded)) << toUtf8(xml.view());
+  }
+}
+
+TEST(Geometry, EachKeepsItsOwnSystemInAStreamOfMany) {
+  const ComPtr<ISpatialReference> systems[] = {spatialReferenceOf(3035), spatialReferenceOf(3035),
+                                               spatialReferenceOf(4326), unknownSpatialReference(),
+                                               spatialReferenceOf(3035)};
+  ComPtr<IStream> stream;
+  CreateMemoryStream(stream.out());
+  for (const auto& system : systems)
+    ASSERT_EQ(SaveObject(makeGeometry(Shape::point(1, 2), system.get()).get(), stream.get(), false), S_OK);
+  stream->Seek(0, STREAM_SEEK_SET, nullptr);
+  for (const auto& system : systems) {
+    ComPtr<IGeometry> loaded;
+    ComPtr<ISpatialReference> found;
+    ASSERT_EQ(LoadObject(loaded, stream.get()), S_OK);
+    ASSERT_EQ(loaded->get_SpatialReference(found.out()), S_OK);
+    EXPECT_TRUE(isEqualObject(found.get(), system.get()));
   }
 }
 

@@ -15,6 +15,16 @@ TEST(String, NamesMatchWithoutCaseInEveryLocale) {
   EXPECT_EQ(text.FindNoCase(L"Ö"), 8);
 }
 
+TEST(String, KeysAreOrderedWithoutCase) {
+  const std::wstring_view ordered[] = {L"", L"field", L"Field1", L"FIELD_", L"fieldB", L"FIELDc", L"g"};
+  for (std::size_t i = 0; i < std::size(ordered); ++i) {
+    for (std::size_t j = 0; j < std::size(ordered); ++j)
+      EXPECT_EQ(LessNoCase()(ordered[i], ordered[j]), i < j) << i << " and " << j;
+  }
+  const String large(L"FIELD"), small(L"field");
+  EXPECT_FALSE(LessNoCase()(large, small) || LessNoCase()(small, large));
+}
+
 TEST(String, IsCutBetweenCharacters) {
   const wchar_t* const cut[] = {L"",        L"a",       L"a",       L"a\u00E4",
                                 L"a\u00E4", L"a\u00E4", L"a\u00E4", L"a\u00E4\U0001F30D"};
