@@ -35,8 +35,9 @@ bool isSpace(wchar_t c) { return ::iswspace_l(wide(c), unicode()); }
 bool isLetter(wchar_t c) { return ::iswalpha_l(wide(c), unicode()); }
 bool isLetterOrDigit(wchar_t c) { return ::iswalnum_l(wide(c), unicode()); }
 
+// Names and paths often begin alike: from the end most differences show at once.
 bool equalNoCase(std::wstring_view a, std::wstring_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), sameNoCase);
+  return std::equal(a.rbegin(), a.rend(), b.rbegin(), b.rend(), sameNoCase);
 }
 
 }  // namespace qiro
