@@ -64,16 +64,19 @@ HRESULT GetErrorInfo(ULONG reserved, IErrorInfo** error);
 HRESULT reportError(HRESULT code, std::wstring_view description);
 
 // Puts the pending error information back when it goes: what is tried or cleaned up in between must not
-// hide why something failed.
+// hide why something failed. A failure that is thrown out of its scope keeps its own words, except where a
+// handler cleans up and throws on what it has caught.
 class KeptError {
  public:
-  KeptError() { GetErrorInfo(0, error_.out()); }
-  ~KeptError() { SetErrorInfo(0, error_.get()); }
+  KeptError();
+  ~KeptError();
   KeptError(const KeptError&) = delete;
   KeptError& operator=(const KeptError&) = delete;
 
  private:
   ComPtr<IErrorInfo> error_;
+  int thrownBefore_;
+  bool isInHandler_;
 };
 
 }  // namespace qiro

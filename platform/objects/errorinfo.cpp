@@ -1,5 +1,7 @@
 #include "platform/com/errorinfo.h"
 
+#include <exception>
+#include <utility>
 #include <vector>
 
 #include "platform/com/createinstance.h"
@@ -131,6 +133,16 @@ HRESULT reportError(HRESULT code, std::wstring_view description) {
   error->SetDescription(String(description));
   SetErrorInfo(0, error.get());
   return code;
+}
+
+KeptError::KeptError()
+    : error_(std::exchange(pending, nullptr)),
+      thrownBefore_(std::uncaught_exceptions()),
+      isInHandler_(std::current_exception() != nullptr) {}
+
+KeptError::~KeptError() {
+  const bool isThrownThrough = !isInHandler_ && std::uncaught_exceptions() > thrownBefore_;
+  if (!isThrownThrough || !pending) pending = std::move(error_);
 }
 
 }  // namespace qiro

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/text/bstring.h"
 
@@ -38,6 +39,52 @@ TEST(ErrorRecorder, PutsEachTextBehindTheOnesBefore) {
   reportError(E_FAIL, L"Before.");
   EXPECT_EQ(recorder->Report(E_INVALIDARG, nullptr, L"Alone."), E_INVALIDARG);
   EXPECT_EQ(takeTexts(), (std::vector<std::wstring>{L"Alone."}));
+}
+
+using Texts = std::vector<std::wstring>;
+
+TEST(KeptError, LeavesTheWordsOfWhatIsThrownThroughIt) {
+  const auto failing = [] {
+    const KeptError quiet;
+    check(reportError(E_FAIL, L"The disk is full."));
+  };
+  reportError(E_FAIL, L"Before.");
+  EXPECT_EQ(answer(failing), E_FAIL);
+  EXPECT_EQ(takeTexts(), Texts{L"The disk is full."});
+
+  const auto silent = [] {
+    const KeptError quiet;
+    throw E_ABORT;
+  };
+  reportError(E_FAIL, L"Before.");
+  EXPECT_EQ(answer(silent), E_ABORT);
+  EXPECT_EQ(takeTexts(), Texts{L"Before."});
+}
+
+TEST(KeptError, HidesWhatFailsWhileAFailureIsCleanedUp) {
+  const auto inHandler = [] {
+    try {
+      check(reportError(E_FAIL, L"The disk is full."));
+    } catch (...) {
+      const KeptError why;
+      reportError(E_FAIL, L"Nothing to undo.");
+      throw;
+    }
+  };
+  struct CleansUp {
+    ~CleansUp() {
+      const KeptError why;
+      reportError(E_FAIL, L"Nothing to undo.");
+    }
+  };
+  const auto onTheWay = [] {
+    const CleansUp end;
+    check(reportError(E_FAIL, L"The disk is full."));
+  };
+  EXPECT_EQ(answer(inHandler), E_FAIL);
+  EXPECT_EQ(takeTexts(), Texts{L"The disk is full."});
+  EXPECT_EQ(answer(onTheWay), E_FAIL);
+  EXPECT_EQ(takeTexts(), Texts{L"The disk is full."});
 }
 
 }  // namespace
