@@ -48,7 +48,7 @@ double pack(const fs::path& folder, const char* name, const ComPtr<IGPToolbox>& 
     need(ConsolidateProjectClass().ConsolidateToolboxes(toolboxes.get(), true, true, package.wstring(),
                                                         nullptr, false, L"", nullptr, nullptr, nullptr),
          "package");
-    need(std::system(("sync $(find '" + package.string() + "')").c_str()), "sync");
+    need(std::system(("sync -f '" + package.string() + "'").c_str()), "sync");
   });
   fs::remove_all(package);
   return time;
@@ -77,8 +77,7 @@ void raceSharedData(const fs::path& folder, int megabytes) {
   for (int i = 0; i < 3; ++i) {
     plain = std::min(
         plain, seconds([&] {
-          need(std::system(("cp -r '" + data + "' '" + copy + "' && sync $(find '" + copy + "')").c_str()),
-               "cp");
+          need(std::system(("cp -r '" + data + "' '" + copy + "' && sync -f '" + copy + "'").c_str()), "cp");
         }));
     fs::remove_all(copy);
     ours = std::min(ours, pack(folder, "shared", toolbox));
