@@ -22,6 +22,7 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/values.h"
@@ -355,18 +356,11 @@ class NewTexts {
   }
 
   void renameInputs(IGPFieldMapping& mapping, IGPDataType& type) const {
-    std::int32_t count = 0, inputs = 0;
-    check(mapping.get_FieldMapCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPFieldMap> map;
-      check(mapping.GetFieldMap(i, map.out()));
-      check(map->get_InputFieldCount(&inputs));
-      for (std::int32_t input = 0; input < inputs; ++input) {
-        BString name;
-        check(map->get_InputFieldName(input, name.out()));
-        check(map->put_InputFieldName(input, fields_.inText(name.c_str(), type, false)));
-      }
-    }
+    forEachInput(mapping, [&](IGPFieldMap& map, std::int32_t input) {
+      BString name;
+      check(map.get_InputFieldName(input, name.out()));
+      check(map.put_InputFieldName(input, fields_.inText(name.c_str(), type, false)));
+    });
   }
 
   Session& session_;

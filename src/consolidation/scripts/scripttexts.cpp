@@ -13,6 +13,7 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/scripting/typetests.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -93,19 +94,12 @@ void eachCell(IGPValueTable& table, const CellWork& work) {
   }
 }
 
-void eachInput(IGPFieldMapping& mapping, const CellWork& work) {
-  std::int32_t count = 0, inputs = 0;
-  check(mapping.get_FieldMapCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPFieldMap> map;
-    check(mapping.GetFieldMap(i, map.out()));
-    check(map->get_InputFieldCount(&inputs));
-    for (std::int32_t input = 0; input < inputs; ++input) {
-      ComPtr<IGPValue> table;
-      check(map->get_InputTable(input, table.out()));
-      if (table) work(*table, nullptr);
-    }
-  }
+void eachTable(IGPFieldMapping& mapping, const CellWork& work) {
+  forEachInput(mapping, [&](IGPFieldMap& map, std::int32_t input) {
+    ComPtr<IGPValue> table;
+    check(map.get_InputTable(input, table.out()));
+    if (table) work(*table, nullptr);
+  });
 }
 
 }  // namespace
@@ -163,7 +157,7 @@ bool forEachCell(const Session& session, IGPValue* value, const CellWork& work) 
   };
   if (const auto list = query<IGPMultiValue>(value)) return eachMember(*list, onData), true;
   if (const auto table = query<IGPValueTable>(value)) return eachCell(*table, onData), true;
-  if (const auto mapping = query<IGPFieldMapping>(value)) return eachInput(*mapping, onData), true;
+  if (const auto mapping = query<IGPFieldMapping>(value)) return eachTable(*mapping, onData), true;
   return false;
 }
 

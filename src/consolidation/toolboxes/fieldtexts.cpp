@@ -104,31 +104,34 @@ void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool
 
 }  // namespace
 
-void packMapping(Session& session, IGPFieldMapping& mapping) {
-  std::int32_t maps = 0;
-  std::map<std::wstring, String> copies;
+void forEachInput(IGPFieldMapping& mapping, const InputWork& work) {
+  std::int32_t maps = 0, inputs = 0;
   check(mapping.get_FieldMapCount(&maps));
   for (std::int32_t i = 0; i < maps; ++i) {
     ComPtr<IGPFieldMap> map;
-    std::int32_t inputs = 0;
     check(mapping.GetFieldMap(i, map.out()));
     check(map->get_InputFieldCount(&inputs));
-    for (std::int32_t j = 0; j < inputs; ++j) {
-      ComPtr<IGPValue> table;
-      BString path, name;
-      check(map->get_InputTable(j, table.out()));
-      check(map->get_InputFieldName(j, name.out()));
-      if (table) check(table->GetAsText(path.out()));
-      if (path.IsEmpty() || staysOutside(path.c_str()) || session.folders.hold(path.c_str())) continue;
-      const auto before = tableOf(session, table.get());
-      const String copy = before ? packData(session, path.c_str()) : String();
-      if (copy.IsEmpty()) continue;
-      copies.emplace(path.view(), copy);
-      check(table->SetAsText(copy, nullptr));
-      const CopiedFields fields(session, before.get(), tableOf(session, table.get()).get());
-      check(map->put_InputFieldName(j, fields.inText(name.c_str())));
-    }
+    for (std::int32_t input = 0; input < inputs; ++input) work(*map, input);
   }
+}
+
+void packMapping(Session& session, IGPFieldMapping& mapping) {
+  std::map<std::wstring, String> copies;
+  forEachInput(mapping, [&](IGPFieldMap& map, std::int32_t input) {
+    ComPtr<IGPValue> table;
+    BString path, name;
+    check(map.get_InputTable(input, table.out()));
+    check(map.get_InputFieldName(input, name.out()));
+    if (table) check(table->GetAsText(path.out()));
+    if (path.IsEmpty() || staysOutside(path.c_str()) || session.folders.hold(path.c_str())) return;
+    const auto before = tableOf(session, table.get());
+    const String copy = before ? packData(session, path.c_str()) : String();
+    if (copy.IsEmpty()) return;
+    copies.emplace(path.view(), copy);
+    check(table->SetAsText(copy, nullptr));
+    const CopiedFields fields(session, before.get(), tableOf(session, table.get()).get());
+    check(map.put_InputFieldName(input, fields.inText(name.c_str())));
+  });
   changePaths(query<IGPValue>(&mapping).get(), [&](const String& path) {  // its list of all tables
     const auto copy = copies.find(path.str());
     return NewPath{copy == copies.end() ? String() : copy->second};

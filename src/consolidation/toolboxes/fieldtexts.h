@@ -6,12 +6,18 @@
 //   texts.takeOver();
 #pragma once
 
+#include <functional>
+
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/result.h"
 #include "src/consolidation/session.h"
 
 namespace qiro::consolidation {
+
+// Goes through the fields of tables that the fields of a mapping are made from.
+using InputWork = std::function<void(IGPFieldMap& map, std::int32_t input)>;
+void forEachInput(IGPFieldMapping& mapping, const InputWork& work);
 
 // Each input of a mapping names its own table, which is packed too.
 void packMapping(Session& session, IGPFieldMapping& mapping);
