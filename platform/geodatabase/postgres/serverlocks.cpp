@@ -35,8 +35,8 @@ constexpr const char* claimKey = "hashtextextended(lower($1), 1903784559)";
 Connection& ServerLocks::connection() {
   if (connection_ && connection_->wake()) return *connection_;
   connection_ = std::make_unique<Connection>(login_);
-  claims_.clear();
   excluded_.clear();
+  std::erase_if(claims_, [&](const String& name) { return !takeName(name.view()); });
   for (auto& [table, held] : held_) {
     held.exclusive = false;
     if (held.shared > 0) take(table, "_shared");
@@ -48,6 +48,10 @@ bool ServerLocks::take(std::uint32_t table, const char* kind) {
   return connection()
       .ask("SELECT pg_try_advisory_lock" + std::string(kind) + "(" + keyOf(table) + ")")[0]
       .truth(0);
+}
+
+bool ServerLocks::takeName(std::wstring_view name) {
+  return connection_->ask(std::string("SELECT pg_try_advisory_lock(") + claimKey + ")", {name})[0].truth(0);
 }
 
 void ServerLocks::opened(std::uint32_t table) {
@@ -177,17 +181,15 @@ void ServerLocks::rest() {
 
 bool ServerLocks::claim(std::wstring_view name) {
   const std::lock_guard lock(mutex_);
-  Connection& own = connection();
-  if (claims_.contains(String(name)) ||
-      !own.ask(std::string("SELECT pg_try_advisory_lock(") + claimKey + ")", {name})[0].truth(0))
-    return false;
+  connection();
+  if (claims_.contains(String(name)) || !takeName(name)) return false;
   claims_.insert(String(name));
   return true;
 }
 
 void ServerLocks::release(std::wstring_view name) {
   const std::lock_guard lock(mutex_);
-  if (claims_.erase(String(name)) == 0 || !connection_->isFree()) return;
+  if (claims_.erase(String(name)) == 0 || !connection_ || !connection_->isFree()) return;
   try {
     connection_->ask(std::string("SELECT pg_advisory_unlock(") + claimKey + ")", {name});
   } catch (const Failure&) {

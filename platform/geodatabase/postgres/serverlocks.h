@@ -42,6 +42,7 @@ class ServerLocks {
 
   Connection& connection();
   bool take(std::uint32_t table, const char* kind);
+  bool takeName(std::wstring_view name);
   bool waitFor(std::uint32_t table);
   bool takeFromOthers(std::unique_lock<std::mutex>& lock, std::uint32_t table);  // once they let go of it
   [[noreturn]] void refuse(const LockInfo& holder);

@@ -580,7 +580,7 @@ void GeoPackageStore::releaseClaim(std::wstring_view name) {
 }
 bool GeoPackageStore::isClaimed(std::wstring_view name) {
   const auto lock = database_.guard();
-  return !locks_.holders(name).empty();
+  return locks_.isHeld(name);
 }
 
 // A file that stands alone may be moved or replaced without what SQLite keeps beside it as long as it is

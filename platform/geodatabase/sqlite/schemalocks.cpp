@@ -1,10 +1,15 @@
 #include "platform/geodatabase/sqlite/schemalocks.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <mutex>
+#include <utility>
+
+#include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -25,8 +30,10 @@ struct flock rangeOf(std::wstring_view table, short kind) {
   return range;
 }
 
+// Of other users' processes the system does not tell what they have open.
 std::wstring userOf(pid_t process) {
   struct stat status {};
+  if (process <= 0) return L"another user";
   if (stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0)
     return L"process " + std::to_wstring(process);
   const passwd* user = getpwuid(status.st_uid);
@@ -35,51 +42,112 @@ std::wstring userOf(pid_t process) {
 
 }  // namespace
 
+// With all locks of this process on a file.
+class SchemaLocks::Opening {
+ public:
+  using Inode = std::pair<dev_t, ino_t>;
+
+  Opening(int file, const Inode& inode) : inode_(inode), file_(file) {}
+  ~Opening() {
+    if (file_ < 0) return;
+    lock(rangeOf(L"", F_UNLCK));  // a program that is just being started may have the file, too
+    ::close(file_);
+  }
+  Opening(const Opening&) = delete;
+  Opening& operator=(const Opening&) = delete;
+
+  bool isOurs() const { return file_ >= 0; }  // and not that of the process that forked this one
+  const Inode& inode() const { return inode_; }
+  bool lock(struct flock range) const { return ::fcntl(file_, F_OFD_SETLK, &range) == 0; }
+  bool ask(struct flock& range) const { return ::fcntl(file_, F_OFD_GETLK, &range) == 0; }
+
+  struct All {
+    std::mutex mutex;
+    std::vector<std::weak_ptr<Opening>> openings;
+  };
+  static All& all() {
+    static const int forks = ::pthread_atfork(nullptr, nullptr, leaveToParent);
+    static_cast<void>(forks);
+    return *known();
+  }
+
+ private:
+  static All*& known() {
+    static All* known = new All;  // stays: geodatabases may close after everything else
+    return known;
+  }
+  static void leaveToParent() {
+    All* const parents = std::exchange(known(), new All);
+    if (!parents->mutex.try_lock()) return;  // another thread was just changing the list
+    for (const auto& each : parents->openings)
+      if (const auto opening = each.lock()) ::close(std::exchange(opening->file_, -1));
+    parents->mutex.unlock();
+  }
+
+  const Inode inode_;
+  int file_;
+};
+
+namespace {
+
+// Held as long as the file is open: it keeps others from removing it.
+struct flock presence() {
+  struct flock range {};
+  range.l_type = F_RDLCK;
+  range.l_len = 1;
+  return range;
+}
+
+}  // namespace
+
 SchemaLocks::~SchemaLocks() {
-  own_.clear();
+  while (!own_.empty()) release(std::wstring(own_.begin()->first.view()));
   closeUnused();
 }
 
 void SchemaLocks::closeUnused() {
-  if (file_ < 0 || !own_.empty()) return;
-  struct flock all = rangeOf(L"", F_WRLCK);
-  if (fcntl(file_, F_SETLK, &all) == 0) unlink(name_.c_str());  // nobody else has it open
-  close(std::exchange(file_, -1));
+  if (!file_ || !own_.empty()) return;
+  const std::lock_guard guard(Opening::all().mutex);
+  const bool isLast = file_.use_count() == 1 && file_->isOurs();
+  if (isLast && file_->lock(rangeOf(L"", F_WRLCK))) unlink(name_.c_str());  // nobody else has it open
+  file_.reset();
 }
 
 bool SchemaLocks::open() {
-  if (file_ >= 0) return true;
+  if (file_ && file_->isOurs()) return true;
+  if (file_) own_.clear(), file_.reset();  // they were the parent's
   if (name_.empty()) return false;
+  Opening::All& all = Opening::all();
+  const std::lock_guard guard(all.mutex);
+  std::erase_if(all.openings, [](const auto& each) { return each.expired(); });
   constexpr int attempts = 100;
   for (int i = 0; i < attempts; ++i) {
     const int file = ::open(name_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
-    if (file < 0) return false;
-    // A process that was the last one may have removed the file since: locks on it would be seen by
-    // nobody. The first byte keeps it from being removed from here on.
-    struct flock presence {};
-    presence.l_type = F_RDLCK;
-    presence.l_len = 1;
     struct stat opened {
     }, named{};
-    if (fcntl(file, F_SETLK, &presence) == 0 && fstat(file, &opened) == 0 &&
-        stat(name_.c_str(), &named) == 0 && opened.st_ino == named.st_ino) {
-      file_ = file;
-      return true;
-    }
-    close(file);
+    if (file < 0) return false;
+    const bool isKnown = ::fstat(file, &opened) == 0;
+    const auto opening = std::make_shared<Opening>(file, Opening::Inode(opened.st_dev, opened.st_ino));
+    for (const auto& each : all.openings)
+      if (const auto its = each.lock(); its && its->inode() == opening->inode()) return file_ = its, true;
+    // A process that was the last one may have removed the file since: locks on it would be seen by nobody.
+    if (!isKnown || !opening->lock(presence()) || ::stat(name_.c_str(), &named) != 0 ||
+        Opening::Inode(named.st_dev, named.st_ino) != opening->inode())
+      continue;
+    all.openings.push_back(file_ = opening);
+    return true;
   }
   return false;
 }
 
-bool SchemaLocks::set(std::wstring_view table, short kind) {
-  struct flock range = rangeOf(table, kind);
-  return fcntl(file_, F_SETLK, &range) == 0;
-}
+bool SchemaLocks::set(std::wstring_view table, short kind) { return file_->lock(rangeOf(table, kind)); }
 
 std::optional<LockInfo> SchemaLocks::otherHolder(std::wstring_view table, short kind) {
   struct flock range = rangeOf(table, kind);
-  if (!open() || fcntl(file_, F_GETLK, &range) != 0 || range.l_type == F_UNLCK) return {};
-  return LockInfo{userOf(range.l_pid), std::wstring(table), range.l_type == F_WRLCK};
+  if (!open() || !file_->ask(range) || range.l_type == F_UNLCK) return {};
+  const bool isAlone = range.l_type == F_WRLCK;
+  return LockInfo{userOf(lockingProcess(fromUtf8(name_), range.l_start, isAlone)), std::wstring(table),
+                  isAlone};
 }
 
 void SchemaLocks::refuse(const LockInfo& holder) {
@@ -101,16 +169,13 @@ void SchemaLocks::share(std::wstring_view table) {
   if (!table.empty()) return;
   // Back from the whole workspace to what is open.
   set(L"", F_UNLCK);
-  struct flock presence {};
-  presence.l_type = F_RDLCK;
-  presence.l_len = 1;
-  fcntl(file_, F_SETLK, &presence);
+  file_->lock(presence());
   own_.erase(String());
   for (const auto& [name, kind] : own_) set(name.view(), kind);
 }
 
 void SchemaLocks::release(std::wstring_view table) {
-  if (own_.erase(String(table)) > 0) set(table, F_UNLCK);
+  if (own_.erase(String(table)) > 0 && file_ && file_->isOurs()) set(table, F_UNLCK);
 }
 
 void SchemaLocks::exclude(std::wstring_view table) {
@@ -125,14 +190,20 @@ void SchemaLocks::exclude(std::wstring_view table) {
 }
 
 bool SchemaLocks::claim(std::wstring_view name) {
-  if (own_.contains(String(name))) return false;
-  if (!name_.empty() && (!open() || !set(name, F_WRLCK))) return false;
+  const bool isOpen = open();
+  if (own_.contains(String(name)) || (!name_.empty() && (!isOpen || !set(name, F_WRLCK)))) return false;
   own_[String(name)] = F_WRLCK;
   return true;
 }
 
 void SchemaLocks::refuseExcluded(std::wstring_view table) {
   if (const auto holder = otherHolder(table, F_RDLCK)) refuse(*holder);
+}
+
+bool SchemaLocks::isHeld(std::wstring_view table) {
+  struct flock range = rangeOf(table, F_WRLCK);
+  const bool isOpen = open();
+  return own_.contains(String(table)) || (isOpen && file_->ask(range) && range.l_type != F_UNLCK);
 }
 
 std::vector<LockInfo> SchemaLocks::holders(std::wstring_view table) {

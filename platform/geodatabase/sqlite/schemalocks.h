@@ -3,10 +3,12 @@
 // takes it alone. What a process that dies held is free at once.
 //
 // The file appears with the first lock and goes with the last process. Where it cannot be written there
-// are no locks, and nothing to change either.
+// are no locks, and nothing to change either. Locks belong to one opening of it for the whole process, which
+// nobody else closes: whoever reads or copies the file takes none away, and a forked child begins without.
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -35,10 +37,13 @@ class SchemaLocks {
   // Throws when another process has the table for itself.
   void refuseExcluded(std::wstring_view table);
   std::vector<LockInfo> holders(std::wstring_view table);
+  bool isHeld(std::wstring_view table);  // the same without names
   // Leaves no trace where nothing is locked; the next lock opens the file again.
   void closeUnused();
 
  private:
+  class Opening;
+
   bool open();
   bool set(std::wstring_view table, short kind);
   // Another process's lock that stands in the way of one of this kind.
@@ -46,7 +51,7 @@ class SchemaLocks {
   [[noreturn]] void refuse(const LockInfo& holder);
 
   std::string name_;
-  int file_ = -1;
+  std::shared_ptr<Opening> file_;
   std::map<String, short, LessNoCase> own_;  // tables and the kinds of lock on them
 };
 

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <future>
 
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -47,6 +48,19 @@ TEST_F(LocksOnServer, EndWhenAnotherTableHasTheName) {
   ASSERT_EQ(ask("ALTER TABLE points RENAME TO old; CREATE TABLE points (id int)"), "");
   ASSERT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
   EXPECT_EQ(heldAlone(), "0");
+}
+
+// Who has the name on the server's side is told to a new connection, too.
+TEST_F(LocksOnServer, OfNamesAreTakenAgainWhenTheConnectionWasLost) {
+  createPoints(L"points", 1);
+  store::WorkspaceStore& store = dynamic_cast<WorkspaceObject&>(*workspace).store();
+  ASSERT_TRUE(store.claim(L"output roads"));
+  ask("SELECT count(pg_terminate_backend(pid)) FROM pg_stat_activity WHERE datname = current_database() AND "
+      "pid <> pg_backend_pid()");
+  EXPECT_TRUE(store.isClaimed(L"output roads"));
+  EXPECT_EQ(ask("SELECT pg_try_advisory_lock(hashtextextended('output roads', 1903784559))"), "f");
+  store.releaseClaim(L"output roads");
+  EXPECT_EQ(ask("SELECT pg_try_advisory_lock(hashtextextended('output roads', 1903784559))"), "t");
 }
 
 }  // namespace

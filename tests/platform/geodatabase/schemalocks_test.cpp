@@ -1,0 +1,81 @@
+// Locks between processes on a file beside the geodatabase, whatever else the process does with that file.
+#include "platform/geodatabase/sqlite/schemalocks.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class SchemaLocks : public ::testing::Test {
+ protected:
+  // What another process says of the name.
+  bool isFreeElsewhere(const wchar_t* name) const {
+    const pid_t other = ::fork();
+    if (other == 0) ::_exit(store::SchemaLocks(file).claim(name) ? 0 : 1);
+    int end = -1;
+    ::waitpid(other, &end, 0);
+    return end == 0;
+  }
+  const TemporaryFolder folder;
+  const std::string file = (folder.path() / "city.gpkg-lock").string();
+};
+
+TEST_F(SchemaLocks, StayWhenTheirFileIsReadOrAChildEnds) {
+  store::SchemaLocks ours(file);
+  ASSERT_TRUE(ours.claim(L"roads"));
+  std::ifstream(file).get();
+  EXPECT_FALSE(isFreeElsewhere(L"roads"));
+  if (const pid_t child = ::fork(); child == 0) {
+    ours.release(L"roads");  // what it has of its parent's is not its own
+    ::_exit(0);
+  } else {
+    ::waitpid(child, nullptr, 0);
+  }
+  EXPECT_FALSE(isFreeElsewhere(L"roads"));
+  ours.release(L"roads");
+  EXPECT_TRUE(isFreeElsewhere(L"roads"));
+}
+
+// Two openings of one geodatabase in a process are in nobody's way, and leave nothing behind.
+TEST_F(SchemaLocks, EndWithWhoTookThem) {
+  auto ours = std::make_unique<store::SchemaLocks>(file);
+  store::SchemaLocks others(file);
+  ASSERT_TRUE(ours->claim(L"roads"));
+  ASSERT_TRUE(others.claim(L"towns"));
+  ours.reset();
+  EXPECT_TRUE(isFreeElsewhere(L"roads"));
+  EXPECT_FALSE(isFreeElsewhere(L"towns"));
+  others.release(L"towns");
+  others.closeUnused();
+  EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+// The system does not say who has such a lock.
+TEST_F(SchemaLocks, NameTheirHolder) {
+  int ready[2], done[2];
+  char mark = 0;
+  ASSERT_EQ(::pipe(ready) + ::pipe(done), 0);
+  const pid_t other = ::fork();
+  if (other == 0) {
+    store::SchemaLocks theirs(file);
+    theirs.exclude(L"roads");
+    ::_exit(::write(ready[1], "x", 1) == 1 && ::read(done[0], &mark, 1) == 1 ? 0 : 1);
+  }
+  ASSERT_EQ(::read(ready[0], &mark, 1), 1);
+  store::SchemaLocks ours(file);
+  const auto holders = ours.holders(L"roads");
+  ASSERT_EQ(holders.size(), 1U);
+  EXPECT_TRUE(holders[0].exclusive);
+  EXPECT_NE(holders[0].user, L"another user");
+  ASSERT_EQ(::write(done[1], "x", 1), 1);
+  ::waitpid(other, nullptr, 0);
+  EXPECT_TRUE(ours.holders(L"roads").empty());
+}
+
+}  // namespace
+}  // namespace qiro::test
