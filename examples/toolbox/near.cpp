@@ -1,6 +1,7 @@
 // Near: for each feature the nearest one of another layer, with the distance, the place on it and the
 // direction to it, as a table. It measures in the output coordinate system, or else in that of the input
-// features. Between the features of one class each has another one as its nearest.
+// features. Between the features of one class each has another one as its nearest. The extent of the settings
+// says for which features it searches; the nearest one may lie outside.
 #include "outputtable.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
@@ -9,6 +10,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
+#include "qiro/copying/areafilters.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/spatialindex/lineindex.h"
 #include "qiro/toolbase/newoutput.h"
@@ -49,8 +51,8 @@ class Near final : public Object<GPFunctionBase> {
                   IGPMessages* messages) override {
     return answer([&] {
       const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-      const Layer inputs = openLayer(values, kFeatures, utilities.get()),
-                  candidates = openLayer(values, kNearFeatures, utilities.get());
+      const Layer inputs = openLayer(values, kFeatures, utilities.get(), environments),
+                  candidates = openLayer(values, kNearFeatures, utilities.get(), nullptr);
       ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
       WarnOfUnknownSystems({referenceOf(inputs), referenceOf(candidates)}, messages);
       if (!reference) reference = referenceOf(inputs);
@@ -91,12 +93,16 @@ class Near final : public Object<GPFunctionBase> {
     ComPtr<IQueryFilter> filter;
   };
 
-  static Layer openLayer(IArray* values, std::int32_t index, IGPUtilities* utilities) {
+  static Layer openLayer(IArray* values, std::int32_t index, IGPUtilities* utilities,
+                         IGPEnvironmentManager* extent) {
     ComPtr<IGPValue> value;
     Layer layer;
     check(UnpackGPValue(values, index, value.out()));
     check(DecodeFeatureLayer(value.get(), utilities, layer.features.out(), layer.filter.out()));
     if (!layer.filter) layer.filter = create<IQueryFilter>(CLSID_QueryFilter);
+    ComPtr<IQueryFilter> inExtent;
+    check(UpdateQueryFilterByAOI(layer.features.get(), layer.filter.get(), extent, inExtent.out()));
+    if (inExtent) layer.filter = inExtent;
     return layer;
   }
 

@@ -66,7 +66,8 @@ HRESULT OverlayRun::execute(int keep) {
   return transaction->Commit();
 }
 
-// Features outside of it take no part: they are neither read nor projected.
+// Features outside of it take no part: they are neither read nor projected. The extent of the settings picks
+// features of the first layer; all that meets these counts.
 HRESULT OverlayRun::findArea() {
   ComPtr<IEnvelope> processed;
   TE_Mbr overlap{};
@@ -77,7 +78,9 @@ HRESULT OverlayRun::findArea() {
   GetEnvelope(processed.out());
   area_ = envelopeOf(processed.get());
   area_.Expand(tolerance, tolerance, false);
-  if (limited == S_OK) area_.Intersect({overlap.xMin, overlap.yMin, overlap.xMax, overlap.yMax});
+  if (limited != S_OK) GetExtent(&overlap.xMin, &overlap.yMin, &overlap.xMax, &overlap.yMax);
+  meeting_ = {overlap.xMin, overlap.yMin, overlap.xMax, overlap.yMax};
+  if (limited == S_OK) area_.Intersect(meeting_);
   return area_.IsEmpty() ? GP_E_EMPTY_OUTPUT : S_OK;
 }
 
@@ -121,7 +124,7 @@ HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {
   BString shapeName, idName;
   ComPtr<ISpatialFilter> filter;
   WKSEnvelope wanted{box.xMin, box.yMin, box.xMax, box.yMax};
-  wanted.Intersect(area_);
+  wanted.Intersect(areaOf(input));
   layer.row.reset(), layer.rows.reset();
   if (wanted.IsEmpty()) return S_OK;
   RETURN_IF_FAILED(layer.featureClass->get_ShapeFieldName(shapeName.out()));
@@ -156,7 +159,7 @@ HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
     RETURN_IF_FAILED(placed);
     WKSEnvelope found = envelopeOf(extent.get());
     if (system_) found = boxWhenMended(found, *system_);
-    if (found.IsEmpty() || area_.Disjoint(found)) continue;
+    if (found.IsEmpty() || areaOf(input).Disjoint(found)) continue;
     *box = {found.XMin, found.YMin, found.XMax, found.YMax};
     return S_OK;
   }

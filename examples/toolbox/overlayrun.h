@@ -48,6 +48,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   void Complain(std::int32_t input, std::int32_t id, const wchar_t* why) override;
 
   HRESULT findArea();
+  const WKSEnvelope& areaOf(std::int32_t input) const { return input == 0 ? area_ : meeting_; }
   HRESULT checkInputs();
   HRESULT runEngine(int keep);
   HRESULT leaveOut(std::int32_t input, std::int32_t id);  // with the words of the call that failed
@@ -55,7 +56,8 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   OverlayTask task_;
   ComPtr<ISpatialReference> reference_;
   std::shared_ptr<const CoordinateSystem> system_;
-  WKSEnvelope area_;
+  WKSEnvelope area_;     // where the features lie that are worked on
+  WKSEnvelope meeting_;  // and those that may meet them
   OverlayOutput output_;
 };
 

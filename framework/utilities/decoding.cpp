@@ -18,6 +18,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/raster/rasterdataset.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -75,9 +76,9 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
 }
 
 // An area is given itself or by the environments.
-ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest) {
+ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest, IUnknown* data) {
   const auto environments = query<IGPEnvironmentManager>(areaOfInterest);
-  return environments ? query<IGeometry>(GPFunctionBase::GetAOI(environments.get(), nullptr))
+  return environments ? query<IGeometry>(givenExtentFor(environments.get(), data))
                       : query<IGeometry>(areaOfInterest);
 }
 
@@ -253,7 +254,7 @@ HRESULT GPUtilities::GetSelectionSet(IGPValue* value, IUnknown* areaOfInterest, 
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
   const auto table = query<ITable>(decoded.data);
-  const auto area = query<IFeatureClass>(table) ? areaIn(areaOfInterest) : nullptr;
+  const auto area = query<IFeatureClass>(table) ? areaIn(areaOfInterest, decoded.data.get()) : nullptr;
   if (!table || (!decoded.ids && !area)) return S_OK;
   const auto filter = create<IQueryFilter>(area ? CLSID_SpatialFilter : CLSID_QueryFilter);
   if (!filter) return E_FAIL;

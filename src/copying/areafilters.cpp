@@ -7,6 +7,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "qiro/copying/objectids.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -68,7 +69,7 @@ HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filt
 
 HRESULT UpdateQueryFilterByAOI(IFeatureClass* featureClass, IQueryFilter* filter,
                                IGPEnvironmentManager* environments, IQueryFilter** result) {
-  const auto area = GPFunctionBase::GetAOI(environments, nullptr);
+  const auto area = givenExtentFor(environments, query<IUnknown>(featureClass).get());
   return UpdateQueryFilterByAOIEx(featureClass, filter, query<IGeometry>(area).get(), result);
 }
 

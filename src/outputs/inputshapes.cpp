@@ -6,6 +6,7 @@
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/tables.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -23,6 +24,13 @@ ComPtr<IEnvelope> extentOfData(IGPValue* value) {
   return cloneOf(extent);
 }
 
+ComPtr<ISpatialReference> referenceOfData(IGPValue* value) {
+  ComPtr<ISpatialReference> reference;
+  if (const auto extent = extentOfData(value))
+    query<IGeometry>(extent)->get_SpatialReference(reference.out());
+  return reference;
+}
+
 bool isRanked(qiroGeometryType type) { return type >= qiroGeometryPoint && type <= qiroGeometryPolygon; }
 
 }  // namespace
@@ -31,9 +39,9 @@ HRESULT GetExtent(IGPEnvironmentManager* environments, IGPValue* value, IEnvelop
   if (!extent) return E_POINTER;
   *extent = nullptr;
   ComPtr<IEnvelope> found = GPFunctionBase::GetAOI(environments, nullptr);
+  ComPtr<IGPValue> plain;
+  GPFunctionBase::UnpackGPValue(value, plain.out());
   if (!found) {
-    ComPtr<IGPValue> plain;
-    GPFunctionBase::UnpackGPValue(value, plain.out());
     if (const auto given = query<IGPExtent>(plain)) {
       auto kind = qiroGPExtentUnion;
       given->GetExtent(&kind, extent);
@@ -42,9 +50,9 @@ HRESULT GetExtent(IGPEnvironmentManager* environments, IGPValue* value, IEnvelop
     found = extentOfData(plain.get());
   }
   if (!found) return S_FALSE;
-  const auto reference = GPFunctionBase::GetOutputSpatialRef(environments);
-  if (reference) RETURN_IF_FAILED(query<IGeometry>(found)->Project(reference.get()));
-  return found.copyTo(extent);
+  return placedExtent(found.get(), referenceOfData(plain.get()).get(),
+                      GPFunctionBase::GetOutputSpatialRef(environments).get())
+      .copyTo(extent);
 }
 
 qiroGeometryType DetermineGeometryType(IGPValueTable* inputs, bool highest, IGPUtilities* utilities) {

@@ -6,6 +6,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/spatialreferences.h"
+#include "qiro/toolbase/givenextent.h"
 
 namespace qiro {
 namespace {
@@ -258,7 +259,10 @@ void OverlayBase::finishExtents(IEnvelope* given, qiroGPExtentEnum kind) {
   project(m_allInputs.get(), m_spatialRef.get());
   growByRatio(m_allInputs.get());
   if (kind == qiroGPExtentGiven && given && !isEmpty(given)) {
-    m_envelope->Intersect(given);
+    const auto known = std::ranges::find_if(
+        m_inputReferences, [](const auto& one) { return coordinateSystemOf(one.get()) != nullptr; });
+    ISpatialReference* const ofData = known == m_inputReferences.end() ? nullptr : known->get();
+    m_envelope->Intersect(placedExtent(given, ofData, m_spatialRef.get()).get());
     m_extentGiven = true;
   }
   takeExtent(m_allInputs.get());

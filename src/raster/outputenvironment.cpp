@@ -4,6 +4,7 @@
 #include "platform/geometry/shape.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "qiro/toolbase/givenextent.h"
 #include "src/raster/environmentvalues.h"
 #include "src/raster/values.h"
 
@@ -22,6 +23,12 @@ ComPtr<IUnknown> snapRasterOf(IRasterAnalysisEnvironment* environment) {
   return opened ? query<IUnknown>(opened) : query<IUnknown>(element);
 }
 
+bool hasSystem(IEnvelope* extent) {
+  ComPtr<ISpatialReference> reference;
+  query<IGeometry>(extent)->get_SpatialReference(reference.out());
+  return GEOUTIL_IsValidSpatialReference(reference.get());
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* inputDatasets) {
@@ -30,6 +37,7 @@ HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* in
   if (!m_outputEnvironment)
     m_outputEnvironment = create<IRasterAnalysisEnvironment>(CLSID_RasterAnalysisEnvironment);
   if (!m_outputEnvironment) return E_FAIL;
+  placeGivenExtent(parameters, inputDatasets);
   if (m_analysisEnvironment) m_outputEnvironment->CopySettings(m_analysisEnvironment.get());
 
   std::int32_t extentKind = 0, sizeKind = 0;
@@ -56,6 +64,22 @@ HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* in
   if (!(size > 0) && hasExtent) GetSnapOr250RuleCellSize(extent.get(), &size);
   if (size > 0) giveCellSize(*m_outputEnvironment, size);
   return S_OK;
+}
+
+// The extent of the settings goes where the output lies.
+void GPRasterFuncBase::placeGivenExtent(IArray* parameters, IArray* inputDatasets) {
+  std::int32_t kind = 0;
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> ofData;
+  if (!m_analysisEnvironment || FAILED(m_analysisEnvironment->GetExtent(&kind, extent.out()))) return;
+  if (kind != qiroGivenSetting || !GEOUTIL_IsValidExtent(extent.get())) return;
+  if (!hasSystem(extent.get())) {
+    ComPtr<IArray> inputs(inputDatasets);
+    if (!inputs) CollectionInputGeos(parameters, -1, inputs.out(), false);
+    DetermineSpatialReference(inputs.get(), nullptr, ofData.out());
+  }
+  extent = placedExtent(extent.get(), ofData.get(), referenceOf(m_analysisEnvironment.get()).get());
+  giveExtent(*m_analysisEnvironment, extent.get());
 }
 
 HRESULT GPRasterFuncBase::UpdateOutputEnvironment(IArray* parameters) {

@@ -94,6 +94,17 @@ TEST_F(NearTool, FindsWhatBruteForceFinds) {
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM nearest"), std::to_string(within));
 }
 
+// An extent picks the features that are searched for, by the numbers of their own system.
+TEST_F(NearTool, SearchesForWhatLiesInTheExtent) {
+  const std::wstring source = (std::filesystem::path(SAMPLE_DATA) / "africa.gpkg").wstring();
+  gp.put(L"extent", L"20 -35 40 0");
+  run(L"CopyFeatures_sample", {(source + L"/cities").c_str(), L"some"});
+  run(L"Near_sample", {(source + L"/cities").c_str(), (source + L"/countries").c_str(), L"nearest"});
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM nearest"),
+            askSqlite(file(), "SELECT count(*) FROM some"));
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) > 20 AND count(*) < 300 FROM nearest"), "1");
+}
+
 // Projected there and back, places lie beside themselves by a rounding.
 TEST_F(NearTool, ARadiusOfNothingFindsTheSamePlaces) {
   for (const auto& [system, source, copy] :

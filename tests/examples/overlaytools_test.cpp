@@ -66,6 +66,7 @@ class OverlayTools : public Geodatabase {
 
   LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
   bool succeeded = false;
+  int outputs = 0;
 };
 
 Shape box(double x, double y, double width, double height) {
@@ -303,6 +304,36 @@ TEST_F(OverlayTools, MissNothingAtTheEdgeOfALayer) {
     const std::string told = run(L"Clip_sample", L"lots", L"all", output.c_str());
     ASSERT_TRUE(succeeded) << told;
     EXPECT_EQ(shapesOf(output.c_str()).size(), 391U) << told;
+  }
+}
+
+// The numbers of an extent count where the features lie, whatever the output gets. It picks input features,
+// and all that meets these counts.
+TEST_F(OverlayTools, TakeAnExtentWhereTheirFeaturesLie) {
+  std::vector<Shape> lots;
+  for (int i = 0; i < 5; ++i) lots.push_back(box(500'000 + i * 1000, 5'000'000, 1000, 1000));
+  createPolygons(L"lots", L"LOT", lots);
+  createPolygons(L"soil", L"SOIL", {box(499'000, 5'000'500, 9000, 9000), box(502'900, 4'999'000, 50, 9000)});
+  createPolygons(L"frame", L"SOIL", {box(502'100, 5'000'100, 700, 700)});
+  const auto counts = [&](const wchar_t* extent) {
+    std::string text;
+    gp.put(L"extent", extent);
+    for (const wchar_t* const tool :
+         {L"Intersect_sample", L"Identity_sample", L"Clip_sample", L"Erase_sample", L"Tabulate_sample"}) {
+      const std::wstring output = L"out" + std::to_wstring(++outputs);
+      const std::string told = run(tool, L"lots", L"soil", output.c_str());
+      EXPECT_TRUE(succeeded) << told;
+      std::int32_t rows = 0;
+      open(output.c_str())->RowCount(nullptr, &rows);
+      text += std::to_string(rows) + " ";
+    }
+    return text;
+  };
+  const std::string wanted = "2 3 1 1 2 ";
+  for (const wchar_t* const system : {L"", L"4326", L"3857"}) {
+    gp.put(L"outputCoordinateSystem", system);
+    EXPECT_EQ(counts(L"502100 5000100 502800 5000800"), wanted) << narrow(system);
+    EXPECT_EQ(counts(L"frame"), wanted) << narrow(system);
   }
 }
 

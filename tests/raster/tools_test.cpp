@@ -93,6 +93,22 @@ TEST_F(RasterTools, SettingsPlaceTheCells) {
   }
 }
 
+// The numbers of an extent count where the input lies; a dataset brings its own system.
+TEST_F(RasterTools, AnExtentCountsInTheSystemOfTheInput) {
+  save(relief({.columns = 70, .rows = 50, .withHole = false}).get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 20, .rows = 30, .xMin = 500300, .yMax = 5399910}).get(), L"frame.tif", L"TIFF");
+  gp.put(L"outputCoordinateSystem", L"3857");
+  gp.put(L"cellSize", L"45");
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"all.tif"}), S_OK) << messages;
+  for (const wchar_t* const extent : {L"500300 5399010 500900 5399910", L"frame.tif"}) {
+    gp.put(L"extent", extent);
+    ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"part.tif"}), S_OK) << messages;
+    const auto cells = cellsOf("part.tif");
+    EXPECT_NEAR(static_cast<double>(cells.size()), 20 * 30 * 30 * 30 / 45. / 45 * 2.27, 40) << toUtf8(extent);
+    EXPECT_TRUE(std::ranges::all_of(cells, [](double cell) { return cell >= 0; })) << toUtf8(extent);
+  }
+}
+
 TEST_F(RasterTools, ARasterLendsItsCellSizeInAnySystem) {
   save(relief({.columns = 70, .rows = 50}).get(), L"dem.tif", L"TIFF");
   save(relief({.cell = 70}).get(), L"coarse.tif", L"TIFF");

@@ -542,6 +542,7 @@ class GPRasterFuncBase : public IGPFunction {
   ComPtr<IDEGeoDataset> namedData(IGPValue* value);
   void mergeExtent(IGPValue* value);
   bool mergeWorkspace(IGPValue* value, BString& workspacePath, bool mayBecomeOutput);
+  void placeGivenExtent(IArray* parameters, IArray* inputDatasets);
   void widenExtent(IArray* parameters, IEnvelope* extent, double distance, const Corners& aligned);
   bool hasSingleFeatureInput(IArray* parameters);
   void deleteConvertedInputs();

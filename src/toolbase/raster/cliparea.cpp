@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/cellgrid.h"
 #include "platform/raster/rasterutil.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -58,9 +59,7 @@ HRESULT extentOf(IRasterProps& raster, WKSEnvelope& box, ComPtr<ISpatialReferenc
 // stays as it is: it may serve for the next raster.
 HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells, WKSEnvelope& box,
                bool& meets) {
-  const auto clip = cloneOf(ComPtr<IEnvelope>(area));
-  if (!clip) return E_FAIL;
-  if (reference) RETURN_IF_FAILED(query<IGeometry>(clip)->Project(reference));
+  const auto clip = placedExtent(area, reference, reference);
   WKSEnvelope part = box;
   part.Intersect(envelopeOf(clip.get()));
   meets = !part.IsEmpty();
