@@ -1,11 +1,10 @@
 #include "framework/scripting/hostrows.h"
 
-#include "platform/com/createinstance.h"
+#include <atomic>
+
 #include "platform/gp/environment.h"
-#include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
-#include "qiro/outputs/tablefacts.h"
 
 namespace qiro {
 namespace {
@@ -14,18 +13,22 @@ enum Status : std::uint32_t { kFailed = 0, kDone = 1, kEnd = 2 };
 
 std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ? kEnd : kFailed; }
 
-// Goes in the place of a value that cannot be read: the script is told when it asks for it.
-ComPtr<IUnknown> unreadable() {
-  const auto message = create<IGPMessage>(CLSID_GPMessage);
-  const String words = takeErrorText();
-  if (const auto edit = query<IGPMessageEdit>(message)) edit->put_Description(words);
-  return query<IUnknown>(message);
+// For all pipes of this process: a script's fork that lets go of a cursor which it has from its parent must
+// not end one of its own.
+std::int32_t nextNumber() {
+  static std::atomic<std::int32_t> last = 0;
+  return ++last;
 }
 
 }  // namespace
 
+// The script does not hear of this end any more: what goes wrong is told with the messages.
 HostRows::~HostRows() {
-  for (auto& [number, cursor] : cursors_) close(cursor);
+  for (auto& [number, rows] : cursors_) {
+    if (SUCCEEDED(rows->close())) continue;
+    const String words = takeErrorText();
+    tellLost_(words.IsEmpty() ? L"Rows that were written could not be kept." : words);
+  }
 }
 
 bool HostRows::answer(PipeOperation operation) {
@@ -36,23 +39,21 @@ bool HostRows::answer(PipeOperation operation) {
   const auto found = cursors_.find(static_cast<std::int32_t>(channel_.readWord()));
   const bool writes = operation == PipeOperation::insertRow || operation == PipeOperation::updateRow;
   if (writes && FAILED(channel_.readBlob())) return false;
-  if (operation == PipeOperation::clearCursor) {  // has no answer
-    if (found != cursors_.end()) close(found->second), cursors_.erase(found);
-    return true;
+  if (operation == PipeOperation::clearCursor) {  // has no answer; the script may ask for the words
+    if (found == cursors_.end()) return true;
+    const auto rows = std::move(found->second);
+    cursors_.erase(found);
+    if (SUCCEEDED(rows->close())) return takeErrorText(), true;
+    return explain(E_FAIL, L"Rows that were written could not be kept."), true;
   }
   if (found == cursors_.end()) return channel_.writeWord(kFailed);
-  Cursor& cursor = found->second;
-  if (operation == PipeOperation::nextRow) return sendNext(cursor);
-  return channel_.writeWord(statusOf(operation == PipeOperation::insertRow   ? insert(cursor)
-                                     : operation == PipeOperation::updateRow ? update(cursor)
-                                                                             : remove(cursor)));
-}
-
-// The script does not wait for this end: what goes wrong is told with the messages.
-void HostRows::close(Cursor& cursor) {
-  if (SUCCEEDED(closeRows(cursor.rows))) return;
-  const String words = takeErrorText();
-  tellLost_(words.IsEmpty() ? L"Rows that were written could not be kept." : words);
+  ScriptRows& rows = *found->second;
+  RowValues values;
+  if (operation == PipeOperation::nextRow) return sendNext(rows);
+  if (operation == PipeOperation::deleteRow) return channel_.writeWord(statusOf(rows.remove()));
+  if (FAILED(takeValues(rows, values))) return channel_.writeWord(kFailed);
+  return channel_.writeWord(
+      statusOf(operation == PipeOperation::insertRow ? rows.insert(values) : rows.update(values)));
 }
 
 HRESULT HostRows::readQuery(RowPurpose purpose, RowQuery& query,
@@ -68,81 +69,51 @@ HRESULT HostRows::readQuery(RowPurpose purpose, RowQuery& query,
     query.where = where.c_str(), query.fields = fields.c_str(), query.sort = sort.c_str();
     query.reference = qiro::query<ISpatialReference>(reference);
   }
-  return channel_.take(environments);
+  RETURN_IF_FAILED(channel_.take(environments));
+  // Scripts that know nothing of areas end here.
+  ComPtr<IUnknown> area;
+  if (purpose != RowPurpose::insert && SUCCEEDED(LoadObject(area, channel_.reply())))
+    query.area = qiro::query<IEnvelope>(area);
+  return takeErrorText(), S_OK;
 }
 
 bool HostRows::open(RowPurpose purpose) {
   RowQuery query;
   ComPtr<IGPEnvironmentManager> environments;
-  Cursor cursor;
-  OpenedRows& rows = cursor.rows;
+  std::unique_ptr<OpenedRows> rows;
   if (FAILED(channel_.readBlob())) return false;
   if (FAILED(readQuery(purpose, query, environments)) ||
       FAILED(openRows(purpose, query, utilities_.get(), environments.get(), rows)))
     return channel_.writeWord(kFailed);
-  rows.fields->get_FieldCount(&cursor.fieldCount);
-  cursor.writes = purpose == RowPurpose::update;
+  const RowsKind& kind = rows->kind();
   channel_.clear();
-  if (FAILED(channel_.add(rows.fields.get())) || FAILED(channel_.add(rows.fieldInfo.get())) ||
-      FAILED(channel_.add(rows.reference.get())))
+  if (FAILED(channel_.add(kind.fields.get())) || FAILED(channel_.add(kind.fieldInfo.get())) ||
+      FAILED(channel_.add(kind.reference.get())))
     return channel_.writeWord(kFailed);
-  const bool sent = channel_.writeWord(kDone) && channel_.writeWord(static_cast<std::uint32_t>(++last_)) &&
-                    channel_.writeWord(rows.hasZ ? 1 : 0) && channel_.writeWord(rows.hasM ? 1 : 0) &&
-                    channel_.writeWord(static_cast<std::uint32_t>(rows.geometryType)) &&
-                    channel_.writeDouble(rows.defaultZ) && channel_.writeBlob();
-  cursors_.emplace(last_, std::move(cursor));
+  const std::int32_t number = nextNumber();
+  const bool sent = channel_.writeWord(kDone) && channel_.writeWord(static_cast<std::uint32_t>(number)) &&
+                    channel_.writeWord(kind.hasZ ? 1 : 0) && channel_.writeWord(kind.hasM ? 1 : 0) &&
+                    channel_.writeWord(static_cast<std::uint32_t>(kind.geometryType)) &&
+                    channel_.writeDouble(kind.defaultZ) && channel_.writeBlob();
+  cursors_.emplace(number, std::move(rows));
   return sent;
 }
 
-bool HostRows::sendNext(Cursor& cursor) {
-  const HRESULT hr =
-      nextRow(*cursor.rows.cursor, cursor.writes, cursor.rows.transactions, cursor.current.out());
+bool HostRows::sendNext(ScriptRows& rows) {
+  RowValues values;
+  const HRESULT hr = rows.next(values);
   if (hr != S_OK) return channel_.writeWord(statusOf(hr));
   channel_.clear();
-  for (std::int32_t i = 0; i < cursor.fieldCount; ++i) {
-    Variant value;
-    if (FAILED(cursor.current->get_Value(i, value.out()))) value = Variant(unreadable().get());
-    // Selected and sorted rows come as they are stored.
-    const auto geometry = qiro::query<IGeometry>(value.object());
-    if (geometry && cursor.rows.access == RowAccess::byItself && cursor.rows.reference)
-      geometry->Project(cursor.rows.reference.get());
+  for (const Variant& value : values)
     if (FAILED(channel_.add(value))) return channel_.writeWord(kFailed);
-  }
   return channel_.writeWord(kDone) && channel_.writeBlob();
 }
 
-// An empty value is one that the script did not set.
-HRESULT HostRows::takeValues(const Cursor& cursor, IRowBuffer* row) {
-  for (std::int32_t i = 0; i < cursor.fieldCount; ++i) {
-    Variant value;
-    RETURN_IF_FAILED(channel_.take(value.out()));
-    if (value.vt != VT_EMPTY) RETURN_IF_FAILED(row->put_Value(i, value));
-  }
+HRESULT HostRows::takeValues(const ScriptRows& rows, RowValues& values) {
+  std::int32_t count = 0;
+  rows.kind().fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(channel_.take(values.emplace_back().out()));
   return S_OK;
-}
-
-HRESULT HostRows::insert(Cursor& cursor) {
-  ComPtr<IRowBuffer> row;
-  if (cursor.rows.access != RowAccess::insert) return E_FAIL;  // opened for something else
-  RETURN_IF_FAILED(cursor.rows.table->CreateRowBuffer(row.out()));
-  RETURN_IF_FAILED(takeValues(cursor, row.get()));
-  InfoTableNoNullValues(cursor.rows.table.get(), row.get());
-  Variant id;
-  RETURN_IF_FAILED(beginWithFirstRow(cursor.rows.transactions.get()));
-  return cursor.rows.cursor->InsertRow(row.get(), &id);
-}
-
-HRESULT HostRows::update(Cursor& cursor) {
-  if (!cursor.current) return E_FAIL;
-  RETURN_IF_FAILED(takeValues(cursor, cursor.current.get()));
-  return cursor.rows.access == RowAccess::byItself ? cursor.current->Store()
-                                                   : cursor.rows.cursor->UpdateRow(cursor.current.get());
-}
-
-HRESULT HostRows::remove(Cursor& cursor) {
-  if (!cursor.current) return E_FAIL;
-  return cursor.rows.access == RowAccess::byItself ? cursor.current->Delete()
-                                                   : cursor.rows.cursor->DeleteRow();
 }
 
 }  // namespace qiro

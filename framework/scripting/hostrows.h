@@ -12,7 +12,7 @@ namespace qiro {
 
 class HostRows {
  public:
-  // `tellLost` hears of rows that were written and could not be kept.
+  // `tellLost` hears of rows that could not be kept when the script had gone.
   HostRows(PipeChannel& channel, ComPtr<IGPUtilities> utilities,
            std::function<void(const String& words)> tellLost)
       : channel_(channel), utilities_(std::move(utilities)), tellLost_(std::move(tellLost)) {}
@@ -23,27 +23,15 @@ class HostRows {
   bool answer(PipeOperation operation);
 
  private:
-  struct Cursor {
-    OpenedRows rows;
-    std::int32_t fieldCount = 0;
-    bool writes = false;  // while it reads
-    ComPtr<IRow> current;
-  };
-
   bool open(RowPurpose purpose);
-  void close(Cursor& cursor);
   HRESULT readQuery(RowPurpose purpose, RowQuery& query, ComPtr<IGPEnvironmentManager>& environments);
-  bool sendNext(Cursor& cursor);
-  HRESULT takeValues(const Cursor& cursor, IRowBuffer* row);
-  HRESULT insert(Cursor& cursor);
-  HRESULT update(Cursor& cursor);
-  HRESULT remove(Cursor& cursor);
+  bool sendNext(ScriptRows& rows);
+  HRESULT takeValues(const ScriptRows& rows, RowValues& values);
 
   PipeChannel& channel_;
   ComPtr<IGPUtilities> utilities_;
   std::function<void(const String& words)> tellLost_;
-  std::map<std::int32_t, Cursor> cursors_;
-  std::int32_t last_ = 0;
+  std::map<std::int32_t, std::unique_ptr<ScriptRows>> cursors_;
 };
 
 }  // namespace qiro

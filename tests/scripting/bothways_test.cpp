@@ -1,10 +1,12 @@
 // Scripts get the same answers in their own process and behind a host.
 #include "tests/scripting/bothways.h"
+#include "qiro/scripting/openrows.h"
 
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
+#include "qiro/scripting/openrows.h"
 #include "tests/support/environment.h"
 
 namespace qiro {
@@ -405,6 +407,26 @@ TEST_F(BothWays, SettingsAndToolsAreTheScripts) {
   EXPECT_HAS(told, "GetParameterName(8:Add_sums, 3:2, ) = 8:b\n");
   EXPECT_HAS(told, "ParameterCount() = 3:0\n");
   EXPECT_HAS(told, ".Version = 8:10.5\n");
+}
+
+class BothWaysOnServer : public BothWays {
+  test::Kind kind() const override { return test::Kind::server; }
+};
+
+// A server may refuse a row as late as in the end of the transaction.
+TEST_F(BothWaysOnServer, TheEndOfACursorTellsOfRowsThatWereNotKept) {
+  createPoints(L"points", 1);
+  ask("CREATE FUNCTION refuse() RETURNS trigger AS $$ BEGIN RAISE 'Too late.'; END $$ LANGUAGE plpgsql; "
+      "CREATE CONSTRAINT TRIGGER refuse AFTER INSERT ON points DEFERRABLE INITIALLY DEFERRED "
+      "FOR EACH ROW EXECUTE FUNCTION refuse()");
+  const std::string told = run([&](Session& s) {
+    const Variant rows = s.call(L"InsertCursor", {path(L"points").c_str()});
+    const Variant row = s.callOf(rows, L"NewRow");
+    s.callOf(rows, L"InsertRow", {row});
+    s.note(L"release", endRows(rows.object()));
+  });
+  EXPECT_HAS(told, "release: ! The database allows no such row. (Too late.)");
+  EXPECT_EQ(ask("SELECT count(*) FROM points"), "1");
 }
 
 }  // namespace

@@ -30,6 +30,7 @@
 
 namespace qiro {
 
+class ScriptRows;
 enum class RowPurpose;
 struct RowQuery;
 struct IGpDescribeData;
@@ -276,7 +277,7 @@ class GpScriptBase : public Unknown {
                        VARIANT* area, RowQuery& query);
   HRESULT openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
   static HRESULT explainRefusedRows(const RowQuery& query, HRESULT code);
-  HRESULT openPipedCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
+  HRESULT openRowsOf(RowPurpose purpose, const RowQuery& query, std::unique_ptr<ScriptRows>& rows);
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);  // S_OK: there is one
   bool lockByHost(const wchar_t* path, String& answer);
   HRESULT listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list);

@@ -1,17 +1,22 @@
-// Cursors as scripts ask for them: rows of whatever a value stands for, limited, sorted and projected.
+// The rows of a cursor as scripts read and write them, wherever they lie: in this process (OpenedRows), or
+// with the host of the script (src/scripting/rows/hostedrows.h).
 //
-//   OpenedRows rows;
+//   std::unique_ptr<OpenedRows> rows;
 //   RETURN_IF_FAILED(openRows(RowPurpose::update, {.value = value, .where = L"POP > 5"}, utilities,
 //                             environments, rows));
-//   rows.cursor->NextRow(…) …
-//   return closeRows(rows);         // without it, what was written may be undone
+//   for (RowValues values; rows->next(values) == S_OK;) …
+//   return rows->close();           // without it, what was written may be undone
 #pragma once
+
+#include <memory>
+#include <vector>
 
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/string.h"
+#include "platform/text/variantvalue.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/scripting/editbracket.h"
 
@@ -21,7 +26,7 @@ enum class RowPurpose { search, update, insert };
 
 // Where a row is written, and how its geometries are read.
 enum class RowAccess : std::int32_t {
-  insert = 0,  // and everything behind a host
+  insert = 0,
   throughCursor = 1,
   byItself = 2,  // selected or sorted rows; geometries are projected when they are read
 };
@@ -32,35 +37,74 @@ struct RowQuery {
   String fields;                        // separated by commas; empty for all
   String sort;                          // "NAME D;POP"
   ComPtr<ISpatialReference> reference;  // null for that of the data
-  ComPtr<IEnvelope> area;               // null for everywhere
+  ComPtr<IEnvelope> area;               // in the system of the data; null for everywhere
 };
 
-struct OpenedRows {
-  ComPtr<ITable> table;
-  ComPtr<ICursor> cursor;
+// What all rows of a cursor have in common.
+struct RowsKind {
+  RowPurpose purpose = RowPurpose::search;
   ComPtr<IFields> fields;
   ComPtr<IGPFieldInfo> fieldInfo;  // of a layer; may be null
   ComPtr<ISpatialReference> reference;
-  RowPurpose purpose = RowPurpose::search;
-  RowAccess access = RowAccess::insert;
   qiroGeometryType geometryType = qiroGeometryNull;
   VARIANT_BOOL hasZ = VARIANT_FALSE;
   VARIANT_BOOL hasM = VARIANT_FALSE;
   double defaultZ = 0;
-  ComPtr<ITransactionsObject> transactions;
-  EditBracket edits;
-  std::int32_t message = 0;  // that tells more of a failure; 0 for none
+};
+
+// One value a field. One that cannot be read is a message that says why. Of what is written, values that were
+// not set are empty, and may be missing at the end.
+using RowValues = std::vector<Variant>;
+
+class ScriptRows {
+ public:
+  explicit ScriptRows(RowsKind kind) : kind_(std::move(kind)) {}
+  virtual ~ScriptRows() = default;
+  ScriptRows(const ScriptRows&) = delete;
+  ScriptRows& operator=(const ScriptRows&) = delete;
+  const RowsKind& kind() const { return kind_; }
+
+  // Rows that were changed may still be on their way: behind the last one they are sent and kept, so that the
+  // script hears of one that the data refuses.
+  virtual HRESULT next(RowValues& values) = 0;  // S_FALSE behind the last one
+  virtual HRESULT insert(const RowValues& values) = 0;
+  virtual HRESULT update(const RowValues& changes) = 0;  // of the row that came last
+  virtual HRESULT remove() = 0;                          // the row that came last
+  virtual HRESULT close() = 0;                           // once; a failure: something written was not kept
+
+ private:
+  const RowsKind kind_;
+};
+
+class OpenedRows final : public ScriptRows {
+ public:
+  struct Source {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    RowAccess access = RowAccess::insert;
+    ComPtr<ITransactionsObject> transactions;  // may be null
+    EditBracket edits;
+  };
+  OpenedRows(RowsKind kind, Source source);
+
+  HRESULT next(RowValues& values) override;
+  HRESULT insert(const RowValues& values) override;
+  HRESULT update(const RowValues& changes) override;
+  HRESULT remove() override;
+  HRESULT close() override;
+
+ private:
+  HRESULT keepChanges();
+  Variant valueAt(std::int32_t index) const;
+
+  Source source_;
+  std::int32_t fieldCount_ = 0;
+  std::int32_t inserted_ = 0;
+  ComPtr<IRow> current_;
 };
 
 HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
-                 IGPEnvironmentManager* environments, OpenedRows& rows);
-// The next row. Rows that were written may still be on their way: behind the last one they are sent and kept,
-// so that the script hears of one that the data refuses.
-HRESULT nextRow(ICursor& cursor, bool writes, ComPtr<ITransactionsObject>& transactions, IRow** row);
-HRESULT closeRows(OpenedRows& rows);
-// The same for a cursor whose rows belong to somebody else. Answers the first failure.
-HRESULT endCursor(ICursor& cursor, RowPurpose purpose, ComPtr<ITransactionsObject> transactions,
-                  EditBracket& edits);
+                 IGPEnvironmentManager* environments, std::unique_ptr<OpenedRows>& rows);
 
 // When `object` is a cursor's, as a script got it, it ends now. Answers whether all was kept that the script
 // wrote.

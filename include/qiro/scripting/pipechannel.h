@@ -93,6 +93,8 @@ class PipeChannel {
   // become the pending error information, as if the work had failed here.
   std::uint32_t readStatus();
   HRESULT readResult();  // the same: S_OK for 1, S_FALSE for 2, else a failure
+  // What the host says of the request before, where that has no answer or was refused. Empty for nothing.
+  String askWhyRefused();
   bool readDouble(double& value);
   // A property of an object, as the host knows it. S_FALSE and an empty value when there is no such property.
   HRESULT describe(IUnknown* object, const wchar_t* property, VARIANT* value);
@@ -114,7 +116,6 @@ class PipeChannel {
   bool write(const void* bytes, std::uint32_t size);
   bool receive();
   void tellFolder();
-  String askWhyRefused();
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 

@@ -115,6 +115,7 @@ String PipeChannel::askWhyRefused() {
 }
 
 HRESULT PipeChannel::describe(IUnknown* object, const wchar_t* property, VARIANT* value) {
+  tellFolder();
   RETURN_IF_FAILED(askForProperty(object, property));
   return readProperty(readStatus(), value);
 }
@@ -123,7 +124,7 @@ HRESULT PipeChannel::askForProperty(IUnknown* object, const wchar_t* property) {
   clear();
   RETURN_IF_FAILED(add(object));
   RETURN_IF_FAILED(add(property));
-  return ask(PipeOperation::describe) ? S_OK : E_FAIL;
+  return writeWord(static_cast<std::uint32_t>(PipeOperation::describe)) && writeBlob() ? S_OK : E_FAIL;
 }
 
 // A list comes as its objects, one after the other.

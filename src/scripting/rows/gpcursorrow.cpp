@@ -4,7 +4,7 @@
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/gp/messages.h"
 #include "platform/objects/typelibrary.h"
-#include "qiro/outputs/tablefacts.h"
+#include "platform/text/errortext.h"
 #include "qiro/scripting/scriptgeometry.h"
 
 namespace qiro {
@@ -19,7 +19,6 @@ constexpr TypeMember kMembers[] = {
 const TypeRegistration registration = describeInterface<IGpCursorRow2>(scriptingLibrary, kMembers);
 
 constexpr DISPID kFirstField = 1000;
-constexpr std::int32_t kInsertsPerFlush = 1000;
 
 std::wstring asItIs(const String& name) { return name.str(); }
 std::wstring inSmallLetters(const String& name) {
@@ -32,10 +31,9 @@ std::wstring inSmallLetters(const String& name) {
 
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
 
-void CursorTraits::findColumns() {
+CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> shown)
+    : rows(cursor), kind(cursor->kind()), fields(std::move(shown)) {
   std::int32_t count = 0;
-  columns.clear();
-  geometryColumn = -1;
   fields->get_FieldCount(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
@@ -48,7 +46,6 @@ void CursorTraits::findColumns() {
     added.nullable = nullable != VARIANT_FALSE;
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
-  places.clear();
   // Servers may have two that differ in the case of their letters alone.
   for (const auto key : {&asItIs, &inSmallLetters}) {
     for (std::size_t i = 0; i < columns.size(); ++i)
@@ -60,18 +57,6 @@ std::int32_t CursorTraits::find(std::wstring_view field) const {
   auto found = places.find(std::wstring(field));
   if (found == places.end()) found = places.find(inSmallLetters(String(field)));
   return found == places.end() ? -1 : found->second;
-}
-
-bool GpCursorRow::isHeldByOthers() {
-  AddRef();
-  return Release() > 1;
-}
-
-HRESULT GpCursorRow::SetRow(IRowBuffer* buffer, IPropertySet* pipedValues) {
-  buffer_ = buffer;
-  pipedValues_ = pipedValues;
-  if (pipedValues) set_.assign(traits_->columns.size(), false);
-  return S_OK;
 }
 
 // --- Fields as properties ---------------------------------------------------------------------------
@@ -101,32 +86,34 @@ const CursorTraits::Column* GpCursorRow::column(const wchar_t* name, std::int32_
 
 // --- Values -------------------------------------------------------------------------------------------
 
-HRESULT GpCursorRow::read(std::int32_t index, VARIANT* value) const {
-  if (pipedValues_) {
-    Variant found;
-    BString words;
-    RETURN_IF_FAILED(
-        pipedValues_->GetProperty(traits_->columns[static_cast<std::size_t>(index)].name, found.out()));
-    const auto refusal = query<IGPMessage>(found.object());  // of a value that the host could not read
-    if (!refusal) return found.copyTo(value);
-    refusal->get_Description(words.out());
-    return reportError(E_FAIL, words.view());
-  }
-  return buffer_ ? buffer_->get_Value(index, value) : E_FAIL;
+// S_FALSE for a value that a new row does not have.
+HRESULT GpCursorRow::read(std::size_t index, VARIANT* value) const {
+  if (index >= values_.size() || (isNew() && written_[index].vt == VT_EMPTY)) return S_FALSE;
+  const auto refusal = query<IGPMessage>(values_[index].object());  // of a value that cannot be read
+  if (!refusal) return values_[index].copyTo(value);
+  BString words;
+  refusal->get_Description(words.out());
+  return reportError(E_FAIL, words.view());
 }
 
+// What the field does not take is refused here, not when the row is written. The data get what was given:
+// they know best what they make of it.
 HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
-  if (!pipedValues_) return buffer_ ? buffer_->put_Value(index, value) : E_FAIL;
   const auto at = static_cast<std::size_t>(index);
-  Variant kept(value);
-  // What the field does not take is refused here, not when the host writes the row.
+  Variant given;
+  RETURN_IF_FAILED(VariantCopyInd(given.out(), &value));
+  if (given.vt == VT_EMPTY) given = Variant::null();  // an empty one stands for nothing set
+  Variant kept(given);
   if (traits_->columns[at].type != qiroFieldTypeGeometry) {
     ComPtr<IField> field;
     RETURN_IF_FAILED(traits_->fields->get_Field(index, field.out()));
-    RETURN_IF_FAILED(valueForField(field.get(), value, kept.out()));
+    RETURN_IF_FAILED(valueForField(field.get(), given, kept.out()));
   }
-  set_[at] = true;
-  return pipedValues_->SetProperty(traits_->columns[at].name, kept);
+  values_.resize(traits_->columns.size());
+  written_.resize(traits_->columns.size());
+  values_[at] = std::move(kept);
+  written_[at] = std::move(given);
+  return S_OK;
 }
 
 HRESULT GpCursorRow::SetValue(const wchar_t* field, const VARIANT& value) {
@@ -155,8 +142,8 @@ HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
   *null = VARIANT_FALSE;
   std::int32_t index = -1;
   Variant value;
-  if (!column(field, index) || traits_->insert) return E_FAIL;
-  const HRESULT hr = read(index, value.out());
+  if (!column(field, index) || isNew()) return E_FAIL;
+  const HRESULT hr = read(static_cast<std::size_t>(index), value.out());
   if (SUCCEEDED(hr) && value.vt == VT_NULL) *null = VARIANT_TRUE;
   return hr;
 }
@@ -176,16 +163,19 @@ HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) 
 HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {
   if (!value) return E_POINTER;
   if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size()) return E_FAIL;
-  if (traits_->insert) return reportError(E_FAIL, L"The fields of a new row can be set, not read.");
+  if (isNew()) return reportError(E_FAIL, L"The fields of a new row can be set, not read.");
+  return show(index, value);
+}
+
+HRESULT GpCursorRow::show(std::int32_t index, VARIANT* value) {
   VariantClear(value);
-  const HRESULT hr = read(index, value);
+  const HRESULT hr = read(static_cast<std::size_t>(index), value);
   // A shape that cannot be read is no missing one.
-  if (FAILED(hr) || traits_->columns[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry)
+  if (hr != S_OK || traits_->columns[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry)
     return hr;
   return showGeometry(value);
 }
 
-// All geometries of a cursor come in one object, which shows the newest.
 HRESULT GpCursorRow::showGeometry(VARIANT* value) {
   const auto geometry = value->vt == VT_UNKNOWN ? query<IGeometry>(value->punkVal) : nullptr;
   if (!geometry) {
@@ -193,82 +183,74 @@ HRESULT GpCursorRow::showGeometry(VARIANT* value) {
     value->vt = VT_NULL;
     return S_FALSE;
   }
-  if (traits_->access == RowAccess::byItself && traits_->reference)
-    RETURN_IF_FAILED(geometry->Project(traits_->reference.get()));
-  if (shown_) {
-    shown_->setGeometry(geometry.get(), false);
-  } else {
+  if (!shown_ || shown_->geometry() != geometry.get())
     shown_ = make<GpDescribeGeometry>(geometry.get(), false);
-  }
   return answerDispatch(query<IUnknown>(shown_).get(), value);
 }
 
 // Whichever geometry field the script named, the shape is the first one.
 HRESULT GpCursorRow::CreateSetGeometry(IDispatch* source) {
-  if (traits_->geometryType == qiroGeometryNull || traits_->geometryColumn < 0) return E_FAIL;
+  const RowsKind& kind = traits_->kind;
+  if (kind.geometryType == qiroGeometryNull || traits_->geometryColumn < 0) return E_FAIL;
   ComPtr<IGeometry> geometry;
-  RETURN_IF_FAILED(GeoprocessingUtil::CreateGeometryFromDispatch(traits_->geometryType, traits_->hasM,
-                                                                 traits_->hasZ, traits_->reference.get(),
-                                                                 traits_->defaultZ, source, geometry.out()));
-  if (pipedValues_) return write(traits_->geometryColumn, Variant(query<IUnknown>(geometry).get()));
-  if (const auto feature = query<IFeature>(buffer_)) return feature->putref_Shape(geometry.get());
-  const auto buffer = query<IFeatureBuffer>(buffer_);
-  return buffer ? buffer->putref_Shape(geometry.get()) : E_FAIL;
+  RETURN_IF_FAILED(GeoprocessingUtil::CreateGeometryFromDispatch(
+      kind.geometryType, kind.hasM, kind.hasZ, kind.reference.get(), kind.defaultZ, source, geometry.out()));
+  return write(traits_->geometryColumn, Variant(query<IUnknown>(geometry).get()));
+}
+
+HRESULT GpCursorRow::SetRow(IRowBuffer* buffer, IPropertySet* pipedValues) {
+  RowValues values;
+  for (std::size_t i = 0; (buffer || pipedValues) && i < traits_->columns.size(); ++i) {
+    VARIANT* const value = values.emplace_back().out();
+    RETURN_IF_FAILED(buffer ? buffer->get_Value(static_cast<std::int32_t>(i), value)
+                            : pipedValues->GetProperty(traits_->columns[i].name, value));
+  }
+  written_ = isNew() ? values : RowValues();
+  return values_ = std::move(values), S_OK;
+}
+
+HRESULT GpCursorRow::copyFrom(GpCursorRow& source) {
+  std::int32_t other = -1;
+  for (std::size_t i = 0; i < traits_->columns.size(); ++i) {
+    const CursorTraits::Column& field = traits_->columns[i];
+    Variant value;
+    if (field.type == qiroFieldTypeOID || field.name.IsEmpty()) continue;
+    // Fields by their names, the shape by its kind.
+    if (field.type == qiroFieldTypeGeometry)
+      other = source.traits_->geometryColumn;
+    else
+      source.column(field.name, other);
+    if (other < 0) continue;
+    const HRESULT got = source.show(other, value.out());
+    RETURN_IF_FAILED(got);
+    if (got != S_OK || (value.vt == VT_NULL && !field.nullable)) continue;  // the default comes on the way in
+    if (const HRESULT hr = InternalSetValue(static_cast<std::int32_t>(i), value); FAILED(hr))
+      return reportError(hr, L"The field '" + field.name.str() + L"' does not take the value of the row. " +
+                                 takeErrorText().str());
+  }
+  return S_OK;
 }
 
 // --- Writing ------------------------------------------------------------------------------------------
 
 HRESULT GpCursorRow::UpdateRow(ICursor* cursor, std::int32_t pipedCursor) {
+  const auto rows = traits_->rows.lock();
   if (!cursor && pipedCursor == 0) return E_POINTER;
-  if (!traits_->update) return E_FAIL;
-  if (pipedCursor != 0) return ReturnPipedRow(pipedCursor, false);
-  const auto row = query<IRow>(buffer_);
-  if (!row) return E_FAIL;
-  return traits_->access == RowAccess::throughCursor ? cursor->UpdateRow(row.get()) : row->Store();
+  return rows ? rows->update(written_) : E_FAIL;
 }
-
 HRESULT GpCursorRow::DeleteRow(ICursor* cursor, std::int32_t pipedCursor) {
+  const auto rows = traits_->rows.lock();
   if (!cursor && pipedCursor == 0) return E_POINTER;
-  if (!traits_->update) return E_FAIL;
-  if (pipedCursor != 0) {
-    PipeChannel* const channel = traits_->script->GetOperationsChannel();
-    channel->writeWord(static_cast<std::uint32_t>(PipeOperation::deleteRow));
-    channel->writeWord(static_cast<std::uint32_t>(pipedCursor));
-    return channel->readResult();
-  }
-  const auto row = query<IRow>(buffer_);
-  if (!row) return E_FAIL;
-  return traits_->access == RowAccess::throughCursor ? cursor->DeleteRow() : row->Delete();
+  return rows ? rows->remove() : E_FAIL;
 }
-
 HRESULT GpCursorRow::InsertRow(ICursor* cursor, std::int32_t pipedCursor) {
+  const auto rows = traits_->rows.lock();
   if (!cursor && pipedCursor == 0) return E_POINTER;
-  if (!traits_->insert) return E_FAIL;
-  if (pipedCursor != 0) return ReturnPipedRow(pipedCursor, true);
-  InfoTableNoNullValues(traits_->table.get(), buffer_.get());
-  if (++inserted_ % kInsertsPerFlush == 0) RETURN_IF_FAILED(cursor->Flush());
-  Variant id;
-  return cursor->InsertRow(buffer_.get(), &id);
-}
-
-// One value a field; an empty one for what the script did not set.
-HRESULT GpCursorRow::ReturnPipedRow(std::int32_t cursor, bool insert) {
-  PipeChannel* const channel = traits_->script->GetOperationsChannel();
-  channel->clear();
-  for (std::size_t i = 0; i < traits_->columns.size(); ++i) {
-    Variant value;
-    if (set_[i]) pipedValues_->GetProperty(traits_->columns[i].name, value.out());
-    RETURN_IF_FAILED(channel->add(value));
-  }
-  channel->writeWord(
-      static_cast<std::uint32_t>(insert ? PipeOperation::insertRow : PipeOperation::updateRow));
-  channel->writeWord(static_cast<std::uint32_t>(cursor));
-  channel->writeBlob();
-  return channel->readResult();
+  return rows ? rows->insert(written_) : E_FAIL;
 }
 
 HRESULT GpCursorRow::get_IsInsertCursor(VARIANT_BOOL* insert) {
-  return insert ? (*insert = traits_->insert ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+  return insert ? (*insert = isNew() ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
 }
 
 HRESULT GpCursorRow::GetOIDandGeomFieldNames(BSTR* oidField, BSTR* geometryField) {

@@ -1,8 +1,7 @@
-// GpCursorRow: the row that a script gets from a cursor. Its fields are properties: "row.NAME". A cursor
-// points one at row after row, and makes another when the script has kept it.
+// GpCursorRow: a row that a script has from a cursor. Its fields are properties: "row.NAME".
 //
-// In the script's own process the values are those of the row. Behind a host they are a property set; what
-// the script sets is marked, and goes to the host when the row is written.
+// It is a value: it keeps what it was made with and what the script sets, wherever the cursor goes. What was
+// set goes into the data when the cursor gets the row back.
 #pragma once
 
 #include <memory>
@@ -19,27 +18,19 @@
 
 namespace qiro {
 
-// What all rows of a cursor have in common.
+// The fields of a cursor's rows, as its rows look them up.
 struct CursorTraits {
   struct Column {
     String name;
     qiroFieldType type = qiroFieldTypeUnknown;
     bool nullable = false;
   };
-  void findColumns();                                // of the fields
+  CursorTraits(std::shared_ptr<ScriptRows> rows, ComPtr<IFields> fields);
   std::int32_t find(std::wstring_view field) const;  // -1 for none
 
-  ComPtr<IFields> fields;
-  ComPtr<ITable> table;  // null behind a host
-  bool update = false;
-  bool insert = false;
-  RowAccess access = RowAccess::insert;
-  qiroGeometryType geometryType = qiroGeometryNull;
-  ComPtr<ISpatialReference> reference;
-  VARIANT_BOOL hasM = VARIANT_FALSE;
-  VARIANT_BOOL hasZ = VARIANT_FALSE;
-  double defaultZ = 0;
-  ComPtr<GpScriptBase> script;  // whose pipe leads to the host; null without one
+  std::weak_ptr<ScriptRows> rows;  // while the cursor is open
+  RowsKind kind;
+  ComPtr<IFields> fields;  // under the names that scripts see
   std::vector<Column> columns;
   std::int32_t geometryColumn = -1;                       // the first one
   std::unordered_map<std::wstring, std::int32_t> places;  // by name, and by it in small letters
@@ -47,8 +38,15 @@ struct CursorTraits {
 
 class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
  public:
-  explicit GpCursorRow(std::shared_ptr<const CursorTraits> traits) : traits_(std::move(traits)) {}
-  bool isHeldByOthers();
+  // A new row has no values yet.
+  explicit GpCursorRow(std::shared_ptr<const CursorTraits> traits, RowValues values = {})
+      : traits_(std::move(traits)), values_(std::move(values)) {}
+  const RowValues& written() const { return written_; }  // by the script, as it gave them
+  bool isOf(const CursorTraits& cursor) const { return traits_.get() == &cursor; }
+  // Takes over what the row of another cursor has. What that does not have stays unset; a value that this one
+  // refuses ends the copy.
+  HRESULT copyFrom(GpCursorRow& source);
+
   const wchar_t* GetClassNameW() override { return L"GpCursorRow"; }
   DispatchClass& GetClass() override { return s_class; }
   static DispatchClass s_class;
@@ -57,6 +55,7 @@ class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
   HRESULT Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DISPPARAMS* params, VARIANT* result,
                  EXCEPINFO* exception, UINT* argumentError) override;
 
+  // Rows know their cursor: its numbers here only tell that there is one.
   HRESULT UpdateRow(ICursor* cursor, std::int32_t pipedCursor) override;
   HRESULT InsertRow(ICursor* cursor, std::int32_t pipedCursor) override;
   HRESULT DeleteRow(ICursor* cursor, std::int32_t pipedCursor) override;
@@ -64,27 +63,26 @@ class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
   HRESULT GetValue(const wchar_t* field, VARIANT* value) override;
   HRESULT SetNull(const wchar_t* field) override;
   HRESULT get_IsNull(const wchar_t* field, VARIANT_BOOL* null) override;
-  HRESULT SetRow(IRowBuffer* buffer, IPropertySet* pipedValues) override;
+  HRESULT SetRow(IRowBuffer* buffer, IPropertySet* pipedValues) override;  // other values
   HRESULT get_IsInsertCursor(VARIANT_BOOL* insert) override;
   HRESULT GetOIDandGeomFieldNames(BSTR* oidField, BSTR* geometryField) override;
 
  private:
   const CursorTraits::Column* column(const wchar_t* name, std::int32_t& index) const;
-  bool canWrite() const { return traits_->update || traits_->insert; }
-  HRESULT read(std::int32_t index, VARIANT* value) const;
+  bool isNew() const { return traits_->kind.purpose == RowPurpose::insert; }
+  bool canWrite() const { return traits_->kind.purpose != RowPurpose::search; }
+  HRESULT read(std::size_t index, VARIANT* value) const;
   HRESULT write(std::int32_t index, const VARIANT& value);
+  HRESULT show(std::int32_t index, VARIANT* value);
   HRESULT InternalSetValue(std::int32_t index, const VARIANT& value);
   HRESULT InternalGetValue(std::int32_t index, VARIANT* value);
   HRESULT showGeometry(VARIANT* value);
   HRESULT CreateSetGeometry(IDispatch* source);
-  HRESULT ReturnPipedRow(std::int32_t cursor, bool insert);
 
   std::shared_ptr<const CursorTraits> traits_;
-  ComPtr<IRowBuffer> buffer_;
-  ComPtr<IPropertySet> pipedValues_;
-  std::vector<bool> set_;  // by the script, since the row is here
+  RowValues values_;  // as the script sees them
+  RowValues written_;
   ComPtr<GpDescribeGeometry> shown_;
-  std::int32_t inserted_ = 0;
 };
 
 }  // namespace qiro

@@ -5,6 +5,7 @@
 #include "platform/objects/typelibrary.h"
 #include "platform/text/errortext.h"
 #include "src/scripting/describe/gpdescribedata.h"
+#include "src/scripting/rows/hostedrows.h"
 
 namespace qiro {
 namespace {
@@ -76,18 +77,9 @@ void tellLost() {
     script->AddError(words.IsEmpty() ? L"Rows that were written could not be kept." : words.c_str(), 0);
 }
 
-HRESULT emptyValues(IFields* fields, ComPtr<IPropertySet>& values) {
-  values = create<IPropertySet>(CLSID_PropertySet);
-  std::int32_t count = 0;
-  if (!values) return E_FAIL;
-  RETURN_IF_FAILED(fields->get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    if (SUCCEEDED(fields->get_Field(i, field.out())) && SUCCEEDED(field->get_Name(name.out())))
-      values->SetProperty(name, Variant());
-  }
-  return S_OK;
+GpCursorRow* rowOf(IDispatch* object) {
+  const auto row = query<IGpCursorRow2>(object);
+  return dynamic_cast<GpCursorRow*>(row.get());
 }
 
 }  // namespace
@@ -165,12 +157,20 @@ HRESULT GpEnumObject::SetArray(IArray* array) {
 
 // --- Cursors ------------------------------------------------------------------------------------------
 
+HRESULT GpEnumObject::setRows(std::unique_ptr<ScriptRows> rows) {
+  RETURN_IF_FAILED(clear());
+  const RowsKind& kind = rows->kind();
+  ComPtr<IFields> shown = kind.fields;
+  if (kind.fieldInfo) RETURN_IF_FAILED(renamed(kind.fields.get(), kind.fieldInfo.get(), shown));
+  rows_ = std::move(rows);
+  traits_ = std::make_shared<const CursorTraits>(rows_, std::move(shown));
+  return S_OK;
+}
+
 HRESULT GpEnumObject::SetPipeAndTable(GpScriptBase* script, ITable* table,
                                       ITransactionsObject* transactions) {
   const HRESULT closed = closeCursor();
-  traits_.script = script;
-  traits_.table = table;
-  transactions_ = transactions;
+  script_ = script, table_ = table, transactions_ = transactions;
   return closed;
 }
 
@@ -181,171 +181,87 @@ HRESULT GpEnumObject::SetCursor(ICursor* cursor, std::int32_t pipedCursor, IFiel
                                 double defaultZ) {
   RETURN_IF_FAILED(clear());
   if ((!cursor && pipedCursor == -1) || !fields) return E_POINTER;
-  traits_.access = static_cast<RowAccess>(mode);
-  traits_.insert = buffer || pipedValues;
-  traits_.update = update && !traits_.insert;
-  traits_.geometryType = geometryType;
-  traits_.reference = reference;
-  traits_.hasM = hasM, traits_.hasZ = hasZ, traits_.defaultZ = defaultZ;
-  traits_.fields = fields;
-  if (fieldInfo) RETURN_IF_FAILED(renamed(fields, fieldInfo, traits_.fields));
-  traits_.findColumns();
-  cursor_ = cursor;
-  pipedCursor_ = pipedCursor;
-  return S_OK;
+  RowsKind kind{.purpose = buffer || pipedValues ? RowPurpose::insert
+                           : update              ? RowPurpose::update
+                                                 : RowPurpose::search,
+                .fields = ComPtr<IFields>(fields),
+                .fieldInfo = ComPtr<IGPFieldInfo>(fieldInfo),
+                .reference = ComPtr<ISpatialReference>(reference),
+                .geometryType = geometryType,
+                .hasZ = hasZ,
+                .hasM = hasM,
+                .defaultZ = defaultZ};
+  if (cursor)
+    return setRows(std::make_unique<OpenedRows>(
+        std::move(kind), OpenedRows::Source{.table = table_,
+                                            .cursor = ComPtr<ICursor>(cursor),
+                                            .access = static_cast<RowAccess>(mode),
+                                            .transactions = std::exchange(transactions_, nullptr),
+                                            .edits = {}}));
+  if (pipedCursor == 0 || !script_) return S_OK;
+  return setRows(std::make_unique<HostedRows>(script_, pipedCursor, std::move(kind)));
 }
 
 HRESULT GpEnumObject::closeCursor() {
-  const auto cursor = std::exchange(cursor_, nullptr);
-  const std::int32_t piped = std::exchange(pipedCursor_, 0);
-  row_.reset();
-  traitsOfRows_.reset();
-  const auto purpose = traits_.insert   ? RowPurpose::insert
-                       : traits_.update ? RowPurpose::update
-                                        : RowPurpose::search;
-  if (cursor) return endCursor(*cursor, purpose, std::exchange(transactions_, nullptr), edits_);
-  if (piped == 0 || !traits_.script) return S_OK;
-  PipeChannel* const channel = traits_.script->GetOperationsChannel();
-  const bool told = channel->writeWord(static_cast<std::uint32_t>(PipeOperation::clearCursor)) &&
-                    channel->writeWord(static_cast<std::uint32_t>(piped)) && channel->send();
-  return told ? S_OK : E_FAIL;
+  const auto rows = std::exchange(rows_, nullptr);
+  current_.reset();
+  traits_.reset();
+  return rows ? rows->close() : S_OK;
 }
 
-// Points the row object at another row.
-HRESULT GpEnumObject::show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row) {
-  if (!traitsOfRows_) traitsOfRows_ = std::make_shared<const CursorTraits>(traits_);
-  if (!row_) row_ = make<GpCursorRow>(traitsOfRows_);
-  row_->SetRow(buffer, pipedValues);
-  return query<IDispatch>(row_).copyTo(row);
+HRESULT GpEnumObject::show(ComPtr<GpCursorRow> row, IDispatch** object) {
+  current_ = std::move(row);
+  return query<IDispatch>(current_).copyTo(object);
 }
 
 HRESULT GpEnumObject::Next(IDispatch** object) {
   if (!object) return E_POINTER;
   *object = nullptr;
-  if (!hasCursor()) return next_ < items_.size() ? query<IDispatch>(items_[next_++]).copyTo(object) : S_FALSE;
-  if (traits_.insert) return E_FAIL;
-  ComPtr<IRow> row;
-  ComPtr<IPropertySet> values;
-  const bool isKept = row_ && row_->isHeldByOthers();
-  if (row_ && !isKept) row_->SetRow(nullptr, nullptr);  // the cursor may use its row again
-  const HRESULT hr =
-      cursor_ ? nextRow(*cursor_, traits_.update, transactions_, row.out()) : pipedNextRowInArea(values);
-  if (hr != S_OK) return hr;
-  if (isKept) row_.reset();
-  return show(row.get(), values.get(), object);
+  if (!rows_) return next_ < items_.size() ? query<IDispatch>(items_[next_++]).copyTo(object) : S_FALSE;
+  if (purpose() == RowPurpose::insert) return E_FAIL;
+  RowValues values;
+  current_.reset();
+  const HRESULT hr = rows_->next(values);
+  return hr == S_OK ? show(make<GpCursorRow>(traits_, std::move(values)), object) : hr;
 }
 
 HRESULT GpEnumObject::NewRow(IDispatch** row) {
   if (!row) return E_POINTER;
   *row = nullptr;
-  if (!traits_.insert || !hasCursor()) return E_FAIL;
-  ComPtr<IRowBuffer> buffer;
-  ComPtr<IPropertySet> values;
-  RETURN_IF_FAILED(traits_.table ? traits_.table->CreateRowBuffer(buffer.out())
-                                 : emptyValues(traits_.fields.get(), values));
-  return show(buffer.get(), values.get(), row);
+  if (!rows_ || purpose() != RowPurpose::insert) return E_FAIL;
+  return query<IDispatch>(make<GpCursorRow>(traits_)).copyTo(row);
 }
 
-// A cursor changes the row that it stands on; given a row of another one, it would change its own.
-HRESULT GpEnumObject::checkCurrent(IDispatch* row) const {
-  if (!row) return E_POINTER;
-  if (!traits_.update || !query<IGpCursorRow2>(row)) return E_FAIL;
-  return query<IDispatch>(row_).get() == row
-             ? S_OK
-             : reportError(E_INVALIDARG, L"The row belongs to another cursor.");
+// A cursor changes the row that it stands on; given another one, it would change the wrong one.
+HRESULT GpEnumObject::checkCurrent(IDispatch* object) const {
+  if (!object) return E_POINTER;
+  const GpCursorRow* const row = rowOf(object);
+  if (!rows_ || purpose() != RowPurpose::update || !row) return E_FAIL;
+  if (row == current_.get()) return S_OK;
+  return reportError(E_INVALIDARG, row->isOf(*traits_)
+                                       ? L"The cursor has left this row: only the one that came last can be "
+                                         L"changed."
+                                       : L"The row belongs to another cursor.");
 }
 
 HRESULT GpEnumObject::UpdateRow(IDispatch* row) {
   RETURN_IF_FAILED(checkCurrent(row));
-  return row_->UpdateRow(cursor_.get(), pipedCursor_);
+  return rows_->update(current_->written());
 }
 
 HRESULT GpEnumObject::DeleteRow(IDispatch* row) {
   RETURN_IF_FAILED(checkCurrent(row));
-  return row_->DeleteRow(cursor_.get(), pipedCursor_);
+  return rows_->remove();
 }
 
-// A row of another cursor that reads is copied; one of another insert cursor goes in as it is.
-HRESULT GpEnumObject::InsertRow(IDispatch* row) {
-  if (!row) return E_POINTER;
-  auto inserted = query<IGpCursorRow2>(row);
-  VARIANT_BOOL isNew = VARIANT_FALSE;
-  if (!traits_.insert || !inserted) return E_FAIL;
-  inserted->get_IsInsertCursor(&isNew);
-  if (!isNew) {
-    ComPtr<IDispatch> copy;
-    RETURN_IF_FAILED(CopyRow(inserted.get(), copy.out()));
-    inserted = query<IGpCursorRow2>(copy);
-  }
-  RETURN_IF_FAILED(beginWithFirstRow(transactions_.get()));
-  return inserted->InsertRow(cursor_.get(), pipedCursor_);
-}
-
-// Fields by their names, the shape by its kind. What the source does not have stays empty; a value that the
-// target refuses ends the copy.
-HRESULT GpEnumObject::CopyRow(IGpCursorRow2* source, IDispatch** copy) {
-  BString id, shape;
-  std::int32_t count = 0;
-  RETURN_IF_FAILED(NewRow(copy));
-  RETURN_IF_FAILED(source->GetOIDandGeomFieldNames(id.out(), shape.out()));
-  RETURN_IF_FAILED(traits_.fields->get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    qiroFieldType type = qiroFieldTypeUnknown;
-    VARIANT_BOOL nullable = VARIANT_FALSE;
-    Variant value;
-    RETURN_IF_FAILED(traits_.fields->get_Field(i, field.out()));
-    field->get_Name(name.out()), field->get_Type(&type), field->get_IsNullable(&nullable);
-    if (type == qiroFieldTypeOID || name.IsEmpty()) continue;
-    const bool isShape = type == qiroFieldTypeGeometry;
-    const HRESULT got = source->GetValue(isShape ? shape : name, value.out());
-    // Where the source has no such field that is no failure.
-    if (FAILED(got) && (isShape ? !shape.IsEmpty() : got != E_FAIL)) return got;
-    if (got != S_OK) continue;
-    if (value.vt == VT_NULL && !nullable) continue;  // its default comes when the row is inserted
-    if (const HRESULT hr = row_->SetValue(name, value); FAILED(hr))
-      return reportError(hr, L"The field '" + std::wstring(name) + L"' does not take the value of the row. " +
-                                 takeErrorText().str());
-  }
-  return S_OK;
-}
-
-HRESULT GpEnumObject::pipedNextRowInArea(ComPtr<IPropertySet>& values) {
-  for (;;) {
-    ComPtr<IGeometry> shape;
-    const HRESULT hr = PipedNextRow(values, shape);
-    if (hr != S_OK || !area_) return hr;
-    VARIANT_BOOL outside = VARIANT_TRUE;
-    if (const auto relation = query<IRelationalOperator>(shape))
-      RETURN_IF_FAILED(relation->Disjoint(area_.get(), &outside));
-    if (!outside) return S_OK;
-  }
-}
-
-HRESULT GpEnumObject::PipedNextRow(ComPtr<IPropertySet>& values, ComPtr<IGeometry>& shape) {
-  PipeChannel* const channel = traits_.script ? traits_.script->GetOperationsChannel() : nullptr;
-  if (!channel) return E_FAIL;
-  channel->writeWord(static_cast<std::uint32_t>(PipeOperation::nextRow));
-  channel->writeWord(static_cast<std::uint32_t>(pipedCursor_));
-  const HRESULT hr = channel->readResult();
-  if (hr != S_OK) return hr;
-  std::int32_t count = 0;
-  RETURN_IF_FAILED(channel->readBlob());
-  RETURN_IF_FAILED(traits_.fields->get_FieldCount(&count));
-  values = create<IPropertySet>(CLSID_PropertySet);
-  if (!values) return E_FAIL;
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    Variant value;
-    RETURN_IF_FAILED(traits_.fields->get_Field(i, field.out()));
-    RETURN_IF_FAILED(channel->take(value.out()));
-    if (!shape) shape = query<IGeometry>(value.object());
-    field->get_Name(name.out());
-    RETURN_IF_FAILED(values->SetProperty(name, value));
-  }
-  return S_OK;
+HRESULT GpEnumObject::InsertRow(IDispatch* object) {
+  if (!object) return E_POINTER;
+  GpCursorRow* const row = rowOf(object);
+  if (!rows_ || purpose() != RowPurpose::insert || !row) return E_FAIL;
+  if (row->isOf(*traits_)) return rows_->insert(row->written());
+  const auto copy = make<GpCursorRow>(traits_);
+  RETURN_IF_FAILED(copy->copyFrom(*row));
+  return rows_->insert(copy->written());
 }
 
 }  // namespace qiro

@@ -2,11 +2,9 @@
 // array, or the rows of a cursor.
 //
 //   const auto rows = make<GpEnumObject>();
-//   rows->SetPipeAndTable(nullptr, table, nullptr);
-//   RETURN_IF_FAILED(rows->SetCursor(cursor, 0, fields, …));
+//   RETURN_IF_FAILED(rows->setRows(std::move(opened)));
 //
-// The cursor ends when the object goes or is filled anew: what was written is then kept. A row that the
-// script keeps has its values as long as that.
+// The cursor ends when the object goes or is filled anew: what was written is then kept.
 #pragma once
 
 #include "src/scripting/rows/gpcursorrow.h"
@@ -20,15 +18,13 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   DispatchClass& GetClass() override { return s_class; }
   static DispatchClass s_class;
 
-  // Comes before SetCursor. `script` only where a host has the cursor. The transaction is committed, and the
-  // edits are closed, when the cursor ends.
+  HRESULT setRows(std::unique_ptr<ScriptRows> rows);
+  // For a cursor that somebody else has opened; comes before SetCursor. `script` only where a host has the
+  // cursor. The transaction is committed when the cursor ends.
   HRESULT SetPipeAndTable(GpScriptBase* script, ITable* table, ITransactionsObject* transactions);
-  void SetEdits(EditBracket edits) { edits_ = std::move(edits); }
-  // For the rows of a host, which is not told of an area: those outside are passed over here.
-  void SetArea(ComPtr<IGeometry> area) { area_ = std::move(area); }
   HRESULT SetArray(IArray* array);
   HRESULT closeCursor();
-  bool hasCursor() const { return cursor_ || pipedCursor_ != 0; }
+  bool hasCursor() const { return rows_ != nullptr; }
 
   HRESULT Reset() override { return next_ = 0, S_OK; }  // of a list; a cursor does not go back
   HRESULT Next(IDispatch** object) override;
@@ -49,24 +45,21 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
  private:
   bool matches(const wchar_t* pattern, const BString& name) const;
   HRESULT clear();
-  HRESULT show(IRowBuffer* buffer, IPropertySet* pipedValues, IDispatch** row);
+  RowPurpose purpose() const { return rows_->kind().purpose; }
+  HRESULT show(ComPtr<GpCursorRow> row, IDispatch** object);
   HRESULT checkCurrent(IDispatch* row) const;
-  HRESULT CopyRow(IGpCursorRow2* source, IDispatch** copy);
-  HRESULT PipedNextRow(ComPtr<IPropertySet>& values, ComPtr<IGeometry>& shape);
-  HRESULT pipedNextRowInArea(ComPtr<IPropertySet>& values);
 
   ComPtr<IGPUtilities> utilities_;
   std::vector<ComPtr<IUnknown>> items_;
   std::size_t next_ = 0;
 
-  CursorTraits traits_;
-  ComPtr<ICursor> cursor_;
-  std::int32_t pipedCursor_ = 0;
+  ComPtr<GpScriptBase> script_;
+  ComPtr<ITable> table_;
   ComPtr<ITransactionsObject> transactions_;
-  EditBracket edits_;
-  ComPtr<IGeometry> area_;
-  std::shared_ptr<const CursorTraits> traitsOfRows_;  // null until there is a row
-  ComPtr<GpCursorRow> row_;
+
+  std::shared_ptr<ScriptRows> rows_;
+  std::shared_ptr<const CursorTraits> traits_;
+  ComPtr<GpCursorRow> current_;  // on which the cursor stands
 };
 
 }  // namespace qiro

@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
@@ -82,22 +81,23 @@ void UpdateQueryFilter(IQueryFilter* filter, const String& where) {
 
 // The table behind the value; of features also what their shapes are like.
 HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
-                    OpenedRows& rows, ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
+                    RowsKind& kind, ComPtr<ITable>& table, ComPtr<IFeatureClass>& features,
+                    ComPtr<IQueryFilter>& filter) {
   if (SUCCEEDED(utilities->DecodeFeatureLayer(query.value.get(), features.out(), filter.out())) && features) {
-    rows.table = qiro::query<ITable>(features);
+    table = qiro::query<ITable>(features);
     if (const auto layer = qiro::query<IGPFeatureLayer>(query.value))
-      layer->get_FieldInfo(rows.fieldInfo.out());
-    features->get_ShapeType(&rows.geometryType);
-    RETURN_IF_FAILED(FeatureClassHasZM(features.get(), &rows.hasZ, &rows.hasM));
-    rows.defaultZ = GetDefaultZ(environments, features.get());
+      layer->get_FieldInfo(kind.fieldInfo.out());
+    features->get_ShapeType(&kind.geometryType);
+    RETURN_IF_FAILED(FeatureClassHasZM(features.get(), &kind.hasZ, &kind.hasM));
+    kind.defaultZ = GetDefaultZ(environments, features.get());
     const auto dataset = qiro::query<IGeoDataset>(features);
-    if (dataset && !query.reference) dataset->get_SpatialReference(rows.reference.out());
+    if (dataset && !query.reference) dataset->get_SpatialReference(kind.reference.out());
   } else {
-    RETURN_IF_FAILED(utilities->DecodeTableView(query.value.get(), rows.table.out(), filter.out()));
-    if (const auto view = qiro::query<IGPTableView>(query.value)) view->get_FieldInfo(rows.fieldInfo.out());
+    RETURN_IF_FAILED(utilities->DecodeTableView(query.value.get(), table.out(), filter.out()));
+    if (const auto view = qiro::query<IGPTableView>(query.value)) view->get_FieldInfo(kind.fieldInfo.out());
   }
-  if (query.reference) rows.reference = query.reference;
-  return rows.table ? rows.table->get_Fields(rows.fields.out()) : E_FAIL;
+  if (query.reference) kind.reference = query.reference;
+  return table ? table->get_Fields(kind.fields.out()) : E_FAIL;
 }
 
 struct SortItem {
@@ -115,7 +115,7 @@ std::vector<SortItem> sortItems(const String& order) {
   return items;
 }
 
-HRESULT limit(const RowQuery& query, bool update, const OpenedRows& rows,
+HRESULT limit(const RowQuery& query, bool update, ITable* table, const ComPtr<ISpatialReference>& reference,
               const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
   if (!query.where.IsEmpty()) UpdateQueryFilter(needFilter(filter), query.where);
   if (query.area && features) {
@@ -125,8 +125,7 @@ HRESULT limit(const RowQuery& query, bool update, const OpenedRows& rows,
     filter = inArea;
   }
   if (!query.fields.IsEmpty()) {
-    String names =
-        update ? fieldsToUpdate(rows.table.get(), features, query.fields) : idFieldOf(rows.table.get());
+    String names = update ? fieldsToUpdate(table, features, query.fields) : idFieldOf(table);
     if (!update) {
       addName(names, query.fields);
       // Rows can only be sorted by what is read.
@@ -134,16 +133,23 @@ HRESULT limit(const RowQuery& query, bool update, const OpenedRows& rows,
     }
     needFilter(filter)->put_SubFields(names);
   }
-  if (features && rows.reference)
-    needFilter(filter)->putref_OutputSpatialReference(shapeFieldOf(features), rows.reference.get());
+  if (features && reference)
+    needFilter(filter)->putref_OutputSpatialReference(shapeFieldOf(features), reference.get());
   return S_OK;
 }
 
-HRESULT sortRows(const String& order, IQueryFilter* filter, OpenedRows& rows) {
+HRESULT tellCode(IGPUtilities* utilities, Message code, HRESULT hr) {
+  const auto service = query<IGPErrorService>(utilities);
+  if (service) service->ReportByCode(qiroGPMessageTypeError, code);
+  return hr;
+}
+
+HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities,
+                 OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
   if (!sorter) return E_FAIL;
   HRESULT hr = sorter->putref_Table(rows.table.get());
-  if (FAILED(hr)) return rows.message = kNoTableToSort, hr;
+  if (FAILED(hr)) return tellCode(utilities, kNoTableToSort, hr);
   RETURN_IF_FAILED(sorter->putref_Cursor(rows.cursor.get()));
   if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
 
@@ -157,7 +163,7 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, OpenedRows& rows) {
     sorter->put_CaseSensitive(item.field, VARIANT_TRUE);
   }
   hr = sorter->Sort(nullptr);
-  if (hr == E_OUTOFMEMORY) rows.message = kOutOfMemory;
+  if (hr == E_OUTOFMEMORY) return tellCode(utilities, kOutOfMemory, hr);
   RETURN_IF_FAILED(hr);
   return sorter->get_Rows(rows.cursor.out());
 }
@@ -176,25 +182,24 @@ HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor*
   return updating ? updating->Update(nullptr, VARIANT_FALSE, cursor) : E_NOINTERFACE;
 }
 
-}  // namespace
-
-HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
-                 IGPEnvironmentManager* environments, OpenedRows& rows) {
+// What the rows come from, with their kind.
+HRESULT openSource(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+                   IGPEnvironmentManager* environments, RowsKind& kind, OpenedRows::Source& rows) {
   const bool update = purpose == RowPurpose::update;
   ComPtr<IFeatureClass> features;
   ComPtr<IQueryFilter> filter;  // may stay null
   if (!utilities || !query.value) return E_FAIL;
-  rows.purpose = purpose;
-  RETURN_IF_FAILED(decodeValue(query, utilities, environments, rows, features, filter));
+  kind.purpose = purpose;
+  RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter));
   if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
   if (purpose == RowPurpose::insert) {
     rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
     return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
   }
 
-  RETURN_IF_FAILED(limit(query, update, rows, features, filter));
+  RETURN_IF_FAILED(limit(query, update, rows.table.get(), kind.reference, features, filter));
   const bool selected = HasSelection(rows.table.get(), filter.get());
-  constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep rows
+  constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
   rows.access =
       selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
   // Nobody else may change rows between the look at them and what is written back. Those that store
@@ -210,40 +215,18 @@ HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilit
     RETURN_IF_FAILED(update ? rows.table->Update(filter.get(), recycling, rows.cursor.out())
                             : rows.table->Search(filter.get(), recycling, rows.cursor.out()));
   }
-  return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), rows);
+  return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), utilities, rows);
 }
 
-// Each changed row stands for itself: one that the data refuses does not take the others with it.
-static HRESULT keepChanges(ICursor& cursor, ComPtr<ITransactionsObject>& transactions) {
-  const HRESULT sent = cursor.Flush();
-  const auto ended = std::exchange(transactions, nullptr);
-  if (SUCCEEDED(sent)) return ended ? ended->Commit() : S_OK;
-  const KeptError kept;
-  if (ended) ended->Commit();
-  return sent;
-}
+}  // namespace
 
-HRESULT nextRow(ICursor& cursor, bool writes, ComPtr<ITransactionsObject>& transactions, IRow** row) {
-  if (writes) RETURN_IF_FAILED(beginWithFirstRow(transactions.get()));
-  const HRESULT hr = cursor.NextRow(row);
-  if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges(cursor, transactions));
-  return hr;
-}
-
-HRESULT endCursor(ICursor& cursor, RowPurpose purpose, ComPtr<ITransactionsObject> transactions,
-                  EditBracket& edits) {
-  HRESULT hr = S_OK;
-  if (purpose == RowPurpose::update) hr = keepChanges(cursor, transactions);
-  if (purpose == RowPurpose::insert) hr = cursor.Flush();
-  if (transactions && SUCCEEDED(hr)) hr = transactions->Commit();
-  const HRESULT closed = edits.close();
-  return FAILED(hr) ? hr : closed;
-}
-
-HRESULT closeRows(OpenedRows& rows) {
-  const auto cursor = std::exchange(rows.cursor, nullptr);
-  return cursor ? endCursor(*cursor, rows.purpose, std::exchange(rows.transactions, nullptr), rows.edits)
-                : S_OK;
+HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+                 IGPEnvironmentManager* environments, std::unique_ptr<OpenedRows>& rows) {
+  RowsKind kind;
+  OpenedRows::Source source;
+  RETURN_IF_FAILED(openSource(purpose, query, utilities, environments, kind, source));
+  rows = std::make_unique<OpenedRows>(std::move(kind), std::move(source));
+  return S_OK;
 }
 
 }  // namespace qiro

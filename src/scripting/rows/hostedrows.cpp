@@ -1,0 +1,103 @@
+#include "src/scripting/rows/hostedrows.h"
+
+#include "platform/com/errorinfo.h"
+#include "platform/text/errortext.h"
+
+namespace qiro {
+namespace {
+
+HRESULT addQuery(PipeChannel& channel, RowPurpose purpose, const RowQuery& query,
+                 IGPEnvironmentManager* settings) {
+  channel.clear();
+  RETURN_IF_FAILED(channel.add(query.value.get()));
+  if (purpose == RowPurpose::insert) return channel.add(settings);
+  RETURN_IF_FAILED(channel.add(query.where.c_str()));
+  RETURN_IF_FAILED(channel.add(query.reference.get()));
+  RETURN_IF_FAILED(channel.add(query.fields.c_str()));
+  RETURN_IF_FAILED(channel.add(query.sort.c_str()));
+  RETURN_IF_FAILED(channel.add(settings));
+  return channel.add(query.area.get());
+}
+
+// What stands between the status and the blob, and the blob.
+HRESULT readKind(PipeChannel& channel, std::int32_t& cursor, RowsKind& kind) {
+  ComPtr<IUnknown> fields, fieldInfo, reference;  // the last two may be null
+  cursor = static_cast<std::int32_t>(channel.readWord());
+  kind.hasZ = channel.readWord() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
+  kind.hasM = channel.readWord() == 1 ? VARIANT_TRUE : VARIANT_FALSE;
+  kind.geometryType = static_cast<qiroGeometryType>(channel.readWord());
+  if (!channel.readDouble(kind.defaultZ)) return E_FAIL;
+  RETURN_IF_FAILED(channel.readBlob());
+  for (ComPtr<IUnknown>* const object : {&fields, &fieldInfo, &reference})
+    RETURN_IF_FAILED(LoadObject(*object, channel.reply()));
+  kind.fields = qiro::query<IFields>(fields);
+  kind.fieldInfo = qiro::query<IGPFieldInfo>(fieldInfo);
+  kind.reference = qiro::query<ISpatialReference>(reference);
+  return cursor != 0 && kind.fields ? S_OK : E_FAIL;
+}
+
+}  // namespace
+
+HRESULT HostedRows::open(ComPtr<GpScriptBase> script, RowPurpose purpose, const RowQuery& query,
+                         IGPEnvironmentManager* settings, std::unique_ptr<ScriptRows>& rows) {
+  PipeChannel& channel = *script->GetOperationsChannel();
+  RowsKind kind;
+  std::int32_t cursor = 0;
+  RETURN_IF_FAILED(addQuery(channel, purpose, query, settings));
+  channel.ask(purpose == RowPurpose::insert   ? PipeOperation::insertCursor
+              : purpose == RowPurpose::search ? PipeOperation::searchCursor
+                                              : PipeOperation::updateCursor);
+  if (channel.readStatus() != 1) return E_FAIL;
+  RETURN_IF_FAILED(readKind(channel, cursor, kind));
+  kind.purpose = purpose;
+  if (query.reference) kind.reference = query.reference;  // also where there is nothing to project
+  rows = std::make_unique<HostedRows>(std::move(script), cursor, std::move(kind));
+  return S_OK;
+}
+
+HostedRows::HostedRows(ComPtr<GpScriptBase> script, std::int32_t cursor, RowsKind kind)
+    : ScriptRows(std::move(kind)), script_(std::move(script)), cursor_(cursor) {
+  this->kind().fields->get_FieldCount(&fieldCount_);
+}
+
+PipeChannel& HostedRows::ask(PipeOperation operation) const {
+  PipeChannel& channel = *script_->GetOperationsChannel();
+  channel.writeWord(static_cast<std::uint32_t>(operation));
+  channel.writeWord(static_cast<std::uint32_t>(cursor_));
+  return channel;
+}
+
+HRESULT HostedRows::next(RowValues& values) {
+  PipeChannel& channel = ask(PipeOperation::nextRow);
+  const HRESULT hr = channel.readResult();
+  if (hr != S_OK) return hr;
+  RETURN_IF_FAILED(channel.readBlob());
+  values.clear();
+  values.reserve(static_cast<std::size_t>(fieldCount_));
+  for (std::int32_t i = 0; i < fieldCount_; ++i) RETURN_IF_FAILED(channel.take(values.emplace_back().out()));
+  return S_OK;
+}
+
+HRESULT HostedRows::send(PipeOperation operation, const RowValues& values) {
+  const Variant unset;
+  PipeChannel& channel = *script_->GetOperationsChannel();
+  channel.clear();
+  for (std::size_t i = 0; i < static_cast<std::size_t>(fieldCount_); ++i)
+    RETURN_IF_FAILED(channel.add(i < values.size() ? values[i] : unset));
+  ask(operation).writeBlob();
+  return channel.readResult();
+}
+
+HRESULT HostedRows::remove() { return ask(PipeOperation::deleteRow).readResult(); }
+
+// The end of a cursor has no answer. Whoever asks what was refused hears of it when the rows are kept.
+HRESULT HostedRows::close() {
+  if (cursor_ == 0) return S_OK;
+  PipeChannel& channel = ask(PipeOperation::clearCursor);
+  cursor_ = 0;
+  const String refusal = channel.askWhyRefused();
+  if (!refusal.IsEmpty()) return reportError(E_FAIL, refusal.view());
+  return channel.isOpen() ? S_OK : reportError(E_FAIL, L"The host that works for this script is gone.");
+}
+
+}  // namespace qiro

@@ -1,0 +1,104 @@
+// The steps of a cursor that lies in this process.
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/gp/messages.h"
+#include "platform/text/errortext.h"
+#include "qiro/outputs/tablefacts.h"
+#include "qiro/scripting/openrows.h"
+
+namespace qiro {
+namespace {
+
+constexpr std::int32_t kInsertsPerFlush = 1000;
+
+// Goes in the place of a value that cannot be read: the script is told when it asks for it.
+Variant unreadable() {
+  const auto message = create<IGPMessage>(CLSID_GPMessage);
+  const String words = takeErrorText();
+  if (const auto edit = query<IGPMessageEdit>(message)) edit->put_Description(words);
+  return Variant(query<IUnknown>(message).get());
+}
+
+HRESULT putValues(const RowValues& values, IRowBuffer& row) {
+  for (std::size_t i = 0; i < values.size(); ++i)
+    if (values[i].vt != VT_EMPTY) RETURN_IF_FAILED(row.put_Value(static_cast<std::int32_t>(i), values[i]));
+  return S_OK;
+}
+
+}  // namespace
+
+OpenedRows::OpenedRows(RowsKind kind, Source source)
+    : ScriptRows(std::move(kind)), source_(std::move(source)) {
+  this->kind().fields->get_FieldCount(&fieldCount_);
+}
+
+// Selected and sorted rows come as they are stored.
+Variant OpenedRows::valueAt(std::int32_t index) const {
+  Variant value;
+  if (FAILED(current_->get_Value(index, value.out()))) return unreadable();
+  if (source_.access != RowAccess::byItself || !kind().reference) return value;
+  const auto geometry = query<IGeometry>(value.object());
+  return geometry && FAILED(geometry->Project(kind().reference.get())) ? unreadable() : value;
+}
+
+HRESULT OpenedRows::next(RowValues& values) {
+  if (!source_.cursor || kind().purpose == RowPurpose::insert) return E_FAIL;
+  const bool writes = kind().purpose == RowPurpose::update;
+  if (writes) RETURN_IF_FAILED(beginWithFirstRow(source_.transactions.get()));
+  const HRESULT hr = source_.cursor->NextRow(current_.out());
+  if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges());
+  if (hr != S_OK) return hr;
+  values.clear();
+  values.reserve(static_cast<std::size_t>(fieldCount_));
+  for (std::int32_t i = 0; i < fieldCount_; ++i) values.push_back(valueAt(i));
+  return S_OK;
+}
+
+HRESULT OpenedRows::insert(const RowValues& values) {
+  if (!source_.cursor || kind().purpose != RowPurpose::insert) return E_FAIL;
+  ComPtr<IRowBuffer> row;
+  Variant id;
+  RETURN_IF_FAILED(source_.table->CreateRowBuffer(row.out()));
+  RETURN_IF_FAILED(putValues(values, *row));
+  InfoTableNoNullValues(source_.table.get(), row.get());
+  RETURN_IF_FAILED(beginWithFirstRow(source_.transactions.get()));
+  if (++inserted_ % kInsertsPerFlush == 0) RETURN_IF_FAILED(source_.cursor->Flush());
+  return source_.cursor->InsertRow(row.get(), &id);
+}
+
+HRESULT OpenedRows::update(const RowValues& changes) {
+  if (!current_ || kind().purpose != RowPurpose::update) return E_FAIL;
+  RETURN_IF_FAILED(putValues(changes, *current_));
+  return source_.access == RowAccess::byItself ? current_->Store()
+                                               : source_.cursor->UpdateRow(current_.get());
+}
+
+HRESULT OpenedRows::remove() {
+  if (!current_ || kind().purpose != RowPurpose::update) return E_FAIL;
+  return source_.access == RowAccess::byItself ? current_->Delete() : source_.cursor->DeleteRow();
+}
+
+// Each changed row stands for itself: one that the data refuses does not take the others with it.
+HRESULT OpenedRows::keepChanges() {
+  const HRESULT sent = source_.cursor->Flush();
+  const auto ended = std::exchange(source_.transactions, nullptr);
+  if (SUCCEEDED(sent)) return ended ? ended->Commit() : S_OK;
+  const KeptError kept;
+  if (ended) ended->Commit();
+  return sent;
+}
+
+HRESULT OpenedRows::close() {
+  if (!source_.cursor) return S_OK;
+  HRESULT hr = S_OK;
+  current_.reset();
+  if (kind().purpose == RowPurpose::update) hr = keepChanges();
+  if (kind().purpose == RowPurpose::insert) hr = source_.cursor->Flush();
+  const auto transactions = std::exchange(source_.transactions, nullptr);
+  if (transactions && SUCCEEDED(hr)) hr = transactions->Commit();
+  const HRESULT closed = source_.edits.close();
+  source_.cursor.reset();
+  return FAILED(hr) ? hr : closed;
+}
+
+}  // namespace qiro
