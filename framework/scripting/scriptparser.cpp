@@ -1,32 +1,18 @@
 // The places in a script that name data, tools, toolboxes and other scripts (CLSID_ScriptParser). What the
 // names are for is known from the tools that are called with them.
 #include <cerrno>
-#include <map>
-#include <vector>
 
-#include "framework/scripting/scriptmembers.h"
+#include "framework/scripting/calledtools.h"
 #include "framework/scripting/scriptreader.h"
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
-#include "platform/gp/arguments.h"
-#include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tooledit.h"
-#include "platform/gp/utilities.h"
 #include "platform/os/files.h"
-#include "platform/text/filesystempath.h"
-#include "qiro/scripting/commandline.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
-
-std::int32_t numberIn(IJSONObject* object, const wchar_t* name) {
-  std::int32_t number = 0;
-  VARIANT_BOOL found = VARIANT_FALSE;
-  check(object->GetLong(name, &number, &found));
-  return number;
-}
 
 class Finding final : public Object<IScriptFinding> {
  public:
@@ -66,122 +52,6 @@ class Finding final : public Object<IScriptFinding> {
   const ComPtr<IJSONObject> said_;
   const std::int32_t flags_;
   const ComPtr<IGPDataType> type_;
-};
-
-// The tools that a script calls: the installed ones, and those of the toolbox files that it names.
-class CalledTools {
- public:
-  explicit CalledTools(const String& script) : folder_(FileSystemPath(script).GetPath()) {}
-
-  void addToolbox(const String& path) {
-    const FileSystemPath given(path);
-    add(given.IsRelative() ? folder_ + L"/" + path : path);
-  }
-  // As seen from the toolbox whose tool the script is: it lies beside the script, or above its folder.
-  void addToolboxOfPackage(const String& path) {
-    const String beside = folder_ + L"/" + path;
-    add(FileExists(beside.view()) ? beside : FileSystemPath(folder_).GetPath() + L"/" + path);
-  }
-
-  // Members of the geoprocessor are called like tools, and are none.
-  static bool isTool(const String& name) {
-    for (const wchar_t* const member : members::names())
-      if (name.CompareNoCase(member) == 0) return false;
-    return name.CompareNoCase(L"CreateObject") != 0 && name.CompareNoCase(L"ExecuteError") != 0;
-  }
-
-  static bool reads(const String& member) {
-    for (const wchar_t* const reader :
-         {L"SearchCursor", L"UpdateCursor", L"InsertCursor", L"Describe", L"ListFields", L"ListIndexes"})
-      if (member.CompareNoCase(reader) == 0) return true;
-    return false;
-  }
-  // Where they look for a free name, for data that the script makes.
-  static bool takesScratchPlace(const String& member, std::int32_t argument) {
-    return (member.CompareNoCase(L"CreateScratchName") == 0 && argument == 3) ||
-           (member.CompareNoCase(L"CreateUniqueName") == 0 && argument == 1);
-  }
-  // Its first argument is the folder for it.
-  static bool makesDatabase(const String& tool) {
-    return tool.StartsWithNoCase(L"CreateFileGDB") || tool.StartsWithNoCase(L"CreatePersonalGDB");
-  }
-  // Whether a call leaves it to the tool where an output goes.
-  bool makesUnnamed(const String& tool, std::int32_t arguments) {
-    for (ComPtr<IGPParameter> next; (next = parameterOf(tool, arguments)); ++arguments)
-      if (isOutput(*next)) return true;
-    return false;
-  }
-  // Tools hand on what they have changed: as an output that nobody names, and that depends on that input.
-  bool changes(const String& tool, std::int32_t argument) {
-    const auto given = parameterOf(tool, argument);
-    if (!given || isOutput(*given) || tool.StartsWithNoCase(L"CalculateField")) return given != nullptr;
-    IArray* const parameters = parameters_[tool].get();
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      ComPtr<IArray> sources;
-      if (!isDerivedData(*parameter)) continue;
-      GeoprocessingUtil::GetDependentParameters(parameters, parameter.get(), sources.out());
-      for (const auto& source : elementsOf<IGPParameter>(sources))
-        if (isSameObject(source, given)) return true;
-    }
-    return false;
-  }
-  static bool isOutput(IGPParameter& parameter) {
-    auto direction = qiroGPParameterDirectionInput;
-    check(parameter.get_Direction(&direction));
-    return direction == qiroGPParameterDirectionOutput;
-  }
-
-  // Of an argument, which may have the name of its parameter; behind all others for a name that no tool
-  // knows.
-  std::int32_t placeOf(IJSONObject& use) {
-    const String tool = textIn(&use, L"member"), name = textIn(&use, L"name");
-    if (name.IsEmpty()) return numberIn(&use, L"argument");
-    std::int32_t place = 0;
-    for (ComPtr<IGPParameter> next; (next = parameterOf(tool, place)); ++place) {
-      BString own;
-      if (SUCCEEDED(next->get_Name(own.out())) && name.CompareNoCase(own) == 0) break;
-    }
-    return place;
-  }
-
-  // Null when the tool is not here, or takes fewer arguments.
-  ComPtr<IGPParameter> parameterOf(const String& tool, std::int32_t argument) {
-    auto known = parameters_.find(tool);
-    if (known == parameters_.end()) {
-      ComPtr<IGPTool> found;
-      ComPtr<IArray> parameters;
-      if (geoprocessor_->FindTool(tool, found.out()) == S_OK && found)
-        found->get_ParameterInfo(parameters.out());
-      SetErrorInfo(0, nullptr);
-      known = parameters_.emplace(tool, parameters).first;
-    }
-    const std::vector<Variant> given(static_cast<std::size_t>(argument) + 1);
-    const auto pairs = pairArguments(known->second.get(), given);
-    return pairs.size() == given.size() ? pairs.back().parameter : nullptr;
-  }
-
- private:
-  bool isDerivedData(IGPParameter& parameter) const {
-    auto kind = qiroGPParameterTypeRequired;
-    ComPtr<IGPDataType> type;
-    VARIANT_BOOL isData = VARIANT_FALSE;
-    check(parameter.get_ParameterType(&kind));
-    check(parameter.get_DataType(type.out()));
-    return kind == qiroGPParameterTypeDerived && type &&
-           SUCCEEDED(utilities_->IsDatasetType(type.get(), &isData)) && isData;
-  }
-  void add(const String& full) {
-    if (full.EndsWithNoCase(L".so") || !FileSystemPath(full).Exists()) return;  // loading one would run it
-    ComPtr<IGPToolbox> toolbox;
-    if (SUCCEEDED(geoprocessor_->OpenToolbox(full, toolbox.out())) && toolbox)
-      geoprocessor_->AddToolbox(toolbox.get());
-    SetErrorInfo(0, nullptr);
-  }
-
-  const String folder_;
-  const ComPtr<IGeoProcessorImpl> geoprocessor_ = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
-  const ComPtr<IGPUtilities> utilities_ = create<IGPUtilities>(CLSID_GPUtilities);
-  std::map<String, ComPtr<IArray>, LessNoCase> parameters_;
 };
 
 // The first tool or reader that a text is given to counts: what a script makes before it reads it is its own.

@@ -116,6 +116,22 @@ String rebuildScript(const String& text, IJSONArray& findings) {
   return textIn(ask(*question, L"").get(), L"answer");
 }
 
+ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home) {
+  const auto question = request(L"program");
+  check(question->AddText(L"name", path));
+  if (text) check(question->AddText(L"text", text));
+  check(question->AddText(L"home", home));
+  return objectIn(ask(*question, path).get(), L"answer");
+}
+
+ComPtr<IJSONObject> moveScript(const String& text, IJSONObject& places, const String& home) {
+  const auto question = request(L"moved");
+  check(question->AddText(L"text", text));
+  check(question->AddObject(L"places", &places));
+  check(question->AddText(L"home", home));
+  return objectIn(ask(*question, L"").get(), L"answer");
+}
+
 ComPtr<IJSONObject> readPythonToolbox(const String& path) {
   const auto question = request(L"toolbox");
   check(question->AddText(L"path", path));

@@ -28,6 +28,10 @@ String readScript(const String& path);
 void writeScript(const String& path, const String& text, const String& like);
 // With the new values of findings in their places.
 String rebuildScript(const String& text, IJSONArray& findings);
+// What IScriptCarrier answers (platform/gp/carriedscripts.h); of the calls in a script only what they are
+// given.
+ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home);
+ComPtr<IJSONObject> moveScript(const String& text, IJSONObject& places, const String& home);
 // What a Python toolbox says of itself.
 ComPtr<IJSONObject> readPythonToolbox(const String& path);
 

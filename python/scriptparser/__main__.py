@@ -8,8 +8,10 @@ import socket
 import sys
 import threading
 
+from carried import moved
 from findings import parse
 from newtexts import rebuild
+from program import program
 from scriptfiles import read, write
 from toolboxfile import toolbox
 
@@ -18,6 +20,8 @@ _REQUESTS = {
     "read": lambda r: read(r["path"])[0],
     "write": lambda r: write(r["path"], r["text"], r["like"]),
     "rebuild": lambda r: rebuild(r["text"], r["findings"]),
+    "program": lambda r: program(r["name"], r.get("text"), r["home"]),
+    "moved": lambda r: moved(r["text"], r["places"], r["home"]),
     "toolbox": lambda r: toolbox(r["path"]),
 }
 

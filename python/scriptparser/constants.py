@@ -315,6 +315,33 @@ class Constants:
     def is_joined(self, node):
         return self._pieces(node) is not None
 
+    def template(self, node):
+        """A text with "{}" for what only a run knows."""
+        pieces = self._pieces(node) if self.text(node) is None else None
+        if not pieces:
+            return "{}" if self.text(node) is None else self.text(node)
+        try:
+            return pieces[1]([self.template(piece) for piece in pieces[0]])
+        except (TypeError, ValueError):
+            return "{}"
+
+    def outermost(self, tree):
+        """The texts that are put together, without those that are pieces of others."""
+        inner = set()
+        for node in ast.walk(tree):
+            if node not in inner and self.is_joined(node):
+                inner.update(ast.walk(node))
+                yield node
+
+    def first(self, node):
+        """The piece that a text begins with."""
+        pieces = self._pieces(node)
+        return self.first(pieces[0][0]) if pieces and pieces[0] else node
+
+    def has_folder(self, node):
+        """Whether a text is put together as a path, and is no name alone."""
+        return any(map(self._has_folder, ast.walk(node)))
+
     def is_open_name(self, node):
         """Whether only a run can tell the text, but that it has no folder: "'lots_%d' % number"."""
         node = self.values.get(node.id, node) if isinstance(node, ast.Name) else node
@@ -335,3 +362,8 @@ def _constants_at(path, written_at):
         return Constants(ast.parse(read(path)[0], path), path)
     except (SyntaxError, ValueError, OSError):
         return Constants(ast.Module([], []), path)
+
+
+def forget():
+    """What modules say: for who wants to have it as it is now."""
+    _constants_at.cache_clear()

@@ -163,6 +163,14 @@ TEST_F(Scripts, StandWhereTheirFindingsSay) {
   EXPECT_NE(told.find(" texts"), std::string::npos) << told;
 }
 
+// They name the data of this machine, and find it elsewhere.
+TEST_F(Scripts, SayTheSameInAnotherPlace) {
+  const std::string sources = std::string(SAMPLE_DATA) + "/../..";
+  const std::string told = run("python3 -I '" + sources + "/tests/examples/carriedscripts.py' '" + sources +
+                               "/python/scriptparser' 7 2>&1");
+  EXPECT_NE(told.find(" scripts"), std::string::npos) << told;
+}
+
 constexpr const char* kGarden = R"(import os
 import tovask
 open(os.path.join(os.path.dirname(__file__), 'ran'), 'a').close()

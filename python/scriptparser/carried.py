@@ -1,0 +1,312 @@
+"""Scripts that name the data of this machine, for another place: each path becomes a variable there.
+
+The rest of a script stays as it is. Whether that is so, the syntax trees say: they may differ only where a path stood.
+"""
+import ast
+import io
+import itertools
+import re
+import tokenize
+
+from knownnames import PACKAGE
+from saidpaths import said_paths
+from scriptfiles import Places
+from scripttexts import is_text, package_path, texts_of, value_of
+
+_IMPORTS = "# Qiro start of added imports\nimport sys, os, tovask\n# Qiro end of added imports\n\n"
+_START, _END = "# Qiro start of added variables\n", "# Qiro end of added variables\n"
+_PACKAGE = "%packageWorkspace%"
+_PLACES = {_PACKAGE: PACKAGE, "%scratchFolder%": "tovask.env.scratchFolder", "%scratchGDB%": "tovask.env.scratchGDB"}
+_OLD_GEODATABASE, _GEODATABASE = "CreatePersonalGDB", "CreateFileGDB_management"
+_TEMPLATES = ((r"%(\(.*?\))?[-+ #0-9.*]*[a-zA-Z]", ".replace('%','%%')"), ("{", ".replace('{','{{').replace('}','}}')"))
+
+
+def literal(text):
+    """In plain letters, which any encoding of a script has."""
+    return "'" + ascii('"' + text)[2:]  # with the other quote in it, Python takes this one around it
+
+
+def _expression(place):
+    """What Python makes of "%packageWorkspace%/roads.shp"."""
+    folder, _, name = place.partition("/")
+    return "os.path.join(%s,%s)" % (_PLACES[folder], literal(name)) if name else _PLACES[folder]
+
+
+class _Variables:
+    """One for each path, and for each kind of template that it stands in."""
+
+    def __init__(self, places, taken):
+        self.places, self.taken = places, taken
+        self.names, self.paths = {}, {}  # by what they stand for; what they stand for, by their names
+        self.numbers = itertools.count(1)
+
+    def name_for(self, path, rest=""):
+        """`rest`: what stands around it."""
+        escape = next((escape for template, escape in _TEMPLATES if re.search(template, rest)), "")
+        if (path, escape) not in self.names:
+            name = next(name for name in map("_package_data_%d".__mod__, self.numbers) if name not in self.taken)
+            self.names[path, escape], self.paths[name] = name, path
+        return self.names[path, escape]
+
+    def lines(self):
+        return "".join("%s = %s%s\n" % (name, _expression(self.places[path]), escape)
+                       for (path, escape), name in self.names.items())
+
+
+class _Undone(ast.NodeTransformer):
+    """A script as it was, for a comparison: texts that are added to each other count as one."""
+
+    def __init__(self, home, paths, texts, packed):
+        self.home, self.paths, self.packed = home, paths, packed
+        self.texts = sorted(texts.items(), key=lambda text: -len(text[0]))
+
+    def visit_Name(self, node):
+        return ast.Constant(self.paths[node.id]) if node.id in self.paths else node
+
+    def visit_Attribute(self, node):
+        self.generic_visit(node)
+        node.attr = _GEODATABASE if node.attr.startswith(_OLD_GEODATABASE) else node.attr
+        return ast.Constant(self.home) if node.attr == "packageWorkspace" else node
+
+    def visit_alias(self, node):
+        is_old = node.name.startswith(_OLD_GEODATABASE)
+        return ast.alias(_GEODATABASE, node.asname or node.name) if is_old else node
+
+    def visit_Constant(self, node):
+        value = node.value
+        for new, path in self.texts if isinstance(value, str) else ():
+            value = value.replace(new, path)
+        return ast.Constant(value)
+
+    def visit_Call(self, node):
+        path = package_path(node, self.home)
+        return ast.Constant(self.packed.get(path, path)) if path else self.generic_visit(node)
+
+    def visit_BinOp(self, node):
+        self.generic_visit(node)
+        parts = [node.left, node.right]
+        is_text = isinstance(node.op, ast.Add) and None not in map(value_of, parts)
+        return self._joined(parts) if is_text else node
+
+    def visit_JoinedStr(self, node):
+        self.generic_visit(node)
+        return self._joined([part.value if self._is_plain(part) else part for part in node.values])
+
+    @staticmethod
+    def _is_plain(part):
+        return (isinstance(part, ast.FormattedValue) and isinstance(part.value, ast.Constant)
+                and isinstance(part.value.value, str) and part.conversion == -1 and not part.format_spec)
+
+    @staticmethod
+    def _joined(parts):
+        values = []
+        for part in itertools.chain(*(part.values if isinstance(part, ast.JoinedStr) else [part] for part in parts)):
+            if isinstance(part, ast.Constant) and values and isinstance(values[-1], ast.Constant):
+                values[-1] = ast.Constant(values[-1].value + part.value)
+            elif not isinstance(part, ast.Constant) or part.value:
+                values.append(part)
+        is_plain = len(values) == 1 and isinstance(values[0], ast.Constant)
+        return values[0] if is_plain else ast.JoinedStr(values) if values else ast.Constant("")
+
+
+class _Strings:
+    """How texts are written: where each begins and ends, its prefix and its quotes."""
+
+    def __init__(self, text, starts):
+        self.all, begun = [], []
+        for token in tokenize.generate_tokens(io.StringIO(text).readline):
+            kind = tokenize.tok_name[token.type]
+            start, end = (starts[line - 1] + column for line, column in (token.start, token.end))
+            if kind == "FSTRING_START":
+                begun.append((start, token.string))
+            elif kind == "FSTRING_END":
+                start, written = begun.pop()
+                self._add(start, end, written)
+            elif kind == "STRING" and not begun:
+                self._add(start, end, token.string)
+
+    def _add(self, start, end, written):
+        self.all.append((start, end) + re.match("([a-zA-Z]*)('''|\"\"\"|'|\")", written).groups())
+
+    def at(self, place):
+        return next(((prefix, quote) for start, end, prefix, quote in self.all if start < place < end), None)
+
+    def within(self, start, end):
+        return [prefix + quote * 2 for begin, _, prefix, quote in self.all if start <= begin < end]  # empty ones
+
+
+class _Mover:
+    def __init__(self, text, places, home):
+        self.text, self.places, self.home = text, places, home
+        self.tree = ast.parse(text)
+        self.columns = Places(text)
+        self.starts = list(itertools.accumulate((len(line) + 1 for line in text.split("\n")), initial=0))
+        self.strings = None
+        taken = {node.id for node in ast.walk(self.tree) if isinstance(node, ast.Name)}
+        self.variables = _Variables(places, taken)
+        self.changes, self.texts, self.stays = [], {}, []
+        self.packed = {}  # what the new names of things in the package were
+        self.named = set()  # the package's folder, where a path goes on
+        for each in texts_of(self.tree):
+            found = [path for _, path in said_paths(each.value, each.goes_on) if path in places]
+            if found and not self._move(each, found):
+                self.stays += [{"line": each.node.lineno, "path": path} for path in found]
+        for node in ast.walk(self.tree):
+            self._change(node)
+
+    def _at(self, line, column):
+        return self.starts[line - 1] + self.columns.column(line, column)
+
+    def _span(self, node):
+        return self._at(node.lineno, node.col_offset), self._at(node.end_lineno, node.end_col_offset)
+
+    # --- paths in texts
+
+    def _move(self, text, found):
+        """Whether all of them have got new places."""
+        if text.use in ("pattern", "inner"):
+            return False
+        start, end = self._span(text.node)
+        is_code = text.use == "code" and self.places[found[0]].startswith("%")
+        if is_code:
+            code = self.variables.name_for(found[0]) if text.value == found[0] else self._with_variables(text, found)
+        else:
+            code = self._with_texts(text, found)
+        if code is None:
+            return False
+        lines = self.text.count("\n", start, end) - code.count("\n")
+        code = "(%s%s)" % (code, "\n" * lines) if lines else code  # all others keep their numbers
+        blanks = [" " * bool(re.fullmatch(r"\w\w", each)) for each in  # "return'/data'" needs none, and a name does
+                  (self.text[start - 1:start] + code[0], code[-1] + self.text[end:end + 1])]
+        self.changes.append((start, end, blanks[0] + code + blanks[1]))
+        return True
+
+    def _with_variables(self, text, found):
+        rest = text.value.replace("{}", "") if isinstance(text.node, ast.JoinedStr) else text.value
+        for path in found:
+            rest = rest.replace(path, "")
+
+        def put(path, prefix, quote):
+            name = self.variables.name_for(path, rest)
+            return "{%s}" % name if "f" in prefix.lower() else "%s + %s + %s%s" % (quote, name, prefix, quote)
+        code = self._spliced(text.node, found, put)
+        if code is None or " + " not in code:
+            return code
+        empty = self.strings.within(*self._span(text.node))
+        return "(%s)" % code.removeprefix(empty[0] + " + ").removesuffix(" + " + empty[-1])
+
+    def _with_texts(self, text, found):
+        if isinstance(text.node, ast.JoinedStr):
+            return self._spliced(text.node, found, self._as_written)
+        value, at = "", 0
+        for path in found:
+            place = text.value.index(path, at)
+            value += text.value[at:place] + self._text_for(path)
+            at = place + len(path)
+        return literal(value + text.value[at:])
+
+    def _text_for(self, path):
+        self.texts[self.places[path]] = path
+        return self.places[path]
+
+    def _as_written(self, path, prefix, quote):
+        """In an f-string."""
+        value = self._text_for(path)
+        written = literal(value)[1:-1].replace('"', '\\"')
+        if "f" in prefix.lower():
+            written = written.replace("{", "{{").replace("}", "}}")
+        return written if written == value or "r" not in prefix.lower() else None
+
+    def _spliced(self, node, found, put):
+        """The text as it is written, with something else for its paths; None where it writes them otherwise."""
+        self.strings = self.strings or _Strings(self.text, self.starts)
+        at, end = self._span(node)
+        pieces = []
+        for path in found:
+            place = self.text.find(path, at, end)
+            string = self.strings.at(place)
+            new = put(path, *string) if string else None
+            if new is None:
+                return None
+            pieces += [self.text[at:place], new]
+            at = place + len(path)
+        return "".join(pieces) + self.text[at:end]
+
+    # --- other places
+
+    def _change(self, node):
+        path = package_path(node, self.home)
+        if path in self.places:
+            self.named.add(node.args[0])
+            place = self.places[path]
+            if place != _PACKAGE + path[len(self.home):]:
+                code = _expression(place) if place.startswith("%") else literal(self._text_for(path))
+                self.packed[package_path(ast.parse(code).body[0].value, self.home)] = path
+                self.changes.append(self._span(node) + (code,))
+        elif isinstance(node, ast.Attribute) and node.attr == "packageWorkspace" and node not in self.named:
+            if self.places.get(self.home, _PACKAGE) != _PACKAGE:  # the folder of another toolbox
+                self.changes.append(self._span(node) + (self.variables.name_for(self.home),))
+        elif all(place.startswith("%") for place in self.places.values()):
+            self._rename(node)
+
+    def _rename(self, node):
+        """Nobody makes personal geodatabases any more."""
+        if isinstance(node, ast.Attribute) and node.attr.startswith(_OLD_GEODATABASE):
+            end = self._span(node)[1]
+            self.changes.append((end - len(node.attr), end, _GEODATABASE))
+        elif isinstance(node, ast.alias) and node.name.startswith(_OLD_GEODATABASE):
+            self.changes.append(self._span(node) + ("%s as %s" % (_GEODATABASE, node.asname or node.name),))
+
+    # --- the new text
+
+    def result(self):
+        """With the first of the lines that were added, and their number."""
+        lines, added = self.variables.lines(), (0, 0)
+        if lines:
+            place, line, block = self._block(lines)
+            self.changes.append((place, place, block))
+            added = line, block.count("\n")
+        pieces, at = [], 0
+        for start, end, code in sorted(self.changes):
+            pieces += [self.text[at:start], code]
+            at = end
+        return "".join(pieces) + self.text[at:], added
+
+    def _block(self, lines):
+        """Behind the documentation, and what Python wants to have first. Who was carried before has one."""
+        if "\n" + _START in self.text:
+            place = self.text.find(_START) + len(_START)
+            return place, self.text.count("\n", 0, place) + 1, lines
+        node = next(node for index, node in enumerate(self.tree.body) if not (index == 0 and is_text(node))
+                    and not (isinstance(node, ast.ImportFrom) and node.module == "__future__"))
+        line = min([node.lineno] + [decorator.lineno for decorator in getattr(node, "decorator_list", [])])
+        start, place = self.starts[line - 1], self._at(node.lineno, node.col_offset)
+        is_alone = line < node.lineno or not self.text[start:place].strip()
+        block = _IMPORTS + _START + lines + _END + "\n"
+        return (start, line, block) if is_alone else (place, line, "\n" + block)
+
+    def is_same(self, text):
+        """But for the paths."""
+        tree, names = ast.parse(text), self.variables.paths
+        if names and _START not in self.text:
+            del tree.body[next(index for index, node in enumerate(tree.body) if isinstance(node, ast.Import)
+                               and [alias.name for alias in node.names] == ["sys", "os", "tovask"])]
+        tree.body = [node for node in tree.body
+                     if not (isinstance(node, ast.Assign) and getattr(node.targets[0], "id", None) in names)]
+        before, after = (ast.dump(_Undone(self.home, names, self.texts, packed).visit(each))
+                         for each, packed in ((self.tree, {}), (tree, self.packed)))
+        return before == after
+
+
+def moved(text, places, home):
+    """`places`: by the paths that the script says, where their data is now: "%packageWorkspace%/roads.shp", or any text.
+
+    `home`: what "packageWorkspace" is to the script as it stands. "stays" has the lines and paths that nobody can change.
+    """
+    mover = _Mover(text, places, home)
+    new, (line, count) = mover.result()
+    if not mover.is_same(new):
+        said = [{"line": each.node.lineno, "path": path} for each in texts_of(ast.parse(text))
+                for _, path in said_paths(each.value, each.goes_on) if path in places]
+        return {"text": text, "stays": said, "addedAt": 0, "added": 0}
+    return {"text": new, "stays": mover.stays, "addedAt": line, "added": count}

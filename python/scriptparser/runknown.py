@@ -1,0 +1,165 @@
+"""What only a run of a script knows: texts that its user or a file gives, and where it writes."""
+import ast
+import collections
+import os
+import re
+
+from constants import UNKNOWN
+from saidpaths import OPEN
+from scripttexts import arguments_of, member_of
+
+# Names through which something comes from outside, or from what lies in a folder.
+_OUTSIDE = {"GetParameterAsText", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args", "read",
+            "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor", "UpdateCursor",
+            "check_output", "urlopen", "fetchall", "fetchone"}
+_LISTING = {"listdir", "scandir", "walk", "glob", "iglob", "iterdir", "rglob", "copytree", "make_archive"}
+_SETS_LISTING = {"listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles"}
+_READING = ("searchcursor", "updatecursor", "insertcursor", "describe", "exists", "listfields", "listindexes")
+_WRITING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "unlink", "remove", "rmtree", "rename", "replace_file",
+            "copy", "copy2", "copyfile", "copytree", "move", "extractall", "make_archive", "to_csv", "to_excel", "to_file",
+            "savefig", "FileHandler", "symlink_to", "removedirs", "rmdir"}
+_SAFE = ("%scratch", "in_memory")
+
+
+def _name_of(node):
+    return getattr(node, "id", getattr(node, "attr", None))
+
+
+def _names_in(node):
+    return {_name_of(part) for part in ast.walk(node)} - {None}
+
+
+def _given(tree, functions):
+    """What names are given: assignments, loops and calls, as pairs of names and expressions."""
+    for node in ast.walk(tree):
+        if isinstance(node, (ast.Assign, ast.AugAssign, ast.AnnAssign, ast.NamedExpr)):
+            for target in getattr(node, "targets", [getattr(node, "target", None)]):
+                yield _names_in(target), node.value
+        elif isinstance(node, (ast.For, ast.AsyncFor, ast.comprehension)):
+            yield _names_in(node.target), node.iter
+        elif isinstance(node, ast.withitem) and node.optional_vars:
+            yield _names_in(node.optional_vars), node.context_expr
+        elif isinstance(node, ast.Call):
+            names = functions.get(_name_of(node.func), [])
+            yield from (({name}, argument) for name, argument in zip(names, node.args))
+            yield from (({keyword.arg}, keyword.value) for keyword in node.keywords if keyword.arg in names)
+        elif isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef)):
+            yield from (({node.name}, part.value) for part in ast.walk(node) if isinstance(part, ast.Return) and part.value)
+
+
+def names_from_outside(trees):
+    functions = {}
+    for tree in trees:
+        for node in ast.walk(tree):
+            if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef)):
+                names = [argument.arg for argument in node.args.args]
+                functions[node.name] = names[1:] if names[:1] == ["self"] else names
+    given = [(names, _names_in(value)) for tree in trees for names, value in _given(tree, functions) if value]
+    outside, before = _OUTSIDE | _LISTING, 0
+    while len(outside) > before:
+        before = len(outside)
+        for names, sources in given:
+            if sources & outside:
+                outside |= names
+    return outside
+
+
+class RunKnown:
+    """Of one script, by the names that come from outside of the program."""
+
+    def __init__(self, script, outside):
+        self.constants, self.names, self.outside = script.constants, script.names, outside
+        self.uses = collections.defaultdict(list)  # calls, by the expressions and names that they are given
+        self.folders = []  # (line, folder, uses): what is put behind it only a run knows; None for one that nobody knows
+        self.calls = []  # of the geoprocessor's members, with the arguments that may lead beside the data
+        self.writes = False
+        calls = [node for node in ast.walk(script.tree) if isinstance(node, ast.Call)]
+        for call in calls:
+            self._use(call)
+        for call in calls:
+            self._call(call)
+        self._joined(script.tree)
+
+    def _use(self, call):
+        member = member_of(call.func, self.names) or ""
+        mode = self._mode(call) if _name_of(call.func) == "open" else ""
+        for place, argument in enumerate(call.args):
+            self.uses[self._key(argument)].append({"member": member, "argument": place, "mode": mode})
+        for keyword in call.keywords:
+            self.uses[self._key(keyword.value)].append({"member": member, "name": keyword.arg or "", "mode": mode})
+
+    @staticmethod
+    def _key(node):
+        return node.id if isinstance(node, ast.Name) else node
+
+    def _mode(self, call):
+        named = {keyword.arg: keyword.value for keyword in call.keywords}
+        if isinstance(call.func, ast.Attribute) and self.constants.called(call.func) not in ("io.open", "codecs.open"):
+            place = 0  # "path.open('w')"
+        else:
+            place = 1
+        if "mode" not in named and len(call.args) <= place:
+            return "r"
+        return self.constants.text(named.get("mode", call.args[place] if len(call.args) > place else UNKNOWN)) or "w"
+
+    def _is_outside(self, node):
+        return bool(_names_in(node) & self.outside)
+
+    def _is_elsewhere(self, node):
+        """Whether a path begins with what the user gives, or in the scratch places."""
+        text = self.constants.text(node)
+        if text is not None:
+            return text.lower().startswith(_SAFE)
+        first = self.constants.first(node)
+        names = _names_in(first)
+        return bool(names & self.outside) or bool({name.lower() for name in names} & {"scratchfolder", "scratchgdb"})
+
+    def _call(self, call):
+        name, member = _name_of(call.func), member_of(call.func, self.names)
+        arguments = arguments_of(call)
+        if member:
+            unsafe = [{"member": member, "argument": place} for place, argument in enumerate(call.args)
+                      if not self._is_elsewhere(argument)]
+            unsafe += [{"member": member, "name": keyword.arg or ""} for keyword in call.keywords
+                       if not self._is_elsewhere(keyword.value)]
+            self.calls.append({"member": member, "arguments": len(arguments), "beside": unsafe})
+            if member.lower() in _SETS_LISTING:
+                self.folders.append((call.lineno, "", []))
+            for argument in arguments:
+                if self._is_outside(argument) and not self.constants.is_joined(argument):
+                    self.folders.append((call.lineno, "", self._uses_of(argument)))
+        elif name in _LISTING:
+            self._list(call, name)
+        is_written = name in _WRITING or (name == "open" and set(self._mode(call)) & set("wax+"))
+        if is_written and not all(self._is_elsewhere(argument) for argument in call.args[:1] or [call.func]):
+            self.writes = True
+
+    def _list(self, call, name):
+        place = call.args[0] if call.args else call.func
+        pattern = self.constants.text(place) or ""
+        if isinstance(call.func, ast.Attribute) and self.constants.path_type(call.func.value):
+            place = call.func.value
+        if "glob" in name and name != "rglob" and "**" not in pattern and re.search(r"\w", os.path.basename(pattern)):
+            return  # the pattern says which files
+        text = self.constants.text(place)
+        folder = self.constants.folder(place) if text is None or OPEN.search(text) else text
+        if not self._is_elsewhere(place):
+            self.folders.append((call.lineno, folder or None, []))
+
+    def _uses_of(self, node):
+        """The calls that it is given to. What is done with it otherwise nobody says: then there are none."""
+        return self.uses.get(self._key(node), [])
+
+    def _joined(self, tree):
+        """Paths whose end only a run can tell."""
+        assigned = {node.value: node.targets[0].id for node in ast.walk(tree)
+                    if isinstance(node, ast.Assign) and isinstance(node.targets[0], ast.Name)}
+        for node in self.constants.outermost(tree):
+            if self.constants.text(node) is not None or not self._is_outside(node) or self._is_elsewhere(node):
+                continue
+            uses = self._uses_of(node) or self.uses.get(assigned.get(node), [])
+            folder = self.constants.folder(node)
+            if folder or self.constants.has_folder(node):
+                self.folders.append((node.lineno, folder or None, uses))
+            elif uses:  # a name in the workspace
+                self.folders.append((node.lineno, "", uses))
