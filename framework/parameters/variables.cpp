@@ -1,8 +1,8 @@
 #include "framework/parameters/variables.h"
 
 #include "platform/com/createinstance.h"
-#include "platform/gp/tables.h"
 #include "platform/gp/toolbox.h"
+#include "platform/gp/valueparts.h"
 #include "platform/text/bstring.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -28,19 +28,7 @@ ComPtr<IGPVariable> copyOfVariable(IGPVariable* variable) {
 
 ComPtr<IGPValue> exchangeVariables(ComPtr<IGPValue> value, const VariableExchange& exchange) {
   if (const auto variable = query<IGPVariable>(value)) return query<IGPValue>(exchange(variable.get()));
-  std::int32_t count = 0, columns = 0;
-  ComPtr<IGPValue> item;
-  if (const auto list = query<IGPMultiValue>(value)) {
-    list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i)
-      if (SUCCEEDED(list->get_Value(i, item.out())) && item)
-        list->Replace(i, exchangeVariables(item, exchange).get());
-  } else if (const auto table = query<IGPValueTable>(value)) {
-    table->get_RecordCount(&count), table->get_DataTypeCount(&columns);
-    for (std::int32_t i = 0; i < count * columns; ++i)
-      if (SUCCEEDED(table->GetValue(i / columns, i % columns, item.out())) && item)
-        table->SetValue(i / columns, i % columns, exchangeVariables(item, exchange).get());
-  }
+  changeMembers(value.get(), [&](const ValuePart& part) { return exchangeVariables(part.value, exchange); });
   return value;
 }
 

@@ -23,6 +23,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/gp/valueparts.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 
@@ -185,17 +186,12 @@ void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
 void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPValue*, IGPMessages*)) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-    ComPtr<IGPValue> value, member;
-    std::int32_t count = 0;
+    ComPtr<IGPValue> value;
     if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
         direction != qiroGPParameterDirectionInput)
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
-    const auto list = query<IGPMultiValue>(value);
-    if (!list) tell(value.get(), messages);
-    if (list) list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i)
-      if (SUCCEEDED(list->get_Value(i, member.out()))) tell(member.get(), messages);
+    for (const ValuePart& part : membersOf(value.get())) tell(part.value.get(), messages);
   }
 }
 

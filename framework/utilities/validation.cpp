@@ -18,6 +18,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
@@ -53,26 +54,6 @@ bool isDescribed(IGPValue* value) {
     element = query<IDataElement>(table);
   }
   return element && SUCCEEDED(element->get_FullPropsRetrieved(&described)) && described;
-}
-
-// The values of several tables that a field may come from: a list, the cells of a table, or one value.
-template <class Visit>
-void forEachData(IGPValue* value, Visit visit) {
-  std::int32_t count = 0, width = 0;
-  ComPtr<IGPValue> member;
-  if (const auto list = query<IGPMultiValue>(value)) {
-    list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      if (SUCCEEDED(list->get_Value(i, member.out())) && member) visit(member.get());
-    }
-  } else if (const auto table = query<IGPValueTable>(value)) {
-    table->get_RecordCount(&count), table->get_DataTypeCount(&width);
-    for (std::int32_t cell = 0; cell < count * width; ++cell) {
-      if (SUCCEEDED(table->GetValue(cell / width, cell % width, member.out())) && member) visit(member.get());
-    }
-  } else if (value) {
-    visit(value);
-  }
 }
 
 // The value of the first parameter that this one depends on.
@@ -147,10 +128,6 @@ class ParameterTest {
   // Where data or a number may be given, a number is not looked for on the disk. Texts name data, unless the
   // parameter takes texts as well.
   bool isData(IGPDataType* type, IGPValue* value) {
-    const auto namesData = [&](IGPDataType* one) {
-      VARIANT_BOOL answer = VARIANT_FALSE;
-      return one && SUCCEEDED(utilities_.IsDatasetType(one, &answer)) && answer;
-    };
     ComPtr<IGPDataType> own;
     std::int32_t count = 0;
     value->get_DataType(own.out());
@@ -169,7 +146,7 @@ class ParameterTest {
   void testList(IGPMultiValueType& type, IGPDomain* domain, IGPValue* value) {
     ComPtr<IGPDataType> member;
     type.get_MemberDataType(member.out());
-    forEachData(value, [&](IGPValue* one) { test(member.get(), domain, one); });
+    for (const ValuePart& part : membersOf(value)) test(member.get(), domain, part.value.get());
   }
 
   // Fields of a record belong to the data that stands before them in it.
@@ -186,12 +163,10 @@ class ParameterTest {
       for (std::int32_t column = 0; column < width; ++column) {
         ComPtr<IGPDataType> cellType;
         ComPtr<IGPValue> cell;
-        VARIANT_BOOL namesData = VARIANT_FALSE;
         type.get_DataType(column, cellType.out());
         table->GetValue(record, column, cell.out());
         test(cellType.get(), partOf(domain, column).get(), cell.get());
-        if (cellType) utilities_.IsDatasetType(cellType.get(), &namesData);
-        if (namesData && isFilled(cell.get())) fieldSource = cell;
+        if (namesData(cellType.get()) && isFilled(cell.get())) fieldSource = cell;
       }
     }
     fieldSource = outerSource;
@@ -349,13 +324,13 @@ class ParameterTest {
   void testField(IGPDomain* domain, const String& name, IGPField* own) {
     ComPtr<IField> field;
     bool anyTable = false;
-    forEachData(fieldSource.get(), [&](IGPValue* table) {
+    for (const ValuePart& table : membersOf(fieldSource.get())) {
       ComPtr<IFields> fields;
       std::int32_t index = -1;
-      if (field || FAILED(utilities_.GetFields(table, fields.out())) || !fields) return;
+      if (field || FAILED(utilities_.GetFields(table.value.get(), fields.out())) || !fields) continue;
       anyTable = true;
       if (SUCCEEDED(fields->FindField(name, &index)) && index >= 0) fields->get_Field(index, field.out());
-    });
+    }
     if (!anyTable) return;  // its own parameter is at fault
     if (!field) return setError(&message_, kNoSuchField, name);
     if (own) own->putref_Field(field.get());

@@ -1,6 +1,7 @@
 // Lists of points, numbers and rasters, and values for operators that take variants.
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/valueparts.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
@@ -13,17 +14,13 @@ namespace {
 
 // The filled members of a kind, as many as there are.
 template <class Kind, class Visit>
-HRESULT forEachMember(IGPMultiValue* list, Visit visit) {
-  std::int32_t count = 0;
-  if (list) RETURN_IF_FAILED(list->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> member, value;
-    if (FAILED(list->get_Value(i, member.out())) || !member) continue;
-    GPRasterFuncBase::GetGPValue(member.get(), nullptr, value.out());
+void forEachMember(IGPMultiValue* list, Visit visit) {
+  for (const ValuePart& part : membersOf(query<IGPValue>(list).get())) {
+    ComPtr<IGPValue> value;
+    GPRasterFuncBase::GetGPValue(part.value.get(), nullptr, value.out());
     const auto typed = query<Kind>(value);
     if (typed && isFilled(value.get())) visit(*typed);
   }
-  return S_OK;
 }
 
 template <class Kind, class Number>
@@ -32,8 +29,7 @@ HRESULT numbersOf(IGPMultiValue* list, VARTYPE type, VARIANT* out) {
   VariantInit(out);
   if (!isFilled(query<IGPValue>(list).get())) return S_OK;
   std::vector<Number> numbers;
-  RETURN_IF_FAILED(
-      forEachMember<Kind>(list, [&](Kind& member) { member.get_Value(&numbers.emplace_back()); }));
+  forEachMember<Kind>(list, [&](Kind& member) { member.get_Value(&numbers.emplace_back()); });
   if (numbers.empty()) return E_FAIL;
   SAFEARRAY* const array = SafeArrayCreateVector(type, 0, static_cast<std::uint32_t>(numbers.size()));
   if (!array) return E_OUTOFMEMORY;
@@ -67,12 +63,12 @@ HRESULT GPRasterFuncBase::GetGPMultiPoints(IGPMultiValue* list, ISpatialReferenc
   std::int32_t count = 0;
   if (!collection) return E_FAIL;
   query<IGeometry>(collection)->putref_SpatialReference(reference);
-  RETURN_IF_FAILED(forEachMember<IGPPoint>(list, [&](IGPPoint& member) {
+  forEachMember<IGPPoint>(list, [&](IGPPoint& member) {
     const auto point = pointOf(member);
     if (!point) return;
     query<IGeometry>(point)->putref_SpatialReference(reference);
     collection->AddPoint(point.get());
-  }));
+  });
   collection->get_PointCount(&count);
   return count > 0 ? collection.copyTo(points) : S_FALSE;
 }

@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valueparts.h"
 #include "platform/json/json.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/filevalues.h"
@@ -124,15 +125,8 @@ HRESULT ProcessRecordSets(IGPValues* values, VARIANT_BOOL densify, ISpatialRefer
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> value;
     RETURN_IF_FAILED(values->get_Element(i, value.out()));
-    const auto list = query<IGPMultiValue>(value);
-    std::int32_t members = 0;
-    if (list) RETURN_IF_FAILED(list->get_Count(&members));
-    for (std::int32_t at = 0; at < members; ++at) {
-      ComPtr<IGPValue> member;
-      RETURN_IF_FAILED(list->get_Value(at, member.out()));
-      RETURN_IF_FAILED(process(member.get(), densify, reference));
-    }
-    if (!list) RETURN_IF_FAILED(process(value.get(), densify, reference));
+    for (const ValuePart& part : membersOf(value.get()))
+      RETURN_IF_FAILED(process(part.value.get(), densify, reference));
   }
   return S_OK;
 }

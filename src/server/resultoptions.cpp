@@ -1,6 +1,7 @@
 // Results as their client wants them.
 #include "platform/com/createinstance.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/gp/valueparts.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/clientvalues.h"
 #include "qiro/server/layerfiles.h"
@@ -13,24 +14,14 @@ namespace qiro::GPServerUtil {
 HRESULT ApplyTransportType(const wchar_t* jobId, IGPValues* values, qiroGDSTransportType transport,
                            String& virtualJobDir, String& jobDir, String& virtualOutputDir, String& outputDir,
                            qiroExecutionType execution) {
-  const auto apply = [&](IGPValue* value) {
-    return SetTransportType(jobId, value, transport, virtualJobDir, jobDir, virtualOutputDir, outputDir,
-                            execution);
-  };
   std::int32_t count = 0;
   if (values) RETURN_IF_FAILED(values->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> value;
-    std::int32_t members = 0;
     RETURN_IF_FAILED(values->get_Element(i, value.out()));
-    const auto list = query<IGPMultiValue>(value);
-    if (!list) RETURN_IF_FAILED(apply(value.get()));
-    if (list) RETURN_IF_FAILED(list->get_Count(&members));
-    for (std::int32_t at = 0; at < members; ++at) {
-      ComPtr<IGPValue> member;
-      RETURN_IF_FAILED(list->get_Value(at, member.out()));
-      RETURN_IF_FAILED(apply(member.get()));
-    }
+    for (const ValuePart& part : membersOf(value.get()))
+      RETURN_IF_FAILED(SetTransportType(jobId, part.value.get(), transport, virtualJobDir, jobDir,
+                                        virtualOutputDir, outputDir, execution));
   }
   return S_OK;
 }

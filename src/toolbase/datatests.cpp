@@ -3,6 +3,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -39,18 +40,12 @@ bool isConnection(const String& path) {
   return lower.Find(L".pld") >= 0;
 }
 
-// The first column of a table, the members of a list, or the value itself.
+// The cells of a table that name data, the members of a list, or the value itself.
 std::vector<ComPtr<IGPValue>> dataIn(const ComPtr<IGPValue>& value) {
-  const auto table = query<IGPValueTable>(value);
-  const auto list = query<IGPMultiValue>(value);
-  if (!table && !list) return {value};
-  std::int32_t count = 0;
-  table ? table->get_RecordCount(&count) : list->get_Count(&count);
-  std::vector<ComPtr<IGPValue>> found(static_cast<std::size_t>(count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    auto& member = found[static_cast<std::size_t>(i)];
-    table ? table->GetValue(i, 0, member.out()) : list->get_Value(i, member.out());
-  }
+  const bool isTable = static_cast<bool>(query<IGPValueTable>(value));
+  std::vector<ComPtr<IGPValue>> found;
+  for (const ValuePart& part : membersOf(value.get()))
+    if (!isTable || namesData(part.type.get())) found.push_back(part.value);
   return found;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "src/utilities/valuepaths.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -169,6 +170,48 @@ TEST_F(RegisteredPlaces, KeepTheirPaths) {
   options->put_DataByReference(VARIANT_TRUE);
   EXPECT_TRUE(GeoprocessingUtil::DataByReferenceByLocation(L"%scratchFolder%/a"));
   options->put_DataByReference(VARIANT_FALSE);
+}
+
+// A layer whose fields were chosen shows a copy of its data's description.
+TEST(StoredPaths, StayWhenTheFieldsOfALayerAreChosenAnew) {
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  const auto layer = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);
+  const auto element = create<IDataElement>(CLSID_DEFeatureClass);
+  ComPtr<IDEFeatureClass> shown;
+  element->put_CatalogPath(L"/town/roads.shp");
+  info->AddField(L"NAME", L"TITLE", VARIANT_TRUE, 0);
+  layer->putref_DEFeatureClass(query<IDEFeatureClass>(element).get());
+  layer->putref_FieldInfo(info.get());
+  GeoprocessingUtil::ConvertToRelativePath(L"/town", query<IGPValue>(layer).get());
+  for (IGPFieldInfo* const fields : {info.get(), static_cast<IGPFieldInfo*>(nullptr)}) {
+    layer->putref_FieldInfo(fields);
+    layer->get_DEFeatureClass(shown.out());
+    EXPECT_EQ(pathOf(shown.get()), L".\\roads.shp");
+  }
+}
+
+// Where one table's new place is another's old one, nobody moves twice.
+TEST(StoredPaths, OfTablesThatChangePlacesLeadFieldMapsToTheirOwn) {
+  const auto tables = create<IArray>(CLSID_Array);
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  for (const auto* const path : {L"/a", L"/b"}) {
+    const auto table = create<IDataElement>(CLSID_DETable);
+    const auto map = create<IGPFieldMap>(CLSID_GPFieldMap);
+    table->put_CatalogPath(path);
+    map->AddInputField(path, L"name");
+    tables->Add(table.get());
+    mapping->AddFieldMap(map.get());
+  }
+  query<IGPFieldMappingInputs>(mapping)->putref_Inputs(tables.get());
+  changePaths(query<IGPValue>(mapping).get(),
+              [](const String& path) { return NewPath{path == L"/a" ? L"/b" : L"/a"}; });
+  for (std::int32_t i = 0; i < 2; ++i) {
+    ComPtr<IGPFieldMap> map;
+    ComPtr<IGPValue> table;
+    mapping->GetFieldMap(i, map.out());
+    map->get_InputTable(0, table.out());
+    EXPECT_EQ(pathOf(table.get()), i == 0 ? L"/b" : L"/a");
+  }
 }
 
 }  // namespace

@@ -340,7 +340,7 @@ class NewTexts {
     ComPtr<IGPValue> value;
     bool isChanged = false;
     if (type) type->CreateValue(text, value.out());
-    forEachCell(session_, value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& cellType) {
+    forEachCell(value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& cellType) {
       const String meant = textMeant(textOf(&cell), session_.tools.toolboxFolder);
       const String place = packedPlace(meant, cellType, flags);
       const String inPackage = asSeenInPackage(session_, place);

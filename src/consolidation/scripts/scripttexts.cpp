@@ -7,7 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/scripting.h"
-#include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
@@ -25,11 +25,6 @@ String pathOfDataAt(const Session& session, const String& path) {
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (element) element->get_CatalogPath(found.out());
   return found.IsEmpty() && hasConnectionFile(path) ? path : String(found.c_str());
-}
-
-bool isDatasetType(const Session& session, IGPDataType* type) {
-  VARIANT_BOOL answer = VARIANT_FALSE;
-  return type && SUCCEEDED(session.utilities->IsDatasetType(type, &answer)) && answer;
 }
 
 // Without a folder it is made in the workspace. Files that a script writes itself are not.
@@ -57,49 +52,10 @@ void addPath(const Session& session, const ScriptPlaces& places, const ScriptTex
   const String path = found.IsEmpty() ? text.text : found;
   const bool isWrittenFile = text.isOutput && !text.type;
   if (isWrittenFile && FileSystemPath(text.text).IsRelative()) return paths.Add(text.text), void();
-  const bool isData = text.type ? isDatasetType(session, text.type.get()) : isWrittenFile || !found.IsEmpty();
+  const bool isData = text.type ? namesData(text.type.get()) : isWrittenFile || !found.IsEmpty();
   const String meant =
       isData && text.isOutput ? outputPath(places, placeOfOutput(places, path), text.type.get()) : path;
   if (!meant.IsEmpty()) paths.Add(meant);
-}
-
-void eachMember(IGPMultiValue& list, const CellWork& work) {
-  std::int32_t count = 0;
-  check(list.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> member;
-    ComPtr<IGPDataType> type;
-    check(list.get_Value(i, member.out()));
-    if (!member) continue;
-    check(member->get_DataType(type.out()));
-    work(*member, type);
-    check(list.Replace(i, member.get()));
-  }
-}
-
-void eachCell(IGPValueTable& table, const CellWork& work) {
-  std::int32_t columns = 0, records = 0;
-  check(table.get_DataTypeCount(&columns));
-  check(table.get_RecordCount(&records));
-  for (std::int32_t column = 0; column < columns; ++column) {
-    ComPtr<IGPDataType> type;
-    check(table.get_DataType(column, type.out()));
-    for (std::int32_t record = 0; record < records; ++record) {
-      ComPtr<IGPValue> cell;
-      check(table.GetValue(record, column, cell.out()));
-      if (!cell) continue;
-      work(*cell, type);
-      check(table.SetValue(record, column, cell.get()));
-    }
-  }
-}
-
-void eachTable(IGPFieldMapping& mapping, const CellWork& work) {
-  forEachInput(mapping, [&](IGPFieldMap& map, std::int32_t input) {
-    ComPtr<IGPValue> table;
-    check(map.get_InputTable(input, table.out()));
-    if (table) work(*table, nullptr);
-  });
 }
 
 }  // namespace
@@ -151,14 +107,16 @@ String dataPath(const Session& session, const ScriptPlaces& places, const String
   return {};
 }
 
-bool forEachCell(const Session& session, IGPValue* value, const CellWork& work) {
-  const CellWork onData = [&](IGPValue& cell, const ComPtr<IGPDataType>& type) {
-    if (isFilled(&cell) && (!type || isDatasetType(session, type.get()))) work(cell, type);
+bool forEachCell(IGPValue* value, const CellWork& work) {
+  const bool isList = static_cast<bool>(query<IGPMultiValue>(value));
+  const PartChange onData = [&](const ValuePart& part) -> ComPtr<IGPValue> {
+    ComPtr<IGPDataType> type = part.type;
+    if (isList) check(part.value->get_DataType(type.out()));
+    if (!isFilled(part.value.get()) || (type && !namesData(type.get()))) return nullptr;
+    work(*part.value, type);
+    return part.value;
   };
-  if (const auto list = query<IGPMultiValue>(value)) return eachMember(*list, onData), true;
-  if (const auto table = query<IGPValueTable>(value)) return eachCell(*table, onData), true;
-  if (const auto mapping = query<IGPFieldMapping>(value)) return eachTable(*mapping, onData), true;
-  return false;
+  return query<IGPFieldMapping>(value) ? changeParts(value, onData) : changeMembers(value, onData);
 }
 
 StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text) {
@@ -166,10 +124,9 @@ StringArray pathsIn(const Session& session, const ScriptPlaces& places, const Sc
   ComPtr<IGPValue> value;
   if (text.text.IsEmpty()) return paths;
   if (text.type) text.type->CreateValue(text.text, value.out());
-  const bool hasCells =
-      forEachCell(session, value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& type) {
-        addPath(session, places, {textOf(&cell), text.isOutput, type}, paths);
-      });
+  const bool hasCells = forEachCell(value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& type) {
+    addPath(session, places, {textOf(&cell), text.isOutput, type}, paths);
+  });
   if (!hasCells) addPath(session, places, text, paths);
   return paths;
 }

@@ -37,7 +37,7 @@ StringArray pathsIn(const Session& session, const ScriptPlaces& places, const Sc
 // Goes through what a list, a table or a field mapping names: who changes a cell changes the value. False for
 // a value that is none of these. The type is null where nobody knows it.
 using CellWork = std::function<void(IGPValue& cell, const ComPtr<IGPDataType>& type)>;
-bool forEachCell(const Session& session, IGPValue* value, const CellWork& work);
+bool forEachCell(IGPValue* value, const CellWork& work);
 
 // The data that a text names, by its whole path; empty for none.
 String dataPath(const Session& session, const ScriptPlaces& places, const String& text);

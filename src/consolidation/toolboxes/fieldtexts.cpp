@@ -8,7 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
-#include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "qiro/scripting/commandline.h"
 #include "qiro/scripting/typetests.h"
@@ -68,16 +68,10 @@ ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
 
 void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool isCalculation) {
   std::int32_t count = 0;
-  if (const auto list = query<IGPMultiValue>(&value)) {
-    check(list->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> item;
-      check(list->get_Value(i, item.out()));
-      if (item) rename(*item, fields, isExpression, isCalculation);
-      if (item) check(list->Replace(i, item.get()));
-    }
-    return;
-  }
+  const bool hasMembers = changeMembers(&value, [&](const ValuePart& part) {
+    return rename(*part.value, fields, isExpression, isCalculation), part.value;
+  });
+  if (hasMembers) return;
   if (const auto names = query<IGPFieldNameList>(&value)) {
     check(names->get_Count(&count));
     for (std::int32_t i = 0; i < count; ++i) {

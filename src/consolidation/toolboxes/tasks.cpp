@@ -7,8 +7,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/gp/choices.h"
 #include "platform/gp/domain.h"
-#include "platform/gp/tables.h"
-#include "platform/gp/utilities.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/toolboxes/processes.h"
@@ -58,16 +57,8 @@ class TaskParameter {
                 ->put_SymbologyLayer(packSymbology(session_, symbology.c_str())));
   }
   static std::vector<String> textsOf(IGPValue& value) {
-    const auto list = query<IGPMultiValue>(&value);
     std::vector<String> texts;
-    std::int32_t count = 0;
-    if (!list) return {textOf(&value)};
-    check(list->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> member;
-      check(list->get_Value(i, member.out()));
-      texts.push_back(textOf(member.get()));
-    }
+    for (const ValuePart& part : membersOf(&value)) texts.push_back(textOf(part.value.get()));
     return texts;
   }
   void putPreset(const ComPtr<IGPValue>& value) {
@@ -97,7 +88,9 @@ class TaskParameter {
   // changes with the package.
   void packChoice(const ComPtr<IGPValue>& value, const wchar_t* name, IGPCodedValueDomain& packed,
                   IGPCodedValueDomain& texts) {
-    const bool isData = namesData(*value);
+    ComPtr<IGPDataType> type;
+    check(value->get_DataType(type.out()));
+    const bool isData = namesData(type.get());
     const bool isPreset = std::ranges::any_of(presets_, [&](const String& preset) {
       return preset.CompareNoCase(name) == 0 || preset.CompareNoCase(textOf(value.get())) == 0;
     });
@@ -118,13 +111,6 @@ class TaskParameter {
     check(parameter_->get_DataType(type.out()));
     if (const auto list = query<IGPMultiValueType>(type)) check(list->get_MemberDataType(type.out()));
     return type && type->CreateValue(L"", value.out()) == S_OK && query<IGPString>(value);
-  }
-  bool namesData(IGPValue& value) const {
-    ComPtr<IGPDataType> type;
-    VARIANT_BOOL answer = VARIANT_FALSE;
-    check(value.get_DataType(type.out()));
-    check(session_.utilities->IsDatasetType(type.get(), &answer));
-    return answer != VARIANT_FALSE;
   }
 
   // Which the task keeps to draw the value.

@@ -8,6 +8,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
@@ -43,40 +44,6 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
 }
 
 namespace {
-
-void packItems(Session& session, IGPMultiValue& list, const ValueUse& use) {
-  std::int32_t count = 0;
-  check(list.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> item;
-    check(list.get_Value(i, item.out()));
-    if (item) check(list.Replace(i, packValue(session, item, use).get()));
-  }
-}
-
-void packCells(Session& session, IGPValueTable& table, const ValueUse& use) {
-  std::int32_t columns = 0, records = 0;
-  check(table.get_DataTypeCount(&columns));
-  check(table.get_RecordCount(&records));
-  for (std::int32_t i = 0; i < columns * records; ++i) {
-    ComPtr<IGPValue> cell;
-    check(table.GetValue(i / columns, i % columns, cell.out()));
-    if (cell) check(table.SetValue(i / columns, i % columns, packValue(session, cell, use).get()));
-  }
-}
-
-// A member that cannot be packed as a layer stays.
-void packMembers(Session& session, IGPCompositeLayer& layers, const ValueUse& use) {
-  std::vector<ComPtr<IGPLayer>> members;
-  std::int32_t count = 0;
-  check(layers.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) check(layers.get_Layer(i, members.emplace_back().out()));
-  check(layers.Clear());
-  for (const auto& member : members) {
-    const auto packed = query<IGPLayer>(packValue(session, query<IGPValue>(member), use));
-    check(layers.Add(packed ? packed.get() : member.get()));
-  }
-}
 
 // Where the package is opened its layers stand in a group of its name. They know their data themselves.
 ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& value, ILayer& packed) {
@@ -146,20 +113,13 @@ ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value);
 // Several paths in one text, as scripts take lists; null for other texts.
 ComPtr<IGPValue> packListInText(Session& session, const ComPtr<IGPValue>& value) {
   ComPtr<IGPValue> list;
-  std::int32_t count = 0;
   const String text = textOf(value.get());
   const auto type =
       query<IGPString>(value) && isWholePath(text) && text.Find(L';') > 0 && !FileExists(text.view())
           ? dataTypeByName(L"GPMultiValue(GPString)")
           : nullptr;
   if (!type || type->CreateValue(text, list.out()) != S_OK) return nullptr;
-  const auto items = query<IGPMultiValue>(list);
-  check(items->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> item;
-    check(items->get_Value(i, item.out()));
-    if (item) check(items->Replace(i, packText(session, item).get()));
-  }
+  changeMembers(list.get(), [&](const ValuePart& part) { return packText(session, part.value); });
   return withText(value, textOf(list.get()));
 }
 
@@ -348,10 +308,9 @@ ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, cons
     return packSingle(session, value, use);
   const auto copy = cloneOf(value);
   if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(value.get()).str() + L"' cannot be copied."};
-  if (const auto list = query<IGPMultiValue>(copy)) packItems(session, *list, use);
-  if (const auto table = query<IGPValueTable>(copy)) packCells(session, *table, use);
-  if (const auto layers = query<IGPCompositeLayer>(copy)) packMembers(session, *layers, use);
-  if (const auto mapping = query<IGPFieldMapping>(copy)) packMapping(session, *mapping);
+  if (const auto mapping = query<IGPFieldMapping>(copy)) return packMapping(session, *mapping), copy;
+  // A layer of a group that cannot be packed as one stays.
+  changeParts(copy.get(), [&](const ValuePart& part) { return packValue(session, part.value, use); });
   return copy;
 }
 

@@ -1,10 +1,12 @@
 #include "qiro/scripting/commandline.h"
-#include "platform/gp/valuetext.h"
+
+#include <algorithm>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
-#include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/support/texthelpers.h"
 #include "src/scripting/values/parametervalues.h"
 
@@ -16,18 +18,9 @@ using namespace scripting;
 bool hasText(IGPValue* value) { return isFilled(value) && !textOf(value).IsEmpty(); }
 
 bool holdsPaths(IGPValue* value) {
-  std::int32_t rows = 0, columns = 0;
-  if (query<IDataElement>(value)) return true;
-  const auto table = query<IGPValueTable>(value);
-  if (!table || FAILED(table->get_RecordCount(&rows)) || FAILED(table->get_DataTypeCount(&columns)))
-    return false;
-  for (std::int32_t row = 0; row < rows; ++row) {
-    for (std::int32_t column = 0; column < columns; ++column) {
-      ComPtr<IGPValue> cell;
-      if (SUCCEEDED(table->GetValue(row, column, cell.out())) && query<IDataElement>(cell)) return true;
-    }
-  }
-  return false;
+  return std::ranges::any_of(membersOf(value), [](const ValuePart& part) -> bool {
+    return static_cast<bool>(query<IDataElement>(part.value));
+  });
 }
 
 String withLineFeeds(String text) {
@@ -164,14 +157,10 @@ HRESULT GeoprocessingUtil::GetDependentParameters(IArray* parameters, IGPParamet
 HRESULT GeoprocessingUtil::GetFirstDatasetInputValue(IArray* parameters, IGPValue** value) {
   if (!value) return E_POINTER;
   *value = nullptr;
-  const auto utilities = parameters ? create<IGPUtilities>(CLSID_GPUtilities) : nullptr;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPDataType> type;
-    VARIANT_BOOL dataset = VARIANT_FALSE;
-    if (!utilities || !parameter || isOutput(parameter.get()) || FAILED(parameter->get_DataType(type.out())))
-      continue;
-    if (type && SUCCEEDED(utilities->IsDatasetType(type.get(), &dataset)) && dataset)
-      return parameter->get_Value(value);
+    if (!parameter || isOutput(parameter.get()) || FAILED(parameter->get_DataType(type.out()))) continue;
+    if (namesData(type.get())) return parameter->get_Value(value);
   }
   return S_FALSE;
 }

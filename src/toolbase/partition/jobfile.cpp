@@ -6,6 +6,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
@@ -57,16 +58,12 @@ String whyOnlyHere(IGPValue* value, bool isWritten) {
   BString name, path;
   VARIANT_BOOL editing = VARIANT_FALSE;
   if (!isFilled(value) || !utilities) return {};
-  if (const auto list = query<IGPMultiValue>(value)) {
-    std::int32_t count = 0;
-    list->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> each;
-      list->get_Value(i, each.out());
-      if (String why = whyOnlyHere(each.get(), isWritten); !why.IsEmpty()) return why;
-    }
-    return {};
-  }
+  String why;
+  const bool hasMembers = changeMembers(value, [&](const ValuePart& part) -> ComPtr<IGPValue> {
+    if (why.IsEmpty()) why = whyOnlyHere(part.value.get(), isWritten);
+    return nullptr;
+  });
+  if (hasMembers) return why;
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
   if (!isData || FAILED(utilities->OpenDataset(value, opened.out()))) return {};
   value->GetAsText(name.out());

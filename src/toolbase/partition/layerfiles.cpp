@@ -7,6 +7,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valueparts.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "src/toolbase/partition/machinesettings.h"
@@ -45,43 +46,22 @@ ComPtr<IGPValue> savedAsFile(ILayer* layer, const String& folder) {
   return query<IGPValue>(value);
 }
 
-bool replaceIn(IGPMultiValue& list, const String& folder) {
-  bool replaced = false;
-  std::int32_t count = 0;
-  list.get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> value;
-    list.get_Value(i, value.out());
-    const auto file = withLayerFiles(value.get(), folder);
-    replaced |= file && SUCCEEDED(list.Replace(i, file.get()));
-  }
-  return replaced;
-}
-
-bool replaceIn(IGPValueTable& table, const String& folder) {
-  bool replaced = false;
-  std::int32_t count = 0;
-  table.get_RecordCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> value;
-    table.GetValue(i, 0, value.out());
-    const auto file = withLayerFiles(value.get(), folder);
-    replaced |= file && SUCCEEDED(table.SetValue(i, 0, file.get()));
-  }
-  return replaced;
-}
-
 }  // namespace
 
+// Other words in a table may be called as a layer is.
 ComPtr<IGPValue> withLayerFiles(IGPValue* value, const String& folder) {
   if (!value) return nullptr;
-  if (const auto list = query<IGPMultiValue>(value))
-    return replaceIn(*list, folder) ? ComPtr<IGPValue>(value) : nullptr;
-  if (const auto layer = layerOf(value)) {
-    if (auto file = savedAsFile(layer.get(), folder)) return file;
-  }
-  const auto table = query<IGPValueTable>(value);
-  return table && replaceIn(*table, folder) ? ComPtr<IGPValue>(value) : nullptr;
+  const auto layer = query<IGPMultiValue>(value) ? nullptr : layerOf(value);
+  if (const auto file = layer ? savedAsFile(layer.get(), folder) : nullptr) return file;
+  const bool isTable = static_cast<bool>(query<IGPValueTable>(value));
+  bool replaced = false;
+  changeMembers(value, [&](const ValuePart& part) {
+    const bool mayBeLayer = !isTable || namesData(part.type.get());
+    const auto file = mayBeLayer ? withLayerFiles(part.value.get(), folder) : nullptr;
+    replaced |= static_cast<bool>(file);
+    return file;
+  });
+  return replaced ? ComPtr<IGPValue>(value) : nullptr;
 }
 
 }  // namespace qiro
