@@ -56,6 +56,12 @@ ComPtr<IDataElement> elementIn(IGPValue* value) {
   return table ? query<IDataElement>(table) : element;
 }
 
+HRESULT refuseForeign(IGPValue* value) {
+  if (!isForeign(value)) return S_OK;
+  return reportError(E_ACCESSDENIED,
+                     L"'" + textOf(value).str() + L"' was written by a client, and names no data here.");
+}
+
 template <class Value>
 void takeRows(Value* value, DecodedValue& decoded) {
   BString where;
@@ -112,6 +118,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
   if (!value) return E_POINTER;
+  RETURN_IF_FAILED(refuseForeign(value.get()));
 
   if (const auto own = query<IGPRecordSet>(value)) {
     ComPtr<IRecordSet> records;
@@ -167,6 +174,7 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   *layer = nullptr;
   ComPtr<IGPValue> plain;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
+  RETURN_IF_FAILED(refuseForeign(plain.get()));
   const String name = textOf(plain.get());
   if (const auto own = query<ILayer>(layerObjectOf(plain.get()))) return own.copyTo(layer);
   if (const auto known = knownLayer(name)) return known.copyTo(layer);
@@ -218,6 +226,7 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   *element = nullptr;
   ComPtr<IGPValue> plain;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
+  RETURN_IF_FAILED(refuseForeign(plain.get()));
   const auto found = elementIn(plain.get());
   VARIANT_BOOL described = VARIANT_FALSE;
   if (found) found->get_FullPropsRetrieved(&described);

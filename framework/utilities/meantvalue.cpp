@@ -10,9 +10,11 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
 #include "platform/text/texttools.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/values/clonecompare.h"
@@ -24,12 +26,6 @@ bool isOfType(IGPDataType* type, IGPValue* value) {
   ComPtr<IGPDataType> own;
   value->get_DataType(own.out());
   return own && dataTypeName(own.get()) == dataTypeName(type);
-}
-
-bool namesData(IGPDataType* type) {
-  VARIANT_BOOL answer = VARIANT_FALSE;
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  return type && utilities && SUCCEEDED(utilities->IsDatasetType(type, &answer)) && answer;
 }
 
 // Whether a tool writes data to the path that the parameter holds.
@@ -49,6 +45,12 @@ ComPtr<IGPValue> extentOf(IGPValue* value) {
   ComPtr<IEnvelope> area;
   if (!utilities || !extent || FAILED(utilities->GetExtent(value, area.out())) || !area) return nullptr;
   return SUCCEEDED(extent->PutExtent(qiroGPExtentGiven, area.get())) ? query<IGPValue>(extent) : nullptr;
+}
+
+// What is made of a client's words is made of nothing else.
+ComPtr<IGPValue> madeOf(IGPValue* given, const ComPtr<IGPValue>& made) {
+  if (isForeign(given)) keepForeign(made.get());
+  return made;
 }
 
 // Goes through a value with the types and domains of its parts.
@@ -88,7 +90,8 @@ class Meaning {
       if (const auto read = fromText(value, type, member.get())) return of(read.get(), type, domain);
       type->CreateValue(nullptr, changed.out());
       const auto list = query<IGPMultiValue>(changed);
-      return list && SUCCEEDED(list->AddValue(of(value, member.get(), domain).get())) ? changed : value;
+      return list && SUCCEEDED(list->AddValue(of(value, member.get(), domain).get())) ? madeOf(value, changed)
+                                                                                      : value;
     }
     given->get_Count(&count);
     for (std::int32_t i = 0; i < count; ++i) {
@@ -120,7 +123,7 @@ class Meaning {
       const auto table = query<IGPValueTable>(made);
       if (!cells || !table || width == 0) return value;
       cells->Add(of(value, first.get(), partOf(domain, 0).get()).get());
-      return SUCCEEDED(table->AddRecord(cells.get())) ? made : value;
+      return SUCCEEDED(table->AddRecord(cells.get())) ? madeOf(value, made) : value;
     }
     given->get_DataTypeCount(&givenWidth), given->get_RecordCount(&height);
     if (givenWidth != width) return value;
@@ -141,29 +144,21 @@ class Meaning {
       }
       table->AddRecord(cells.get());
     }
-    return changed ? made : value;
+    return changed ? madeOf(value, made) : value;
   }
 
   // What fills a variable may have blanks: each table by itself.
   ComPtr<IGPValue> ofMapping(IGPValue* value) const {
-    std::int32_t maps = 0, inputs = 0;
     const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
-    const auto changed = cloneOf(ComPtr<IGPValue>(value));
-    const auto mapping = query<IGPFieldMapping>(changed);
-    if (!variables_ || !mapping || !expander || textOf(value).Find(L'%') < 0) return value;
-    mapping->get_FieldMapCount(&maps);
-    for (std::int32_t i = 0; i < maps; ++i) {
-      ComPtr<IGPFieldMap> map;
-      if (FAILED(mapping->GetFieldMap(i, map.out())) || !map) continue;
-      map->get_InputFieldCount(&inputs);
-      for (std::int32_t input = 0; input < inputs; ++input) {
-        ComPtr<IGPValue> table;
-        BString path;
-        if (SUCCEEDED(map->get_InputTable(input, table.out())) && table &&
-            SUCCEEDED(expander->Expand(textOf(table.get()), variables_.get(), path.out())))
-          table->SetAsText(path, nullptr);
-      }
-    }
+    if (!variables_ || !expander || isForeign(value) || textOf(value).Find(L'%') < 0) return value;
+    auto changed = cloneOf(ComPtr<IGPValue>(value));
+    changeParts(changed.get(), [&](const ValuePart& table) -> ComPtr<IGPValue> {
+      BString path;
+      const String before = textOf(table.value.get());
+      if (before.Find(L'%') < 0 || FAILED(expander->Expand(before, variables_.get(), path.out())))
+        return nullptr;
+      return SUCCEEDED(table.value->SetAsText(path, nullptr)) ? table.value : nullptr;
+    });
     return changed;
   }
 
@@ -172,13 +167,15 @@ class Meaning {
     ComPtr<IGPValue> read;
     const KeptError quiet;
     if (!query<IGPString>(value) || (member && acceptsValue(member, value))) return nullptr;
-    return type->CreateValue(textOf(value), read.out()) == S_OK && isFilled(read.get()) ? read : nullptr;
+    return type->CreateValue(textOf(value), read.out()) == S_OK && isFilled(read.get()) ? madeOf(value, read)
+                                                                                        : nullptr;
   }
 
   // "%workspace%/roads". In conditions "%" stands for any text.
   ComPtr<IGPValue> withVariables(IGPValue* value, IGPDataType* type) const {
     ComPtr<IGPDataType> own;
-    if (!variables_ || textOf(value).Find(L'%') < 0 || query<IGPExpressionType>(type)) return value;
+    if (!variables_ || isForeign(value) || textOf(value).Find(L'%') < 0 || query<IGPExpressionType>(type))
+      return value;
     if (FAILED(value->get_DataType(own.out())) || query<IGPExpressionType>(own)) return value;
     const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
     ComPtr<IGPValue> resolved;
@@ -190,7 +187,8 @@ class Meaning {
   // What kind of data a text names, or a path that nobody has looked at, is seen where it lies.
   ComPtr<IGPValue> foundData(IGPDataType* type, const ComPtr<IGPValue>& value) const {
     const bool isText = query<IGPString>(value) && !acceptsValue(type, value.get());
-    if (!variables_ || !namesData(type) || (!isText && !isBarePath(value.get()))) return value;
+    if (!variables_ || isForeign(value.get()) || !namesData(type) || (!isText && !isBarePath(value.get())))
+      return value;
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
     ComPtr<IGPValue> found;
     const KeptError quiet;
@@ -231,7 +229,7 @@ class Meaning {
       area->get_Envelope(envelope.out());
       query<IGPExtent>(own)->PutExtent(qiroGPExtentGiven, envelope.get());
     }
-    return own ? own : value;
+    return own ? madeOf(value.get(), own) : value;
   }
 
   ComPtr<IGPValue> inItsPlace(const ComPtr<IGPValue>& output) const {
@@ -285,12 +283,12 @@ ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
   const String text = textOf(meant.get());
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   // Which of several kinds of data it is, is seen where it lies.
-  if (query<IGPCompositeDataType>(type) && utilities) {
+  if (query<IGPCompositeDataType>(type) && utilities && !isForeign(meant.get())) {
     utilities->MakeValueForType(pieceOfText(text), type, made.out());
   } else {
     type->CreateValue(text, made.out());
   }
-  return isFilled(made.get()) && acceptsValue(type, made.get()) ? made : nullptr;
+  return isFilled(made.get()) && acceptsValue(type, made.get()) ? madeOf(meant.get(), made) : nullptr;
 }
 
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {

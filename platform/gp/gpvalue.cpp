@@ -1,6 +1,7 @@
 #include "platform/gp/gpvalue.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/gp/valueparts.h"
 
 namespace qiro {
 namespace {
@@ -95,10 +96,20 @@ String wordsOf(IGPValue* value) {
   return text.c_str();
 }
 void keepLayerObject(IGPValue* value, IUnknown* layer) {
-  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({own->meant().words, layer});
+  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({own->meant().words, layer, false});
 }
 void keepWords(IGPValue* value, const String& words) {
-  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({words, own->meant().layer});
+  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({words, own->meant().layer, false});
+}
+
+bool isForeign(IGPValue* value) {
+  const auto* const own = dynamic_cast<GPValue*>(value);
+  return own && own->meant().isForeign;
+}
+void keepForeign(IGPValue* value) {
+  if (auto* const own = dynamic_cast<GPValue*>(value))
+    own->keepMeant({own->meant().words, own->meant().layer, true});
+  changeParts(value, [](const ValuePart& part) { return keepForeign(part.value.get()), part.value; });
 }
 
 HRESULT GPValue::DescribeString(const String& text, VARIANT* value) { return Variant(text).copyTo(value); }

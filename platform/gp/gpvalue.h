@@ -60,12 +60,18 @@ class GPValue : public IGPValue,
   // What was meant: the words as somebody wrote them, and the layer or table view where one was given, so
   // that no other one of that name is ever taken for it. It goes along with copies; what is stored has its
   // text alone.
+  //
+  // What a client from outside has written means nothing but itself: it names no data and no variable.
   struct Meant {
     String words;
     ComPtr<IUnknown> layer;
+    bool isForeign = false;
   };
   const Meant& meant() const { return meant_; }
-  void keepMeant(Meant meant) { meant_ = std::move(meant); }
+  void keepMeant(Meant meant) {  // under a new name it is as foreign as before
+    meant.isForeign = meant.isForeign || meant_.isForeign;
+    meant_ = std::move(meant);
+  }
 
  protected:
   void SetModified() { dirty_ = true; }
@@ -90,5 +96,7 @@ ComPtr<IUnknown> layerObjectOf(IGPValue* value);
 String wordsOf(IGPValue* value);
 void keepLayerObject(IGPValue* value, IUnknown* layer);
 void keepWords(IGPValue* value, const String& words);
+bool isForeign(IGPValue* value);
+void keepForeign(IGPValue* value);  // with all its parts
 
 }  // namespace qiro
