@@ -13,6 +13,7 @@
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
+#include "platform/os/newfolder.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/stringarray.h"
 #include "qiro/server/drawing.h"
@@ -150,6 +151,19 @@ HRESULT convertInput(IGPDataType* dataType, IGPValue* value,
   });
 }
 
+// Empty for a geodatabase, which holds no files.
+String plainFolder(const BString& scratch) {
+  const FileSystemPath folder(scratch.c_str());
+  String ending = folder.GetExtension();
+  ending.MakeLower();
+  const bool isPlain = folder.IsDirectory() && ending.Find(L"mdb") < 0 && ending.Find(L"gdb") < 0;
+  return isPlain ? String(folder) : String();
+}
+String folderForResult(const BString& scratch) {
+  const String folder = plainFolder(scratch);
+  return folder.IsEmpty() ? String(newTemporaryFolder()) : folder;
+}
+
 // The fields that a client sees of a layer.
 ComPtr<IFields> shownFields(ITable& table, bool withShapes, const String& idField, const String& shapeField,
                             IGPFieldInfo* info) {
@@ -224,6 +238,7 @@ HRESULT ConvertOutputValue(IGPValue* value, BString& folder, IGPValue** result,
   if (!result || !drawing) return E_POINTER;
   *result = nullptr, *drawing = nullptr;
   return answer([&]() -> HRESULT {
+    const LocalFiles none = LocalFiles::below({});  // what the service sent, and no file of this machine
     ComPtr<IDataElement> element;
     if (const auto list = query<IGPMultiValue>(value)) {
       const auto memberType = localTypeFor(memberTypeOf(value).get());
@@ -241,16 +256,16 @@ HRESULT ConvertOutputValue(IGPValue* value, BString& folder, IGPValue** result,
     if (const auto raster = query<IGPRasterData>(value)) {
       BString format;
       check(raster->get_Format(format.out()));
-      FileSystemPath path(CreateScratchWorkspacePath(folder, kRasterName, plainExtension(format.c_str())));
-      check(SaveRasterData(raster.get(), path, true, element.out()));
+      const String extension = plainExtension(format.c_str());
+      element = placeRasterData(*raster, {folderForResult(folder), kRasterName, extension}, none);
       if (const auto drawn = query<IGPLayerDescription>(value)) check(drawn->get_DrawingDescription(drawing));
     } else if (const auto file = query<IGPDataFile>(value)) {
       BString name;
       check(file->get_Name(name.out()));
       // The service named it: only the name counts, not where it would lead.
       const GPCatalogPath plain(plainFileName(name.c_str(), L"result"));
-      FileSystemPath path(CreateScratchWorkspacePath(folder, plain.GetBaseName(), plain.GetExtension(false)));
-      check(SaveDataFile(file.get(), path, element.out()));
+      const FreePlace place{folderForResult(folder), plain.GetBaseName(), plain.GetExtension(false)};
+      element = placeDataFile(*file, place, none);
     }
     return query<IGPValue>(element).copyTo(result);
   });
@@ -401,11 +416,8 @@ HRESULT ConvertMessages(IJobMessages* jobMessages, IGPMessages** messages) {
 }
 
 String CreateScratchWorkspacePath(BString& scratchFolder, String baseName, String extension) {
-  const FileSystemPath folder(scratchFolder.c_str());
-  String ending = folder.GetExtension();
-  ending.MakeLower();
-  const bool isPlain = folder.IsDirectory() && ending.Find(L"mdb") < 0 && ending.Find(L"gdb") < 0;
-  return CreateScratchPath(isPlain ? String(folder) : String(temporaryFolder()), baseName, extension);
+  const String folder = plainFolder(scratchFolder);
+  return CreateScratchPath(folder.IsEmpty() ? String(temporaryFolder()) : folder, baseName, extension);
 }
 
 }  // namespace qiro::GPServerUtil

@@ -18,6 +18,7 @@
 #include "qiro/server/recordsets.h"
 #include "qiro/server/transport.h"
 #include "src/server/layerformats.h"
+#include "src/server/publishedfolder.h"
 #include "src/server/servicecontext.h"
 
 namespace qiro::GPServerUtil {
@@ -163,12 +164,16 @@ HRESULT DataElementToRasterData(IGPTool* tool, IGPParameter* parameter, IGPValue
     if (!made) return E_FAIL;
     if (loadData) {
       const auto source = resolvedValue(value, currentEnvironments().get());
-      const String folder = scratchFolder();
       ComPtr<ISpatialReference> reference;
+      ComPtr<IGDSData> data;
       if (options) check(options->get_OutputSpatialReference(reference.out()));
-      const GPCatalogPath path(CreateScratchPath(folder, baseNameOf(source.get()), L"tif"));
-      check(LoadRasterData(source.get(), folder, path.GetFile(), L"TIFF", qiroGDSTransportTypeUrl,
-                           reference.get(), made.get()));
+      const String file = placeFile(scratchFolder(), baseNameOf(source.get()), L"tif", [&](const String& to) {
+        const FileSystemPath path(to);
+        check(LoadRasterData(source.get(), path.GetPath(), path.GetFile(), L"TIFF", qiroGDSTransportTypeUrl,
+                             reference.get(), made.get()));
+      });
+      check(made->get_Data(data.out()));
+      check(data->put_URL(file));
       SetLayerDrawingDescription(query<IGPValue>(made).get(), tool, parameter, group, source.get());
     }
     return query<IGPValue>(made).copyTo(result);

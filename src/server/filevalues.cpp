@@ -124,14 +124,45 @@ String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFile
   const String place(url.c_str());
   if (isAddress(place)) return download(data, place, target), target;
   if (!local.allow(place))
-    throw Failure{E_ACCESSDENIED, L"The service takes no file by the path '" + place.str() + L"'."};
+    throw Failure{E_ACCESSDENIED, L"No file is taken by the path '" + place.str() + L"'."};
   if (!FileExists(place.view()))
     throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + place.str() + L"'."};
   return place;
 }
 
-HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const LocalFiles& local,
-                       IDataElement** element) {
+namespace {
+
+String placedFile(IGDSData* data, const FreePlace& place, const LocalFiles& local,
+                  void (*finish)(const String& path)) {
+  qiroGDSTransportType type = qiroGDSTransportTypeEmbedded;
+  BString url;
+  if (!data) return {};
+  check(data->get_TransportType(&type));
+  check(data->get_URL(url.out()));
+  const bool liesHere = type != qiroGDSTransportTypeEmbedded && !isAddress(url.c_str());
+  if (liesHere) return receiveFile(*data, FileSystemPath(), local);
+  return placeFile(place.folder, place.baseName, place.extension, [&](const String& path) {
+    receiveFile(*data, FileSystemPath(path), local);
+    if (finish) finish(path);
+  });
+}
+
+}  // namespace
+
+ComPtr<IDataElement> placeRasterData(IGPRasterData& value, const FreePlace& place, const LocalFiles& local) {
+  ComPtr<IGDSData> data;
+  check(value.get_Data(data.out()));
+  return elementOfType(placedFile(data.get(), place, local, detachTable), L"DERasterDataset");
+}
+ComPtr<IDataElement> placeDataFile(IGPDataFile& value, const FreePlace& place, const LocalFiles& local) {
+  ComPtr<IGDSData> data;
+  check(value.get_Data(data.out()));
+  return elementOfType(placedFile(data.get(), place, local, nullptr), L"DEFile");
+}
+
+namespace GPServerUtil {
+
+HRESULT SaveRasterData(IGPRasterData* value, FileSystemPath& target, bool, IDataElement** element) {
   if (!element) return E_POINTER;
   *element = nullptr;
   if (!value || target.IsEmpty()) return E_INVALIDARG;
@@ -142,32 +173,21 @@ HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const Local
     if (const String extension = plainExtension(format.c_str()); !extension.IsEmpty())
       target.SetExtension(extension);
     check(value->get_Data(data.out()));
-    const String file = data ? receiveFile(*data, target, local) : String();
+    const String file = data ? receiveFile(*data, target, LocalFiles::all()) : String();
     if (file == target) detachTable(file);
     return elementOfType(file, L"DERasterDataset").copyTo(element);
   });
 }
-
-HRESULT saveDataFile(IGPDataFile* value, FileSystemPath& target, const LocalFiles& local,
-                     IDataElement** element) {
+HRESULT SaveDataFile(IGPDataFile* value, FileSystemPath& target, IDataElement** element) {
   if (!element) return E_POINTER;
   *element = nullptr;
   if (!value || target.IsEmpty()) return E_INVALIDARG;
   return answer([&] {
     ComPtr<IGDSData> data;
     check(value->get_Data(data.out()));
-    const String file = data ? receiveFile(*data, target, local) : String();
+    const String file = data ? receiveFile(*data, target, LocalFiles::all()) : String();
     return elementOfType(file, L"DEFile").copyTo(element);
   });
-}
-
-namespace GPServerUtil {
-
-HRESULT SaveRasterData(IGPRasterData* value, FileSystemPath& target, bool, IDataElement** element) {
-  return saveRasterData(value, target, LocalFiles::all(), element);
-}
-HRESULT SaveDataFile(IGPDataFile* value, FileSystemPath& target, IDataElement** element) {
-  return saveDataFile(value, target, LocalFiles::all(), element);
 }
 
 HRESULT LoadRasterData(IGPValue* input, const wchar_t* folder, const wchar_t* fileName, const wchar_t*,

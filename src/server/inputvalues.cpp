@@ -137,12 +137,11 @@ String nameFor(const String& sent, IGPParameter* parameter) {
 }
 
 // A place of its own for each file, also for two that were sent under one name.
-FileSystemPath targetFor(const String& name, const String& extension) {
+FreePlace placeFor(const String& name, const String& extension) {
   if (scratchWorkspace().IsEmpty())
     throw Failure{E_FAIL, L"The service has no scratch workspace for the files of its clients."};
   const FileSystemPath file(name);
-  return CreateScratchPath(scratchFolder(), file.GetBaseName(),
-                           extension.IsEmpty() ? file.GetExtension(false) : extension);
+  return {scratchFolder(), file.GetBaseName(), extension.IsEmpty() ? file.GetExtension(false) : extension};
 }
 
 // A parameter for the members of a list.
@@ -270,8 +269,8 @@ HRESULT RasterDataToDataElement(IGPRasterData* value, IGPParameter* parameter, I
   return answer([&] {
     BString format;
     check(value->get_Format(format.out()));
-    FileSystemPath target = targetFor(nameFor(L"", parameter), plainExtension(format.c_str()));
-    return saveRasterData(value, target, LocalFiles::below(allowedFolders()), element);
+    const FreePlace place = placeFor(nameFor(L"", parameter), plainExtension(format.c_str()));
+    return placeRasterData(*value, place, LocalFiles::below(allowedFolders())).copyTo(element);
   });
 }
 
@@ -285,8 +284,8 @@ HRESULT DataFileToDataElement(IGPDataFile* value, IGPParameter* parameter, IData
     check(value->get_Data(data.out()));
     if (data) check(data->get_URL(url.out()));
     const String sent = name.IsEmpty() ? fileNameIn(url.c_str()) : String(name.c_str());
-    FileSystemPath target = targetFor(nameFor(sent, parameter), L"");
-    return saveDataFile(value, target, LocalFiles::below(allowedFolders()), element);
+    return placeDataFile(*value, placeFor(nameFor(sent, parameter), L""), LocalFiles::below(allowedFolders()))
+        .copyTo(element);
   });
 }
 

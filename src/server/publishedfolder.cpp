@@ -1,6 +1,7 @@
 #include "src/server/publishedfolder.h"
 
 #include <filesystem>
+#include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
@@ -29,6 +30,27 @@ std::filesystem::path real(const String& path) {
   std::error_code error;
   const auto found = std::filesystem::weakly_canonical(toSystemPath(path.view()), error);
   return error ? std::filesystem::path() : found;
+}
+
+// Of the names that wait in the folder beside.
+bool isAnyTaken(const StagedFolder& staged, const String& folder) {
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(staged.path())))
+    if (std::filesystem::exists(toSystemPath(folder.view()) / entry.path().filename(), error)) return true;
+  return false;
+}
+
+// Side files begin as their file does: "plan.tif", "plan.tif.aux.xml", "plan.tfw".
+void renameAll(const StagedFolder& staged, const String& name, const String& next) {
+  const std::string before = toUtf8(name.view()), after = toUtf8(next.view());
+  std::vector<std::filesystem::path> entries;
+  for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(staged.path())))
+    entries.push_back(entry.path());
+  for (const auto& entry : entries) {
+    const std::string own = entry.filename().string();
+    if (own.starts_with(before))
+      std::filesystem::rename(entry, entry.parent_path() / (after + own.substr(before.size())));
+  }
 }
 
 }  // namespace
@@ -107,17 +129,21 @@ String placeFile(const String& folder, const String& baseName, const String& ext
   FileSystemPath written(staged.path());
   written.AppendFile(baseName + ending);
   write(written);
-  for (int number = 0;; ++number) {
-    const String name = (number == 0 ? baseName : String::formatted(L"%s%d", baseName, number)) + ending;
-    FileSystemPath target(folder);
-    target.AppendFile(name);
-    if (target.Exists()) continue;
-    try {
-      staged.moveOutAs(name.str());
-      return target;
-    } catch (...) {
-      if (!target.Exists()) throw;  // else somebody else was faster
+  String name = baseName;
+  for (int number = 1;; ++number) {
+    if (!isAnyTaken(staged, folder)) {
+      try {
+        staged.moveOut();
+        FileSystemPath placed(folder);
+        placed.AppendFile(name + ending);
+        return placed;
+      } catch (...) {
+        if (!isAnyTaken(staged, folder)) throw;  // else somebody else was faster
+      }
     }
+    const String next = String::formatted(L"%s%d", baseName, number);
+    renameAll(staged, name, next);
+    name = next;
   }
 }
 

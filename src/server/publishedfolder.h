@@ -35,7 +35,8 @@ String fileNameIn(const String& addressOrPath);
 bool liesIn(const String& path, const String& folder);
 
 // Writes a new file into a folder that others write to at the same time: `write` gets a path of its own, then
-// the whole file takes the first free name. Answers its path.
+// the whole file takes the first free name ("plan.txt", "plan1.txt"), with all that was written beside it.
+// Answers its path.
 String placeFile(const String& folder, const String& baseName, const String& extension,
                  const std::function<void(const String& path)>& write);
 

@@ -31,9 +31,11 @@ String plainExtension(const String& extension);  // letters and digits; throws f
 // Answers where the file is: the target, or the path that the value names. Throws.
 String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local);
 
-HRESULT saveRasterData(IGPRasterData* value, FileSystemPath& target, const LocalFiles& local,
-                       IDataElement** element);
-HRESULT saveDataFile(IGPDataFile* value, FileSystemPath& target, const LocalFiles& local,
-                     IDataElement** element);
+// In a folder that others write to at the same time they take the first free name. Throw.
+struct FreePlace {
+  String folder, baseName, extension;
+};
+ComPtr<IDataElement> placeRasterData(IGPRasterData& value, const FreePlace& place, const LocalFiles& local);
+ComPtr<IDataElement> placeDataFile(IGPDataFile& value, const FreePlace& place, const LocalFiles& local);
 
 }  // namespace qiro

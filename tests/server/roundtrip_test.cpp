@@ -1,5 +1,10 @@
 // A tool as a service: a client's local values travel to the host, become the tool's inputs, and what the
 // tool made comes back as local data.
+#include <atomic>
+#include <filesystem>
+#include <set>
+#include <thread>
+
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/recordset.h"
@@ -189,6 +194,54 @@ TEST_F(RoundTrip, FilesOfOneNameStayApartAndNamesLeadNowhere) {
     readFile(paths[i], bytes);
     EXPECT_EQ(bytes, std::to_string(i));
   }
+}
+
+// Many clients may share one folder, and services call their rasters alike.
+TEST_F(RoundTrip, ResultsOfManyClientsStayApart) {
+  constexpr int kClients = 4, kResults = 8;
+  const auto nameOf = [](int client, int i) { return std::to_string(client) + "/" + std::to_string(i); };
+  std::atomic<int> own = 0;
+  std::vector<std::thread> clients;
+  for (int client = 0; client < kClients; ++client)
+    clients.emplace_back([&, client] {
+      for (int i = 0; i < kResults; ++i) {
+        const std::wstring source = folder.file(L"source" + std::to_wstring(client));
+        const auto file = create<IGPDataFile>(CLSID_GPDataFile);
+        FileSystemPath path(source);
+        ComPtr<IGDSData> data;
+        ComPtr<IGPValue> local;
+        ComPtr<ILayerDrawingDescription> drawing;
+        BString scratch(folder.file(L"client").c_str());
+        std::string bytes;
+        writeFileWhole(source, nameOf(client, i));
+        GPServerUtil::LoadGDSData(path, qiroGDSTransportTypeEmbedded, data.out());
+        file->putref_Data(data.get()), file->put_Name(L"plan.txt");
+        GPServerUtil::ConvertOutputValue(query<IGPValue>(file).get(), scratch, local.out(), drawing.out());
+        if (readFile(test::textOf(local.get()).view(), bytes) && bytes == nameOf(client, i)) ++own;
+      }
+    });
+  for (std::thread& client : clients) client.join();
+  EXPECT_EQ(own, kClients * kResults);
+  std::set<std::string> contents;  // each still has its own at the end
+  for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(folder.file(L"client")))) {
+    std::string bytes;
+    if (readFile(fromUtf8(entry.path().string()), bytes)) contents.insert(bytes);
+  }
+  EXPECT_EQ(contents.size(), std::size_t{kClients * kResults});
+}
+
+TEST_F(RoundTrip, ClientsTakeOnlyWhatTheServiceSent) {
+  ASSERT_TRUE(writeFileWhole(folder.file(L"own.txt"), "the client's"));
+  const auto file = create<IGPDataFile>(CLSID_GPDataFile);
+  const auto data = create<IGDSData>(CLSID_GDSData);
+  ComPtr<IGPValue> local;
+  ComPtr<ILayerDrawingDescription> drawing;
+  BString scratch(folder.file(L"client").c_str());
+  data->put_TransportType(qiroGDSTransportTypeUrl), data->put_URL(folder.file(L"own.txt").c_str());
+  file->putref_Data(data.get());
+  EXPECT_EQ(
+      GPServerUtil::ConvertOutputValue(query<IGPValue>(file).get(), scratch, local.out(), drawing.out()),
+      E_ACCESSDENIED);
 }
 
 TEST_F(RoundTrip, FilesByAddressKeepTheirNamesWithoutWhatIsSecret) {
