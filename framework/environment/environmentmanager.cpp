@@ -188,7 +188,7 @@ class EnvironmentManager final
   HRESULT get_LogHistory(VARIANT_BOOL* value) override { return getFlag(kLog, value); }
   HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_[kLog] = value, S_OK; }
 
-  // Takes over what was set on the parents, so that the manager can go elsewhere without them.
+  // Takes over what was set or cleared on the parents, so that the manager can go elsewhere without them.
   HRESULT Prepare() override {
     for (std::size_t flag = 0; flag < flags_.size(); ++flag) flags_[flag] = shownFlag(flag);
     for (const SettingInfo& info : knownSettings()) {
@@ -196,8 +196,11 @@ class EnvironmentManager final
       VARIANT_BOOL isSet = VARIANT_FALSE;
       RETURN_IF_FAILED(FindEnvironment(info.name, setting.out()));
       if (!setting || !isShown(setting.get())) continue;
+      ComPtr<IGPValue> value;
+      setting->get_Value(value.out());
       query<IGPEnvironmentSetFlag>(setting)->get_IsSet(&isSet);
-      if (isSet) RETURN_IF_FAILED(AddEnvironment(cloneOf(setting).get()));
+      const bool isCleared = *info.initial && !isFilled(value.get());
+      if (isSet || isCleared) RETURN_IF_FAILED(AddEnvironment(cloneOf(setting).get()));
     }
     return S_OK;
   }

@@ -11,14 +11,9 @@
 #include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
-#include "qiro/scripting/datanames.h"
 #include "qiro/scripting/describedata.h"
-#include "qiro/scripting/listing.h"
-#include "qiro/scripting/objectvalues.h"
 #include "qiro/scripting/schemalock.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "qiro/toolbase/outputnames.h"
-#include "qiro/utilities/storedpaths.h"
 
 namespace qiro {
 namespace {
@@ -35,7 +30,8 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptT
       run_(std::move(run)),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
       utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
-      rows_(channel_, utilities_, [this](const String& words) { addError(words); }) {}
+      rows_(channel_, utilities_, [this](const String& words) { addError(words); }),
+      work_(utilities_, geoprocessor_) {}
 
 ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
 
@@ -63,7 +59,7 @@ bool ScriptHost::answer(PipeOperation operation) {
   // Lists in a row, with the questions between them, read the catalogue once.
   if (operation != PipeOperation::listData && operation != PipeOperation::exists &&
       operation != PipeOperation::createParameterValue)
-    listed_.reset();
+    work_.forgetListed();
   switch (operation) {
     case PipeOperation::resetProgressor:
       return channel_.writeWord(statusOf(progress_.giveBack(tracker().get())));
@@ -90,172 +86,39 @@ bool ScriptHost::answer(PipeOperation operation) {
         onMessage_(message.get());
       return true;
     }
-    case PipeOperation::exists:
-    case PipeOperation::refreshCatalog:
     case PipeOperation::setProgressor:
-    case PipeOperation::setProgressorLabel:
-    case PipeOperation::setSymbologyLayer:
-    case PipeOperation::getSymbologyLayer:  // no tool is validated by scripts here
-      return SUCCEEDED(channel_.readBlob()) && channel_.writeWord(statusOf(makeAnswer(operation)));
-    case PipeOperation::createValue:
-    case PipeOperation::makeDataElement:
-    case PipeOperation::createParameterValue:
-    case PipeOperation::openDataset:
-    case PipeOperation::nameOfLocation:
-    case PipeOperation::putEnvironment:
-    case PipeOperation::valueOfObject:
-    case PipeOperation::decodeTable:
-    case PipeOperation::open:
-    case PipeOperation::openLocation:
+      return SUCCEEDED(channel_.readBlob()) && channel_.writeWord(statusOf(startProgress()));
+    case PipeOperation::setProgressorLabel: {
+      BString text;
       if (FAILED(channel_.readBlob())) return false;
-      channel_.clear();
-      return makeAnswer(operation) == S_OK ? channel_.writeWord(kDone) && channel_.writeBlob()
-                                           : channel_.writeWord(kFailed);
-    case PipeOperation::listData:
-      return SUCCEEDED(channel_.readBlob()) && list();
-    case PipeOperation::validateFieldName:
-    case PipeOperation::validateTableName:
-    case PipeOperation::qualifyFieldName:
-    case PipeOperation::qualifyTableName:
-    case PipeOperation::parseFieldName:
-    case PipeOperation::parseTableName:
-    case PipeOperation::createUniqueName:
-    case PipeOperation::createScratchName:
-      return SUCCEEDED(channel_.readBlob()) && makeName(operation);
+      const HRESULT hr = channel_.take(text);
+      return channel_.writeWord(statusOf(FAILED(hr) ? hr : progress_.setLabel(tracker().get(), text)));
+    }
     default:
-      return false;
+      return answerAsked(operation, std::make_integer_sequence<std::uint32_t, kPastLastOperation>());
   }
 }
 
-// An empty name ends the list.
-bool ScriptHost::list() {
-  BString path, kind, wildCard, type;
-  StringArray names;
-  for (BString* const text : {&path, &kind, &wildCard, &type})
-    if (FAILED(channel_.take(*text))) return channel_.writeWord(kFailed);
-  const Listing wanted{
-      .path = path.c_str(), .kind = kind.c_str(), .wildCard = wildCard.c_str(), .type = type.c_str()};
-  listed_ = workspaceAt(wanted.path, utilities_.get());
-  if (FAILED(listData(wanted, names))) return channel_.writeWord(kFailed);
-  channel_.clear();
-  for (const String& name : names)
-    if (FAILED(channel_.add(name.c_str()))) return channel_.writeWord(kFailed);
-  return SUCCEEDED(channel_.add(L"")) && channel_.writeWord(kDone) && channel_.writeBlob();
+// Questions that a function answers by itself. A request that nobody knows ends the talk.
+template <std::uint32_t... kNumbers>
+bool ScriptHost::answerAsked(PipeOperation operation, std::integer_sequence<std::uint32_t, kNumbers...>) {
+  bool answered = false;
+  const auto tryOne = [&]<PipeOperation kOperation>() {
+    if constexpr (!std::is_null_pointer_v<std::remove_cv_t<decltype(kFunction<kOperation>)>>)
+      if (operation == kOperation) answered = answerScript(channel_, work_, kFunction<kOperation>);
+  };
+  (tryOne.template operator()<static_cast<PipeOperation>(kNumbers)>(), ...);
+  return answered;
 }
 
-// What is to say of a name goes behind it.
-bool ScriptHost::makeName(PipeOperation operation) {
-  BString texts[4];
-  const int count = operation == PipeOperation::createScratchName ? 4 : 2;
-  ComPtr<IGPEnvironmentManager> environments;
-  String answer, problem;
-  for (int i = 0; i < count; ++i)
-    if (FAILED(channel_.take(texts[i]))) return channel_.writeWord(kFailed);
-  if (FAILED(channel_.take(environments))) return channel_.writeWord(kFailed);
-  const HRESULT hr = count == 4
-                         ? CreateScratchNameBase(utilities_.get(), environments.get(), texts[0].c_str(),
-                                                 texts[1].c_str(), texts[2].c_str(), texts[3].c_str(), answer)
-                         : namesFor(operation, utilities_, environments, texts[0].c_str(), texts[1].c_str(),
-                                    answer, problem);
-  if (FAILED(hr)) return channel_.writeWord(kFailed);
-  channel_.clear();
-  return SUCCEEDED(channel_.add(answer.c_str())) && SUCCEEDED(channel_.add(problem.c_str())) &&
-         channel_.writeWord(statusOf(hr)) && channel_.writeBlob();
-}
-
-template <class T>
-HRESULT ScriptHost::give(const ComPtr<T>& object) {
-  return object ? channel_.add(query<IUnknown>(object).get()) : E_FAIL;
-}
-
-HRESULT ScriptHost::makeAnswer(PipeOperation operation) {
-  BString text, second;
-  ComPtr<IGPValue> value, made;
-  ComPtr<IUnknown> object;
-  switch (operation) {
-    case PipeOperation::createValue: {
-      ComPtr<IUnknown> current;  // may be null
-      ComPtr<IGPParameter> parameter;
-      RETURN_IF_FAILED(LoadObject(current, channel_.reply()));
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(channel_.take(parameter));
-      RETURN_IF_FAILED(query<IGeoprocessorExecution>(geoprocessor_)
-                           ->CreateValue(query<IGPValue>(current).get(), text, parameter.get(), made.out()));
-      return give(made);
-    }
-    case PipeOperation::createParameterValue: {
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(channel_.take(second));
-      RETURN_IF_FAILED(utilities_->MakeValueForType(text, dataTypeByName(second).get(), made.out()));
-      return give(made);
-    }
-    case PipeOperation::makeDataElement: {
-      ComPtr<IDataElement> element;
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(utilities_->MakeDataElement(text, nullptr, element.out()));
-      return give(element);
-    }
-    case PipeOperation::nameOfLocation: {
-      ComPtr<IName> name;
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(utilities_->GetNameForPath(text, name.out()));
-      return give(name);
-    }
-    case PipeOperation::valueOfObject:
-      RETURN_IF_FAILED(channel_.take(object));
-      return give(valueOfObject(object.get(), nullptr));
-    case PipeOperation::decodeTable: {
-      ComPtr<IDETable> table;
-      RETURN_IF_FAILED(channel_.take(value));
-      RETURN_IF_FAILED(utilities_->DecodeDETable(value.get(), table.out()));
-      return give(table);
-    }
-    case PipeOperation::putEnvironment: {
-      Variant content;
-      ComPtr<IGPEnvironmentManager> environments;
-      ComPtr<IGPEnvironment> setting;
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(channel_.take(content.out()));
-      RETURN_IF_FAILED(channel_.take(environments));
-      RETURN_IF_FAILED(environments->FindEnvironment(text, setting.out()));
-      if (!setting) return E_FAIL;
-      RETURN_IF_FAILED(environments->SetEnvironmentValue(setting.get(), content));
-      // Names without a folder are looked for there.
-      GeoprocessingUtil::UpdateCurrentWorkspace(environments.get(), utilities_.get());
-      return give(environments);
-    }
-    case PipeOperation::exists: {
-      VARIANT_BOOL exists = VARIANT_FALSE;
-      RETURN_IF_FAILED(channel_.take(value));
-      RETURN_IF_FAILED(utilities_->Exists(value.get(), &exists));
-      return exists ? S_OK : S_FALSE;
-    }
-    case PipeOperation::setProgressor: {
-      Variant numbers[3];
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(channel_.take(second));
-      for (Variant& number : numbers) RETURN_IF_FAILED(channel_.take(number.out()));
-      return progress_.start(tracker().get(), text, second,
-                             {numbers[0].integer(), numbers[1].integer(), numbers[2].integer()});
-    }
-    case PipeOperation::setProgressorLabel:
-      RETURN_IF_FAILED(channel_.take(text));
-      return progress_.setLabel(tracker().get(), text);
-    case PipeOperation::refreshCatalog:
-      return S_OK;  // nothing here keeps a catalog
-    // Open datasets do not travel: their names do, when they can be opened here.
-    case PipeOperation::openDataset:
-    case PipeOperation::openLocation:
-      RETURN_IF_FAILED(channel_.take(text));
-      RETURN_IF_FAILED(utilities_->OpenDatasetFromPath(text, object.out()));
-      return give(travellingForm(object.get()));
-    case PipeOperation::open:
-      RETURN_IF_FAILED(channel_.take(value));
-      RETURN_IF_FAILED(utilities_->OpenDataset(value.get(), object.out()));
-      return give(travellingForm(object.get()));
-    default:
-      return E_NOTIMPL;
-  }
+HRESULT ScriptHost::startProgress() {
+  BString kind, label;
+  Variant numbers[3];
+  RETURN_IF_FAILED(channel_.take(kind));
+  RETURN_IF_FAILED(channel_.take(label));
+  for (Variant& number : numbers) RETURN_IF_FAILED(channel_.take(number.out()));
+  return progress_.start(tracker().get(), kind, label,
+                         {numbers[0].integer(), numbers[1].integer(), numbers[2].integer()});
 }
 
 // Names without a folder mean the script's, never one of this process: where that cannot be entered, nothing

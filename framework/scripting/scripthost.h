@@ -19,6 +19,7 @@
 #include "platform/os/pipe.h"
 #include "qiro/scripting/pipechannel.h"
 #include "qiro/scripting/scriptprogress.h"
+#include "qiro/scripting/scriptwork.h"
 
 namespace qiro {
 
@@ -37,18 +38,16 @@ class ScriptHost {
  private:
   void addError(const String& words);
   bool answer(PipeOperation operation);
-  HRESULT makeAnswer(PipeOperation operation);
+  template <std::uint32_t... kNumbers>
+  bool answerAsked(PipeOperation operation, std::integer_sequence<std::uint32_t, kNumbers...>);
+  HRESULT startProgress();
   bool runTool(bool validateOnly);
   HRESULT runProcess(bool validateOnly, ComPtr<IMdProcess>& process, ComPtr<IGPMessages>& messages);
   ComPtr<ITrackCancel> tracker() const;
-  template <class T>
-  HRESULT give(const ComPtr<T>& object);
 
   bool describe();
   static HRESULT workIn(const String& folder);
   HRESULT findProperty(IUnknown* described, const wchar_t* property, VARIANT* value);
-  bool list();
-  bool makeName(PipeOperation operation);
 
   PipeChannel channel_;
   OnMessage onMessage_;
@@ -57,7 +56,7 @@ class ScriptHost {
   ComPtr<IGPUtilities> utilities_;
   HostRows rows_;
   ScriptProgress progress_;
-  ComPtr<IWorkspace> listed_;
+  ScriptWork work_;
   String refusal_;  // the words of the request before, if it failed
 };
 

@@ -7,7 +7,7 @@
 #include "platform/text/texttools.h"
 #include "qiro/scripting/schemalock.h"
 #include "src/scripting/describe/gpdescribedata.h"
-#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/pipe/work.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "src/scripting/values/parametervalues.h"
 #include "src/utilities/variabletexts.h"
@@ -65,38 +65,21 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {
   if (!exists) return E_POINTER;
-  const bool isAnyKind = !hasHost() && textOf(dataType).IsEmpty();
+  const bool isAnyKind = textOf(dataType).IsEmpty();
   auto value = isAnyKind ? nameOfData(data, m_environmentManager.get()) : nullptr;
   if (!value) value = valueOfArgument(data, dataType);
   *exists = exist(value.get()) ? VARIANT_TRUE : VARIANT_FALSE;
   return checkHost();
 }
 
-// The host is asked where there is one: what its tools made in memory is nowhere else.
-bool GpScriptBase::exist(IGPValue* value) {
-  if (value && hasHost()) {
-    std::uint32_t status = 0;
-    m_operations->clear();
-    if (SUCCEEDED(m_operations->add(value))) askForStatus(PipeOperation::exists, status);
-    return status == 1;
-  }
-  VARIANT_BOOL exists = VARIANT_FALSE;
-  return value && m_utilities && SUCCEEDED(m_utilities->Exists(value, &exists)) && exists;
-}
+bool GpScriptBase::exist(IGPValue* value) { return value && work<PipeOperation::exists>(value) == S_OK; }
 
 HRESULT GpScriptBase::RefreshCatalog(VARIANT* data) {
   ComPtr<IDataElement> element;
   Variant2DataElement(data, element.out());
   if (!element) return noSuchData(data);
-  if (hasHost()) {
-    std::uint32_t ignored = 0;
-    m_operations->clear();
-    RETURN_IF_FAILED(m_operations->add(element.get()));
-    askForStatus(PipeOperation::refreshCatalog, ignored);
-    return checkHost();
-  }
-  if (const auto catalog = query<IGPUtilitiesCatalog>(m_utilities)) catalog->RefreshCatalog(element.get());
-  return S_OK;
+  work<PipeOperation::refreshCatalog>(element.get());
+  return checkHost();
 }
 
 HRESULT GpScriptBase::GetDataElement(VARIANT* data, VARIANT* dataType, IDataElement** element) {
@@ -144,23 +127,13 @@ HRESULT GpScriptBase::ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fiel
   return made.copyTo(list);
 }
 
+// A table that travels leaves its indexes behind; its description has them.
 HRESULT GpScriptBase::ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObject** list) {
   if (!list) return E_POINTER;
   *list = nullptr;
-  ComPtr<IDETable> table;
-  ComPtr<IIndexes> indexes;
-  if (hasHost()) return listPipedIndexes(data, textOf(wildCard), list);
-  RETURN_IF_FAILED(decodeTable(data, table));
-  RETURN_IF_FAILED(table->get_Indexes(indexes.out()));
-  const auto made = make<GpEnumObject>();
-  RETURN_IF_FAILED(made->SetIndexes(indexes.get(), textOf(wildCard).c_str()));
-  return made.copyTo(list);
-}
-
-// A table that travels leaves its indexes behind; its description has them.
-HRESULT GpScriptBase::listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list) {
   ComPtr<IGpDescribeData> description;
   Variant all;
+  const String pattern = textOf(wildCard);
   const auto matching = create<IArray>(CLSID_Array);
   if (!matching || !m_utilities) return E_FAIL;
   RETURN_IF_FAILED(Describe(data, nullptr, description.out()));
@@ -176,28 +149,15 @@ HRESULT GpScriptBase::listPipedIndexes(VARIANT* data, const String& pattern, IGp
   return made.copyTo(list);
 }
 
-// Open data stays where it is. The host answers with its name, which is opened here.
-template <class Item>
-HRESULT GpScriptBase::openByHost(PipeOperation operation, const Item& item, IUnknown** object) {
-  if (!object) return E_POINTER;
-  *object = nullptr;
-  ComPtr<IUnknown> found;
-  RETURN_IF_FAILED(askForObject(operation, found, item));
-  const auto name = query<IName>(found);
-  return name ? name->Open(object) : found.copyTo(object);
-}
-
 HRESULT GpScriptBase::Open(IGPValue* value, IUnknown** object) {
-  if (hasHost()) return openByHost(PipeOperation::open, value, object);
-  return m_utilities ? m_utilities->OpenDataset(value, object) : E_FAIL;
+  return work<PipeOperation::open>(value, object);
 }
 
 HRESULT GpScriptBase::OpenFromLocation(const wchar_t* path, IUnknown** object) {
   if (!object) return E_POINTER;
   *object = nullptr;
   if (m_geoProcessor && SUCCEEDED(m_geoProcessor->OpenLocation(path, object)) && *object) return S_OK;
-  if (hasHost()) return openByHost(PipeOperation::openLocation, path, object);
-  return m_utilities && SUCCEEDED(m_utilities->OpenDatasetFromPath(path, object)) && *object ? S_OK : E_FAIL;
+  return SUCCEEDED(work<PipeOperation::openLocation>(path, object)) && *object ? S_OK : E_FAIL;
 }
 
 const wchar_t* testSchemaLock(IUnknown* data) {
@@ -211,13 +171,9 @@ const wchar_t* testSchemaLock(IUnknown* data) {
 HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
   if (!path || !*path) return answerText(L"ERROR", answer);
   ComPtr<IUnknown> data;
-  if (hasHost()) {
-    String tested;
-    if (lockByHost(path, tested)) return answerText(tested.view(), answer);
-    openByHost(PipeOperation::openDataset, path, data.out());
-  } else if (m_utilities) {
-    m_utilities->OpenDatasetFromPath(path, data.out());
-  }
+  String tested;
+  if (hasHost() && lockByHost(path, tested)) return answerText(tested.view(), answer);
+  work<PipeOperation::openDataset>(path, data.out());
   if (!data) {
     ComPtr<IWorkspace> workspace;
     Variant place(path);
@@ -229,9 +185,9 @@ HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
 
 // What the host's tools made in its memory can be locked there alone. False: the host does not tell.
 bool GpScriptBase::lockByHost(const wchar_t* path, String& answer) {
-  ComPtr<IUnknown> name;
+  ComPtr<IName> name;
   Variant tested;
-  if (FAILED(askForObject(PipeOperation::openDataset, name, path))) return false;
+  if (FAILED(work<PipeOperation::nameOfLocation>(path, name.out())) || !name) return false;
   if (m_operations->describe(name.get(), kSchemaLockProperty, tested.out()) == S_OK) answer = tested.text();
   return !answer.IsEmpty();
 }

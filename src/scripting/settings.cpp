@@ -8,7 +8,7 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/storedpaths.h"
-#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/pipe/work.h"
 #include "src/utilities/variabletexts.h"
 
 namespace qiro {
@@ -105,8 +105,8 @@ HRESULT GpScriptBase::updateWorkspace() {
   const String workspace = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get());
   GeoprocessingUtil::UpdateCurrentWorkspace(m_environmentManager.get(), m_utilities.get());
   ComPtr<IGPEnvironmentManager> ignored;
-  return hasHost() ? askForObject(PipeOperation::putEnvironment, ignored, GPEnvConstants::c_workspace,
-                                  Variant(workspace), m_environmentManager.get())
+  return hasHost() ? work<PipeOperation::putEnvironment>(GPEnvConstants::c_workspace, Variant(workspace),
+                                                         m_environmentManager.get(), ignored.out())
                    : S_OK;
 }
 
@@ -139,16 +139,28 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& gi
   }
   ComPtr<IGPEnvironment> target;
   RETURN_IF_FAILED(ownSetting(environment, target));
-  if (hasHost() && value.vt != VT_DISPATCH && !isPassword(environment)) {
-    const HRESULT hr = putPipedProperty(target.get(), value);
-    return FAILED(hr) ? refuseSetting(hr) : hr;
-  }
   const HRESULT hr = value.vt == VT_DISPATCH ? setFromObject(value.punkVal, target.get())
-                                             : m_environmentManager->SetEnvironmentValue(target.get(), value);
+                     : isPassword(environment)
+                         ? m_environmentManager->SetEnvironmentValue(target.get(), value)
+                         : changeSetting(target.get(), value);
   if (FAILED(hr)) return hr == DISP_E_TYPEMISMATCH && value.vt == VT_DISPATCH ? hr : refuseSetting(hr);
   markSet(target.get(), true);
   updateWorkspace();
   return hr;
+}
+
+// What the others are is for this process to know: of all settings that come back only this one is taken.
+HRESULT GpScriptBase::changeSetting(IGPEnvironment* setting, const VARIANT& value) {
+  BString name;
+  ComPtr<IGPEnvironmentManager> all;
+  ComPtr<IGPEnvironment> changed;
+  ComPtr<IGPValue> made;
+  RETURN_IF_FAILED(setting->get_Name(name.out()));
+  RETURN_IF_FAILED(
+      work<PipeOperation::putEnvironment>(name.c_str(), value, m_environmentManager.get(), all.out()));
+  RETURN_IF_FAILED(all ? all->FindEnvironment(name, changed.out()) : E_FAIL);
+  RETURN_IF_FAILED(changed ? changed->get_Value(made.out()) : E_FAIL);
+  return setting->putref_Value(made.get());
 }
 
 // Script objects stand for values; one that stands for none is refused, so that nothing counts as set

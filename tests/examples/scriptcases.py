@@ -1,4 +1,4 @@
-"""Scripts that must print the same alone and behind a host: scriptcases.py CASE, in a folder with africa.gpkg."""
+"""Scripts that must print the same alone and behind a host: scriptcases.py CASE, in a folder with africa.gpkg and elevation.tif."""
 import sqlite3
 import subprocess
 import sys
@@ -61,6 +61,22 @@ def inserted_rows():
     print(attempt(rows.InsertRow, rows.NewRow()))
     print(attempt(rows.release))
     print(count(CITIES) - before)
+
+
+def cleared_settings():
+    for name in "compression", "pyramid", "rasterStatistics":
+        tovask.ClearEnvironment(name)
+    tovask.CopyRaster_management("elevation.tif", "copy.tif")
+    told = subprocess.check_output(["gdalinfo", "copy.tif"], text=True)
+    print([word for word in ("COMPRESSION", "Overviews", "STATISTICS") if word in told])
+
+
+def settings():
+    tovask.env.XYTolerance = "2 Meters"
+    tovask.env.workspace = "africa.gpkg"
+    print(tovask.env.XYTolerance, tovask.Exists("cities"), tovask.ListFeatureClasses("c*"))
+    print(attempt(setattr, tovask.env, "XYTolerance", "wide"))
+    print(tovask.env.XYTolerance, tovask.env.workspace)
 
 
 if __name__ == "__main__":

@@ -19,7 +19,8 @@ class ScriptCases : public ::testing::TestWithParam<Case> {
   // In a folder of its own, with the data.
   std::string run(const char* host) const {
     const TemporaryFolder folder;
-    std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
+    for (const char* const data : {"africa.gpkg", "elevation.tif"})
+      std::filesystem::copy(sampleData(data), folder.path());
     std::string told = answerOf(
         "cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) + " timeout 60 " +
         host + " /usr/bin/env python3 " SCRIPT_CASES " " + GetParam().name + " 2>&1 || echo ended with $?");
@@ -45,6 +46,12 @@ constexpr Case kCases[] = {
      "Lagos Kinshasa\n"
      "refused: The cursor has left this row: only the one that came last can be changed.\n"
      "1.0 True\n"},
+    {"settings",
+     "2 Meters True ['cities', 'countries']\n"
+     "refused: 'wide' is no value for the environment setting XYTolerance. Use a distance that is not below "
+     "0, like 10 Meters.\n"
+     "2 Meters africa.gpkg\n"},
+    {"cleared_settings", "[]\n"},
     {"inserted_rows", "10\nrefused: No more cities. (africa.gpkg)\nNone\n10\n"},
 };
 INSTANTIATE_TEST_SUITE_P(Of, ScriptCases, ::testing::ValuesIn(kCases),

@@ -42,7 +42,7 @@ The script of a tool gets its values with `GetParameterAsText(0)` and hands on w
 
 ## Rows and shapes
 
-`SearchCursor` and `UpdateCursor` take the data, a condition, a coordinate system for the shapes ("EPSG:25833"), the fields, an order and an area ("8 45 12 50"); an empty text stands for nothing.
+`SearchCursor` and `UpdateCursor` take the data, a condition, a coordinate system for the shapes ("EPSG:25833"), the fields, an order and an area ("8 45 12 50"), which counts in the system of the data; an empty text stands for nothing.
 
 ```python
 rows = tovask.UpdateCursor("copy", "LANES = 0", "", "NAME;LANES", "NAME A")
@@ -55,8 +55,10 @@ row, point = rows.NewRow(), tovask.CreateObject("Point")
 point.X, point.Y = 8.5, 50.1
 row.Shape = point             # lines and areas take an "Array", to which points are added with Add
 rows.InsertRow(row)
-rows.release()                # keeps what was written, as the end of a loop does
+rows.release()                # keeps what was written, as the end of a loop does, or raises ExecuteError
 ```
+
+A row keeps its values, wherever the cursor goes. The cursor changes and deletes the one that came last, and no other.
 
 While such a cursor is at work, others wait who want to write to the same file geodatabase. `row.GetValue("Main street")` and `SetValue` reach fields whose names are no names of Python.
 
@@ -105,7 +107,8 @@ std::string settings() {
       "reads, "
       "also where a script has them from this setting or from `Describe`. The name of a dataset brings the "
       "system "
-      "along.\n\n| name | takes | at first |\n| --- | --- | --- |\n";
+      "along. Tools of several layers take from the first one what lies in the extent, and from the others "
+      "all that meets this.\n\n| name | takes | at first |\n| --- | --- | --- |\n";
   for (const SettingInfo& setting : knownSettings()) {
     text += "| `" + narrow(setting.name) + "` | " + narrow(whatIsTaken(setting).view()) + " | " +
             narrow(setting.initial ? setting.initial : L"") + " |\n";

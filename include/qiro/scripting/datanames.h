@@ -41,12 +41,6 @@ class DataNames {
   String problem_;
 };
 
-// Asks by the number that a question has on the pipe; E_NOTIMPL for others.
-enum class PipeOperation : std::uint32_t;
-HRESULT namesFor(PipeOperation question, ComPtr<IGPUtilities> utilities,
-                 ComPtr<IGPEnvironmentManager> environments, const String& name, const String& workspace,
-                 String& answer, String& problem);
-
 // The workspace that a path names or lies in; a folder is one of shapefiles. Null for none.
 ComPtr<IWorkspace> workspaceAt(const String& path, IGPUtilities* utilities);
 

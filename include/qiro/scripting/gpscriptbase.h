@@ -280,7 +280,6 @@ class GpScriptBase : public Unknown {
   HRESULT openRowsOf(RowPurpose purpose, const RowQuery& query, std::unique_ptr<ScriptRows>& rows);
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);  // S_OK: there is one
   bool lockByHost(const wchar_t* path, String& answer);
-  HRESULT listPipedIndexes(VARIANT* data, const String& pattern, IGpEnumObject** list);
 
   ComPtr<IGPToolSymbology> symbologyOf(IGPTool* tool) const;
 
@@ -289,24 +288,18 @@ class GpScriptBase : public Unknown {
   HRESULT putFlag(HRESULT (IGPEnvironmentManagerSettings::*put)(VARIANT_BOOL), VARIANT_BOOL value);
   HRESULT listWorkspace(const wchar_t* kind, VARIANT* wildCard, VARIANT* type, VARIANT* dataset,
                         IGpEnumList** list);
-  HRESULT listByHost(const Listing& wanted, StringArray& names);
   HRESULT listNames(HRESULT (IGeoProcessorImpl::*source)(const wchar_t*, BSTR*), VARIANT* wildCard,
                     IGpEnumList** list);
-  HRESULT answerName(PipeOperation operation, const wchar_t* name, VARIANT* workspace, BSTR* answer);
-  HRESULT askForText(PipeOperation operation, std::initializer_list<String> texts, String& answer,
-                     String& problem);
+  template <PipeOperation kQuestion>
+  HRESULT answerName(const wchar_t* name, VARIANT* workspace, BSTR* answer);
 
-  // The same work, done by the host.
-  template <class Item>
-  HRESULT openByHost(PipeOperation operation, const Item& item, IUnknown** object);
-  HRESULT askForStatus(PipeOperation operation, std::uint32_t& status);
-  template <class T, class... Items>
-  HRESULT askForObject(PipeOperation operation, ComPtr<T>& object, const Items&... items);
+  // What the script asks, answered by the host or here (src/scripting/pipe/work.h).
+  template <PipeOperation kOperation, class... Arguments>
+  HRESULT work(Arguments&&... arguments);
   HRESULT askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
                      IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages);
-  static ComPtr<IGPEnvironmentManager> travellingSettings(IGPEnvironmentManager* environments);
   HRESULT sendMessage(IGPMessage* message);
-  HRESULT putPipedProperty(IGPEnvironment* environment, const VARIANT& value);
+  HRESULT changeSetting(IGPEnvironment* environment, const VARIANT& value);
   bool hasHost() const { return m_operations != nullptr; }
   bool hostIsGone();
   HRESULT checkHost() const;  // a failure when there should be one and it is gone

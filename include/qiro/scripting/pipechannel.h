@@ -62,6 +62,7 @@ enum class PipeOperation : std::uint32_t {
   setSymbologyLayer = 43,
   getSymbologyLayer = 44,
 };
+inline constexpr std::uint32_t kPastLastOperation = 45;
 
 // What a refusal is explained by: asked of the host's messages as a property is asked of data.
 inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";

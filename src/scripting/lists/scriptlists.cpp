@@ -3,9 +3,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
-#include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/lists/gpenumlist.h"
+#include "src/scripting/pipe/work.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
@@ -70,28 +70,12 @@ HRESULT GpScriptBase::listWorkspace(const wchar_t* kind, VARIANT* wildCard, VARI
   if (data && SUCCEEDED(data->QualifyPath(wanted.path, whole.out()))) wanted.path = whole.c_str();
 
   StringArray names;
-  RETURN_IF_FAILED(hasHost() ? listByHost(wanted, names) : listData(wanted, names));
-  return query<IGpEnumList>(make<GpEnumList>(std::move(names))).copyTo(list);
-}
-
-// The names come one after the other; an empty one ends them.
-HRESULT GpScriptBase::listByHost(const Listing& wanted, StringArray& names) {
-  m_operations->clear();
-  for (const String* const text : {&wanted.path, &wanted.kind, &wanted.wildCard, &wanted.type})
-    RETURN_IF_FAILED(m_operations->add(text->c_str()));
-  std::uint32_t status = 0;
-  const HRESULT hr = askForStatus(PipeOperation::listData, status);
-  if (status == 0) {
-    RETURN_IF_FAILED(checkHost());
+  const HRESULT hr =
+      work<PipeOperation::listData>(wanted.path.c_str(), wanted.kind.c_str(), wanted.wildCard.c_str(),
+                                    wanted.type.c_str(), Variant(wanted.scriptVersion), names);
+  if (FAILED(hr))
     return explain(hr, L"'" + wanted.path.str() + L"' cannot be listed for '" + wanted.type.str() + L"'.");
-  }
-  RETURN_IF_FAILED(m_operations->readBlob());
-  for (;;) {
-    BString name;
-    RETURN_IF_FAILED(m_operations->take(name));
-    if (name.IsEmpty()) return S_OK;
-    names.Add(name.c_str());
-  }
+  return query<IGpEnumList>(make<GpEnumList>(std::move(names))).copyTo(list);
 }
 
 HRESULT GpScriptBase::listNames(HRESULT (IGeoProcessorImpl::*source)(const wchar_t*, BSTR*),

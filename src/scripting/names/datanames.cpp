@@ -189,25 +189,4 @@ HRESULT DataNames::makeUnique(const String& name, const String& workspace, Strin
   return CreateUniqueNameBase(utilities_.get(), environments_.get(), name, workspace, path);
 }
 
-HRESULT namesFor(PipeOperation question, ComPtr<IGPUtilities> utilities,
-                 ComPtr<IGPEnvironmentManager> environments, const String& name, const String& workspace,
-                 String& answer, String& problem) {
-  constexpr std::pair<PipeOperation, DataNames::Question> questions[] = {
-      {PipeOperation::validateFieldName, &DataNames::validateField},
-      {PipeOperation::validateTableName, &DataNames::validateTable},
-      {PipeOperation::qualifyFieldName, &DataNames::qualifyField},
-      {PipeOperation::qualifyTableName, &DataNames::qualifyTable},
-      {PipeOperation::parseFieldName, &DataNames::parseField},
-      {PipeOperation::parseTableName, &DataNames::parseTable},
-      {PipeOperation::createUniqueName, &DataNames::makeUnique}};
-  DataNames names(std::move(utilities), std::move(environments));
-  for (const auto& [known, ask] : questions) {
-    if (known != question) continue;
-    const HRESULT hr = (names.*ask)(name, workspace, answer);
-    problem = names.problem();
-    return hr;
-  }
-  return E_NOTIMPL;
-}
-
 }  // namespace qiro

@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/text/errortext.h"
+#include "qiro/scripting/pipecalls.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "src/scripting/rows/hostedrows.h"
 #include "src/scripting/values/parametervalues.h"

@@ -3,9 +3,9 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/propertyset.h"
 #include "platform/gp/arguments.h"
+#include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/pipe/pipedrequests.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {

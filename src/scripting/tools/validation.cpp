@@ -2,7 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/toolbox.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/pipe/work.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
@@ -66,12 +66,7 @@ ComPtr<IGPToolSymbology> GpScriptBase::symbologyOf(IGPTool* tool) const {
 
 HRESULT GpScriptBase::SetSymbologyLayer(IGPTool* tool, const wchar_t* parameter, const wchar_t* layer) {
   if (const auto symbology = symbologyOf(tool)) return symbology->SetSymbologyLayer(parameter, layer);
-  if (!hasHost()) return E_FAIL;
-  std::uint32_t status = 0;
-  m_operations->clear();
-  RETURN_IF_FAILED(m_operations->add(parameter));
-  RETURN_IF_FAILED(m_operations->add(layer));
-  return askForStatus(PipeOperation::setSymbologyLayer, status);
+  return work<PipeOperation::setSymbologyLayer>(parameter, layer);
 }
 
 HRESULT GpScriptBase::GetSymbologyLayer(IGPTool* tool, const wchar_t* parameter, BSTR* layer) {
@@ -82,17 +77,9 @@ HRESULT GpScriptBase::GetSymbologyLayer(IGPTool* tool, const wchar_t* parameter,
     if (FAILED(hr)) SysFreeString(std::exchange(*layer, nullptr));
     return hr;
   }
-  if (!hasHost()) return E_FAIL;
-  std::uint32_t status = 0;
-  BString text;
-  m_operations->clear();
-  RETURN_IF_FAILED(m_operations->add(parameter));
-  const HRESULT hr = askForStatus(PipeOperation::getSymbologyLayer, status);
-  if (status == 0) return hr;
-  RETURN_IF_FAILED(m_operations->readBlob());
-  RETURN_IF_FAILED(m_operations->take(text));
-  *layer = text.detach();
-  return hr;
+  String text;
+  RETURN_IF_FAILED(work<PipeOperation::getSymbologyLayer>(parameter, text));
+  return answerText(text.view(), layer);
 }
 
 HRESULT GpScriptBase::GenerateChoiceList(IArray* values, IGPParameter* parameter,

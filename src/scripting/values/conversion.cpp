@@ -11,7 +11,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/scripting/pipe/pipedrequests.h"
+#include "src/scripting/pipe/work.h"
 #include "src/scripting/values/parametervalues.h"
 #include "src/utilities/variabletexts.h"
 
@@ -130,11 +130,7 @@ HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* param
   if (!takeText(&copy, text)) return fail(E_FAIL, kNoText);
   if (text.IsEmpty() || text == L"#") return S_FALSE;
 
-  const auto execution = query<IGeoprocessorExecution>(m_geoProcessor);
-  if (!execution) return E_FAIL;
-  HRESULT hr = hasHost()
-                   ? askForObject(PipeOperation::createValue, value, currentValue, text.c_str(), parameter)
-                   : execution->CreateValue(currentValue, text, parameter, value.out());
+  HRESULT hr = work<PipeOperation::createValue>(currentValue, text.c_str(), parameter, value.out());
   if (FAILED(hr)) {
     const auto refusal = refusalOfChoice(parameter, text);
     if (!refusal || !reportErrors) return fail(hr, kNotMade);
@@ -193,8 +189,8 @@ HRESULT GpScriptBase::valueFromScriptObject(IUnknown* object, IGPParameter* para
 ComPtr<IGPValue> GpScriptBase::valueFromObject(IUnknown* object, IGPParameter* parameter) {
   const auto plain = travellingForm(object);
   ComPtr<IGPValue> value;
-  if (!hasHost() || !query<IName>(plain)) return valueOfObject(plain.get(), typeOf(parameter).get());
-  askForObject(PipeOperation::valueOfObject, value, plain.get());
+  if (!query<IName>(plain)) return valueOfObject(plain.get(), typeOf(parameter).get());
+  work<PipeOperation::valueOfObject>(plain.get(), value.out());
   return value;
 }
 
@@ -218,47 +214,30 @@ HRESULT GpScriptBase::Variant2DataElement(VARIANT* argument, IDataElement** elem
   if (argument->vt == VT_UNKNOWN || argument->vt == VT_DISPATCH)
     return query<IDataElement>(argument->punkVal).copyTo(element);
   String text;
-  ComPtr<IDataElement> made;
   if (!m_utilities || !takeText(argument, text)) return S_OK;
   text = withVariables(text, m_environmentManager.get());
-  if (hasHost()) {
-    askForObject(PipeOperation::makeDataElement, made, text.c_str());
-  } else {
-    m_utilities->MakeDataElement(text, nullptr, made.out());
-  }
-  return made.copyTo(element);
+  work<PipeOperation::makeDataElement>(text.c_str(), element);
+  return S_OK;
 }
 
 HRESULT GpScriptBase::CreateParameterValue(const wchar_t* text, IGPDataType* type, qiroGPParameterDirection,
                                            IGPValue** value) {
   if (!value) return E_POINTER;
   *value = nullptr;
-  if (!m_utilities) return E_FAIL;
-  if (!hasHost()) return m_utilities->MakeValueForType(text, type, value);
-  ComPtr<IGPValue> made;
-  RETURN_IF_FAILED(
-      askForObject(PipeOperation::createParameterValue, made, text, type ? dataTypeName(type).c_str() : L""));
-  return made.copyTo(value);
+  const String name = type ? dataTypeName(type) : String();
+  return work<PipeOperation::createParameterValue>(text, name.c_str(), value);
 }
 
 HRESULT GpScriptBase::DecodeDETable(IGPValue* value, IDETable** table) {
   if (!table) return E_POINTER;
   *table = nullptr;
-  if (!value || !m_utilities) return E_FAIL;
-  if (!hasHost()) return m_utilities->DecodeDETable(value, table);
-  ComPtr<IDETable> decoded;
-  RETURN_IF_FAILED(askForObject(PipeOperation::decodeTable, decoded, value));
-  return decoded.copyTo(table);
+  return value ? work<PipeOperation::decodeTable>(value, table) : E_FAIL;
 }
 
 HRESULT GpScriptBase::GetNameObjectFromLocation(const wchar_t* path, IName** name) {
   if (!name) return E_POINTER;
   *name = nullptr;
-  if (!m_utilities) return E_FAIL;
-  if (!hasHost()) return m_utilities->GetNameForPath(path, name);
-  ComPtr<IName> found;
-  RETURN_IF_FAILED(askForObject(PipeOperation::nameOfLocation, found, path));
-  return found.copyTo(name);
+  return work<PipeOperation::nameOfLocation>(path, name);
 }
 
 HRESULT GpScriptBase::FindEnvironment(const wchar_t* name, IGPEnvironment** environment) {
