@@ -5,6 +5,7 @@
 // row from SQLite and hands it back to it, without any spatial index: no copy that goes row by row can be
 // faster. Then the same with a projection, beside what projecting the bare coordinates takes.
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <filesystem>
@@ -88,7 +89,7 @@ void compare(const std::filesystem::path& folder, const wchar_t* name, int rows,
 
 int main(int count, char** arguments) {
   const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
-  const auto folder = std::filesystem::temp_directory_path() / ("copyfeatures" + std::to_string(std::rand()));
+  const auto folder = std::filesystem::temp_directory_path() / ("copyfeatures" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   compare(folder, L"points", rows, false);
   compare(folder, L"polygons", rows / 2, true);

@@ -1,6 +1,8 @@
 // Copies a million points with six attributes from one geodatabase into another, through cursors and a
 // row buffer, and compares with what SQLite needs for the same by itself: INSERT … SELECT of the rows,
 // then of the spatial index. Prints both times and their ratio; below 1 we are faster.
+#include <unistd.h>
+
 #include <cstdio>
 #include <filesystem>
 
@@ -33,7 +35,7 @@ void copyRows(ITable& source, ITable& target) {
 
 int main(int count, char** arguments) {
   const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
-  const auto folder = std::filesystem::temp_directory_path() / ("copyrows" + std::to_string(std::rand()));
+  const auto folder = std::filesystem::temp_directory_path() / ("copyrows" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   {
     const Place source(folder, L"source"), ours(folder, L"ours"), plain(folder, L"plain");

@@ -23,7 +23,7 @@ class Server {
     qiro::run(std::string(POSTGRES) + " start " + link_.string());
     login_.host = std::filesystem::read_symlink(link_).string();
     login_.database = "benchmark", login_.user = "qiro";
-    qiro::run("psql -h " + login_.host + " -U qiro postgres -c 'CREATE DATABASE benchmark'");
+    qiro::run("psql -h " + login_.host + " -U qiro postgres -c 'CREATE DATABASE benchmark TEMPLATE people'");
   }
   ~Server() { qiro::run(std::string(POSTGRES) + " stop " + link_.string()); }
 

@@ -1,6 +1,8 @@
 // Brings a million points with six attributes into a database on a server and back into a file, as transfers
 // do, and compares with ogr2ogr, which does the same with COPY; spatial indexes included. Prints the times
 // and their ratios; below 1 we are faster.
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "benchmarks/places.h"
@@ -36,7 +38,7 @@ void race(const char* name, double goal, double ours, double theirs) {
 
 int main(int count, char** arguments) {
   const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
-  const auto folder = std::filesystem::temp_directory_path() / ("server" + std::to_string(std::rand()));
+  const auto folder = std::filesystem::temp_directory_path() / ("server" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   {
     const Server server(folder);

@@ -1,4 +1,6 @@
 // What services cost beside the data itself.
+#include <unistd.h>
+
 #include <algorithm>
 #include <string>
 
@@ -20,7 +22,7 @@ using namespace qiro;
 class SentPoints {
  public:
   explicit SentPoints(int count)
-      : folder_(std::filesystem::temp_directory_path() / "qiro_services_benchmark") {
+      : folder_(std::filesystem::temp_directory_path() / ("services" + std::to_string(getpid()))) {
     std::filesystem::remove_all(folder_);
     std::filesystem::create_directories(folder_);
     const Place place(folder_, L"source");

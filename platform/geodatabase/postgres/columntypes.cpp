@@ -11,6 +11,7 @@ struct ColumnType {
   qiroFieldType type;
   Form form;
   ColumnKind kind = ColumnKind::plain;
+  std::string_view sent = {};  // the type as which its values travel, where that is another one
 };
 constexpr ColumnType columnTypes[] = {
     {"bool", qiroFieldTypeSmallInteger, Form::boolean, ColumnKind::boolean},
@@ -19,7 +20,9 @@ constexpr ColumnType columnTypes[] = {
     {"int8", qiroFieldTypeDouble, Form::int8, ColumnKind::bigInteger},
     {"float4", qiroFieldTypeSingle, Form::float4},
     {"float8", qiroFieldTypeDouble, Form::float8},
+    {"oid", qiroFieldTypeDouble, Form::int8, ColumnKind::bigInteger, "int8"},
     {"numeric", qiroFieldTypeDouble, Form::decimal},
+    {"money", qiroFieldTypeDouble, Form::decimal, ColumnKind::plain, "numeric"},
     {"text", qiroFieldTypeString, Form::text},
     {"varchar", qiroFieldTypeString, Form::text},
     {"bpchar", qiroFieldTypeString, Form::text},
@@ -29,7 +32,7 @@ constexpr ColumnType columnTypes[] = {
     {"jsonb", qiroFieldTypeString, Form::json},
     {"date", qiroFieldTypeDate, Form::day, ColumnKind::day},
     {"timestamp", qiroFieldTypeDate, Form::moment},
-    {"timestamptz", qiroFieldTypeDate, Form::moment},
+    {"timestamptz", qiroFieldTypeDate, Form::moment, ColumnKind::plain, "timestamp"},
     {"uuid", qiroFieldTypeGUID, Form::uuid},
     {"bytea", qiroFieldTypeBlob, Form::bytes},
     {"xml", qiroFieldTypeXML, Form::text},
@@ -78,6 +81,16 @@ qiroGeometryType shapeTypeNamed(std::string_view name) {
 std::uint32_t shapeKindNamed(std::string_view name) {
   const ShapeType* const found = findShapeType(name);
   return found ? found->kind : 0;
+}
+
+SentType sentTypeOf(std::string_view type) {
+  constexpr std::pair<std::string_view, std::uint32_t> numbers[] = {
+      {"int8", kInt8Type}, {"text", kTextType}, {"timestamp", 1114}, {"numeric", 1700}};
+  const auto found = std::ranges::find(columnTypes, type, &ColumnType::name);
+  const std::string_view sent = found == std::end(columnTypes) ? "text" : found->sent;
+  if (sent.empty()) return {};
+  const auto number = std::ranges::find(numbers, sent, [](const auto& each) { return each.first; });
+  return {"pg_catalog." + std::string(sent), number->second};
 }
 
 Form readColumnType(std::string_view type, std::int32_t modifier, FieldInfo& field) {

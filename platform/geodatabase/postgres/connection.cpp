@@ -45,6 +45,7 @@ constexpr Explanation explanations[] = {
     {"XX000", E_INVALIDARG, L"The server refuses a value."},
 };
 
+constexpr std::string_view kMissingReference = "23503";
 constexpr std::string_view kFailedBefore = "25P02";  // what a transaction answers after its first failure
 
 // PostGIS refuses shapes with the code of inner errors, triggers with one of their own; rules about rows are
@@ -149,6 +150,7 @@ double AnswerRow::real(int column) const {
 Answer::~Answer() { PQclear(result_); }
 int Answer::size() const { return result_ ? PQntuples(result_) : 0; }
 std::uint32_t Answer::typeOf(int column) const { return PQftype(result_, column); }
+std::uint32_t Answer::tableOf(int column) const { return PQftable(result_, column); }
 int Answer::numberOf(int column) const { return PQftablecol(result_, column); }
 std::size_t Answer::memory() const { return PQresultMemorySize(result_); }
 std::int64_t Answer::changed() const { return std::atoll(PQcmdTuples(result_)); }
@@ -193,7 +195,7 @@ Connection::Connection(const ServerLogin& login) {
     settings_ =
         "SET jit = off; SET search_path = pg_catalog, pg_temp; SET standard_conforming_strings = on; SET "
         "extra_float_digits "
-        "= 3; SET DateStyle = 'ISO, YMD'; SET TimeZone = 'UTC'; SET IntervalStyle = 'iso_8601'; SET "
+        "= 3; SET DateStyle = 'ISO, YMD'; SET IntervalStyle = 'iso_8601'; SET "
         "lock_timeout = " +
         milliseconds;
     run(settings_);
@@ -220,26 +222,46 @@ void Connection::restoreSettings() {
 // Nothing here may be found by the user's path: others may have put functions and operators there.
 void Connection::readUserSettings() {
   const Answer found = ask(
-      "SELECT pg_catalog.current_setting('search_path'), pg_catalog.current_setting('TimeZone'), "
-      "pg_catalog.current_schema(), pg_catalog.current_schemas(false), (SELECT "
-      "pg_catalog.quote_ident(n.nspname) "
-      "FROM pg_catalog.pg_extension e JOIN pg_catalog.pg_namespace n ON n.oid OPERATOR(pg_catalog.=) "
-      "e.extnamespace WHERE e.extname OPERATOR(pg_catalog.=) 'postgis'::pg_catalog.name), "
+      "SELECT pg_catalog.current_setting('search_path'), "
+      "pg_catalog.current_schema(), pg_catalog.current_schemas(false), "
       "pg_catalog.concat('server ', pg_catalog.date_part('epoch', pg_catalog.pg_postmaster_start_time()), "
       "' ', (SELECT d.oid FROM pg_catalog.pg_database d WHERE d.datname OPERATOR(pg_catalog.=) "
       "pg_catalog.current_database()))");
   const AnswerRow row = found[0];
   const std::string path = row.utf8(0);
-  usersNames_ = "SET LOCAL search_path = " + (path.empty() ? "''" : path) + "; ";
-  asUser_ = usersNames_ + "SET LOCAL TimeZone = " + literal(row.utf8(1)) + "; ";
-  schema_ = row.utf8(2);
-  schemas_ = row.utf8(3);
-  if (!row.isNull(4)) postgis_ = row.utf8(4) + ".";
-  identity_ = row.utf8(5);
+  asUser_ = "SET LOCAL search_path = " + (path.empty() ? "''" : path) + "; ";
+  schema_ = row.utf8(1);
+  schemas_ = row.utf8(2);
+  identity_ = row.utf8(3);
+  findPostgis();
+}
+
+void Connection::findPostgis() {
+  const Answer found = ask(
+      "SELECT pg_catalog.quote_ident(n.nspname) FROM pg_catalog.pg_extension e JOIN pg_catalog.pg_namespace "
+      "n ON n.oid OPERATOR(pg_catalog.=) e.extnamespace WHERE e.extname OPERATOR(pg_catalog.=) "
+      "'postgis'::pg_catalog.name");
+  if (!found.empty()) postgis_ = found[0].utf8(0) + ".";
+}
+
+void Connection::needPostgis() {
+  if (postgis_.empty()) findPostgis();  // somebody may have added it meanwhile
+  if (!postgis_.empty()) return;
+  throw Failure{E_FAIL,
+                L"The " + server_ +
+                    L" cannot keep shapes: it has no PostGIS. Its owner adds it by the statement CREATE "
+                    L"EXTENSION postgis."};
 }
 
 bool Connection::hasFailedTransaction() const { return PQtransactionStatus(handle_) == PQTRANS_INERROR; }
 bool Connection::hasNoTransaction() const { return PQtransactionStatus(handle_) == PQTRANS_IDLE; }
+bool Connection::hasEnded() {
+  pollfd socket{PQsocket(handle_), POLLIN, 0};
+  while (!collect_ && !isLost() && poll(&socket, 1, 0) > 0) {
+    if (!PQconsumeInput(handle_)) break;
+  }
+  return isLost();
+}
 // A server that ends a connection says so before it goes.
 bool Connection::isFree() const {
   pollfd socket{PQsocket(handle_), POLLIN, 0};
@@ -280,7 +302,8 @@ void Connection::refuse(const pg_result* result) const {
   lastWords_ = reason;
   if (isOfValue(result, state) && !isLost()) {
     const std::wstring row = firstLineOf(PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL));
-    throw RefusedValue{explained(state, server_, row.empty() ? reason : reason + L": " + row)};
+    throw RefusedValue{explained(state, server_, row.empty() ? reason : reason + L": " + row),
+                       state == kMissingReference};
   }
   if (isLost() && state.empty())
     throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};

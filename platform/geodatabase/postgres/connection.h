@@ -91,8 +91,9 @@ class Answer {
   std::int64_t changed() const;  // rows, by a statement that changes some
   std::size_t memory() const;    // that the rows take
   AnswerRow operator[](int row) const { return {result_, row}; }
-  // Of a column: its type, and which one of its table it is; 0 for a computed one.
+  // Of a column: its type, its table and which one it is there; 0 for a computed one.
   std::uint32_t typeOf(int column) const;
+  std::uint32_t tableOf(int column) const;
   int numberOf(int column) const;
 
   struct Iterator {
@@ -110,7 +111,9 @@ class Answer {
 };
 
 // The server has refused a statement for what is in its rows. Without these rows it may take the others.
-struct RefusedValue : Failure {};
+struct RefusedValue : Failure {
+  bool isOfReference = false;  // to a row that is not there yet
+};
 
 class Connection {
  public:
@@ -145,6 +148,7 @@ class Connection {
   void forget() { collect_ = nullptr; }
 
   bool isLost() const;                // as far as was heard
+  bool hasEnded();                    // looks whether the server has said so meanwhile
   bool hasFailedTransaction() const;  // a statement has failed: nothing of it can be kept
   bool hasNoTransaction() const;
   const std::wstring& lastRefusal() const { return lastWords_; }
@@ -161,18 +165,18 @@ class Connection {
   std::wstring database() const;
   std::wstring user() const;
 
-  // Statements for a transaction: its names and times are the user's, or ours again.
+  // Statements for a transaction: its names are the user's, or ours again. Its times are always his.
   const std::string& asUser() const { return asUser_; }
-  const std::string& withUsersNames() const { return usersNames_; }  // and our times
-  static constexpr const char* asOurselves =
-      "SET LOCAL search_path = pg_catalog, pg_temp; SET LOCAL TimeZone = 'UTC'; ";
-  const std::string& schema() const { return schema_; }     // where the user's new tables lie; empty for none
-  const std::string& schemas() const { return schemas_; }   // where he looks for tables, as an array
-  const std::string& postgis() const { return postgis_; }   // stands before its names: "public".
+  static constexpr const char* asOurselves = "SET LOCAL search_path = pg_catalog, pg_temp; ";
+  const std::string& schema() const { return schema_; }    // where the user's new tables lie; empty for none
+  const std::string& schemas() const { return schemas_; }  // where he looks for tables, as an array
+  const std::string& postgis() const { return postgis_; }  // stands before its names: "public".
+  void needPostgis();  // throws where the database has none, in words for its owner
   MomentaryTruth& hasOwnTables() { return hasOwnTables_; }  // owntables.h answers
 
  private:
   void readUserSettings();
+  void findPostgis();
   void await();  // until there is something to receive
   pg_result* nextResult();
   Answer checked(pg_result* result);
@@ -185,7 +189,7 @@ class Connection {
   std::optional<std::chrono::steady_clock::time_point> restsSince_;
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
-  std::string settings_, asUser_, usersNames_, schema_, schemas_, postgis_, identity_;
+  std::string settings_, asUser_, schema_, schemas_, postgis_, identity_;
   MomentaryTruth hasOwnTables_;
 };
 

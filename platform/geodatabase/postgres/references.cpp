@@ -23,6 +23,7 @@ ComPtr<ISpatialReference> References::read(Connection& connection, std::int32_t 
 }
 
 std::int32_t References::idOf(Connection& connection, ISpatialReference* reference) {
+  connection.needPostgis();
   const ReferenceText text = describeReference(reference);
   if (text.definition.empty()) return 0;
   const std::string table = connection.postgis() + "spatial_ref_sys";

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/postgres/rowkey.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "platform/geodatabase/postgres/binaryvalues.h"
@@ -13,21 +14,18 @@ constexpr const char* equals = " OPERATOR(pg_catalog.=) ";
 }  // namespace
 
 std::string RowKey::of(const std::string& table) const {
-  const std::string first = columns.empty() ? "" : table + "." + columns[0].name;
-  if (isWhole()) return first + "::pg_catalog.int8";
+  const std::string first = columns.empty() ? "" : table + "." + columns[0];
+  if (isWhole()) return first;
   if (isOneColumn()) return first + "::pg_catalog.text";
   std::string row;
-  for (const Column& column : columns) {
-    const std::string value = table + "." + column.name;
-    row += (row.empty() ? "" : ", ") + (column.hasZone ? "pg_catalog.timezone('UTC', " + value + ")" : value);
-  }
+  for (const std::string& column : columns) row += (row.empty() ? "" : ", ") + table + "." + column;
   row = "ROW(" + row + ")::pg_catalog.text";
   return isUnique ? row : "pg_catalog.md5(" + row + ")";
 }
 
 std::string RowKey::isSame(const std::string& table, const std::string& value) const {
-  if (isWhole()) return table + "." + columns[0].name + equals + value;
-  if (isOneColumn()) return table + "." + columns[0].name + equals + value + "::" + type;
+  if (isWhole()) return table + "." + columns[0] + equals + value;
+  if (isOneColumn()) return table + "." + columns[0] + equals + value + "::" + type;
   return of(table) + equals + value;
 }
 
@@ -42,7 +40,7 @@ std::string RowKey::listOf(std::span<const std::int64_t> ids) const {
 
 std::string RowKey::isOneOf(const std::string& table, std::span<const std::int64_t> ids) const {
   const bool isColumn = isWhole() || isOneColumn();  // then an index helps
-  return (isColumn ? table + "." + columns[0].name : of(table)) + equals + "ANY (" + listOf(ids) +
+  return (isColumn ? table + "." + columns[0] : of(table)) + equals + "ANY (" + listOf(ids) +
          (isColumn && !isWhole() ? "::" + type + "[]" : "") + ")";
 }
 
@@ -58,9 +56,11 @@ void RowKey::appendTo(std::string& list, std::int64_t id) const {
 
 std::int64_t RowKey::idOf(std::string_view sent) const {
   if (!isWhole()) return numbers->numberOf(sent);
-  std::uint64_t value = 0;
-  for (const char byte : sent) value = value << 8 | static_cast<unsigned char>(byte);
-  return static_cast<std::int64_t>(value);
+  // It has 2, 4 or 8 bytes, the highest first.
+  std::int64_t value = sent.empty() ? 0 : static_cast<signed char>(sent[0]);
+  for (const char byte : sent.substr(std::min<std::size_t>(1, sent.size())))
+    value = value * 256 + static_cast<unsigned char>(byte);
+  return value;
 }
 
 std::int64_t RowKey::idInText(std::string_view sent) const {

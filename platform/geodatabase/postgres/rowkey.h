@@ -12,11 +12,7 @@
 namespace qiro::store::postgres {
 
 struct RowKey {
-  struct Column {
-    std::string name;      // quoted
-    bool hasZone = false;  // the text of its times depends on whose they are
-  };
-  std::vector<Column> columns;          // all that a table has where it has no key; views have none
+  std::vector<std::string> columns;     // quoted; all that a table has where it has no key; views have none
   bool isUnique = true;                 // else rows that hold the same cannot be told apart
   std::string type;                     // of a single column, quoted
   std::shared_ptr<RowNumbers> numbers;  // null where the key is an object id

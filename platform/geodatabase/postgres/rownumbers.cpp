@@ -5,17 +5,41 @@
 
 namespace qiro::store::postgres {
 
+namespace {
+
+std::uint32_t hashOf(std::string_view name) {
+  return static_cast<std::uint32_t>(std::hash<std::string_view>()(name));
+}
+
+}  // namespace
+
 std::int64_t RowNumbers::numberOf(std::string_view name) {
   const std::lock_guard lock(mutex_);
-  if (2 * rows_.size() >= table_.size()) grow();
-  const std::uint64_t hash = std::hash<std::string_view>()(name);
-  std::uint32_t& known = placeOf(hash, &name);
+  if (2 * taken_ >= table_.size()) grow();
+  std::uint32_t& known = placeOf(hashOf(name), &name);
   if (known == 0) {
-    names_.append({name.data(), name.size()});
-    rows_.push_back({(rows_.empty() ? 0 : rows_.back().end) + name.size(), hash});
+    rows_.push_back(keptName(name));
     known = static_cast<std::uint32_t>(rows_.size());
+    ++taken_;
   }
   return known;
+}
+
+void RowNumbers::rename(std::int64_t number, std::string_view name) {
+  const std::lock_guard lock(mutex_);
+  if (number < 1 || number > static_cast<std::int64_t>(rows_.size())) return;
+  if (this->name(static_cast<std::size_t>(number)) == name) return;
+  if (2 * taken_ >= table_.size()) grow();
+  std::uint32_t& place = placeOf(hashOf(name), &name);
+  if (place == 0) ++taken_;
+  place = static_cast<std::uint32_t>(number);
+  rows_[place - 1] = keptName(name);
+}
+
+RowNumbers::Row RowNumbers::keptName(std::string_view name) {
+  const std::uint64_t start = names_.read().size();
+  names_.append({name.data(), name.size()});
+  return {start, static_cast<std::uint32_t>(name.size()), hashOf(name)};
 }
 
 std::optional<std::string> RowNumbers::nameOf(std::int64_t number) {
@@ -25,13 +49,12 @@ std::optional<std::string> RowNumbers::nameOf(std::int64_t number) {
 }
 
 std::string_view RowNumbers::name(std::size_t row) {
-  const std::uint64_t start = row == 1 ? 0 : rows_[row - 2].end;
-  return {names_.read().data() + start, rows_[row - 1].end - start};
+  return {names_.read().data() + rows_[row - 1].start, rows_[row - 1].size};
 }
 
 // Where the row stands in the table, or a free place for it. Names are read only where the hashes are the
 // same.
-std::uint32_t& RowNumbers::placeOf(std::uint64_t hash, const std::string_view* wanted) {
+std::uint32_t& RowNumbers::placeOf(std::uint32_t hash, const std::string_view* wanted) {
   const auto isRow = [&](std::uint32_t row) {
     return wanted && rows_[row - 1].hash == hash && name(row) == *wanted;
   };
@@ -43,6 +66,7 @@ std::uint32_t& RowNumbers::placeOf(std::uint64_t hash, const std::string_view* w
 void RowNumbers::grow() {
   constexpr std::size_t least = 64;
   table_.assign(std::max(least, 4 * rows_.size()), 0);
+  taken_ = rows_.size();
   for (std::size_t row = 0; row < rows_.size(); ++row)
     placeOf(rows_[row].hash, nullptr) = static_cast<std::uint32_t>(row + 1);
 }

@@ -18,22 +18,25 @@ namespace qiro::store::postgres {
 class RowNumbers {
  public:
   std::int64_t numberOf(std::string_view name);
-  std::optional<std::string> nameOf(std::int64_t number);  // nothing for a number that no row has
+  std::optional<std::string> nameOf(std::int64_t number);   // nothing for a number that no row has
+  void rename(std::int64_t number, std::string_view name);  // of a row that holds something else by now
 
  private:
   struct Row {
-    std::uint64_t end;  // of its name
-    std::uint64_t hash;
+    std::uint64_t start;  // of its name
+    std::uint32_t size, hash;
   };
 
   std::string_view name(std::size_t row);
-  std::uint32_t& placeOf(std::uint64_t hash, const std::string_view* name);
+  Row keptName(std::string_view name);
+  std::uint32_t& placeOf(std::uint32_t hash, const std::string_view* name);
   void grow();
 
   std::mutex mutex_;
   ScratchArray<char> names_;
   std::vector<Row> rows_;             // the first has number 1
-  std::vector<std::uint32_t> table_;  // rows by the hash of their names; 0 for none
+  std::vector<std::uint32_t> table_;  // rows by the hash of their names, also of earlier ones; 0 for none
+  std::size_t taken_ = 0;             // places of it
 };
 
 }  // namespace qiro::store::postgres

@@ -64,9 +64,8 @@ class Writer final : public RowWriter, public UnsentRows {
   }
   ~Writer() override {
     try {
-      flush();
+      flushAll();  // who must know calls flush, or ends the transaction
     } catch (...) {
-      // Whoever must know calls flush.
     }
     if (isCopying_) session_->connection().forget();
   }
@@ -74,29 +73,35 @@ class Writer final : public RowWriter, public UnsentRows {
   void tellIds(bool tell) override { tellsIds_ = tell; }
 
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
+    author_->tell();
+    isCopied_ = Losses::areHeard();
     const bool isCounted = schema_->newIds == NewIds::counted;
     const bool isKnown = id || isCounted || (tellsIds_ && schema_->newIds == NewIds::fromSequence);
     const bool isAlone = tellsIds_ && !isKnown;
     chooseColumns(row, isKnown);
     if (isAlone && isWaiting_) session_->settle();
     makePlaceForShape(row);
-    if (!isWaiting_) wait();
+    if (!isWaiting_) wait(), author_->tell();  // the connection of earlier rows may have gone
     const std::int64_t newId = id ? *id : isCounted ? countedId() : isKnown ? idOfSequence() : noId;
     append(row, newId);
     if (id) largestGiven_ = std::max(largestGiven_, *id);
     if (isAlone) return insertAlone();
     if (schema_->takesCopies && rows_.bytes().size() - sent_ > bytesOfPiece) sendPiece();
-    if (rows_.bytes().size() > bytesAtOnce) session_->settle();
+    if (rows_.bytes().size() > bytesAtOnce) {
+      hasMore_ = true;
+      session_->settle();
+      hasMore_ = false;
+      if (!early_.empty()) wait();
+    }
     return newId;
   }
 
   void flush() override {
-    if (session_) session_->flush();
-    session_.reset();
-    lastCounted_.reset();
-    table_->flush();
+    flushAll();
+    author_->tell();
   }
 
+  const std::shared_ptr<Author>& author() const override { return author_; }
   void send() override {
     session_->leave(*this);
     isWaiting_ = false;
@@ -106,16 +111,24 @@ class Writer final : public RowWriter, public UnsentRows {
       sendRows(0, rows_.size());
       clear();
     }
+    if (!hasMore_) sendEarly();
     keepSequenceAhead();
-    if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
     tellRefused();
   }
   void abandon() noexcept override {
     isWaiting_ = false;
+    early_.clear();
     clear();
   }
 
  private:
+  void flushAll() {
+    if (session_) session_->flush();
+    session_.reset();
+    lastCounted_.reset();
+    table_->store().flush();
+  }
+
   // The server fills in a column that is left out, for all rows that go together. A field that may have no
   // value is left out only where nobody has chosen that.
   void chooseColumns(std::span<const Cell> row, bool isIdKnown) {
@@ -126,15 +139,15 @@ class Writer final : public RowWriter, public UnsentRows {
       return !schema_->columns[i].hasDefault || !isFilled;
     };
     std::vector<bool> wanted(row.size());
-    bool needsTexts = hasTexts_;
+    bool needsCasts = hasCasts_;
     for (std::size_t i = 0; i < row.size(); ++i) {
       wanted[i] = isWanted(i);
-      needsTexts = needsTexts || (wanted[i] && schema_->columns[i].form == Form::other && !row[i].isNull());
+      needsCasts = needsCasts || (wanted[i] && !schema_->columns[i].sent.name.empty() && !row[i].isNull());
     }
-    if (wanted == isSent_ && needsTexts == hasTexts_) return;
+    if (wanted == isSent_ && needsCasts == hasCasts_) return;
     if (isWaiting_) session_->settle();
     isSent_ = std::move(wanted);
-    hasTexts_ = needsTexts;
+    hasCasts_ = needsCasts;
   }
 
   void append(std::span<const Cell> row, std::int64_t id) {
@@ -211,7 +224,7 @@ class Writer final : public RowWriter, public UnsentRows {
     return "COPY " + schema_->name.quoted() + " (" + sentColumns() + ") FROM STDIN (FORMAT binary)";
   }
   bool takesCopies() const {
-    return schema_->takesCopies && !hasTexts_ && std::ranges::count(isSent_, true) > 0;
+    return schema_->takesCopies && !hasCasts_ && std::ranges::count(isSent_, true) > 0;
   }
 
   // Many rows are on their way while the next ones are made.
@@ -225,7 +238,7 @@ class Writer final : public RowWriter, public UnsentRows {
       } catch (...) {
         session_->undo();
         clear();
-        if (!session_->connection().isLost()) requireSameColumns(session_->connection(), *schema_);
+        explainFailure(session_->connection(), *schema_);
         throw;
       }
       isCopying_ = true;
@@ -240,17 +253,15 @@ class Writer final : public RowWriter, public UnsentRows {
     session_->connection().put(rows_.from(sent_));
     try {
       const std::int64_t taken = session_->connection().endCopy();
-      checkColumns();
+      requireSameTable(*session_, *schema_);
       session_->keep();
       countDiverted(rows_.size(), taken);
     } catch (const RefusedValue& refusal) {
       session_->undo();
       sendHalves(0, rows_.size(), refusal);
     } catch (...) {
+      author_->hear(std::current_exception());
       session_->undo();
-      clear();
-      if (session_->connection().isLost()) throw;
-      if (!failure_) failure_ = std::current_exception();
     }
     clear();
   }
@@ -267,14 +278,14 @@ class Writer final : public RowWriter, public UnsentRows {
             } else {
               taken = insertRows(first, count, "").changed();
             }
-            checkColumns();
+            requireSameTable(*session_, *schema_);
           },
           Session::Names::users);
       countDiverted(count, taken);
     } catch (const RefusedValue& refusal) {
       sendHalves(first, count, refusal);
     } catch (const Failure&) {
-      if (!session_->connection().isLost()) requireSameColumns(session_->connection(), *schema_);
+      explainFailure(session_->connection(), *schema_);
       throw;
     }
   }
@@ -282,12 +293,31 @@ class Writer final : public RowWriter, public UnsentRows {
   // The server has refused one of these rows at least.
   void sendHalves(std::size_t first, std::size_t count, const RefusedValue& refusal) {
     if (count == 1) {
-      if (refused_++ == 0) refusal_ = refusal;
+      if (!refusal.isOfReference) return countRefused(refusal);
+      early_.bytes() += rows_.some(first, 1);
+      early_.endRow();
+      refusalOfEarly_ = refusal;
       return;
     }
-    requireSameColumns(session_->connection(), *schema_);  // else all of them may be refused
+    explainFailure(session_->connection(), *schema_);  // else all of them may be refused
     sendRows(first, count / 2);
     sendRows(first + count / 2, count - count / 2);
+  }
+
+  void countRefused(const RefusedValue& refusal) {
+    if (refused_++ == 0) refusal_ = refusal;
+  }
+
+  // Rows may refer to others that have come later. They are tried again as long as some get in.
+  void sendEarly() {
+    for (std::size_t before = 0; !early_.empty() && early_.size() != before;) {
+      before = early_.size();
+      rows_ = std::exchange(early_, {});
+      sendRows(0, rows_.size());
+    }
+    for (std::size_t i = 0; i < early_.size(); ++i) countRefused(refusalOfEarly_);
+    early_.clear();
+    clear();
   }
 
   // Triggers and rules of a table may leave rows out, or put them into other tables.
@@ -296,23 +326,18 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
   void tellRefused() {
-    if (const std::int64_t diverted = std::exchange(diverted_, 0); diverted > 0 && Losses::areHeard())
+    if (const std::int64_t diverted = std::exchange(diverted_, 0);
+        diverted > 0 && isCopied_ && Losses::areHeard())
       Losses::tell(std::to_wstring(diverted) + (diverted == 1 ? L" row was" : L" rows were") +
                    L" not put into the table: a trigger or rule of its own has decided so");
     const int refused = std::exchange(refused_, 0);
     if (refused == 0) return;
-    if (Losses::areHeard()) {  // a copy goes on without them
+    if (isCopied_ && Losses::areHeard()) {  // a copy goes on without them, and hears of its own alone
       const std::wstring rows = std::to_wstring(refused) + (refused == 1 ? L" row was" : L" rows were");
       return Losses::tell(rows + L" refused by the server: " + refusal_.words);
     }
     if (refused > 1) refusal_.words += L" So it is with " + std::to_wstring(refused - 1) + L" other rows.";
     throw RefusedValue(refusal_);
-  }
-
-  // The table is locked since the first rows, as long as the transaction goes on.
-  void checkColumns() {
-    if (checkedIn_ != session_->lockPeriod()) requireSameColumns(session_->connection(), *schema_);
-    checkedIn_ = session_->lockPeriod();
   }
 
   Answer insertRows(std::size_t first, std::size_t count, const std::string& returning) {
@@ -323,13 +348,11 @@ class Writer final : public RowWriter, public UnsentRows {
     for (std::size_t i = 0; i < isSent_.size(); ++i) {
       if (!isSent_[i]) continue;
       const ServerColumn& column = schema_->columns[i];
-      const bool isOther = column.form == Form::other;
       const std::string number = std::to_string(parameters.size() + 1), comma = names.empty() ? "" : ", ";
-      parameters.push_back(
-          Parameter::bytes(arrayOf(isOther ? kTextType : column.typeId, count, lists[parameters.size()])));
-      given += comma + unnested(parameters.size(), isOther ? "pg_catalog.text" : column.type);
+      parameters.push_back(Parameter::bytes(arrayOf(column.sentId(), count, lists[parameters.size()])));
+      given += comma + unnested(parameters.size(), column.sentType());
       names += comma + "v" + number;
-      values += comma + "given.v" + number + (isOther ? "::" + column.type : "");
+      values += comma + column.fromSent("given.v" + number);
     }
     const std::string into = "INSERT INTO " + schema_->name.quoted() + " AS " + kSearched;
     const std::string rows = names.empty()
@@ -349,7 +372,7 @@ class Writer final : public RowWriter, public UnsentRows {
           [&] {
             const Answer answer =
                 insertRows(0, 1, schema_->returnsRows ? " RETURNING " + schema_->key.of(kSearched) : "");
-            checkColumns();
+            requireSameTable(*session_, *schema_);
             if (!answer.empty()) id = schema_->key.idInText(answer[0].bytes(0));
           },
           Session::Names::users);
@@ -376,11 +399,10 @@ class Writer final : public RowWriter, public UnsentRows {
   // Others may take some in between.
   void takeIds() {
     keepSequenceAhead();
-    const Answer found = session_->connection().ask(
+    const Answer found = session_->ask(
         "SELECT min(id), max(id), CASE WHEN max(id) - min(id) + 1 <> count(*) THEN "
-        "array_to_string(array_agg(id), ' ') END FROM (SELECT nextval($1) AS id FROM generate_series(1, $2)) "
-        "taken",
-        {sequence(), idsAtOnce_});
+        "array_to_string(array_agg(id), ' ') END FROM (SELECT nextval(" +
+        literal(sequence()) + ") AS id FROM generate_series(1, " + std::to_string(idsAtOnce_) + ")) taken");
     idsAtOnce_ = std::min(idsAtOnce_ * growth, mostIds);
     if (found[0].isNull(2)) {
       for (std::int64_t id = found[0].integer(1); id >= found[0].integer(0); --id) ids_.push_back(id);
@@ -394,12 +416,9 @@ class Writer final : public RowWriter, public UnsentRows {
   // Nobody else may add rows until these are there.
   std::int64_t countedId() {
     if (!lastCounted_) {
-      Connection& connection = session_->connection();
       const std::string table = schema_->name.quoted();
-      if (schema_->canLock)
-        session_->together([&] { connection.run("LOCK TABLE " + table + " IN SHARE ROW EXCLUSIVE MODE"); });
-      lastCounted_ =
-          connection.ask("SELECT max(" + schema_->key.columns[0].name + ") FROM " + table)[0].integer(0);
+      if (schema_->canLock) session_->ask("LOCK TABLE " + table + " IN SHARE ROW EXCLUSIVE MODE");
+      lastCounted_ = session_->ask("SELECT max(" + schema_->key.columns[0] + ") FROM " + table)[0].integer(0);
     }
     return *(lastCounted_ = std::max(*lastCounted_, largestGiven_) + 1);
   }
@@ -407,10 +426,12 @@ class Writer final : public RowWriter, public UnsentRows {
   // Ids that callers give are not given again.
   void keepSequenceAhead() {
     if (largestGiven_ <= keptAhead_) return;
-    if (!sequence().empty())
-      session_->connection().ask("SELECT setval($1, $2) FROM " + sequence() +
-                                     " WHERE last_value < $2 AND has_sequence_privilege($1, 'UPDATE')",
-                                 {sequence(), largestGiven_});
+    if (!sequence().empty()) {
+      const std::string name = literal(sequence()), least = std::to_string(largestGiven_);
+      session_->ask("SELECT setval(" + name + ", " + least + ") FROM " + sequence() +
+                    " WHERE (last_value < " + least + " OR last_value = " + least +
+                    " AND NOT is_called) AND has_sequence_privilege(" + name + ", 'UPDATE')");
+    }
     keptAhead_ = largestGiven_;
   }
 
@@ -418,19 +439,22 @@ class Writer final : public RowWriter, public UnsentRows {
   std::shared_ptr<const ServerSchema> schema_;
   ShapeForm shapeForm_ = schema_->shapeForm;  // of the column as it is by now
   bool tellsIds_ = true;
-  bool takesAnyShapes_ = false;  // or was asked to
-  std::vector<bool> isSent_;     // the columns of the rows that wait
-  bool hasTexts_ = false;        // of types that only the server reads: COPY would need their binary form
+  bool takesAnyShapes_ = false;       // or was asked to
+  std::vector<bool> isSent_;          // the columns of the rows that wait
+  bool hasCasts_ = false;             // values that travel as another type: COPY takes them as they are
   std::shared_ptr<Session> session_;  // since the last flush
   bool isWaiting_ = false, isCopying_ = false;
-  std::uint64_t checkedIn_ = 0;  // the period of locks in which the columns were found to be the same
   WaitingRows rows_;
   std::size_t sent_ = 0;  // bytes of them
-  // What was not told yet: rows that the server has refused, the words for the first; or what ended all.
+  WaitingRows early_;     // refused, because they refer to rows that are not there yet
+  bool hasMore_ = false;
+  RefusedValue refusalOfEarly_;
+  // What was not told yet: rows that the server has refused, and the words for the first.
   int refused_ = 0;
   std::int64_t diverted_ = 0;
   RefusedValue refusal_;
-  std::exception_ptr failure_;
+  const std::shared_ptr<Author> author_ = std::make_shared<Author>();
+  bool isCopied_ = false;          // the rows that wait
   std::vector<std::int64_t> ids_;  // taken from the sequence; the next is the last
   std::int64_t idsAtOnce_ = 1;
   std::optional<std::int64_t> lastCounted_;  // in this transaction

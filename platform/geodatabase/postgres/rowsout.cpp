@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <set>
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/comparedtypes.h"
@@ -95,6 +96,8 @@ class Reader final : public RowReader, public OpenRows {
     static std::atomic<std::uint64_t> cursors = 0;
     cursor_ = "rows" + std::to_string(++cursors);
     session_->settle();
+    const bool areAllWanted = query.ids && !query.inOrderOfIds && query.where.empty() && !query.box;
+    if (areAllWanted && !schema_->key.isUnique) wantedRows_ = query.ids->size();
     open(query);
   }
   ~Reader() override {
@@ -106,13 +109,20 @@ class Reader final : public RowReader, public OpenRows {
   }
 
   bool next() override {
+    const bool isRow = nextRow();
+    if (wantedRows_ > 0 && isRow) found_.insert(id());
+    if (wantedRows_ > found_.size() && !isRow) refuseUnknownRows(*schema_);
+    return isRow;
+  }
+
+ private:
+  bool nextRow() {
     if (!isLocking_) return nextOfOwn();
     const std::uint64_t now = table_->store().lockPeriod();
     const bool areFree = now != 0 && now != lockPeriod_;
     return areFree || again_ ? nextOfAgain(areFree) : nextOfOwn();
   }
 
- private:
   bool nextOfOwn() {
     if (++row_ < rows_.size()) return true;
     if (!next_ && session_) session_->connection().settle();
@@ -220,14 +230,15 @@ class Reader final : public RowReader, public OpenRows {
     }
     if (isLocking_ && order.empty()) order = "ORDER BY 1";  // those who take several rows take them in turn
     sql += selectionOf(table_->store(), *session_, *schema_, query) + " " + order;
-    return isLocking_ ? sql + " FOR UPDATE OF " + kSearched : sql;
+    // Others may go on adding rows that refer to these.
+    return isLocking_ ? sql + " FOR NO KEY UPDATE OF " + kSearched : sql;
   }
 
   // A failure must leave the transaction that the rows are read in. Functions in views find what their user's
   // do.
   std::string fetch(const std::string& before = "") const {
-    const std::string fetch = before + session_->connection().withUsersNames() + "FETCH " +
-                              std::to_string(asked_) + " FROM " + cursor_ + "; " + Connection::asOurselves;
+    const std::string fetch = before + session_->connection().asUser() + "FETCH " + std::to_string(asked_) +
+                              " FROM " + cursor_ + "; " + Connection::asOurselves;
     return isOwn_ ? fetch : "SAVEPOINT fetching; " + fetch + "RELEASE fetching";
   }
 
@@ -244,13 +255,14 @@ class Reader final : public RowReader, public OpenRows {
       session_->connection().send((isOwn_ ? "BEGIN READ ONLY; " : "") + fetch(declare), nullptr);
       next_ = receive();
     } catch (const Failure& failure) {
+      explainFailure(session->connection(), *schema_);
       if (query.where.empty() || session->connection().isLost()) throw;
       throw Failure{E_INVALIDARG, L"The condition '" + query.where + L"' is not valid: " + failure.words};
     }
     session_->enter(*this);
     table_->store().enter(*this);
     try {
-      requireColumns(*next_);
+      requireSame(*next_);
     } catch (...) {
       end();
       throw;
@@ -261,15 +273,21 @@ class Reader final : public RowReader, public OpenRows {
     letGo();
   }
 
-  // Another program may have put other columns under the same names.
-  void requireColumns(const Answer& rows) const {
-    for (std::size_t i = 0; i < positions_.size(); ++i) {
-      const ServerColumn& column = schema_->columns[i];
-      const int at = positions_[i];
-      if (at >= 0 && column.read == column.name &&
-          (rows.typeOf(at) != column.typeId || rows.numberOf(at) != column.number))
-        refuseChangedField(*schema_, schema_->info.fields[i].name);
-    }
+  // Another program may have put another table under the same name, or other columns. The answer says where
+  // its columns come from, unless all of them are computed.
+  void requireSame(const Answer& rows) {
+    bool isKnown = false;
+    const auto check = [&](int at, std::size_t field) {
+      const ServerColumn& column = schema_->columns[field];
+      isKnown = true;
+      if (rows.tableOf(at) != schema_->name.id) refuseOtherTable(*schema_);
+      if (rows.typeOf(at) != column.typeId || rows.numberOf(at) != column.number)
+        refuseChangedField(*schema_, schema_->info.fields[field].name);
+    };
+    if (schema_->key.isWhole()) check(0, static_cast<std::size_t>(schema_->info.oid));
+    for (std::size_t i = 0; i < positions_.size(); ++i)
+      if (positions_[i] >= 0 && schema_->columns[i].read == schema_->columns[i].name) check(positions_[i], i);
+    if (!isKnown) explainFailure(session_->connection(), *schema_);
   }
 
   // Sends for the next rows. They are taken when somebody wants them, or the connection for something else.
@@ -333,6 +351,8 @@ class Reader final : public RowReader, public OpenRows {
   std::unique_ptr<Reader> again_;     // has the next rows, once others could change them
   std::vector<std::int64_t> rest_;    // the rows that were left then
   std::size_t restAt_ = 0, restEnd_ = 0, atOnce_ = 1;
+  std::size_t wantedRows_ = 0;  // of a table without a key: who asks for them is told of those that are gone
+  std::set<std::int64_t> found_;  // of these
   std::string cursor_;
   std::vector<int> positions_;  // of fields among the cursor's columns; the first is the key
   std::vector<std::string> buffers_;

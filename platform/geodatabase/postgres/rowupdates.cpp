@@ -13,34 +13,33 @@ constexpr std::size_t bytesAtOnce = 1 << 20, rowsAtOnce = 10'000;
 // The server's numbers and times are finer than ours. Whoever writes back what was read changes nothing.
 std::string unlessSame(const ServerColumn& column, const std::string& value) {
   const bool isNumber = column.form == Form::int8 || column.form == Form::decimal;
-  if (!isNumber && column.form != Form::moment) return value;
+  if (!isNumber && column.form != Form::moment) return column.fromSent(value);
   const std::string old = "changed." + column.name;
   const auto asRead = [&](const std::string& each) {
     return isNumber ? each + "::pg_catalog.float8" : "pg_catalog.date_trunc('milliseconds', " + each + ")";
   };
-  return "CASE WHEN " + asRead(old) + " OPERATOR(pg_catalog.=) " + asRead(value) + " THEN " + old + " ELSE " +
-         value + " END";
+  return "CASE WHEN " + asRead(column.asSent(old)) + " OPERATOR(pg_catalog.=) " + asRead(value) + " THEN " +
+         old + " ELSE " + column.fromSent(value) + " END";
 }
 
 }  // namespace
 
-void RowUpdates::begin(const std::shared_ptr<const ServerSchema>& schema,
-                       std::span<const std::int32_t> fields) {
-  schema_ = schema;
-  fields_.assign(fields.begin(), fields.end());
-  columns_.assign(fields.size(), {});
-}
-
-void RowUpdates::add(const std::shared_ptr<const ServerSchema>& schema, std::int64_t id,
-                     std::span<const std::int32_t> fields, std::span<const Cell> values) {
-  const bool goesAlong = schema == schema_ && std::ranges::equal(fields, fields_) && !known_.contains(id) &&
-                         bytes_ < bytesAtOnce && ids_.size() < rowsAtOnce;
-  if (!ids_.empty() && !goesAlong) send();
-  if (ids_.empty()) begin(schema, fields), session_.enlist(*this);
+void RowUpdates::add(const std::shared_ptr<Author>& author, const std::shared_ptr<const ServerSchema>& schema,
+                     std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) {
   std::vector<std::string> row(fields.size());  // all of it or nothing
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const Form form = schema->columns[static_cast<std::size_t>(fields[i])].form;
     appendValue(row[i], values[i], form, schema->shapeForm);
+  }
+  const bool goesAlong = schema == schema_ && author == author_ && std::ranges::equal(fields, fields_) &&
+                         !known_.contains(id) && bytes_ < bytesAtOnce && ids_.size() < rowsAtOnce;
+  if (!ids_.empty() && !goesAlong) session_.settle();
+  if (ids_.empty()) {
+    author_ = author;
+    schema_ = schema;
+    fields_.assign(fields.begin(), fields.end());
+    columns_.assign(fields.size(), {});
+    session_.enlist(*this);
   }
   for (std::size_t i = 0; i < row.size(); ++i) {
     bytes_ += row[i].size();
@@ -53,12 +52,7 @@ void RowUpdates::add(const std::shared_ptr<const ServerSchema>& schema, std::int
 void RowUpdates::send() {
   session_.leave(*this);
   std::exception_ptr refusal;
-  try {
-    sendRows(0, ids_.size(), refusal);
-  } catch (...) {
-    abandon();
-    throw;
-  }
+  sendRows(0, ids_.size(), refusal);
   abandon();
   if (refusal) std::rethrow_exception(refusal);
 }
@@ -85,34 +79,37 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
     if (!column.isWritten) continue;
     const auto& [values, ends] = columns_[i];
     const std::size_t start = first == 0 ? 0 : ends[first - 1];
-    const bool isOther = column.form == Form::other;  // the server reads any type from text
-    parameters.push_back(
-        Parameter::bytes(arrayOf(isOther ? kTextType : column.typeId, count,
-                                 std::string_view(values).substr(start, ends[first + count - 1] - start))));
+    parameters.push_back(Parameter::bytes(arrayOf(
+        column.sentId(), count, std::string_view(values).substr(start, ends[first + count - 1] - start))));
     const std::string name = "v" + std::to_string(i);
-    const std::string value = "given." + name + (isOther ? "::" + column.type : "");
+    const std::string value = "given." + name;
     set += (set.empty() ? "" : ", ") + column.name + " = " +
            (fields_[i] == schema_->info.shape ? inSystemOfRow(*schema_, "changed", value)
                                               : unlessSame(column, value));
-    lists += ", " + unnested(parameters.size(), isOther ? "pg_catalog.text" : column.type);
+    lists += ", " + unnested(parameters.size(), column.sentType());
     names += ", " + name;
   }
   if (set.empty()) return;
-  const std::string sql = "UPDATE " + schema_->name.quoted() + " AS changed SET " + set +
-                          " FROM ROWS FROM (" + lists + ") AS given (" + names + ") WHERE " +
-                          key.isSame("changed", "given.id") +
-                          (schema_->returnsRows ? " RETURNING given.id" : "");
+  const std::string sql =
+      "UPDATE " + schema_->name.quoted() + " AS changed SET " + set + " FROM ROWS FROM (" + lists +
+      ") AS given (" + names + ") WHERE " + key.isSame("changed", "given.id") +
+      (schema_->returnsRows ? " RETURNING given.id" + (key.isWhole() ? "" : ", " + key.of("changed")) : "");
+  std::vector<std::pair<std::int64_t, std::string>> renamed;
   try {
     session_.together(
         [&] {
-          requireSameColumns(session_.connection(), *schema_);
           const Answer changed = session_.connection().ask(sql, parameters);
+          requireSameTable(session_, *schema_);
           if (!schema_->returnsRows) return;
           if (static_cast<std::size_t>(changed.size()) > count) refuseTwins(*schema_);
           if (static_cast<std::size_t>(changed.size()) < count && !refusal)
             refusal = missingOf(first, count, changed);
+          // Rows keep their numbers when they hold something else.
+          for (const AnswerRow row : changed)
+            if (!key.isWhole()) renamed.emplace_back(key.numbers->numberOf(row.bytes(0)), row.utf8(1));
         },
         Session::Names::users);
+    for (const auto& [number, name] : renamed) key.numbers->rename(number, name);
   } catch (const RefusedValue&) {
     if (count > 1) {
       sendRows(first, count / 2, refusal);
@@ -121,7 +118,7 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
       refusal = std::current_exception();
     }
   } catch (const Failure&) {
-    if (!session_.connection().isLost()) requireSameColumns(session_.connection(), *schema_);
+    explainFailure(session_.connection(), *schema_);
     throw;
   }
 }

@@ -13,17 +13,18 @@ class RowUpdates final : public UnsentRows {
   explicit RowUpdates(Session& session) : UnsentRows(false), session_(session) {}
 
   // Sends those that wait first when they are of other fields, or of the same row.
-  void add(const std::shared_ptr<const ServerSchema>& schema, std::int64_t id,
-           std::span<const std::int32_t> fields, std::span<const Cell> values);
+  void add(const std::shared_ptr<Author>& author, const std::shared_ptr<const ServerSchema>& schema,
+           std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values);
+  const std::shared_ptr<Author>& author() const override { return author_; }
   void send() override;
   void abandon() noexcept override;
 
  private:
-  void begin(const std::shared_ptr<const ServerSchema>& schema, std::span<const std::int32_t> fields);
   void sendRows(std::size_t first, std::size_t count, std::exception_ptr& refusal);
   std::exception_ptr missingOf(std::size_t first, std::size_t count, const Answer& changed) const;
 
   Session& session_;
+  std::shared_ptr<Author> author_;
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::int32_t> fields_;
   std::vector<std::int64_t> ids_;

@@ -220,7 +220,12 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
     const ServerColumn& column = schema.columns[static_cast<std::size_t>(at)];
     if (column.name.empty()) refuseNumbers(schema);
     const std::string full = owner.empty() ? column.name : owner + "." + column.name;
-    return Found{column.form == Form::boolean ? full + "::integer" : full, column.form};
+    const bool isCast =
+        column.form == Form::int8 || column.form == Form::decimal;  // and compares as a number
+    return Found{column.form == Form::boolean ? full + "::integer"
+                 : isCast                     ? column.asSent(full)
+                                              : full,
+                 column.form};
   };
   for (const TableUse& use : around) {
     const std::wstring& known = use.alias.empty() ? use.name.back() : use.alias;

@@ -23,10 +23,11 @@ constexpr const char* isUserTable =
 // What somebody calls a table: "table", "owner.table" or "database.owner.table".
 constexpr const char* names =
     "(c.relname, n.nspname || '.' || c.relname, current_database() || '.' || n.nspname || '.' || c.relname)";
+// Names of the server are folded as letters of the alphabet alone, unless they are told to be texts.
 constexpr const char* lowerNames =
-    "(lower(c.relname), lower(n.nspname || '.' || c.relname), lower(current_database() || '.' || n.nspname "
-    "|| '.' "
-    "|| c.relname))";
+    "(lower(c.relname::text COLLATE \"default\"), lower((n.nspname || '.' || c.relname) COLLATE "
+    "\"default\"), "
+    "lower((current_database() || '.' || n.nspname || '.' || c.relname) COLLATE \"default\"))";
 
 const std::string selectTables =
     std::string(
@@ -113,7 +114,7 @@ std::shared_ptr<Session> ServerStore::ownSession() const {
 
 std::shared_ptr<Session> ServerStore::session() {
   if (auto own = ownSession()) {
-    if (own->depth() > 0 || !own->connection().isLost()) return own;
+    if (own->depth() > 0 || !own->connection().hasEnded()) return own;
     own->forget();  // what cursors had begun is gone with its connection
     keep(own);
   }
@@ -178,6 +179,7 @@ class ServerStore::Turn {
       store_.keep(session_);
       steps(session_->connection());
     });
+    session_->beginLockPeriod();
     MomentaryTruth::forgetAll();
   }
 
@@ -194,6 +196,7 @@ void ServerStore::commit() {
 void ServerStore::rollback() {
   Turn(*this)->rollback();
   references_.forget();
+  unfollowTables();
   ++generation_;
 }
 int ServerStore::depth() const {
@@ -209,8 +212,24 @@ void ServerStore::flush() {
 }
 
 void ServerStore::change(const std::function<void(Connection&)>& steps) {
-  Turn(*this).together(steps);
+  try {
+    Turn(*this).together(steps);
+  } catch (...) {
+    unfollowTables();
+    throw;
+  }
   ++generation_;
+}
+
+// Open tables were told new names that they do not have after all.
+void ServerStore::unfollowTables() {
+  std::vector<std::shared_ptr<ServerTable>> tables;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [id, table] : tables_) tables.push_back(table.lock());
+  }
+  for (const auto& table : tables)
+    if (table) table->unfollow();
 }
 
 // The server has a limited number of connections for everybody: the reader that was opened first gives its
@@ -332,9 +351,8 @@ TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) c
   if (owner.find(L'.') != std::wstring_view::npos) refuse(L"the database is '" + info_.database + L"'.");
   const std::string wanted = owner.empty() ? connection.schema() : toUtf8(owner);
   const Answer owners = connection.ask(
-      "SELECT nspname FROM pg_namespace WHERE lower(nspname) = lower($1) AND nspname <> 'qiro_catalog' ORDER "
-      "BY "
-      "nspname <> $1",
+      "SELECT nspname FROM pg_namespace WHERE lower(nspname::text COLLATE \"default\") = lower($1::text) AND "
+      "nspname <> 'qiro_catalog' ORDER BY nspname <> $1",
       {wanted});
   if (owners.empty()) refuse(L"there is no owner '" + std::wstring(owner) + L"'.");
   TableName result{0, owners[0].utf8(0), toUtf8(rest.substr(dot + 1))};
@@ -368,7 +386,7 @@ TableName ServerStore::newName(Connection& connection, std::wstring_view name) c
   std::string present =
       "SELECT relname FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', "
       "'v', 'm', "
-      "'p', 'f') AND nspname = $1::text AND lower(relname) = lower($2::text)";
+      "'p', 'f') AND nspname = $1::text AND lower(relname::text COLLATE \"default\") = lower($2::text)";
   for (const char* const list : {"feature_datasets", "relationships"}) {
     if (hasOwnTables(connection))
       present += std::string(" UNION ALL SELECT name FROM qiro_catalog.") + list +
@@ -407,15 +425,15 @@ std::vector<DatasetInfo> ServerStore::datasetsNamed(std::wstring_view name) {
 
 std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const Called* called) const {
   static const std::string tables = std::string(
-      "SELECT n.nspname, c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), f.owner, f.name, "
+      "WITH RECURSIVE shape_types (id, base, modifier) AS (SELECT oid, oid, -1 FROM pg_type WHERE typname IN "
+      "('geometry', 'geography') UNION ALL SELECT t.oid, base, greatest(modifier, t.typtypmod) FROM "
+      "shape_types s JOIN pg_type t ON t.typbasetype = s.id AND t.typtype = 'd') SELECT n.nspname, "
+      "c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), f.owner, f.name, "
       "d.feature_type, "
       "s.geometry_type FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT JOIN LATERAL "
-      "(SELECT a.attname, a.attnum, substring(CASE WHEN b.oid IS NULL THEN format_type(a.atttypid, "
-      "a.atttypmod) ELSE format_type(b.oid, t.typtypmod) END FROM '\\((\\w+)') AS type FROM pg_attribute a "
-      "JOIN pg_type t ON t.oid = a.atttypid LEFT JOIN pg_type b ON b.oid = t.typbasetype AND t.typtype = 'd' "
-      "WHERE a.attrelid = c.oid AND a.attnum > 0 AND NOT a.attisdropped AND coalesce(b.typname, t.typname) "
-      "IN "
-      "('geometry', 'geography') ORDER BY a.attnum LIMIT 1) g ON true ");
+      "(SELECT a.attname, a.attnum, substring(format_type(t.base, greatest(a.atttypmod, t.modifier)) FROM "
+      "'\\((\\w+)') AS type FROM pg_attribute a JOIN shape_types t ON t.id = a.atttypid WHERE a.attrelid = "
+      "c.oid AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum LIMIT 1) g ON true ");
   static const std::string own =
       "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN qiro_catalog.feature_datasets f ON "
       "f.id = "
@@ -465,14 +483,17 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
 
 std::shared_ptr<TableStore> ServerStore::openTable(std::wstring_view name) {
   const TableName found = tableNamed(session()->connection(), name);
-  {
-    const std::lock_guard lock(mutex_);
-    if (auto known = tables_[found.id].lock()) return known;
-  }
+  if (const auto known = openTable(found.id); known && known->isInPlace()) return known;
   auto table = std::make_shared<ServerTable>(shared_from_this(), found);
   const std::lock_guard lock(mutex_);
   tables_[found.id] = table;
   return table;
+}
+
+std::shared_ptr<ServerTable> ServerStore::openTable(std::uint32_t id) const {
+  const std::lock_guard lock(mutex_);
+  const auto known = tables_.find(id);
+  return known == tables_.end() ? nullptr : known->second.lock();
 }
 
 void ServerStore::createTable(const TableInfo& given) {
@@ -596,7 +617,10 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
           {last, isRelationship ? relationshipId(connection, name) : featureDatasetId(connection, name)});
       return;
     }
-    renameTable(connection, tableNamed(connection, name), last);
+    TableName table = tableNamed(connection, name);
+    renameTable(connection, table, last);
+    table.table = last;
+    if (const auto open = openTable(table.id)) open->follow(table);
   });
 }
 

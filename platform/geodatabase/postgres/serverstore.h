@@ -143,6 +143,8 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   std::vector<DatasetInfo> readDatasets(Connection& connection, const Called* called = nullptr) const;
   Parameter relationshipId(Connection& connection, std::wstring_view name) const;
   std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
+  std::shared_ptr<ServerTable> openTable(std::uint32_t id) const;  // null where nobody has it open
+  void unfollowTables();
   void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
   void renameTable(Connection& connection, const TableName& table, const std::string& newName);
 

@@ -8,12 +8,17 @@
 #include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
 #include "platform/geodatabase/store/replacedtable.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro::store::postgres {
 namespace {
 
-// Changes with everything that a schema is read from.
-std::string versionOf(Connection& connection, std::uint32_t table) {
+struct Version {
+  std::string text;          // changes with everything that a schema is read from
+  bool isNameTaken = false;  // another table is called like this one at its opening
+};
+
+Version versionOf(Connection& connection, std::uint32_t table, const std::string& openedAs) {
   std::string sql =
       "SELECT concat_ws('/', (SELECT xmin::text || relnamespace FROM pg_class WHERE oid = $1), (SELECT "
       "string_agg(xmin::text, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0)";
@@ -25,7 +30,8 @@ std::string versionOf(Connection& connection, std::uint32_t table) {
       sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro_catalog.") +
              each + " WHERE table_id = $1)";
   }
-  return connection.ask(sql + ")", {table})[0].utf8(0);
+  const Answer found = connection.ask(sql + "), to_regclass(nullif($2, ''))::oid <> $1", {table, openedAs});
+  return {found[0].utf8(0), found[0].truth(1)};
 }
 
 std::optional<Box> boxIn(const Answer& sides) {
@@ -71,14 +77,26 @@ Box alongSide(Box box, std::size_t side) {
   return box;
 }
 
+// Who deletes rows that somebody else has deleted has what he wants; not so where they are still there, and
+// where nobody can tell.
+void requireGone(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids) {
+  if (!schema.key.isUnique) refuseUnknownRows(schema);
+  const Answer left =
+      session.connection().ask("SELECT pg_catalog.count(*) FROM " + schema.name.quoted() + " AS " +
+                               kSearched + " WHERE " + schema.key.isOneOf(kSearched, ids));
+  if (left[0].integer(0) == 0) return;
+  throw Failure{E_ACCESSDENIED, left[0].text(0) + L" of the rows to delete from '" + schema.info.name +
+                                    L"' would stay: a trigger, rule or policy of the table keeps them."};
+}
+
 }  // namespace
 
 ServerTable::ServerTable(std::shared_ptr<ServerStore> store, const TableName& name)
     : store_(std::move(store)),
       id_(name.id),
-      opened_(name.id),
+      openedAs_(name.quoted()),
       name_(store_->fullName(name.owner, name.table)) {
-  schema();
+  opened_ = schema()->identity;
   store_->schemaLocks().opened(id_);
 }
 
@@ -121,22 +139,24 @@ bool ServerTable::isReplaced(Session& session) const {
 }
 
 void ServerTable::readSchema(Connection& connection) {
-  std::string version = versionOf(connection, id_);
-  if (schema_ && version == version_) return;
+  Version version = versionOf(connection, id_, openedAs_);
+  isNameTaken_ = version.isNameTaken;
+  if (schema_ && version.text == version_ && !*schema_->isOutdated) return;
   const TableName name = store_->tableNumbered(connection, id_, name_);
   if (name.id != id_) {  // somebody has dropped it and made it anew
     if (schema_) store_->schemaLocks().closed(id_);
     id_ = name.id;
     if (schema_) store_->schemaLocks().opened(id_);
-    version = versionOf(connection, id_);
+    version = versionOf(connection, id_, openedAs_);
   }
-  auto schema = std::make_shared<const ServerSchema>(
-      readTableSchema(*store_, connection, name, schema_ ? schema_->key.numbers : nullptr));
+  if (openedAs_.empty()) openedAs_ = name.quoted();
+  auto schema =
+      std::make_shared<const ServerSchema>(readTableSchema(*store_, connection, name, schema_.get()));
   std::erase_if(earlier_, [](const auto& each) { return each.expired(); });
   if (schema_) earlier_.push_back(schema_);
   schema_ = std::move(schema);
   name_ = schema_->info.name;
-  version_ = std::move(version);
+  version_ = std::move(version.text);
 }
 
 std::shared_ptr<const ServerSchema> ServerTable::schemaOf(const TableInfo* known) {
@@ -148,6 +168,22 @@ std::shared_ptr<const ServerSchema> ServerTable::schemaOf(const TableInfo* known
     }
   }
   return schema();
+}
+
+bool ServerTable::isInPlace() {
+  const auto current = schema();
+  const std::lock_guard lock(mutex_);
+  return !isNameTaken_ && current->identity == opened_;
+}
+
+void ServerTable::follow(const TableName& name) {
+  const std::lock_guard lock(mutex_);
+  openedAs_ = name.quoted();
+  isFollowed_ = true;
+}
+void ServerTable::unfollow() {
+  const std::lock_guard lock(mutex_);
+  if (std::exchange(isFollowed_, false)) openedAs_.clear(), version_.clear();
 }
 
 std::shared_ptr<const ServerSchema> ServerTable::schemaOfRows(const TableInfo* known) {
@@ -215,31 +251,85 @@ Box ServerTable::extent() {
       .value_or(Box{});
 }
 
+std::shared_ptr<Author> ServerTable::author() {
+  const std::lock_guard lock(mutex_);
+  auto& author = authors_[workingThread()];
+  if (!author) author = std::make_shared<Author>();
+  return author;
+}
+
+void ServerTable::write(const std::function<void(Session&, const std::shared_ptr<Author>&)>& steps) {
+  const auto own = author();
+  const auto session = store_->writing();
+  try {
+    own->tell();
+    steps(*session, own);
+  } catch (...) {
+    store_->flush();
+    throw;
+  }
+}
+
+void ServerTable::flush() {
+  store_->flush();
+  author()->tell();
+}
+
 void ServerTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                          std::span<const Cell> values) {
-  if (!fields.empty()) store_->writing()->updates().add(schemaOfRows(), id, fields, values);
+  if (fields.empty()) return;
+  write([&](Session& session, const auto& author) {
+    session.updates().add(author, schemaOfRows(), id, fields, values);
+  });
 }
 void ServerTable::updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
                            std::span<const Cell> values) {
-  if (!fields.empty()) store_->writing()->updates().add(schemaOfRows(&known), id, fields, values);
+  if (fields.empty()) return;
+  write([&](Session& session, const auto& author) {
+    session.updates().add(author, schemaOfRows(&known), id, fields, values);
+  });
 }
 
 void ServerTable::remove(std::span<const std::int64_t> ids) {
   if (ids.empty()) return;
-  const auto current = schemaOfRows();
-  const auto session = store_->writing();
-  session->settle();
-  session->buildIndexes();
-  session->together(
-      [&] {
-        if (checkedIn_ != session->lockPeriod()) requireSameColumns(session->connection(), *current);
-        const Answer deleted =
-            session->connection().ask("DELETE FROM " + current->name.quoted() + " AS " + kSearched +
-                                      " WHERE " + current->key.isOneOf(kSearched, ids));
-        if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(*current);
-      },
-      Session::Names::users);
-  checkedIn_ = session->lockPeriod();
+  write([&](Session& session, const auto& author) {
+    session.settle();
+    author->tell();
+    session.buildIndexes();
+    session.noteAuthor(author);
+    removeRows(session, ids);
+  });
+}
+
+void ServerTable::removeRows(Session& session, std::span<const std::int64_t> ids) {
+  // What others do with the table's name and its other fields does not matter to who deletes its rows: he
+  // tries once more with the table as it is now.
+  for (bool isAgain = false;; isAgain = true) {
+    const auto current = schemaOfRows();
+    try {
+      return removeOf(session, *current, ids);
+    } catch (const Failure&) {
+      if (isAgain || !*current->isOutdated || session.connection().isLost()) throw;
+    }
+  }
+}
+
+void ServerTable::removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids) {
+  try {
+    session.together(
+        [&] {
+          const Answer deleted =
+              session.connection().ask("DELETE FROM " + schema.name.quoted() + " AS " + kSearched +
+                                       " WHERE " + schema.key.isOneOf(kSearched, ids));
+          requireSameTable(session, schema);
+          if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(schema);
+          if (deleted.changed() < static_cast<std::int64_t>(ids.size())) requireGone(session, schema, ids);
+        },
+        Session::Names::users);
+  } catch (const Failure&) {
+    explainFailure(session.connection(), schema);
+    throw;
+  }
 }
 
 std::int32_t ServerTable::idOfReference(ISpatialReference* reference) {

@@ -13,7 +13,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   ~ServerTable() override;
 
   std::shared_ptr<const TableInfo> info() override;
-  bool isInPlace() override { return schema(), id_ == opened_; }
+  bool isInPlace() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;
@@ -24,7 +24,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   void updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
                 std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
-  void flush() override { store_->flush(); }
+  void flush() override;
 
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;
@@ -41,22 +41,33 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   std::shared_ptr<const ServerSchema> schemaOf(const TableInfo* known);
   // The same for who knows rows by their ids: these mean others once the table was replaced. Throws then.
   std::shared_ptr<const ServerSchema> schemaOfRows(const TableInfo* known = nullptr);
+  // This program has renamed it, or has undone that.
+  void follow(const TableName& name);
+  void unfollow();
 
  private:
   void readSchema(Connection& connection);  // unless it is the same
+  // Writes for this thread, which hears first what became of its earlier changes. What fails leaves no
+  // transaction open that nobody has begun.
+  void write(const std::function<void(Session&, const std::shared_ptr<Author>&)>& steps);
+  std::shared_ptr<Author> author();  // of this thread's changes and deletions
+  void removeRows(Session& session, std::span<const std::int64_t> ids);
+  void removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids);
   bool isReplaced(Session& session) const;
   void changeSchema(const std::function<void(Connection&, const ServerSchema&)>& steps);
 
   const std::shared_ptr<ServerStore> store_;
   std::atomic<std::uint32_t> id_;
-  const std::uint32_t opened_;  // the number of the table that was opened; by now it may be another one
-  std::mutex mutex_;
+  TableIdentity opened_;  // by now it may be another one
+  std::mutex mutex_;      // for what follows
+  std::string openedAs_;  // its quoted name; empty where the next one that it is found under counts
+  bool isFollowed_ = false, isNameTaken_ = false;  // by another table
   std::wstring name_;
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
-  std::string version_;                       // of what the schema was read from
-  std::uint64_t generation_ = 0;              // of the store, when it was looked at last
-  std::atomic<std::uint64_t> checkedIn_ = 0;  // the session's period of locks in which rows were last deleted
+  std::map<std::thread::id, std::shared_ptr<Author>> authors_;
+  std::string version_;           // of what the schema was read from
+  std::uint64_t generation_ = 0;  // of the store, when it was looked at last
   std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one
   std::chrono::steady_clock::time_point lookedAt_;
 };

@@ -13,6 +13,15 @@ Session::~Session() = default;
 void Session::enlist(UnsentRows& rows) {
   if (!unsent_.empty() && unsent_.back()->areNew() != rows.areNew()) settle();
   unsent_.push_back(&rows);
+  noteAuthor(rows.author());
+}
+
+void Session::noteAuthor(const std::shared_ptr<Author>& author) {
+  if (std::ranges::find(authors_, author) == authors_.end()) authors_.push_back(author);
+}
+
+void Session::tellAll(const std::exception_ptr& news) {
+  for (const auto& author : authors_) author->hear(news);
 }
 
 void Session::beginLockPeriod() {
@@ -60,7 +69,7 @@ void Session::keep() {
   }
   if (usersLevel_ == depth_) usersLevel_ = 0;
   --depth_;
-  if (depth_ == 0) deferred_.clear();
+  if (depth_ == 0) deferred_.clear(), authors_.clear();
   for (Deferred& each : deferred_) {
     each.level = std::min(each.level, depth_);
     each.builtAt = std::min(each.builtAt, depth_);
@@ -89,12 +98,16 @@ void Session::begin() {
 void Session::commit() {
   if (depth() == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to commit."};
   settle();
+  for (const auto& author : authors_)
+    author->tell();  // who was not told of refused rows must not keep the rest
   keep();
 }
 
 void Session::rollback() {
   if (depth() == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   for (UnsentRows* rows : std::exchange(unsent_, {})) rows->abandon();
+  if (depth() == 1)  // all of it is undone, as the caller wants
+    for (const auto& author : std::exchange(authors_, {})) author->forget();
   if (!connection_.isLost()) {
     connection_.settle();
     letGo(0);
@@ -110,25 +123,23 @@ void Session::beginWriting() {
 
 // Rows that the server refuses do not take the others with them.
 void Session::flush() {
-  std::exception_ptr refusal;
+  settle();
+  if (!std::exchange(isWriting_, false)) return;
   try {
-    settle();
+    keep();
   } catch (...) {
-    refusal = std::current_exception();
+    tellAll(std::current_exception());
+    authors_.clear();
+    undo();
   }
-  if (std::exchange(isWriting_, false)) {
-    try {
-      keep();
-    } catch (...) {
-      undo();
-      throw;
-    }
-  }
-  if (refusal) std::rethrow_exception(refusal);
 }
 
 void Session::forget() {
   for (UnsentRows* rows : std::exchange(unsent_, {})) rows->abandon();
+  tellAll(std::make_exception_ptr(
+      Failure{STG_E_READFAULT, L"The connection to the " + connection_.server() +
+                                   L" has ended: rows that were written last are not there."}));
+  authors_.clear();
   deferred_.clear();
   isWriting_ = false;
   depth_ = usersLevel_ = 0;
@@ -146,8 +157,32 @@ void Session::together(const std::function<void()>& steps, Names names) {
 }
 
 void Session::settle() {
-  // Whoever sends takes itself off the list.
-  while (!unsent_.empty()) unsent_.back()->send();
+  while (!unsent_.empty()) {
+    UnsentRows& first = *unsent_.front();
+    const auto author = first.author();
+    try {
+      first.send();  // and takes itself off the list
+    } catch (...) {
+      leave(first);
+      first.abandon();
+      author->hear(std::current_exception());
+    }
+  }
+}
+
+Answer Session::ask(const std::string& sql) {
+  connection_.settle();
+  if (depth_ == 0) {
+    connection_.send(sql, nullptr);
+    return connection_.receive();
+  }
+  connection_.send("SAVEPOINT asking; " + sql + "; RELEASE asking", nullptr);
+  try {
+    return connection_.receive();
+  } catch (...) {
+    if (!connection_.isLost()) connection_.run("ROLLBACK TO asking; RELEASE asking");
+    throw;
+  }
 }
 
 void Session::buildIndexes() {

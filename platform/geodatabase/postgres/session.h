@@ -5,6 +5,7 @@
 // with `buildIndexes` when somebody needs them.
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -17,11 +18,29 @@ namespace qiro::store::postgres {
 
 class RowUpdates;
 
+// Who writes rows: an insert cursor, or a thread that changes and deletes those of a table. Rows are sent
+// when somebody needs that, and kept with those of others. What goes wrong with them their author hears, and
+// is told at his next call, which then does nothing else.
+class Author {
+ public:
+  void hear(std::exception_ptr news) {
+    if (!news_) news_ = std::move(news);
+  }
+  void tell() {
+    if (auto news = std::exchange(news_, nullptr)) std::rethrow_exception(news);
+  }
+  void forget() { news_ = nullptr; }
+
+ private:
+  std::exception_ptr news_;
+};
+
 class UnsentRows {
  public:
   explicit UnsentRows(bool areNew) : areNew_(areNew) {}
   bool areNew() const { return areNew_; }
-  virtual void send() = 0;              // and hears whether the server took them
+  virtual const std::shared_ptr<Author>& author() const = 0;
+  virtual void send() = 0;              // throws what the server says of them
   virtual void abandon() noexcept = 0;  // the transaction is undone
  protected:
   ~UnsentRows() = default;
@@ -67,16 +86,18 @@ class Session {
   // `flush` keeps.
   int depth() const { return isWriting_ ? 0 : depth_; }
   bool inTransaction() const { return depth_ > 0; }
-  // Another number when locks of the transaction may have gone: what was checked under them counts no more.
+  // Another number when locks of the transaction may have gone, or this program has changed tables: what was
+  // checked before counts no more.
   std::uint64_t lockPeriod() const { return lockPeriod_; }
+  void beginLockPeriod();
   void begin();
   void commit();
   void rollback();
   void beginWriting();
-  void flush();
+  void flush();   // tells authors what goes wrong, and nobody else
   void forget();  // of a connection that is gone
 
-  // Whose names and times statements mean. Rows are written as the user's: defaults and triggers need that.
+  // Whose names statements mean. Rows are written with the user's: defaults and triggers need that.
   enum class Names : std::uint8_t { ours, users };
 
   // Runs steps that are done as a whole or not at all; a transaction that is open goes on after a failure.
@@ -86,10 +107,14 @@ class Session {
   void keep();
   void undo();
 
-  void settle();
+  // A question in a savepoint of its own, sent as one message: a transaction goes on when it fails.
+  Answer ask(const std::string& sql);
+
+  void settle();  // as flush
   void buildIndexes();
   void enlist(UnsentRows& rows);  // new rows and changed ones do not wait side by side: their order counts
   void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
+  void noteAuthor(const std::shared_ptr<Author>& author);  // of rows that this transaction keeps
   RowUpdates& updates() { return *updates_; }
   void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_, 0}); }
 
@@ -106,13 +131,14 @@ class Session {
   void letGo(std::uint32_t table);  // its readers; those of all tables for 0
 
   Connection connection_;
-  void beginLockPeriod();
+  void tellAll(const std::exception_ptr& news);  // authors
 
   int depth_ = 0;  // of the transaction and its savepoints
   std::uint64_t lockPeriod_ = 0;
   int usersLevel_ = 0;  // that brought the user's names; 0 for none
   bool isWriting_ = false;
   std::vector<UnsentRows*> unsent_;
+  std::vector<std::shared_ptr<Author>> authors_;  // who have written in the transaction
   std::unique_ptr<RowUpdates> updates_;
   std::vector<Deferred> deferred_;
   std::vector<OpenRows*> open_;

@@ -169,8 +169,8 @@ void ServerTable::deleteIndex(std::wstring_view name) {
     const Answer found = connection.ask(
         "SELECT c.relname, o.conname FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid LEFT JOIN "
         "pg_constraint "
-        "o ON o.conindid = c.oid AND o.conrelid = i.indrelid WHERE i.indrelid = $1 AND lower(c.relname) IN "
-        "(lower($2), lower($3)) LIMIT 1",
+        "o ON o.conindid = c.oid AND o.conrelid = i.indrelid WHERE i.indrelid = $1 AND "
+        "lower(c.relname::text COLLATE \"default\") IN (lower($2), lower($3)) LIMIT 1",
         {current.name.id, name, indexName(current, std::wstring(name))});
     if (found.empty())
       throw Failure{E_INVALIDARG,

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
 #include "platform/geodatabase/store/domaincells.h"
+#include "platform/geodatabase/store/replacedtable.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -40,10 +41,15 @@ constexpr const char* placeInKey =
     "(SELECT k.place FROM pg_index i CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH ORDINALITY AS k "
     "(number, place) WHERE i.indrelid = a.attrelid AND i.indisprimary AND k.number = a.attnum)";
 
-// The sequence that a column takes its values from, and from nothing else.
+// The sequence that a column takes its values from, and from nothing else. One that the user may not use
+// counts as none: then the server gives the values.
 constexpr const char* sequenceOf =
-    "CASE WHEN a.attidentity <> '' THEN pg_get_serial_sequence($2, a.attname) ELSE "
-    "replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $3), '''''', '''') END";
+    "(SELECT name FROM (SELECT CASE WHEN a.attidentity <> '' THEN (SELECT objid::regclass::text FROM "
+    "pg_depend "
+    "WHERE refobjid = a.attrelid AND refobjsubid = a.attnum AND deptype = 'i' AND classid = "
+    "'pg_class'::regclass) ELSE replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $2), '''''', '''') "
+    "END "
+    "AS name) s WHERE has_sequence_privilege(to_regclass(name)::oid, 'USAGE'))";
 constexpr const char* plainSequence = R"(^nextval\('(.*)'::regclass\)$)";
 
 ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
@@ -51,15 +57,16 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   field.name = row.text(0);
   column.name = identifier(row.bytes(0));
   column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
+  column.sent = sentTypeOf(row.bytes(1));
   column.isWritten = !row.truth(4);
   field.computed = !column.isWritten;
   column.sequence = row.utf8(6);
   column.typeId = static_cast<std::uint32_t>(row.integer(7));
   column.type = row.utf8(8);
   column.number = static_cast<int>(row.integer(10));
-  column.read = column.name;
-  if (column.form == Form::other || column.form == Form::json || column.form == Form::decimal)
-    column.read += "::text";
+  column.declaredId = static_cast<std::uint32_t>(row.integer(11));
+  column.read = column.asSent(column.name);
+  if (column.form == Form::json || column.form == Form::decimal) column.read += "::pg_catalog.text";
   column.hasDefault = column.isWritten && row.truth(9);
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;
@@ -67,28 +74,29 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   return column;
 }
 
-RowKey::Column keyColumn(const ServerColumn& column) {
-  constexpr std::uint32_t timeWithZone = 1184;  // as the server numbers it
-  return {column.name, column.typeId == timeWithZone};
+// The object id of an open table whose key somebody has dropped since.
+std::int32_t idOfBefore(const ServerSchema& schema, const ServerSchema* before) {
+  if (!before || !before->key.isWhole() || before->name.id != schema.name.id) return -1;
+  const auto same = std::ranges::find(schema.columns, before->identity.key.at(0), &ServerColumn::number);
+  return same == schema.columns.end() ? -1 : static_cast<std::int32_t>(same - schema.columns.begin());
 }
 
 void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration& shape) {
   TableInfo& info = schema.info;
   std::map<std::int64_t, std::size_t> key;  // fields by their place in it
   for (const AnswerRow row : connection.ask(
-           std::string("SELECT a.attname, coalesce(b.typname, t.typname), CASE WHEN b.oid IS NULL THEN "
-                       "a.atttypmod ELSE t.typtypmod END, a.attnotnull, a.attgenerated <> '', ") +
+           std::string("SELECT a.attname, base.typname, base.modifier, a.attnotnull OR base.needed, "
+                       "a.attgenerated <> '', ") +
                placeInKey + ", " + sequenceOf +
-               ", coalesce(b.oid, t.oid), (SELECT quote_ident(n.nspname) || '.' || "
-               "quote_ident(coalesce(b.typname, t.typname)) FROM pg_namespace n WHERE n.oid = "
-               "coalesce(b.typnamespace, t.typnamespace)), a.atthasdef OR a.attidentity <> '' OR (SELECT "
-               "relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum FROM "  // the table behind has
-                                                                                      // them
-               "pg_attribute a JOIN pg_type t ON t.oid = a.atttypid LEFT JOIN pg_type b ON b.oid = "
-               "t.typbasetype "
-               "AND t.typtype = 'd' LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum "
-               "WHERE a.attrelid = $1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
-           {schema.name.id, schema.name.quoted(), plainSequence})) {
+               // The table behind a view has the defaults.
+               ", base.oid, (SELECT quote_ident(n.nspname) || '.' || quote_ident(base.typname) FROM "
+               "pg_namespace n WHERE n.oid = base.typnamespace), a.atthasdef OR a.attidentity <> '' OR "
+               "base.filled OR (SELECT relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum, "
+               "a.atttypid FROM pg_attribute a" +
+               kBaseType +
+               "LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum WHERE a.attrelid = "
+               "$1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
+           {schema.name.id, plainSequence})) {
     FieldInfo field;
     ServerColumn column = readColumn(row, field);
     const std::size_t at = info.fields.size();
@@ -102,12 +110,15 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
     schema.columns.push_back(std::move(column));
     info.fields.push_back(std::move(field));
   }
-  for (const auto& [place, at] : key) schema.key.columns.push_back(keyColumn(schema.columns[at]));
+  for (const auto& [place, at] : key) {
+    schema.key.columns.push_back(schema.columns[at].name);
+    schema.identity.key.push_back(schema.columns[at].number);
+  }
   if (key.size() != 1) return;
   const ServerColumn& only = schema.columns[key.begin()->second];
   schema.key.type = only.type;
-  if (only.form == Form::int2 || only.form == Form::int4 || only.form == Form::int8)
-    info.oid = static_cast<std::int32_t>(key.begin()->second);
+  const bool isWhole = only.form == Form::int2 || only.form == Form::int4 || only.form == Form::int8;
+  if (isWhole && only.sent.name.empty()) info.oid = static_cast<std::int32_t>(key.begin()->second);
 }
 
 // Object ids have room for 32 bits.
@@ -148,9 +159,9 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumb
   RowKey& key = schema.key;
   if (info.oid < 0) {
     key.isUnique = !key.columns.empty();
-    if (facts.hasChildren) key.columns.insert(key.columns.begin(), {"tableoid"});
+    if (facts.hasChildren) key.columns.insert(key.columns.begin(), "tableoid");
     for (std::size_t i = 0; i < schema.columns.size() && !key.isUnique; ++i)
-      key.columns.push_back(keyColumn(schema.columns[i]));
+      key.columns.push_back(schema.columns[i].name), schema.identity.key.push_back(schema.columns[i].number);
     key.numbers = numbers ? std::move(numbers) : std::make_shared<RowNumbers>();
     addNumberField(schema);
   }
@@ -160,7 +171,7 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumb
   field.nullable = field.editable = false;
   field.required = true;
   const ServerColumn& column = schema.columns[static_cast<std::size_t>(info.oid)];
-  if (key.isWhole()) key.columns = {{column.name}};
+  if (key.isWhole()) key.columns = {column.name}, schema.identity.key = {column.number};
   if (key.isWhole() && !column.hasDefault && !facts.hasTriggers)
     schema.newIds = NewIds::counted;
   else if (!column.sequence.empty() && !facts.hasTriggers && column.form != Form::int2)  // small ones run out
@@ -170,50 +181,91 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumb
 }  // namespace
 
 ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name,
-                             std::shared_ptr<RowNumbers> numbers) {
+                             const ServerSchema* before) {
   ServerSchema schema;
   schema.name = name;
+  schema.identity.table = name.id;
   schema.info.id = static_cast<std::int32_t>(name.id);
   schema.info.name = store.fullName(name.owner, name.table);
   ShapeDeclaration shape;
   readColumns(connection, schema, shape);
   const Facts facts = readFacts(connection, schema);  // and the table is still there: these are all columns
   const bool hasKey = !schema.key.columns.empty();
+  if (!hasKey) schema.info.oid = idOfBefore(schema, before);
   if (schema.info.oid >= 0 && (facts.hasChildren || !fitsObjectIds(connection, schema))) schema.info.oid = -1;
   if (schema.info.shape >= 0) readShapeColumn(store.references(), connection, shape, schema);
   if (hasOwnTables(connection)) readOwnSchema(store, connection, schema, !hasKey && !facts.hasChildren);
-  settleKey(schema, facts, std::move(numbers));
+  settleKey(schema, facts, before ? before->key.numbers : nullptr);
   if (schema.info.shape >= 0)
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
   return schema;
 }
 
-void requireSameColumns(Connection& connection, const ServerSchema& schema) {
+namespace {
+
+enum class Found : std::uint8_t { same, other, none };  // under the name
+
+Found findSame(Connection& connection, const ServerSchema& schema) {
   std::vector<std::string> numbers, types, names;
   for (std::size_t i = 0; i < schema.columns.size(); ++i) {
     if (schema.columns[i].name.empty()) continue;
     numbers.push_back(std::to_string(schema.columns[i].number));
-    types.push_back(std::to_string(schema.columns[i].typeId));
+    types.push_back(std::to_string(schema.columns[i].declaredId));
     names.push_back(toUtf8(schema.info.fields[i].name));
   }
-  const Answer changed = connection.ask(
-      "SELECT pg_catalog.min(w.name) FROM ROWS FROM (pg_catalog.unnest($1::pg_catalog.int2[]), "
-      "pg_catalog.unnest($2::pg_catalog.oid[]), pg_catalog.unnest($3::pg_catalog.text[])) AS w (number, "
-      "type, "
-      "name) WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_attribute a JOIN pg_catalog.pg_type t ON t.oid "
-      "OPERATOR(pg_catalog.=) a.atttypid WHERE a.attrelid OPERATOR(pg_catalog.=) $4 AND a.attnum "
-      "OPERATOR(pg_catalog.=) w.number AND NOT a.attisdropped AND w.type OPERATOR(pg_catalog.=) CASE "
-      "t.typtype "
-      "WHEN 'd' THEN t.typbasetype ELSE t.oid END AND a.attname::pg_catalog.text OPERATOR(pg_catalog.=) "
-      "w.name)",
-      {arrayText(numbers), arrayText(types), arrayText(names), schema.name.id});
-  if (!changed[0].isNull(0)) refuseChangedField(schema, changed[0].text(0));
+  // The statement before has left the user's names in force.
+  constexpr const char* question = R"(
+SELECT pg_catalog.to_regclass($1)::pg_catalog.oid,
+  (SELECT pg_catalog.min(w.name) FROM ROWS FROM (pg_catalog.unnest($2::pg_catalog.int2[]),
+      pg_catalog.unnest($3::pg_catalog.oid[]), pg_catalog.unnest($4::pg_catalog.text[])) AS w (number, type, name)
+    WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_attribute a WHERE a.attrelid OPERATOR(pg_catalog.=) $5
+      AND a.attnum OPERATOR(pg_catalog.=) w.number AND NOT a.attisdropped
+      AND a.atttypid OPERATOR(pg_catalog.=) w.type AND a.attname::pg_catalog.text OPERATOR(pg_catalog.=) w.name)),
+  (SELECT pg_catalog.array_to_string(i.indkey[0:i.indnkeyatts OPERATOR(pg_catalog.-) 1], ' ')
+    FROM pg_catalog.pg_index i WHERE i.indrelid OPERATOR(pg_catalog.=) $5 AND i.indisprimary))";
+  const Answer found = connection.ask(question, {schema.name.quoted(), arrayText(numbers), arrayText(types),
+                                                 arrayText(names), schema.name.id});
+  const AnswerRow row = found[0];
+  if (row.isNull(0)) return Found::none;
+  if (row.integer(0) != schema.name.id) return Found::other;
+  if (!row.isNull(1)) refuseChangedField(schema, row.text(1));
+  // A table that has lost its key has the same rows, and a new one gets its key behind them.
+  std::string key;
+  for (const int number : schema.identity.key) key += (key.empty() ? "" : " ") + std::to_string(number);
+  const bool hadKey = schema.key.isUnique;
+  return row.isNull(2) || !hadKey || row.bytes(2) == key ? Found::same : Found::other;
+}
+
+}  // namespace
+
+void requireSameTable(Session& session, const ServerSchema& schema) {
+  if (*schema.checkedIn == session.lockPeriod()) return;
+  if (findSame(session.connection(), schema) != Found::same) refuseOtherTable(schema);
+  *schema.checkedIn = session.lockPeriod();
+}
+
+void explainFailure(Connection& connection, const ServerSchema& schema) {
+  if (connection.isLost()) return;
+  const Found found = findSame(connection, schema);
+  if (found == Found::other) refuseOtherTable(schema);
+  if (found == Found::none) *schema.isOutdated = true;  // the failure says so
+}
+
+void refuseOtherTable(const ServerSchema& schema) {
+  *schema.isOutdated = true;
+  refuseReplaced(schema.info.name);
 }
 
 void refuseChangedField(const ServerSchema& schema, const std::wstring& field) {
   *schema.isOutdated = true;
   throw Failure{E_FAIL, L"Somebody has changed the field '" + field + L"' of '" + schema.info.name +
                             L"' since the table was opened. Open it again."};
+}
+
+void refuseUnknownRows(const ServerSchema& schema) {
+  throw Failure{E_FAIL, L"'" + schema.info.name +
+                            L"' has no key, and some of the rows that were meant are gone or hold "
+                            L"something else by now. Select them again."};
 }
 
 void refuseTwins(const ServerSchema& schema) {

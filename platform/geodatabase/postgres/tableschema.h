@@ -13,13 +13,24 @@ namespace qiro::store::postgres {
 struct ServerColumn {
   std::string name;  // quoted; empty for the numbers that rows get here
   std::string read;  // how its values are asked for
-  std::string type;  // quoted
-  std::uint32_t typeId = 0;
+  std::string type;  // quoted; the one behind its domains
+  std::uint32_t typeId = 0, declaredId = 0;
+  SentType sent;         // where values travel as another type
   std::string sequence;  // that gives its values; empty for none, or where something else may
   int number = 0;        // among the table's columns, also those that were dropped
   Form form = Form::text;
   bool isWritten = true;    // else the server computes it
   bool hasDefault = false;  // new rows for which nobody chose a value get the server's
+
+  // The type of a list of its values, and one of them as the column takes it.
+  const std::string& sentType() const { return sent.name.empty() ? type : sent.name; }
+  std::uint32_t sentId() const { return sent.name.empty() ? typeId : sent.id; }
+  std::string fromSent(const std::string& value) const {
+    return sent.name.empty() ? value : value + "::" + type;
+  }
+  std::string asSent(const std::string& value) const {
+    return sent.name.empty() ? value : value + "::" + sent.name;
+  }
 };
 
 // How the ids of new rows come about.
@@ -31,10 +42,18 @@ enum class NewIds : std::uint8_t {
 
 class SystemsOfShapes;
 
+// What makes a table the one that somebody opened, whatever its name and those of its columns are by now.
+struct TableIdentity {
+  std::uint32_t table = 0;
+  std::vector<int> key;  // the numbers of its columns; of all that the table has, without a key
+  bool operator==(const TableIdentity&) const = default;
+};
+
 // Everything about a table, and what its rows are read and written with.
 struct ServerSchema {
   TableInfo info;
   TableName name;
+  TableIdentity identity;
   std::vector<ServerColumn> columns;  // one a field
   RowKey key;
   NewIds newIds = NewIds::fromServer;
@@ -51,6 +70,8 @@ struct ServerSchema {
   std::shared_ptr<SystemsOfShapes> systems;  // where they may differ; null elsewhere
   // Somebody was refused because it no longer holds: whoever comes next looks at the server.
   std::shared_ptr<std::atomic<bool>> isOutdated = std::make_shared<std::atomic<bool>>(false);
+  // A session's period of locks in which it was found to be true.
+  std::shared_ptr<std::atomic<std::uint64_t>> checkedIn = std::make_shared<std::atomic<std::uint64_t>>(0);
 };
 
 // What a column of shapes is declared as.
@@ -59,13 +80,20 @@ struct ShapeDeclaration {
   bool isGeography = false;
 };
 
-// `numbers` are for rows without an object id.
+// `before` is what an open table was: its rows keep their ids.
 ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name,
-                             std::shared_ptr<RowNumbers> numbers = nullptr);
-// Throws when another program has changed a column since the schema was read. The table must be locked.
-void requireSameColumns(Connection& connection, const ServerSchema& schema);
+                             const ServerSchema* before = nullptr);
+// Statements call a table by its name. Behind one that has changed rows, in its savepoint, this asks whether
+// they were those of the table that the schema was read from, with the same columns and key, and throws
+// otherwise. The statement's lock keeps the answer true.
+void requireSameTable(Session& session, const ServerSchema& schema);
+// The same behind a statement that has failed, for better words: nothing is locked then. Whoever works by
+// what he has seen looks at the server again.
+void explainFailure(Connection& connection, const ServerSchema& schema);
 [[noreturn]] void refuseChangedField(const ServerSchema& schema, const std::wstring& field);
-[[noreturn]] void refuseTwins(const ServerSchema& schema);  // one row was meant, several hold the same
+[[noreturn]] void refuseOtherTable(const ServerSchema& schema);
+[[noreturn]] void refuseUnknownRows(const ServerSchema& schema);  // without a key, and others by now
+[[noreturn]] void refuseTwins(const ServerSchema& schema);        // one row was meant, several hold the same
 // Creates the table without its indexes.
 NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
                             const TableInfo& info);

@@ -1,16 +1,18 @@
 // A table takes the place of another one: its name, its views and triggers, its rights. Others see the old
 // table or the new.
 #include "platform/geodatabase/postgres/owntables.h"
-#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/servertable.h"
 
 namespace qiro::store::postgres {
 namespace {
 
-// Keys of other tables lead to rows that go, and tables that inherit from it keep it from going.
+// Keys of other tables lead to rows that go, tables that inherit from it keep it from going, and those that
+// it inherits from or is a part of would lose its rows.
 void refuseReferred(Connection& connection, const TableName& table) {
   const Answer found = connection.ask(
       "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
-      "$1 UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 LIMIT 1",
+      "$1 UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 UNION ALL SELECT "
+      "inhparent::regclass FROM pg_inherits WHERE inhrelid = $1 LIMIT 1",
       {table.id});
   if (found.empty()) return;
   throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) + L"' cannot be replaced: '" + found[0].text(0) +
@@ -70,6 +72,22 @@ SELECT tgname, pg_get_triggerdef(oid), CASE tgenabled WHEN 'D' THEN 'DISABLE' WH
   return result;
 }
 
+std::vector<Dependent> rulesOf(Connection& connection, const TableName& table, const TableName& draft) {
+  constexpr const char* find = R"(
+SELECT rulename, pg_get_ruledef(oid), CASE ev_enabled WHEN 'D' THEN 'DISABLE' WHEN 'R' THEN 'ENABLE REPLICA'
+    WHEN 'A' THEN 'ENABLE ALWAYS' END, quote_ident(rulename)
+  FROM pg_rewrite WHERE ev_class = $1 AND rulename <> '_RETURN'
+    AND rulename NOT IN (SELECT rulename FROM pg_rewrite WHERE ev_class = $2) ORDER BY rulename)";
+  std::vector<Dependent> result;
+  for (const AnswerRow row : connection.ask(find, {table.id, draft.id})) {
+    std::string definition = row.utf8(1);
+    if (const std::string state = row.utf8(2); !state.empty())
+      definition += " ALTER TABLE " + table.quoted() + " " + state + " RULE " + row.utf8(3);
+    result.push_back({L"the rule '" + row.text(0) + L"'", std::move(definition)});
+  }
+  return result;
+}
+
 // The views that show a table, also through other views; those first that others are made of. They name the
 // table as it is called now.
 std::vector<Dependent> viewsOf(Connection& connection, const TableName& table) {
@@ -110,13 +128,17 @@ void ServerStore::takePlace(std::wstring_view draft, std::wstring_view name, std
     const TableName next = tableNamed(connection, draft);
     refuseReferred(connection, old);
     const std::vector<Dependent> triggers = triggersOf(connection, old, next),
-                                 views = viewsOf(connection, old);
+                                 rules = rulesOf(connection, old, next), views = viewsOf(connection, old);
     if (const std::string rights = rightsOf(connection, old, next); !rights.empty()) connection.run(rights);
     renameTable(connection, old,
                 aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
     renameTable(connection, next, old.table);
+    if (const auto open = openTable(next.id)) open->follow(old);
+    if (const auto open = aside.empty() ? nullptr : openTable(old.id))
+      open->follow(tableNumbered(connection, old.id));
     for (const Dependent& view : views) define(connection, view, old);
     for (const Dependent& trigger : triggers) define(connection, trigger, old);
+    for (const Dependent& rule : rules) define(connection, rule, old);
     if (aside.empty()) dropTable(connection, tableNumbered(connection, old.id), name);
   });
 }

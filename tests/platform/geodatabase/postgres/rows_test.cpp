@@ -44,7 +44,7 @@ TEST_F(RowsOnServer, OfOtherProgramsCanBeReadAndChanged) {
                           VARIANT_FALSE, cursor.out()));
   ASSERT_OK(cursor->NextRow(row.out()));
   EXPECT_EQ(valueOf(row.get(), L"a \"b").dblVal, 1234.5);
-  EXPECT_EQ(valueOf(row.get(), L"when"), Variant::date(45351 + 10 / 24.0));
+  EXPECT_EQ(valueOf(row.get(), L"when"), Variant::date(45351 + 19 / 24.0));
   EXPECT_EQ(valueOf(row.get(), L"tags").text(), L"{x,y}");
   ASSERT_OK(setValue(row.get(), L"a \"b", Variant(-0.125)));
   ASSERT_OK(setValue(row.get(), L"flag", Variant(0)));

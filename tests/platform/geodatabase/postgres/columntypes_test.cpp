@@ -1,0 +1,90 @@
+// Columns whose values other programs see otherwise: behind domains, in the zone of their user, as amounts.
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class ColumnTypesOnServer : public GeodatabaseOnServer {
+ protected:
+  ComPtr<ITable> open(const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_OK(features->OpenTable(name, table.out()));
+    return table;
+  }
+};
+
+TEST_F(ColumnTypesOnServer, DomainsOfDomainsAreWhatLiesBehindThem) {
+  ASSERT_EQ(
+      ask("CREATE DOMAIN amount AS int DEFAULT 7 NOT NULL; CREATE DOMAIN price AS amount CHECK (value > "
+          "0); CREATE DOMAIN word AS varchar(12); CREATE DOMAIN city AS word; CREATE DOMAIN spot AS "
+          "gis.geometry(Point, 4326); CREATE DOMAIN home AS spot; CREATE TABLE t (id serial PRIMARY KEY, "
+          "cost price, town city, at home); INSERT INTO t (cost, town, at) VALUES (3, 'Ulm', "
+          "'SRID=4326;POINT(9 48)')"),
+      "");
+  const auto table = open(L"t");
+  ASSERT_TRUE(query<IFeatureClass>(table));
+  EXPECT_EQ(valuesOf(table.get(), L"cost", where(L"cost = 3 AND town = 'Ulm'").get()), "3");
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  std::int32_t at = -1, length = 0;
+  ASSERT_OK(table->get_Fields(fields.out()));
+  ASSERT_OK(fields->FindField(L"town", &at));
+  ASSERT_OK(fields->get_Field(at, field.out()));
+  ASSERT_OK(field->get_Length(&length));
+  EXPECT_EQ(length, 12);
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"town", Variant(L"Bonn")));
+  ASSERT_OK(row->Store());
+  ASSERT_OK(setValue(row.get(), L"town", Variant(L"Köln")));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT cost, town FROM t WHERE id = 2"), "7|Köln");
+}
+
+// Views, defaults, conditions and other programs agree with what callers read and write.
+TEST_F(ColumnTypesOnServer, TimesAreThoseOfTheUsersZone) {
+  ASSERT_EQ(
+      ask("CREATE TABLE t (at timestamptz PRIMARY KEY, n int, plain timestamp DEFAULT now()); INSERT INTO "
+          "t VALUES ('2024-07-05 12:00+09', 1); CREATE VIEW shown AS SELECT n, at::date AS day FROM t"),
+      "");
+  const auto table = open(L"t");
+  EXPECT_EQ(valuesOf(open(L"shown").get(), L"n", where(L"day = date '2024-07-05'").get()), "1");
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(where(L"at = date '2024-07-05 12:00:00'").get(), VARIANT_FALSE, rows.out()));
+  ASSERT_OK(rows->NextRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"at"), Variant::date(45478.5));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(2)));
+  ASSERT_OK(rows->UpdateRow(row.get()));
+  ASSERT_OK(rows->Flush());
+  ASSERT_OK(table->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"at", Variant::date(45479.5)));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(3)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT string_agg(n || ' ' || at, ', ' ORDER BY n) FROM t"),
+            "2 2024-07-05 12:00:00+09, 3 2024-07-06 12:00:00+09");
+}
+
+TEST_F(ColumnTypesOnServer, AmountsAndServerNumbersAreNumbers) {
+  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, cost money, about oid); INSERT INTO t (cost, about) "
+                "VALUES (1234.5, 4000000000)"),
+            "");
+  const auto table = open(L"t");
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(where(L"cost > 1000 AND about = 4000000000").get(), VARIANT_FALSE, rows.out()));
+  ASSERT_OK(rows->NextRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"cost").dblVal, 1234.5);
+  EXPECT_EQ(valueOf(row.get(), L"about").dblVal, 4e9);
+  ASSERT_OK(setValue(row.get(), L"cost", Variant(0.25)));
+  ASSERT_OK(rows->UpdateRow(row.get()));
+  ASSERT_OK(rows->Flush());
+  ASSERT_OK(table->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"cost", Variant(7.5)));
+  ASSERT_OK(setValue(row.get(), L"about", Variant(5)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT cost::numeric, about FROM t ORDER BY id"), "0.25|4000000000\n7.50|5");
+}
+
+}  // namespace
+}  // namespace qiro::test
