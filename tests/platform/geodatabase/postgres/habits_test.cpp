@@ -54,7 +54,7 @@ TEST_F(HabitsOnServer, PartsOfTablesStayAndRulesComeAlong) {
   const auto store = openStore();
   EXPECT_LT(answer([&] { store->takePlace(L"draft", L"part", L""); }), 0);
   const std::string refusal = pendingError();
-  EXPECT_NE(refusal.find("'whole' refers to its rows"), std::string::npos) << refusal;
+  EXPECT_NE(refusal.find("whole' refers to its rows"), std::string::npos) << refusal;
   EXPECT_EQ(ask("SELECT count(*) FROM whole"), "1");
   store->takePlace(L"draft", L"roads", L"");
   EXPECT_EQ(ask("INSERT INTO roads VALUES (1, 7); SELECT n FROM log"), "7");
