@@ -283,13 +283,20 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   return query<IGPValue>(value);
 }
 
+// It keeps the words by which it was asked for: "Town\Dots" for the dots in that group.
+static ComPtr<IGPValue> valueOfNamed(IUnknown* object, const wchar_t* name) {
+  auto value = valueOfLayer(object);
+  keepWords(value.get(), name);
+  return value;
+}
+
 HRESULT GPUtilities::FindLayer(const wchar_t* name, ILayer** layer, IGPValue** value) {
   if (layer) *layer = nullptr;
   if (value) *value = nullptr;
   const auto found = knownLayer(name);
   if (!found) return S_OK;
   if (layer) RETURN_IF_FAILED(found.copyTo(layer));
-  return value ? valueOfLayer(query<IUnknown>(found).get()).copyTo(value) : S_OK;
+  return value ? valueOfNamed(query<IUnknown>(found).get(), name).copyTo(value) : S_OK;
 }
 HRESULT GPUtilities::FindTableView(const wchar_t* name, IUnknown** table, IGPValue** value) {
   if (table) *table = nullptr;
@@ -298,7 +305,7 @@ HRESULT GPUtilities::FindTableView(const wchar_t* name, IUnknown** table, IGPVal
   if (!found) found = query<IUnknown>(knownLayer(name));
   if (!found) return S_OK;
   if (table) RETURN_IF_FAILED(found.copyTo(table));
-  return value ? valueOfLayer(found.get()).copyTo(value) : S_OK;
+  return value ? valueOfNamed(found.get(), name).copyTo(value) : S_OK;
 }
 HRESULT GPUtilities::FindMapLayer(const wchar_t* name, ILayer** layer) {
   return knownLayer(name).copyTo(layer);

@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replaceddata.h"
@@ -74,8 +75,10 @@ const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
 
 ComPtr<IFIDSet> KeptSelection::ids() const { return selection_ ? idSetOf(selection_.get()) : cloneOf(ids_); }
 
-HRESULT KeptSelection::save(IStream* stream) const {
+HRESULT KeptSelection::save(IStream* stream, Loss loss) const {
   auto kept = ids();
+  if (kept && loss == Loss::ofSelection) kept.reset();
+  if (kept && loss == Loss::ofRows) kept = create<IFIDSet>(CLSID_FIDSet);
   if (replacedTableOf(kept.get())) kept = create<IFIDSet>(CLSID_FIDSet);  // none of its rows is left
   return SaveObject(kept.get(), stream, false);
 }
@@ -230,8 +233,11 @@ HRESULT LayerSource::save(IStream* stream) const {
   RETURN_IF_FAILED(SaveObject(name_.get(), stream, false));
   RETURN_IF_FAILED(WritePath(stream, relativeBase));
   RETURN_IF_FAILED(WriteString(stream, definition));
-  RETURN_IF_FAILED(selection_.save(stream));
-  RETURN_IF_FAILED(definitionSelection_.save(stream));
+  // Ids that end with the open table lead to other rows in the next one.
+  const bool passes = table_ && hasPassingIds(*table_);
+  using Loss = KeptSelection::Loss;
+  RETURN_IF_FAILED(selection_.save(stream, passes ? Loss::ofSelection : Loss::none));
+  RETURN_IF_FAILED(definitionSelection_.save(stream, passes ? Loss::ofRows : Loss::none));
   RETURN_IF_FAILED(SaveObject(fieldInfo.get(), stream, false));
   RETURN_IF_FAILED(WriteString(stream, labelField));
   return saveLinks(stream);

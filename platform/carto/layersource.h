@@ -29,7 +29,8 @@ class KeptSelection {
   void set(ISelectionSet* selection);
   ComPtr<IFIDSet> ids() const;  // a set of its own; null for none
 
-  HRESULT save(IStream* stream) const;
+  enum class Loss : std::uint8_t { none, ofSelection, ofRows };  // nothing is selected then, or no row
+  HRESULT save(IStream* stream, Loss loss) const;
   HRESULT load(IStream* stream);
   friend bool operator==(const KeptSelection& a, const KeptSelection& b);
 

@@ -1,16 +1,16 @@
 #include "platform/carto/rowvalue.h"
 
 #include "platform/com/answer.h"
+#include "platform/geodatabase/meantfield.h"
 
 namespace qiro {
 
 Variant valueByName(IRowBuffer* row, const String& field) {
   ComPtr<IFields> fields;
-  std::int32_t index = -1;
   Variant value;
   if (!row) throw E_POINTER;
   check(row->get_Fields(fields.out()));
-  check(fields->FindFieldWithSyntax(nullptr, field, &index));
+  const std::int32_t index = meantField(*fields, field);
   if (index < 0)
     throw Failure{E_INVALIDARG,
                   L"The layer names the field '" + field.str() + L"', which its data does not have."};

@@ -2,7 +2,10 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/inventory.h"
@@ -10,6 +13,13 @@
 #include "platform/geometry/geometry.h"
 
 namespace qiro {
+
+// The fields of a source, in their order, and what its copy calls each; empty for one that stays behind.
+struct NamesInCopy {
+  std::vector<std::pair<std::wstring, std::wstring>> fields;
+  // The exact name counts first: a server's may differ in letter case alone. Null for no field.
+  const std::wstring* find(std::wstring_view field) const;
+};
 
 struct CopyOptions {
   IFeatureDataset* dataset = nullptr;      // where a feature class goes; null for the workspace itself
@@ -28,12 +38,19 @@ struct CopyOptions {
   // These rows in their order, numbered anew, in place of the table's own. What belongs to rows by their ids
   // stays behind.
   ICursor* rows = nullptr;
+  // Files number their rows by their places. Whether empty ones stay between the copied rows, so that all
+  // keep their ids; else the rows follow one another. Elsewhere ids stay in any case.
+  bool keepRowIds = false;
+  NamesInCopy* namesInCopy = nullptr;  // told here, also those of ids and shapes; null where nobody asks
 };
 
 // A new table or feature class with the fields, domains, subtypes and rows of another one. Names are
 // corrected for the target; object ids stay. Nothing is left behind by a copy that fails.
 ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
                          const CopyOptions& options = {});
+
+// Ids that a table does not keep itself hold as long as it is open, and equal rows may share one.
+bool hasPassingIds(ITable& table);
 
 // Shapefiles hold one kind of points, lines or areas. What it is for a class of other shapes, or of any, is
 // told by the first one that can be one of these; points where there is none.

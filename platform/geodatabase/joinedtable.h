@@ -9,6 +9,8 @@
 // never written. It answers IRelQueryTable and IRelQueryTableInfo; its name (IJoinedName) can be stored.
 #pragma once
 
+#include <vector>
+
 #include "platform/geodatabase/relationship.h"
 #include "platform/text/string.h"
 
@@ -22,8 +24,11 @@ HRESULT joinTables(ITable* source, IRelationshipClass* relationship, qiroJoinTyp
 struct FieldOrigin {
   ComPtr<ITable> table;
   String field;
+  std::size_t place = 0;  // of the table, from left to right: a join may have one twice
 };
 FieldOrigin originOfField(ITable* table, std::int32_t index);
+// The tables that a join is made of, from left to right; a plain table is its own.
+std::vector<ComPtr<ITable>> tablesIn(const ComPtr<ITable>& shown);
 
 // A relationship as it is stored: by the names of its tables and fields. One side may be left open: it is the
 // table that whoever keeps the relationship has at hand.

@@ -17,6 +17,17 @@ ComPtr<IName> CopiedDatasets::copyOf(IName* source) const {
   return found == bySource_.end() ? nullptr : pairs_[found->second].copy;
 }
 
+void CopiedDatasets::addFields(IName* source, NamesInCopy fields) {
+  if (const Place place = Place::of(source); place && !fields.fields.empty())
+    fields_.try_emplace(place.identity(), std::move(fields));
+}
+
+const NamesInCopy* CopiedDatasets::fieldsOf(IName* source) const {
+  const Place place = Place::of(source);
+  const auto found = place ? fields_.find(place.identity()) : fields_.end();
+  return found == fields_.end() ? nullptr : &found->second;
+}
+
 ComPtr<IArray> CopiedDatasets::list(ComPtr<IName> Pair::*name) const {
   const auto names = create<IArray>(CLSID_Array);
   if (!names) throw E_OUTOFMEMORY;

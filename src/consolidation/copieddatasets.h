@@ -1,5 +1,5 @@
-// What was copied, and where its copy is: whoever uses a dataset gets the one copy that was made for it.
-// Where a dataset lies tells it apart, not how it is named.
+// What was copied, where its copy is, and what its fields are called there: whoever uses a dataset gets the
+// one copy that was made for it. Where a dataset lies tells it apart, not how it is named.
 #pragma once
 
 #include <map>
@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/com/array.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/place.h"
 
 namespace qiro::consolidation {
@@ -16,6 +17,11 @@ class CopiedDatasets {
   // The first copy of a source stays. `source`: its name as the user of the package will be told.
   void add(IName* source, IName* copy);
   ComPtr<IName> copyOf(IName* source) const;  // null for none
+
+  // What the copying of a source has told of its fields.
+  void addFields(IName* source, NamesInCopy fields);
+  const NamesInCopy* fieldsOf(IName* source) const;  // null where all names stay, as those of files do
+
   bool isEmpty() const { return pairs_.empty(); }
 
   // New lists, position by position.
@@ -31,6 +37,7 @@ class CopiedDatasets {
 
   std::vector<Pair> pairs_;
   std::map<std::wstring, std::size_t> bySource_;
+  std::map<std::wstring, NamesInCopy> fields_;
 };
 
 }  // namespace qiro::consolidation

@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/toolbox.h"
 #include "platform/os/process.h"
 #include "platform/raster/rasterdataset.h"
@@ -140,6 +141,30 @@ bool wasCopiedBefore(Journey& journey) {
   return journey.found != nullptr;
 }
 
+// Tables of attachments belong to the rows that they are attached to, and come with these. The other side of the
+// two, seen from the one that has the role; null for none.
+ComPtr<IDataset> acrossAttachments(const ComPtr<IDataset>& table, qiroRelRole role) {
+  const KeptError quiet;
+  const auto objects = query<IObjectClass>(table);
+  ComPtr<IEnumRelationshipClass> relationships;
+  if (objects) objects->get_RelationshipClasses(role, relationships.out());
+  for (ComPtr<IRelationshipClass> each; relationships && relationships->Next(each.out()) == S_OK;) {
+    VARIANT_BOOL ofAttachments = VARIANT_FALSE;
+    ComPtr<IObjectClass> other;
+    if (FAILED(each->get_IsAttachmentRelationship(&ofAttachments)) || !ofAttachments) continue;
+    role == qiroRelRoleOrigin ? each->get_DestinationClass(other.out()) : each->get_OriginClass(other.out());
+    return query<IDataset>(other);
+  }
+  return nullptr;
+}
+bool cameWithItsRows(Journey& journey) {
+  const auto owner = acrossAttachments(journey.source.dataset, qiroRelRoleDestination);
+  const Packed packed = owner ? copyData(journey.session, owner) : Packed();
+  if (packed.dataset && !packed.isKept) journey.found = acrossAttachments(packed.dataset, qiroRelRoleOrigin);
+  return journey.found != nullptr;
+}
+Packed recorded(Journey& journey) { return recordCopy(journey.session, journey.source, journey.found); }
+
 bool isReadByNobody(Journey& journey) {
   const WorkspaceKind* const kind = workspaceKindOf(journey.source.factory);
   return kind && !kind->isReadHere;
@@ -157,10 +182,12 @@ bool isEventSource(Journey& journey) {
   if (!journey.isEventSource()) return false;
   const Options& options = journey.session.options;
   return !options.forceSimpleCopy && !options.isOfflinePackage() && !options.spatialReference &&
-         !wantedRows(options, *query<ITable>(journey.source.dataset));
+         !wantedRows(journey.session, *query<ITable>(journey.source.dataset));
 }
 Packed eventSource(Journey& journey) {
-  return recordCopy(journey.session, journey.source, copyEventSource(journey.session, journey.source));
+  NamesInCopy fields;
+  const auto copy = copyEventSource(journey.session, journey.source, fields);
+  return recordCopy(journey.session, journey.source, copy, std::move(fields));
 }
 
 bool isRaster(Journey& journey) {
@@ -191,19 +218,22 @@ Packed textFile(Journey& journey) {
                     copyTextTable(journey.session, journey.source, journey.target()));
 }
 Packed shapefile(Journey& journey) {
-  const Source& source = journey.source;
-  return recordCopy(journey.session, source, copyShapefile(journey.session, source, journey.target()));
+  NamesInCopy fields;
+  const auto copy = copyShapefile(journey.session, journey.source, journey.target(), fields);
+  return recordCopy(journey.session, journey.source, copy, std::move(fields));
 }
 
 bool hasRows(Journey& journey) { return query<ITable>(journey.source.dataset) != nullptr; }
 Packed rows(Journey& journey) {
   const Source& source = journey.source;
   Target& target = journey.target();
+  NamesInCopy fields;
   const auto copy = copyRows(journey.session, target,
                              {.source = query<ITable>(source.dataset),
                               .name = target.freeName(source.datasetName),
-                              .featureDataset = source.featureDataset});
-  return recordCopy(journey.session, source, query<IDataset>(copy));
+                              .featureDataset = source.featureDataset,
+                              .namesInCopy = &fields});
+  return recordCopy(journey.session, source, query<IDataset>(copy), std::move(fields));
 }
 
 bool isAnything(Journey&) { return true; }
@@ -223,6 +253,7 @@ constexpr struct {
     {L"came with its holder", cameWithItsHolder, asFound},
     {L"copied before", wasCopiedBefore, asFound},
     {L"feature dataset", isFeatureDataset, membersOfFeatureDataset},
+    {L"attached to rows", cameWithItsRows, recorded},
     {L"points of a table", isEventSource, eventSource},
     {L"unreadable", isReadByNobody, refuse},
     {L"raster without schema", isRasterWithoutSchema, warnOnly},
@@ -278,11 +309,12 @@ Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
   }
 }
 
-Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy) {
+Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy, NamesInCopy fields) {
   if (!copy) throw Failure{E_FAIL, L"The copy of '" + source.path.str() + L"' does not open."};
   ComPtr<IName> name;
   check(copy->get_FullName(name.out()));
   if (!isInDataStore(source.name.get(), false)) session.copies.add(source.name.get(), name.get());
+  session.copies.addFields(source.name.get(), std::move(fields));
   return {copy, false};
 }
 

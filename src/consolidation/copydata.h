@@ -21,7 +21,9 @@ struct Packed {
 
 Packed copyData(Session& session, const ComPtr<IDataset>& dataset);
 
-// Records a copy that was made of a source, and hands it on.
-Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy);
+// Records a copy that was made of a source, and hands it on. `fields`: what they are called in the copy; none
+// where all keep their names.
+Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy,
+                  NamesInCopy fields = {});
 
 }  // namespace qiro::consolidation

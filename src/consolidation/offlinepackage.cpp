@@ -33,14 +33,6 @@ void orWarn(const String& what, const std::function<void()>& step) {
 
 // --- Fields that nobody uses ------------------------------------------------------------------------------
 
-// "area" stands in "t.area * 2", and neither in "area2" nor in "shape_area".
-bool mentions(const String& text, const String& field) {
-  const auto isLine = [&](int at) { return at >= 0 && at < text.GetLength() && text.GetAt(at) == L'_'; };
-  for (int at = text.FindWholeWord(field.view()); at >= 0; at = text.FindWholeWord(field.view(), at + 1))
-    if (!isLine(at - 1) && !isLine(at + field.GetLength())) return true;
-  return false;
-}
-
 bool isNeededByItself(IField& field, const wchar_t* shapeField) {
   auto type = qiroFieldTypeString;
   VARIANT_BOOL required = VARIANT_FALSE;
@@ -51,7 +43,7 @@ bool isNeededByItself(IField& field, const wchar_t* shapeField) {
          (shapeField && GPFunctionBase::IsGeometryAttribute(&field, shapeField));
 }
 
-void trim(Session& session, const String& path, const std::vector<String>& texts) {
+void trim(Session& session, const String& path, const std::set<String, LessNoCase>& used) {
   ComPtr<IUnknown> opened;
   check(session.utilities->OpenDatasetFromPath(path, opened.out()));
   const auto table = query<ITable>(opened);
@@ -64,26 +56,16 @@ void trim(Session& session, const String& path, const std::vector<String>& texts
   check(table->get_OIDFieldName(idField.out()));
   check(table->get_Fields(fields.out()));
   check(fields->get_FieldCount(&count));
-  const auto isUsed = [&](String field) {
-    field.MakeLower();
-    return std::ranges::any_of(texts, [&](const String& text) { return mentions(text, field); });
-  };
   StringArray unused;
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     BString name;
     check(fields->get_Field(i, field.out()));
     check(field->get_Name(name.out()));
-    if (!isNeededByItself(*field, features ? shape.c_str() : nullptr) && !isUsed(name.c_str()))
+    if (!isNeededByItself(*field, features ? shape.c_str() : nullptr) && !used.contains(name.c_str()))
       unused.Add(name.c_str());
   }
-  trimDataset(session, *query<IDataset>(opened), unused, isUsed(idField.c_str()));
-}
-
-void trimAll(Session& session, const std::vector<FieldUse>& uses) {
-  std::map<String, std::vector<String>, LessNoCase> texts;
-  for (const FieldUse& use : uses) texts[use.dataset].push_back(use.text);
-  for (const auto& [path, used] : texts) orWarn(path, [&] { trim(session, path, used); });
+  trimDataset(session, *query<IDataset>(opened), unused, used.contains(idField.c_str()));
 }
 
 // --- Small tables ------------------------------------------------------------------------------------------
@@ -290,10 +272,11 @@ void describeSources(Session& session, Target& target, TestChanges* changes) {
 
 }  // namespace
 
-void finishOfflinePackage(Session& session, const std::vector<FieldUse>& uses, bool withTestChanges) {
-  trimAll(session, uses);
+void finishOfflinePackage(Session& session) {
+  for (const auto& [path, used] : session.usedFields) orWarn(path, [&] { trim(session, path, used); });
   std::optional<TestChanges> changes;
-  if (withTestChanges) orWarn(L"GDB_Delta", [&] { changes.emplace(session.folders.release()); });
+  if (session.options.withTestChanges)
+    orWarn(L"GDB_Delta", [&] { changes.emplace(session.folders.release()); });
   for (Target& target : session.targets) {
     if (!target.hasWorkspace()) continue;
     orWarn(target.workspacePath(), [&] { describeSources(session, target, changes ? &*changes : nullptr); });

@@ -7,9 +7,9 @@
 
 namespace qiro::consolidation {
 
-// `withTestChanges`: also a geodatabase of changes, for those who test how such packages are brought up to
-// date. What fails is told in a warning; what leaves a dataset damaged is thrown.
-void finishOfflinePackage(Session& session, const std::vector<FieldUse>& uses, bool withTestChanges);
+// For the end of a run, when all is known that names fields. What fails is told in a warning; what leaves a
+// dataset damaged is thrown.
+void finishOfflinePackage(Session& session);
 
 // Writes a dataset anew, in its place, without some of its fields (if the options ask for that) and, unless
 // its object ids are used, in the order of its shapes' places. All else that belongs to it stays.

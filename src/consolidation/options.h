@@ -34,6 +34,7 @@ struct Options {
   bool offlineMode = false;
   bool networkLayers = false, networkOnly = false, vectorOnly = false;
   bool deleteFields = false, spatialSort = false, readOnly = false;
+  bool withTestChanges = false;  // for those who test how such packages are brought up to date
 
   // All data goes into databases in a file, in a form that small devices read.
   bool isOfflinePackage() const { return offlineMode && convertAllData; }

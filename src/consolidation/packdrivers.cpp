@@ -115,11 +115,12 @@ HRESULT ConsolidateProjectClass::ConsolidateMap(
   // What is converted whole goes without toolboxes.
   if (options.convertAllData) options.copyDataA = options.copyDataB = true, withToolboxes = withTools = false;
   RunPlace place{packageFolder, true, extraFiles, trackCancel};
-  if (options.offlineMode) place.names.release = L"data";
-  return run(*session_, place, options, [&] {
-    copyMapDocuments(*session_, {mapDocument}, withToolboxes, withTools);
-    if (options.offlineMode) finishOfflinePackage(*session_, session_->fieldUses, wantsTestChanges());
-  });
+  if (options.offlineMode) {
+    place.names.release = L"data";
+    options.withTestChanges = wantsTestChanges();
+  }
+  return run(*session_, place, options,
+             [&] { copyMapDocuments(*session_, {mapDocument}, withToolboxes, withTools); });
 }
 
 HRESULT ConsolidateProjectClass::ConsolidateLayers(IArray* layers, bool copyDataA, bool copyDataB,

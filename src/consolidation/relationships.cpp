@@ -3,19 +3,26 @@
 #include "platform/com/answer.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/text/bstring.h"
+#include "src/consolidation/source.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
 
-// The copy of one side of a relationship; null when that was not packaged.
-ComPtr<IObjectClass> copyOf(const Session& session, const ComPtr<IObjectClass>& side) {
+// One side of a relationship in the package.
+struct Side {
+  ComPtr<IObjectClass> copy;  // null when it was not packaged
+  String key;
+};
+Side copyOf(const Session& session, const ComPtr<IObjectClass>& side, const String& key) {
   ComPtr<IName> name;
   ComPtr<IUnknown> copy;
   if (const auto dataset = query<IDataset>(side)) check(dataset->get_FullName(name.out()));
   const auto recorded = name ? session.copies.copyOf(name.get()) : nullptr;
   if (recorded) check(recorded->Open(copy.out()));
-  return query<IObjectClass>(copy);
+  const NamesInCopy* const names = session.copies.fieldsOf(name.get());
+  const std::wstring* const now = names ? names->find(key.view()) : nullptr;
+  return {query<IObjectClass>(copy), now ? String(*now) : key};
 }
 
 bool liesIn(Target& target, IObjectClass& side) {
@@ -24,40 +31,46 @@ bool liesIn(Target& target, IObjectClass& side) {
   return isSameObject(workspace.get(), &target.workspace());
 }
 
-void copyOne(const Session& session, Target& target, const String& name, IRelationshipClass& source) {
+// Whether there is a copy now.
+bool copyOne(const Session& session, Target& target, const String& name, IRelationshipClass& source) {
   VARIANT_BOOL ofAttachments = VARIANT_FALSE;
   ComPtr<IObjectClass> origin, destination;
   check(source.get_IsAttachmentRelationship(&ofAttachments));
-  if (ofAttachments) return;  // they came with their table
+  if (ofAttachments) return false;  // they came with their table
   check(source.get_OriginClass(origin.out()));
   check(source.get_DestinationClass(destination.out()));
-  const auto from = copyOf(session, origin), to = copyOf(session, destination);
-  if (!from || !to || !(liesIn(target, *from) || liesIn(target, *to))) return;
   BString forward, backward, primary, foreign;
+  check(source.get_OriginPrimaryKey(primary.out()));
+  check(source.get_OriginForeignKey(foreign.out()));
+  const Side from = copyOf(session, origin, primary.c_str()),
+             to = copyOf(session, destination, foreign.c_str());
+  if (!from.copy || !to.copy || !(liesIn(target, *from.copy) || liesIn(target, *to.copy))) return false;
   auto cardinality = qiroRelCardinalityOneToMany;
   ComPtr<IRelationshipClass> copy;
   check(source.get_ForwardPathLabel(forward.out()));
   check(source.get_BackwardPathLabel(backward.out()));
-  check(source.get_OriginPrimaryKey(primary.out()));
-  check(source.get_OriginForeignKey(foreign.out()));
   check(source.get_Cardinality(&cardinality));
   check(query<IFeatureWorkspace>(&target.workspace())
-            ->CreateRelationshipClass(target.freeName(name), from.get(), to.get(), forward, backward,
-                                      cardinality, primary, foreign, copy.out()));
+            ->CreateRelationshipClass(target.freeName(name), from.copy.get(), to.copy.get(), forward,
+                                      backward, cardinality, from.key, to.key, copy.out()));
+  return true;
 }
 
-void copyAll(const Session& session, Target& target) {
+void copyAll(Session& session, Target& target) {
   ComPtr<IEnumDatasetName> names;
   ComPtr<IDatasetName> name;
   if (FAILED(target.source()->get_DatasetNames(qiroDTRelationshipClass, names.out())) || !names) return;
   while (names->Next(name.out()) == S_OK) {
     BString text;
+    const std::wstring place = Place::of(name.get()).identity();
+    if (session.relationships.contains(place)) continue;  // others came later
     check(name->get_Name(text.out()));
     try {
       ComPtr<IUnknown> opened;
       check(query<IName>(name)->Open(opened.out()));
-      if (const auto relationship = query<IRelationshipClass>(opened))
-        copyOne(session, target, text.c_str(), *relationship);
+      const auto relationship = query<IRelationshipClass>(opened);
+      if (relationship && copyOne(session, target, ownName(*target.source(), text.c_str()), *relationship))
+        session.relationships.insert(place);
     } catch (...) {
       warnOfLoss(L"The relationship '" + String(text.c_str()) + L"'", answerException());
     }

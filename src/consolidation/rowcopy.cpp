@@ -10,6 +10,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/text/bstring.h"
+#include "src/consolidation/maps/needs.h"
 #include "src/consolidation/securedmetadata.h"
 
 namespace qiro::consolidation {
@@ -29,10 +30,11 @@ qiroWorkspaceType keeperOf(ITable& table) {
 
 }  // namespace
 
-ComPtr<IQueryFilter> wantedRows(const Options& options, ITable& table) {
+ComPtr<IQueryFilter> wantedRows(Session& session, ITable& table) {
+  const Options& options = session.options;
   const auto features = query<IFeatureClass>(&table);
   const bool counts = !options.extentForDatabasesOnly || keeperOf(table) == qiroRemoteDatabaseWorkspace;
-  if (!options.extent || !features || !counts) return nullptr;
+  if (!options.extent || !features || !counts || isNeededWhole(session, table)) return nullptr;
   BString shape;
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   if (!filter) throw E_FAIL;
@@ -116,13 +118,14 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
   const Options& options = session.options;
   const bool isForDevices = options.isOfflinePackage();
   const bool hasShapes = query<IFeatureClass>(copy.source) != nullptr;
-  const auto filter = wantedRows(options, *copy.source);
+  const auto filter = wantedRows(session, *copy.source);
   const auto reference = options.spatialReference ? options.spatialReference : referenceOf(copy.source.get());
   const auto dataset = hasShapes ? target.featureDataset(copy.featureDataset, reference.get()) : nullptr;
   CopyOptions how{.dataset = dataset.get(),
                   .schemaOnly = options.schemaOnly,
                   .reference = hasShapes ? options.spatialReference.get() : nullptr,
-                  .filter = filter.get()};
+                  .filter = filter.get(),
+                  .namesInCopy = copy.namesInCopy};
   how.noteInCopy = withoutPlaces;
   // Rasters that a catalog only refers to would not be found from the package.
   how.beforeRows = [](ITable& rows) {

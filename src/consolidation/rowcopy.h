@@ -12,11 +12,12 @@ struct RowCopy {
   ComPtr<IGPFieldInfo> fields = nullptr;  // which fields are seen, and under which names; null for all
   String name;                            // as Target::freeName gives it
   String featureDataset = {};             // that the source lies in; empty for none
+  NamesInCopy* namesInCopy = nullptr;     // told here
 };
 
 // The features of a source that the options' extent asks for; null for all. Tables have no place: they come
-// whole.
-ComPtr<IQueryFilter> wantedRows(const Options& options, ITable& source);
+// whole, and so do features that others need.
+ComPtr<IQueryFilter> wantedRows(Session& session, ITable& source);
 
 // Only what the options ask for arrives: within the extent, without rows, with names that small devices read.
 // Object ids stay, and so does all else that belongs to the table. Nothing is left behind by a copy that

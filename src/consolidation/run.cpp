@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/packagetracker.h"
 #include "src/consolidation/relationships.h"
 #include "src/consolidation/scripts/scriptcopies.h"
@@ -43,7 +44,6 @@ class TidyEnd {
 
 void finish(Session& session, const std::function<void()>& work) {
   work();
-  copyRelationships(session);
   storeToolboxes(session);
   session.targets.complete();
   session.folders.complete();
@@ -67,7 +67,11 @@ HRESULT run(Session& session, const RunPlace& place, const Options& options,
     const KeptWorkspaces kept;
     session.folders.takeUserFiles(place.extraFiles);
     RunningTracker::goOn();
-    finish(session, work);
+    finish(session, [&] {
+      work();
+      copyRelationships(session);  // datasets that have some are not written anew
+      if (session.options.offlineMode) finishOfflinePackage(session);
+    });
     end.isWhole = true;
   });
 }
@@ -80,7 +84,10 @@ HRESULT goOn(Session& session, const std::function<void()>& work) {
     std::optional<RunningTracker> running;
     if (session.tracker) running.emplace(session.tracker.get());
     const KeptWorkspaces kept;
-    finish(session, work);
+    finish(session, [&] {
+      work();
+      copyRelationships(session);
+    });
     end.isWhole = true;
   });
   if (FAILED(hr)) session = before;

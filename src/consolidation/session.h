@@ -15,6 +15,8 @@
 // goes into a struct of theirs, as a further member here.
 #pragma once
 
+#include <map>
+#include <set>
 #include <vector>
 
 #include "platform/com/array.h"
@@ -39,16 +41,13 @@ struct LateWarnings {
   void tell();                                      // and forget
 };
 
+// Fields of copies that something names, by the copy's path.
+using UsedFields = std::map<String, std::set<String, LessNoCase>, LessNoCase>;
+
 // Which road a dataset took.
 struct RouteTaken {
   String source;
   const wchar_t* route;
-};
-
-// A field of a dataset that the map uses, or a text that names fields.
-struct FieldUse {
-  String dataset;  // the copy's path
-  String text;     // in small letters
 };
 
 struct Session {
@@ -64,8 +63,9 @@ struct Session {
   ComPtr<IArray> keptByReference;  // names of data that the server has; null when nobody asks for them
   LateWarnings warnings;
   std::vector<RouteTaken> routes;
-  ComPtr<ITrackCancel> tracker;     // for tools that copy something; null when nobody can stop the run
-  std::vector<FieldUse> fieldUses;  // of maps that work offline
+  ComPtr<ITrackCancel> tracker;          // for tools that copy something; null when nobody can stop the run
+  UsedFields usedFields;                 // of maps that work offline
+  std::set<std::wstring> relationships;  // that are in the package, by their sources' places
   MapState maps;
   ToolState tools;
 

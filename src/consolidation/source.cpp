@@ -19,7 +19,14 @@ ComPtr<IDataset> holderOfBand(const ComPtr<IDataset>& dataset) {
   return band ? query<IDataset>(raster) : dataset;
 }
 
-// Without database and owner, by the rules of its database.
+// "countries" of "countries.shp". One ending stays to be seen, since it tells what the rows mean.
+String withoutEnding(const String& file) {
+  const FileSystemPath path(file);
+  return path.GetBaseName() + (path.GetExtension().CompareNoCase(L".yrv") == 0 ? L"_yrv" : L"");
+}
+
+}  // namespace
+
 String ownName(IWorkspace& workspace, const String& full) {
   BString database, owner, table;
   const auto syntax = query<ISQLSyntax>(&workspace);
@@ -28,14 +35,6 @@ String ownName(IWorkspace& workspace, const String& full) {
     return table.c_str();
   return full;
 }
-
-// "countries" of "countries.shp". One ending stays to be seen, since it tells what the rows mean.
-String withoutEnding(const String& file) {
-  const FileSystemPath path(file);
-  return path.GetBaseName() + (path.GetExtension().CompareNoCase(L".yrv") == 0 ? L"_yrv" : L"");
-}
-
-}  // namespace
 
 Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
   if (!data) throw Failure{E_POINTER, L"There is no dataset to package."};

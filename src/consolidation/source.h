@@ -26,4 +26,7 @@ struct Source {
   bool isInFolder() const { return workspaceType == qiroFileSystemWorkspace; }
 };
 
+// Without database and owner, by the rules of its database.
+String ownName(IWorkspace& workspace, const String& full);
+
 }  // namespace qiro::consolidation

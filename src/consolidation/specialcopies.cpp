@@ -10,8 +10,10 @@
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/maps/needs.h"
 #include "src/consolidation/rowcopy.h"
 #include "src/consolidation/securedmetadata.h"
 
@@ -38,6 +40,21 @@ ComPtr<IDataset> datasetIn(const Session& session, const String& path) {
   return query<IDataset>(dataset);
 }
 
+// The fields that hold the coordinates.
+void renameCoordinates(IXYEventSourceName& points, const NamesInCopy& names) {
+  ComPtr<IPropertySet> properties;
+  check(points.get_EventProperties(properties.out()));
+  const auto own = cloneOf(properties);
+  if (!own) return;
+  for (const wchar_t* const key : {L"XField", L"YField", L"ZField"}) {
+    Variant field;
+    if (FAILED(own->GetProperty(key, field.out())) || field.vt != VT_BSTR) continue;
+    const std::wstring* const now = names.find(field.text().view());
+    if (now && !now->empty()) check(own->SetProperty(key, Variant(now->c_str())));
+  }
+  check(points.putref_EventProperties(own.get()));
+}
+
 }  // namespace
 
 ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& target) {
@@ -49,7 +66,7 @@ ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& t
   return datasetIn(session, copy);
 }
 
-ComPtr<IDataset> copyEventSource(Session& session, const Source& source) {
+ComPtr<IDataset> copyEventSource(Session& session, const Source& source, NamesInCopy& fields) {
   const auto name = query<IXYEventSourceName>(cloneOf(source.name));
   ComPtr<IName> table, copy;
   ComPtr<IUnknown> rows, points;
@@ -60,16 +77,20 @@ ComPtr<IDataset> copyEventSource(Session& session, const Source& source) {
   if (!packed.dataset) throw Failure{E_FAIL, L"The table of '" + source.path.str() + L"' was not copied."};
   check(packed.dataset->get_FullName(copy.out()));
   check(name->putref_EventTableName(copy.get()));
+  if (const NamesInCopy* const told = session.copies.fieldsOf(table.get())) {
+    fields = *told;
+    renameCoordinates(*name, fields);
+  }
   check(query<IName>(name)->Open(points.out()));
   return query<IDataset>(points);
 }
 
-ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target) {
+ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target, NamesInCopy& fields) {
   const auto table = query<ITable>(source.dataset);
   if (!table) throw Failure{E_NOTIMPL, L"'" + source.path.str() + L"' cannot be packaged as files."};
   const Options& options = session.options;
   const String copy = placeInPackage(source, target);
-  const auto wanted = wantedRows(options, *table);
+  const auto wanted = wantedRows(session, *table);
   if (!wanted && !options.schemaOnly && !options.spatialReference) {
     copyParts(source.path, copy,
               {L".shp", L".shx", L".dbf", L".prj", L".cpg", L".sbn", L".sbx", L".qix", L".idm", L".ind",
@@ -81,8 +102,11 @@ ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& t
   const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
   if (!factory) throw E_FAIL;
   check(factory->OpenFromFile(target.commonFolder(), 0, workspace.out()));
-  CopyOptions how{
-      .schemaOnly = options.schemaOnly, .reference = options.spatialReference.get(), .filter = wanted.get()};
+  CopyOptions how{.schemaOnly = options.schemaOnly,
+                  .reference = options.spatialReference.get(),
+                  .filter = wanted.get(),
+                  .keepRowIds = areIdsNeeded(session, *table),
+                  .namesInCopy = &fields};
   how.noteInCopy = withoutPlaces;
   return query<IDataset>(copyTable(*table, FileSystemPath(copy).GetBaseName().view(), *workspace, how));
 }

@@ -10,10 +10,11 @@ namespace qiro::consolidation {
 ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& target);
 
 // Points made from the coordinates in a table: the table is copied, and the points are made from the copy.
-ComPtr<IDataset> copyEventSource(Session& session, const Source& source);
+// `fields` is told what they are called there.
+ComPtr<IDataset> copyEventSource(Session& session, const Source& source, NamesInCopy& fields);
 
 // A shapefile, or the table of one, as files into the target's common-data folder, with the extent's features
 // alone, or without any.
-ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target);
+ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target, NamesInCopy& fields);
 
 }  // namespace qiro::consolidation

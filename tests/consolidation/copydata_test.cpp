@@ -3,9 +3,11 @@
 
 #include <csignal>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/geoprocessor.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -270,6 +272,66 @@ TEST_F(Packing, RelationshipsComeAlongWithBothOfTheirTables) {
 }
 
 // A file that may not grow is as good as a full disk.
+// Whichever of the two is asked for first, and with what the package leaves out.
+TEST_F(Packing, AttachmentsComeWithTheirRows) {
+  const auto stops = createPoints(L"stops", 4);
+  ComPtr<IAttachmentManager> files;
+  ASSERT_OK(query<ITableAttachments>(stops)->AddAttachments());
+  ASSERT_OK(query<ITableAttachments>(stops)->get_AttachmentManager(files.out()));
+  for (std::int32_t parent = 1, id = 0; parent <= 4; ++parent) {
+    const auto note = create<IAttachmentEdit>(CLSID_Attachment);
+    ASSERT_OK(note->put_Name((L"note" + std::to_wstring(parent)).c_str()));
+    ASSERT_OK(files->AddAttachment(parent, query<IAttachment>(note).get(), &id));
+  }
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  Options options;
+  options.extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(options.extent->PutCoords(1.5, 1.5, 9, 9));
+  for (const std::vector<std::wstring>& paths :
+       {std::vector{path()}, {path(L"stops__ATTACH"), path(L"stops")}}) {
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(pack(paths, options));
+    EXPECT_EQ(askSqlite((package / "v105/city.gdb/geodatabase.gpkg").string(),
+                        "SELECT ATT_NAME, NAME FROM stops__ATTACH JOIN stops ON REL_OBJECTID = OBJECTID"),
+              "note3|p2\nnote4|p3");
+  }
+  std::int32_t told = 0;
+  messages->get_Count(&told);
+  EXPECT_EQ(told, 0) << textOf(messages.get(), 0);
+}
+
+// Cells of complex numbers are read, and never written.
+TEST_F(Packing, RastersThatNobodyWritesGoAsTheyAre) {
+  const std::string source = (folder.path() / "radar.tif").string();
+  run("gdal_translate -q -ot CFloat32 '" + sampleData("elevation.tif").string() + "' '" + source + "'");
+  const std::string sum = "gdalinfo -checksum '", grep = "' | grep Checksum";
+  for (const bool converts : {false, true}) {
+    for (const bool isCut : {false, true}) {
+      std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+      Options options;
+      options.copyDataA = converts;
+      if (isCut) options.extent = create<IEnvelope>(CLSID_Envelope);
+      ASSERT_TRUE(!isCut || options.extent->PutCoords(-180, -90, 180, 90) == S_OK);
+      ASSERT_OK(pack({folder.file(L"radar.tif")}, options)) << converts << isCut;
+      EXPECT_EQ(run(sum + (package / copies.at(0)).string() + grep), run(sum + source + grep));
+    }
+  }
+}
+
+// A band is packed with its raster.
+TEST_F(Packing, BandsAreThoseOfThePackedRaster) {
+  std::filesystem::copy(sampleData("elevation.tif"), folder.path() / "elevation.tif");
+  for (const bool converts : {false, true}) {
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    Options options;
+    options.copyDataA = converts;
+    EXPECT_OK(pack({folder.file(L"elevation.tif/Band_1"), folder.file(L"elevation.tif")}, options));
+    ASSERT_EQ(copies.size(), 2U);
+    EXPECT_EQ(copies[0], copies[1] + "/Band_1");
+  }
+}
+
 TEST_F(Packing, FullDisksAreToldWithTheNameOfTheDataset) {
   createPoints(L"points", 3000);
   rlimit before{};

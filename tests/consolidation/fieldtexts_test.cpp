@@ -104,11 +104,11 @@ TEST(FieldNames, AreFoundAsCopyingChangesThem) {
 
 // Only fields are renamed: neither texts in quotes nor anything else.
 TEST(Conditions, FollowTheNamesOfFields) {
-  const FieldFinder find = [](const String& name) -> std::optional<FieldName> {
+  const FieldFinder find{[](const String& name) -> std::optional<FieldName> {
     if (name.CompareNoCase(L"TYPE") == 0) return FieldName{L"roads", L"TYPE"};
     if (name.CompareNoCase(L"old name") == 0) return FieldName{L"", L"OLD_NAME"};
     return {};
-  };
+  }};
   const struct {
     const wchar_t *text, *changed;
   } cases[] = {

@@ -13,13 +13,12 @@ using namespace consolidation;
 TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
   createPoints(L"wells", 10), createPoints(L"springs", 1);
   Options options;
-  options.offlineMode = options.convertAllData = true;
+  options.offlineMode = options.convertAllData = options.withTestChanges = true;
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
     for (const wchar_t* const name : {L"wells", L"springs"})
       consolidation::copyData(session, dataset(path(name)));
-    finishOfflinePackage(session, {}, true);
   }));
   std::int32_t told = 0;
   messages->get_Count(&told);

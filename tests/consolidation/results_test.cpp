@@ -2,8 +2,10 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "platform/carto/layerrows.h"
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/layerobjects.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
 #include "src/consolidation/maps/toolboxstate.h"
@@ -202,7 +204,7 @@ TEST_F(PackedResults, FindTheirLayersInGroups) {
       GeoprocessingUtil::UnpackGeoprocessingResult((package / "v105" / "Copy_Features.rlt").wstring().c_str(),
                                                    processes.out(), layers.out(), tables.out()));
   const String text = textAt(elementAt<IMdProcess>(processes.get(), 0), L"in_features");
-  EXPECT_EQ(narrow(text.view()), "package\\Dots");
+  EXPECT_EQ(narrow(text.view()), "package\\Town\\Dots");
   ASSERT_OK(there->AddLayer(elementAt<ILayer>(layers.get(), 0).get()));
   ASSERT_OK(utilities->putref_Map(there.get()));
   session.utilities->FindMapLayer(text, found.out());
@@ -210,6 +212,63 @@ TEST_F(PackedResults, FindTheirLayersInGroups) {
   ASSERT_TRUE(found);
   ASSERT_OK(found->get_Name(name.out()));
   EXPECT_EQ(name, L"Dots");
+}
+
+// Layers of one name in two groups, and one that no map has: each shows its own rows where the package is
+// opened.
+TEST_F(PackedResults, TellTheirLayersApart) {
+  createPoints(L"springs", 7);
+  const auto map = create<IMap>(CLSID_Map);
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  const auto layerOf = [&](const wchar_t* name, const wchar_t* data, const wchar_t* condition) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(path(data))).get()));
+    EXPECT_OK(query<ILayer>(layer)->put_Name(name));
+    EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(condition));
+    return query<ILayer>(layer);
+  };
+  for (const auto& [name, data] : {std::pair{L"A", L"points"}, {L"B", L"springs"}}) {
+    const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+    ASSERT_OK(query<ILayer>(group)->put_Name(name));
+    ASSERT_OK(group->Add(layerOf(L"Dots", data, L"").get()));
+    ASSERT_OK(map->AddLayer(query<ILayer>(group).get()));
+  }
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  const auto process = processOf(
+      L"SelectByLocation_sample",
+      {{L"in_layer", L"B\\Dots"}, {L"relationship", L"INTERSECT"}, {L"selecting_features", L"A\\Dots"}});
+  const auto copying = processOf(L"CopyFeatures_sample", {{L"out_features", folder.file(L"new.shp")}});
+  ComPtr<IGPValue> loose;
+  ASSERT_OK(create<IGPLayerObjects>(CLSID_GPUtilities)
+                ->MakeValueOfLayer(layerOf(L"Loose", L"springs", L"NUM > 4").get(), loose.out()));
+  ASSERT_OK(copying->PutValue(L"in_features", loose.get()));
+  const auto rowsElsewhere = [&](const ComPtr<IMdProcess>& packed, const wchar_t* parameter) {
+    const auto result = resultOf(packed);
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ConsolidateProjectClass packing;
+    ComPtr<IArray> processes, layers, tables;
+    ComPtr<ILayer> found;
+    EXPECT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                        false, false, L"", nullptr, nullptr, nullptr));
+    std::filesystem::path file;
+    for (const auto& entry : std::filesystem::directory_iterator(package / "v105"))
+      if (entry.path().extension() == ".rlt") file = entry.path();
+    EXPECT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(file.wstring().c_str(), processes.out(),
+                                                           layers.out(), tables.out()));
+    const auto there = create<IMap>(CLSID_Map);
+    EXPECT_OK(there->AddLayer(elementAt<ILayer>(layers.get(), 0).get()));
+    EXPECT_OK(utilities->putref_Map(there.get()));
+    session.utilities->FindMapLayer(textAt(elementAt<IMdProcess>(processes.get(), 0), parameter),
+                                    found.out());
+    EXPECT_OK(utilities->putref_Map(map.get()));
+    return found ? count(query<ITable>(dataOf(found.get())).get(), where(definitionOf(found.get())).get())
+                 : -1;
+  };
+  EXPECT_EQ(rowsElsewhere(process, L"selecting_features"),
+            count(query<ITable>(dataset(path(L"points"))).get()));
+  EXPECT_EQ(rowsElsewhere(process, L"in_layer"), 7);
+  EXPECT_EQ(rowsElsewhere(copying, L"in_features"), 2);
+  ASSERT_OK(utilities->putref_Map(nullptr));
 }
 
 // A path stays one, and what shows its data in the map goes along, also where the data itself stays.

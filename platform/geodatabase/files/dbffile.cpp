@@ -360,6 +360,15 @@ std::string DbfFile::textOf(std::string_view value, std::size_t field) {
 void DbfFile::append(std::span<const Cell> cells) {
   std::string row(rowSize_, ' ');
   for (std::size_t i = 0; i < columns_.size(); ++i) encode(cells[i], i, row.data() + columns_[i].start);
+  append(std::move(row));
+}
+void DbfFile::appendDeleted() {
+  std::string row(rowSize_, ' ');
+  row.front() = '*';
+  append(std::move(row));
+}
+
+void DbfFile::append(std::string row) {
   row += kEnd;  // so that flush needs no more room
   try {
     file_.write(placeOf(count_), row);

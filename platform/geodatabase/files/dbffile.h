@@ -30,6 +30,7 @@ class DbfFile final : public RecordFile {
   std::vector<std::string> sample(std::uint32_t number) const override;
 
   void append(std::span<const Cell> cells);
+  void appendDeleted();
   // All of the fields, or none when one of them cannot take its value.
   void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
   void markDeleted(std::uint32_t row);
@@ -56,6 +57,7 @@ class DbfFile final : public RecordFile {
   };
   void readColumns(std::string_view descriptors);
   bool hasFields(FileWindow& window) const;  // those that it was opened with
+  void append(std::string row);
   void writeCount();
   void endBehindRows();
   void encode(const Cell& cell, std::size_t field, char* place);

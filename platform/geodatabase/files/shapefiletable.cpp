@@ -116,9 +116,9 @@ class ShapefileWriter final : public RowWriter {
     const std::lock_guard lock(table_->mutex_);
     std::erase(table_->writers_, this);
   }
-  std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t>) override {
+  std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
     const std::lock_guard lock(table_->mutex_);
-    const std::uint32_t place = table_->insert(row, *info_);
+    const std::uint32_t place = table_->insert(row, *info_, id);
     if (inserted_.empty() || inserted_.back().end != place) inserted_.push_back({place, place});
     ++inserted_.back().end;
     return place;
@@ -367,11 +367,21 @@ std::string ShapefileTable::recordOf(const Cell& cell) const {
   return writeShapeRecord(std::move(shape), parts_.shapes->code());
 }
 
-std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo& known) {
+// Places up to there get rows that are deleted from the beginning, and are not packed for that.
+void ShapefileTable::leaveEmpty(std::int64_t end) {
+  for (std::uint32_t id = rows(); id < end; id = rows()) {
+    if (parts_.shapes) parts_.shapes->put(id, recordOf({}));
+    parts_.attributes->appendDeleted();
+  }
+}
+
+std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo& known,
+                                     std::optional<std::int64_t> wanted) {
   const std::lock_guard lock(mutex_);
   if (&known != parts_.info.get())
     throw Failure{E_UNEXPECTED, L"The fields of '" + name_ + L"' have changed: begin to insert anew."};
   startChanging();
+  if (keepsPlaces_ && wanted && *wanted <= INT32_MAX) leaveEmpty(*wanted);
   const std::uint32_t id = rows();
   // The row counts once its attributes are there; the shape of one that they refuse is written over.
   if (parts_.shapes) {

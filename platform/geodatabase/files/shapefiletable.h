@@ -11,12 +11,15 @@
 #include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/store/keptplaces.h"
 
 namespace qiro::store {
 
 class ShapefileWriter;
 
-class ShapefileTable final : public TableStore, public std::enable_shared_from_this<ShapefileTable> {
+class ShapefileTable final : public TableStore,
+                             public KeptPlaces,
+                             public std::enable_shared_from_this<ShapefileTable> {
  public:
   // `base`: the path without its extension; `name`: what the workspace calls the table. Under the name of its
   // .dbf a shapefile is a table without shapes.
@@ -47,6 +50,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
+  void keepPlaces() override { keepsPlaces_ = true; }
   void setReference(ISpatialReference* reference) override;
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;
@@ -62,7 +66,8 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   const RecordFile& records() const;  // by which the table is known
   void describe();
   bool hasOwnRows() const;
-  std::uint32_t insert(std::span<const Cell> row, const TableInfo& known);
+  std::uint32_t insert(std::span<const Cell> row, const TableInfo& known, std::optional<std::int64_t> id);
+  void leaveEmpty(std::int64_t end);
   void takeBack(std::span<const Places> inserted);
   void cutBack(std::uint32_t count);
   void dropNewRows() noexcept;
@@ -86,6 +91,7 @@ class ShapefileTable final : public TableStore, public std::enable_shared_from_t
   TableLock lock_;
   OpenShapefile parts_;
   KnownRecords knownRecords_;
+  bool keepsPlaces_ = false;
   bool changing_ = false;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone

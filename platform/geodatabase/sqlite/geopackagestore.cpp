@@ -168,7 +168,8 @@ void GeoPackageStore::readSchema() {
       "'CREATE VIRTUAL%' OR sql LIKE '%CHECK%' OR sql LIKE '%REFERENCES%') THEN sql END FROM sqlite_schema "
       "WHERE type IN ('table', 'view') OR type = 'index' AND name NOT LIKE '%~%' AND name NOT LIKE "
       "'sqlite%' OR type = 'trigger' AND name NOT LIKE 'rtree%' AND name NOT LIKE "
-      "'gpkg%' AND name NOT LIKE 'trigger_%_feature_count_%' ORDER BY name COLLATE NOCASE");
+      "'gpkg%' AND name NOT LIKE 'trigger_%_feature_count_%' AND name NOT LIKE '%~gone' "
+      "ORDER BY name COLLATE NOCASE");
   while (entries.step()) {
     const std::string_view type = entries.cell(1).data, statement = entries.cell(3).data;
     const std::wstring name = entries.text(0);

@@ -137,7 +137,10 @@ class JoinPart final : public TablePart, public IRelQueryTable, public IRelQuery
 
   FieldOrigin originOf(std::int32_t index) {
     const auto layout = static_cast<store::JoinStore&>(table_.store()).layout();
-    return originOfField(layout->isOfFirst(index) ? source_.get() : partner_.get(), layout->place(index));
+    if (layout->isOfFirst(index)) return originOfField(source_.get(), layout->place(index));
+    FieldOrigin origin = originOfField(partner_.get(), layout->place(index));
+    origin.place += tablesIn(source_).size();
+    return origin;
   }
 
   HRESULT get_SourceTable(ITable** source) override { return source_.copyTo(source); }
@@ -201,6 +204,17 @@ FieldOrigin originOfField(ITable* table, std::int32_t index) {
   check(fields->get_Field(index, field.out()));
   check(field->get_Name(name.out()));
   return {ComPtr<ITable>(table), name.c_str()};
+}
+
+std::vector<ComPtr<ITable>> tablesIn(const ComPtr<ITable>& shown) {
+  const auto join = query<IRelQueryTable>(shown);
+  if (!join) return shown ? std::vector{shown} : std::vector<ComPtr<ITable>>();
+  ComPtr<ITable> source, partner;
+  check(join->get_SourceTable(source.out()));
+  check(join->get_DestinationTable(partner.out()));
+  std::vector<ComPtr<ITable>> tables = tablesIn(source);
+  for (const auto& table : tablesIn(partner)) tables.push_back(table);
+  return tables;
 }
 
 HRESULT joinTables(ITable* source, IRelationshipClass* relationship, qiroJoinType type, ITable** joined) {

@@ -180,6 +180,23 @@ bool isIndexDue(ITable& source, IWorkspace& target) {
   return LateIndexes::areLate(target) && !(from && from->store().isSmall());
 }
 
+// The same for whoever asked: ids and shapes are called as the copy calls them.
+void tellNames(NamesInCopy& told, ITable& copy, ITable& source, const NameInCopy& nameInCopy) {
+  ComPtr<IFields> fields;
+  check(source.get_Fields(fields.out()));
+  for (const ComPtr<IField>& field : fieldsIn(*fields)) {
+    BString name, own;
+    auto type = qiroFieldTypeString;
+    check(field->get_Name(name.out()));
+    check(field->get_Type(&type));
+    const auto features = query<IFeatureClass>(&copy);
+    if (type == qiroFieldTypeOID) check(copy.get_OIDFieldName(own.out()));
+    if (type == qiroFieldTypeGeometry && features) check(features->get_ShapeFieldName(own.out()));
+    const std::wstring before(name.view());
+    told.fields.emplace_back(before, own.IsEmpty() ? nameInCopy(before) : std::wstring(own.view()));
+  }
+}
+
 // Fields are paired by their places: their names may have been corrected.
 NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
   ComPtr<IFields> fields;
@@ -204,6 +221,15 @@ NameInCopy namesIn(ITable& copy, ITable& source, IFields& corrected) {
 }
 
 }  // namespace
+
+const std::wstring* NamesInCopy::find(std::wstring_view field) const {
+  const std::wstring* found = nullptr;
+  for (const auto& [before, now] : fields) {
+    if (before == field) return &now;
+    if (!found && equalNoCase(before, field)) found = &now;
+  }
+  return found;
+}
 
 bool isKindOfFiles(qiroGeometryType type) {
   return type == qiroGeometryPoint || type == qiroGeometryMultipoint || type == qiroGeometryPolyline ||
@@ -242,6 +268,7 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
     try {
       const NameInCopy nameInCopy = namesIn(*copy, source, *fields.byPlace);
       if (!options.nameInCopy) inventory.tellFields(nameInCopy);
+      if (options.namesInCopy) tellNames(*options.namesInCopy, *copy, source, nameInCopy);
       inventory.offerTo(*copy, nameInCopy);  // the rows of a raster catalog go by what it keeps
       if (options.beforeRows) options.beforeRows(*copy);
       if (!options.schemaOnly) {
@@ -249,7 +276,8 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
                  {.filter = options.filter,
                   .fields = fields.byPlace.get(),
                   .mayLoseShapes = options.mayLoseShapes,
-                  .rows = options.rows});
+                  .rows = options.rows,
+                  .keepRowIds = options.keepRowIds});
       }
       inventory.offerIndexesTo(*copy, nameInCopy);
       if (!options.rows) copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);

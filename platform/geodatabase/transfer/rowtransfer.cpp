@@ -8,6 +8,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/rowmove.h"
+#include "platform/geodatabase/store/keptplaces.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/text/variantvalue.h"
 
@@ -190,13 +191,18 @@ void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
   check(next);
 }
 
-namespace {
-
-// Ids that the table does not keep itself hold as long as it is open, and equal rows may share one.
 bool hasPassingIds(ITable& table) {
   auto* const own = dynamic_cast<TableObject*>(&table);
   const auto info = own ? own->info() : nullptr;
   return info && info->oid >= 0 && info->fields[static_cast<std::size_t>(info->oid)].computed;
+}
+
+namespace {
+
+void keepPlaces(ITable& table) {
+  auto* const own = dynamic_cast<TableObject*>(&table);
+  if (auto* const places = own ? dynamic_cast<store::KeptPlaces*>(&own->store()) : nullptr)
+    places->keepPlaces();
 }
 
 }  // namespace
@@ -208,7 +214,10 @@ void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
   inTransaction(workspaceOf(target).get(), [&] {
     RowMover mover(target, *own);
     ComPtr<ICursor> rows(transfer.rows), inserts;
-    if (rows || hasPassingIds(source)) mover.leaveOutIds(target);
+    if (rows || hasPassingIds(source))
+      mover.leaveOutIds(target);
+    else if (transfer.keepRowIds)
+      keepPlaces(target);
     if (!rows) check(source.Search(transfer.filter, VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
     const bool mayLoseShapes = transfer.mayLoseShapes && mover.hasShape();

@@ -48,6 +48,7 @@ struct RowTransfer {
   std::function<bool(IRow&)> wanted = nullptr;  // may leave rows out
   bool mayLoseShapes = false;                   // a refused shape stays behind, and not the row
   ICursor* rows = nullptr;                      // these, numbered anew, in place of the table's own
+  bool keepRowIds = false;                      // as in CopyOptions
 };
 
 // Copies rows with their ids into a table that was made like theirs. Ends with E_ABORT when the running tool

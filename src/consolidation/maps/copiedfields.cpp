@@ -1,145 +1,150 @@
 #include "src/consolidation/maps/copiedfields.h"
 
-#include <algorithm>
 #include <map>
 
 #include "platform/com/answer.h"
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/joinedtable.h"
-#include "platform/geodatabase/place.h"
-#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/text/bstring.h"
+#include "src/consolidation/maps/layerdata.h"
 
 namespace qiro::consolidation {
 namespace {
 
-using Names = std::map<String, String, LessNoCase>;
-
-std::vector<ComPtr<IField>> fieldsIn(IFields* fields) {
+std::vector<String> namesOf(IFields* fields) {
   std::int32_t count = 0;
   if (fields) check(fields->get_FieldCount(&count));
-  std::vector<ComPtr<IField>> result(static_cast<std::size_t>(count));
-  for (std::int32_t i = 0; i < count; ++i)
-    check(fields->get_Field(i, result[static_cast<std::size_t>(i)].out()));
-  return result;
-}
-std::vector<ComPtr<IField>> fieldsOf(ITable& table) {
-  ComPtr<IFields> fields;
-  check(table.get_Fields(fields.out()));
-  return fieldsIn(fields.get());
-}
-String nameOf(IField& field) {
-  BString name;
-  check(field.get_Name(name.out()));
-  return name.c_str();
-}
-
-// The field that every table has once: ids and shapes are called as their geodatabase calls them.
-String systemField(ITable& table, IField& like) {
-  BString name;
-  auto type = qiroFieldTypeString;
-  check(like.get_Type(&type));
-  if (type == qiroFieldTypeOID) check(table.get_OIDFieldName(name.out()));
-  const auto features = query<IFeatureClass>(&table);
-  if (type == qiroFieldTypeGeometry && features) check(features->get_ShapeFieldName(name.out()));
-  return name.c_str();
-}
-
-// Copying corrects names by the rules of the new workspace, so these say what became of each.
-Names namesInCopy(ITable& source, ITable& copy) {
-  Names names;
-  ComPtr<IFields> fields, corrected;
-  ComPtr<IWorkspace> workspace;
-  check(source.get_Fields(fields.out()));
-  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
-  if (!checker) throw E_FAIL;
-  check(query<IDataset>(&copy)->get_Workspace(workspace.out()));
-  check(checker->putref_ValidateWorkspace(workspace.get()));
-  check(checker->Validate(fields.get(), nullptr, corrected.out()));
-  const auto before = fieldsIn(fields.get()), after = fieldsIn(corrected ? corrected.get() : fields.get());
-  for (std::size_t i = 0; i < before.size(); ++i) {
-    const String own = nameOf(*before[i]);
-    for (const String& candidate : {nameOf(*after[i]), own, systemField(copy, *before[i])}) {
-      std::int32_t place = -1;
-      if (candidate.IsEmpty() || FAILED(copy.FindField(candidate, &place)) || place < 0) continue;
-      names[own] = candidate;
-      break;
-    }
+  std::vector<String> names;
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    BString name;
+    check(fields->get_Field(i, field.out()));
+    check(field->get_Name(name.out()));
+    names.emplace_back(name.c_str());
   }
   return names;
 }
 
-std::size_t placeOf(const std::vector<ComPtr<ITable>>& tables, ITable* table) {
-  return static_cast<std::size_t>(
-      std::ranges::find_if(tables, [&](const auto& each) { return isSameObject(each.get(), table); }) -
-      tables.begin());
+ComPtr<IName> fullNameOf(const ComPtr<ITable>& table) {
+  ComPtr<IName> name;
+  if (const auto dataset = query<IDataset>(table)) check(dataset->get_FullName(name.out()));
+  return name;
+}
+
+// What a table shows each field of its tables as. Two may differ in the case of their letters alone.
+class ShownFields {
+ public:
+  ShownFields(ITable& table, IFields* fields) {
+    std::int32_t index = 0;
+    for (const String& name : namesOf(fields)) {
+      const FieldOrigin origin = originOfField(&table, index++);
+      exact_[{origin.place, origin.field.str()}] = name;
+      others_.try_emplace({origin.place, lower(origin.field)}, name);
+    }
+  }
+  const String* find(std::size_t table, const String& field) const {
+    const auto exact = exact_.find({table, field.str()});
+    if (exact != exact_.end()) return &exact->second;
+    const auto other = others_.find({table, lower(field)});
+    return other == others_.end() ? nullptr : &other->second;
+  }
+
+ private:
+  static std::wstring lower(String name) {
+    name.MakeLower();
+    return name.str();
+  }
+  std::map<std::pair<std::size_t, std::wstring>, String> exact_, others_;
+};
+
+// As its database's conditions name it: those of servers may have an owner before it.
+std::vector<std::wstring> nameInConditions(const ComPtr<ITable>& table) {
+  const auto dataset = query<IDataset>(table);
+  ComPtr<IWorkspace> workspace;
+  BString name;
+  auto type = qiroFileSystemWorkspace;
+  check(dataset->get_Name(name.out()));
+  check(dataset->get_Workspace(workspace.out()));
+  if (workspace) check(workspace->get_Type(&type));
+  std::vector<std::wstring> parts;
+  std::wstring_view rest = name.view();
+  for (std::size_t dot; type == qiroRemoteDatabaseWorkspace && (dot = rest.find(L'.')) != rest.npos;
+       rest.remove_prefix(dot + 1))
+    parts.emplace_back(rest.substr(0, dot));
+  parts.emplace_back(rest);
+  return parts;
 }
 
 }  // namespace
 
-std::vector<ComPtr<ITable>> tablesIn(const ComPtr<ITable>& shown) {
-  const auto join = query<IRelQueryTable>(shown);
-  if (!join) return shown ? std::vector{shown} : std::vector<ComPtr<ITable>>();
-  ComPtr<ITable> source, partner;
-  check(join->get_SourceTable(source.out()));
-  check(join->get_DestinationTable(partner.out()));
-  std::vector<ComPtr<ITable>> tables = tablesIn(source);
-  for (const auto& table : tablesIn(partner)) tables.push_back(table);
-  return tables;
+ComPtr<ITable> tableBeside(const ComPtr<ITable>& table, const String& name) {
+  const KeptError quiet;
+  ComPtr<IWorkspace> workspace;
+  ComPtr<ITable> other;
+  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
+  const auto tables = query<IFeatureWorkspace>(workspace);
+  if (tables) tables->OpenTable(name, other.out());
+  return other;
 }
 
 CopiedFields::CopiedFields(Session& session, ITable* before, ITable* now) : session_(session) {
   if (now) check(now->get_Fields(fieldsNow_.out()));
   if (!before || !now) return;
-  const auto tablesBefore = tablesIn(before), tablesNow = tablesIn(now);
-  // By table and field: as what the copy shows it.
-  std::map<std::pair<std::size_t, std::wstring>, String> shown;
+  check(before->get_Fields(fieldsBefore_.out()));
+  const auto tablesNow = tablesIn(ComPtr<ITable>(now));
+  auto tablesBefore = tablesIn(ComPtr<ITable>(before));
+  const bool isOneNow = tablesBefore.size() > tablesNow.size();  // a join that was copied as a table
+  if (isOneNow) tablesBefore = {ComPtr<ITable>(before)};
+  std::vector<const NamesInCopy*> told;
+  for (const auto& table : tablesBefore) told.push_back(session.copies.fieldsOf(fullNameOf(table).get()));
+
+  firstBefore_ = tablesBefore.front(), firstNow_ = tablesNow.front();
+
+  const ShownFields shown(*now, fieldsNow_.get());
   std::int32_t index = 0;
-  for (const auto& field : fieldsIn(fieldsNow_.get())) {
-    FieldOrigin origin = originOfField(now, index++);
-    origin.field.MakeLower();
-    shown[{placeOf(tablesNow, origin.table.get()), origin.field.str()}] = nameOf(*field);
+  for (const String& name : namesOf(fieldsBefore_.get())) {
+    const FieldOrigin origin =
+        isOneNow ? FieldOrigin{ComPtr<ITable>(before), name} : originOfField(before, index);
+    ++index;
+    Field& field = fields_.emplace_back();
+    if (origin.place >= tablesNow.size()) continue;
+    const std::wstring* const renamed =
+        told[origin.place] ? told[origin.place]->find(origin.field.view()) : nullptr;
+    const String own = renamed ? String(*renamed) : origin.field;
+    const String* const found = own.IsEmpty() ? nullptr : shown.find(origin.place, own);
+    if (!found) continue;
+    const int rest = found->GetLength() - own.GetLength() - 1;
+    field = {{found->Left(std::max(rest, 0)), own}, tablesNow[origin.place]};
   }
-  std::vector<Names> names;
-  for (std::size_t i = 0; i < std::min(tablesBefore.size(), tablesNow.size()); ++i)
-    names.push_back(namesInCopy(*tablesBefore[i], *tablesNow[i]));
-
-  index = 0;
-  for (const auto& field : fieldsOf(*before)) {
-    const FieldOrigin origin = originOfField(before, index++);
-    const std::size_t table = placeOf(tablesBefore, origin.table.get());
-    if (table >= names.size() || !names[table].contains(origin.field)) continue;
-    const String own = names[table].at(origin.field);
-    String key = own;
-    key.MakeLower();
-    const auto found = shown.find({table, key.str()});
-    if (found == shown.end()) continue;
-    const int rest = found->second.GetLength() - own.GetLength() - 1;
-    fields_.push_back({nameOf(*field), {found->second.Left(std::max(rest, 0)), own}, tablesNow[table]});
-  }
-}
-
-// The whole name counts first. Else the last part decides, of the first table that has it.
-const CopiedFields::Field* CopiedFields::fieldCalled(const String& name) const {
-  const auto lastPart = [](const String& text) { return text.Mid(text.ReverseFind(L'.') + 1); };
-  for (const Field& field : fields_)
-    if (field.before.CompareNoCase(name) == 0) return &field;
-  for (const Field& field : fields_)
-    if (lastPart(field.before).CompareNoCase(lastPart(name)) == 0) return &field;
-  return nullptr;
 }
 
 std::optional<FieldName> CopiedFields::find(const String& name) const {
-  const Field* const field = fieldCalled(name);
-  if (!field) return {};
-  if (session_.options.offlineMode) {
-    ComPtr<IName> owner;
-    check(query<IDataset>(field->owner)->get_FullName(owner.out()));
-    String text = field->now.field;
-    text.MakeLower();
-    session_.fieldUses.push_back({catalogPathOf(owner.get()), text});
-  }
-  return field->now;
+  const std::int32_t place = fieldsBefore_ ? meantField(*fieldsBefore_, name) : -1;
+  if (place < 0 || !fields_[static_cast<std::size_t>(place)].owner) return {};
+  const Field& field = fields_[static_cast<std::size_t>(place)];
+  if (session_.options.offlineMode)
+    session_.usedFields[catalogPathOf(fullNameOf(field.owner).get())].insert(field.now.field);
+  return field.now;
+}
+
+RenamedTable CopiedFields::table(const String& name) const {
+  if (!firstNow_) return {};
+  if (name.IsEmpty()) return {nameInConditions(firstNow_)};
+  const auto source = tableBeside(firstBefore_, name);
+  if (!source) return {};
+  const Packed packed = dataFor(session_, query<IDataset>(source));
+  const auto copy = query<ITable>(packed.dataset);
+  if (!copy) return {};
+  const auto fields = std::make_shared<CopiedFields>(session_, source.get(), copy.get());
+  return {nameInConditions(copy),
+          [fields](const std::wstring& field) {
+            const auto found = fields->find(field.c_str());
+            return found ? found->field.str() : std::wstring();
+          },
+          [copy](const std::wstring& field) {
+            std::int32_t place = -1;
+            return SUCCEEDED(copy->FindField(field.c_str(), &place)) && place >= 0;
+          }};
 }
 
 String CopiedFields::inText(const String& name) const {

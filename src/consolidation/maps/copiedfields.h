@@ -1,5 +1,5 @@
-// What the fields of a layer are called once its data lies in the package: names that the new geodatabase
-// does not take were corrected, and joined tables have other names.
+// What the fields of a layer are called once its data lies in the package, as those who copied it tell: names
+// that the new geodatabase does not take were corrected, and joined tables have other names.
 //
 //   const CopiedFields fields(session, shownBefore, shownNow);
 //   if (const auto name = fields.find(L"lots.OWNER NAME")) …    // {L"lots", L"OWNER_NAME"}
@@ -10,6 +10,7 @@
 #include <functional>
 #include <optional>
 
+#include "platform/geodatabase/renamedclause.h"
 #include "platform/geodatabase/table.h"
 #include "src/consolidation/session.h"
 
@@ -19,8 +20,14 @@ struct FieldName {
   String table, field;  // the table only where others are joined
   String whole() const { return table.IsEmpty() ? field : table + L"." + field; }
 };
-// Answers the new name of a field; none: it keeps its own.
-using FieldFinder = std::function<std::optional<FieldName>(const String& name)>;
+struct FieldFinder {
+  // Answers the new name of a field; none: it keeps its own.
+  std::function<std::optional<FieldName>(const String& name)> field;
+  // The tables that queries in conditions read (renamedclause.h); null: they keep their names.
+  std::function<RenamedTable(const String& name)> table = nullptr;
+
+  std::optional<FieldName> operator()(const String& name) const { return field(name); }
+};
 
 class CopiedFields {
  public:
@@ -28,30 +35,33 @@ class CopiedFields {
   // then no field has a new name.
   CopiedFields(Session& session, ITable* before, ITable* now);
 
-  // The new name of a field, which may be written with or without the name of its table; nothing for a field
-  // that the copy has not.
+  // The new name of a field, which may be written with or without the name of its table (meantfield.h);
+  // nothing for a field that the copy has not.
   std::optional<FieldName> find(const String& name) const;
   // For texts: the new name, or the old one where there is none.
   String inText(const String& name) const;
+  // A table of the same workspace that a condition reads: it is packed, if it was not. Without a name the one
+  // that the condition is about.
+  RenamedTable table(const String& name) const;
   FieldFinder finder() const {
-    return [this](const String& name) { return find(name); };
+    return {[this](const String& name) { return find(name); },
+            [this](const String& name) { return table(name); }};
   }
   const ComPtr<IFields>& fieldsNow() const { return fieldsNow_; }  // may be null
 
  private:
   struct Field {
-    String before;
-    FieldName now;
+    FieldName now;  // empty for one that the copy has not
     ComPtr<ITable> owner;
   };
-  const Field* fieldCalled(const String& name) const;
 
   Session& session_;
-  std::vector<Field> fields_;
-  ComPtr<IFields> fieldsNow_;
+  ComPtr<ITable> firstBefore_, firstNow_;  // of the tables that are joined
+  ComPtr<IFields> fieldsBefore_, fieldsNow_;
+  std::vector<Field> fields_;  // by the places of those before
 };
 
-// The tables that a join is made of, from left to right; a plain table is its own.
-std::vector<ComPtr<ITable>> tablesIn(const ComPtr<ITable>& shown);
+// Another table of its workspace, as a condition names it; null for none.
+ComPtr<ITable> tableBeside(const ComPtr<ITable>& table, const String& name);
 
 }  // namespace qiro::consolidation

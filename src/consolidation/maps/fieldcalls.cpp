@@ -32,10 +32,10 @@ HRESULT ConsolidateProjectClass::UpdateRenderer(IFeatureRenderer* renderer, std:
                                                 IWorkspace* source) {
   if (!renderer || !fields) return E_POINTER;
   return answer([&] {
-    const FieldFinder find = [&](const String& name) -> std::optional<FieldName> {
+    const FieldFinder find{[&](const String& name) -> std::optional<FieldName> {
       const auto found = findField(*fields, name, isFromDatabase(*session_, source));
       return found ? std::optional(FieldName{L"", *found}) : std::nullopt;
-    };
+    }};
     fixRenderer(*session_, renderer, find, fields, source, nullptr);
   });
 }

@@ -64,9 +64,16 @@ std::vector<String> namesIn(IFields* fields) {
 
 }  // namespace
 
+bool isCondition(const String& text) {
+  const KeptError quiet;
+  BString same;
+  return SUCCEEDED(renameFieldsInClause(
+      text, [](const auto&) { return std::vector<std::wstring>(); }, same.out()));
+}
+
 String textWithNewNames(const String& text, const FieldFinder& find) {
   BString renamed;
-  const KeptError quiet;
+  if (!isCondition(text)) return withNewNamesInBrackets(text, find);
   const auto newName = [&](const std::wstring& name) {
     const auto now = find(name.c_str());
     std::vector<std::wstring> parts;
@@ -74,8 +81,10 @@ String textWithNewNames(const String& text, const FieldFinder& find) {
     if (now) parts.push_back(now->field.str());
     return parts;
   };
-  return SUCCEEDED(renameFieldsInClause(text, newName, renamed.out())) ? String(renamed.view())
-                                                                       : withNewNamesInBrackets(text, find);
+  // What fails now is a table that could not be packed.
+  const auto newTable = [&](const std::wstring& name) { return find.table(name.c_str()); };
+  check(renameFieldsInClause(text, newName, renamed.out(), find.table ? NewTableName(newTable) : nullptr));
+  return String(renamed.view());
 }
 
 String expressionWithNewNames(const String& text, const FieldFinder& find) {

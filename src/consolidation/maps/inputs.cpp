@@ -4,14 +4,15 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/transfer.h"
 #include "platform/text/bstring.h"
 #include "qiro/utilities/datasetnames.h"
 #include "src/consolidation/foldercopies.h"
-#include "src/consolidation/maps/copiedfields.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/layerkindtests.h"
+#include "src/consolidation/maps/needs.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -131,7 +132,9 @@ class Recorder {
 }  // namespace
 
 void recordInputs(Session& session, IUnknown* item) {
-  if (item) Recorder(session, item).record();
+  if (!item) return;
+  recordNeeds(session, item);
+  Recorder(session, item).record();
 }
 
 // Data that is named as a plain file comes with the folder that it lies in.

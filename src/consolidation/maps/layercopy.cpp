@@ -7,11 +7,15 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/selection.h"
 #include "platform/text/bstring.h"
 #include "qiro/support/texthelpers.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/layerdata.h"
+#include "src/consolidation/maps/needs.h"
 #include "src/consolidation/maps/packagedjoins.h"
 #include "src/consolidation/warnings.h"
 #include "src/utilities/report.h"
@@ -46,10 +50,18 @@ bool hasRestrictedSource(IUnknown* layer) {
   return flag && SUCCEEDED(flag->get_IsRestricted(&restricted)) && restricted;
 }
 
+// Nobody knows how layers of other kinds are pointed at a copy. What they show stays here.
+bool isUnknownKind(ILayer* layer) {
+  if (query<IHandledLayer>(layer) || query<ICompositeLayer>(layer)) return false;
+  if (sourceNameOf(layer) || query<IDataset>(layer))
+    report(
+        qiroGPMessageTypeWarning, kNotEverythingPackaged,
+        L"The data of the layer '" + nameOfLayer(layer) + L"', which is of a kind that packages do not know");
+  return true;
+}
 bool isLeftAlone(ILayer* layer, ILayer* inner) {
   const auto features = query<IFeatureLayer>(layer);
-  const bool isOrdinary = query<IHandledLayer>(layer) || query<ICompositeLayer>(layer);
-  return !isOrdinary || query<ILeftAloneLayer>(inner) ||
+  return isUnknownKind(layer) || query<ILeftAloneLayer>(inner) ||
          (features && query<ILeftAloneFeatureClass>(dataOf(layer)));
 }
 
@@ -100,7 +112,10 @@ bool packData(Session& session, IUnknown* source, IUnknown* copy) {
     fail(kNoData, nameOfLayer(source));
   }
   RunningTracker::goOn();
-  const Packed packed = dataFor(session, query<IDataset>(opened));
+  // What is joined to a table comes after it.
+  const auto tables = tablesIn(query<ITable>(opened));
+  const Packed packed =
+      dataFor(session, query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front())));
   if (!packed.dataset && session.maps.keepsLostLayers) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
@@ -116,10 +131,32 @@ void putRelativeBase(Session& session, IUnknown* copy) {
   check(data->put_RelativeBase(stays ? L"" : session.folders.release().c_str()));
 }
 
-// Selected rows are found by their ids: these stay as they are.
-void useIds(IUnknown* source, const CopiedFields& fields) {
+// The copy has all rows selected anew, or none.
+template <class Definition, class Selection>
+void loseSelection(IUnknown* source, IUnknown* copy) {
+  ComPtr<ISelectionSet> defining, none;
+  const auto definition = query<Definition>(source), own = query<Definition>(copy);
+  if (const auto selection = query<Selection>(copy)) check(selection->Clear());
+  if (!definition || !own) return;
+  check(definition->get_DefinitionSelectionSet(defining.out()));
+  if (!defining) return;
+  check(shownTable(copy)->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr,
+                                 none.out()));
+  check(own->putref_DefinitionSelectionSet(none.get()));
+}
+
+// Selected rows are found by their ids: these stay as they are, unless the source has none that last.
+void takeOverSelection(IUnknown* source, IUnknown* copy, const CopiedFields& fields) {
+  const auto shown = shownTable(source);
+  if (hasPassingIds(*tablesIn(shown).front())) {
+    warn(L"The selected rows of '" + nameOfLayer(source) +
+         L"' stay here: its table has no ids that last, by which the package could find them.");
+    query<ILayerDefinition>(source) ? loseSelection<ILayerDefinition, ILayerSelection>(source, copy)
+                                    : loseSelection<ITableDefinition, ITableSelection>(source, copy);
+    return;
+  }
   BString name;
-  check(shownTable(source)->get_OIDFieldName(name.out()));
+  check(shown->get_OIDFieldName(name.out()));
   fields.find(name.c_str());
 }
 
@@ -157,6 +194,7 @@ void takeDataAway(IUnknown* copy) {
 }
 
 void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* map) {
+  recordNeeds(session, source);
   if (!isStillThere(session, source, [&] { return openData(source); })) return takeDataAway(copy);
   if (!packData(session, source, copy)) return takeDataAway(copy);
   RunningTracker::goOn();
@@ -167,7 +205,7 @@ void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* ma
     removeRelates(copy);
   const CopiedFields fields(session, shownTable(source).get(), shownTable(copy).get());
   const FieldFinder find = fields.finder();
-  if (rowsOf(source).ids) useIds(source, fields);
+  if (selectionOf(source)) takeOverSelection(source, copy, fields);
   takeOverDrawing(source, copy);
   if (const auto features = query<IGeoFeatureLayer>(copy)) {
     ComPtr<IFeatureRenderer> renderer;
@@ -306,6 +344,7 @@ void packTable(Session& session, const ComPtr<IStandaloneTable>& source,
 }
 
 void packLayers(Session& session, const DocumentLayers& all, IMap* map) {
+  for (const auto& layer : all.layers) recordNeeds(session, layer.get());
   for (const auto& layer : all.layers) {
     RunningTracker::goOn();
     const bool isPacked = !query<INeverPackagedLayer>(layer);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,12 @@ struct MapState {
     ComPtr<IName> name;
   };
   std::vector<Input> inputs;
+  // By the places of tables (needs.h).
+  struct Needs {
+    std::set<std::wstring> whole, ids;
+    std::set<std::wstring> told;  // that come whole in spite of an extent
+  };
+  Needs needs;
   std::map<std::wstring, String> pictures;  // where their copies are, by their own paths
   // While a document goes along as one of many files: its layers without data stay, after a warning.
   bool keepsLostLayers = false;

@@ -9,6 +9,7 @@
 #include "platform/text/bstring.h"
 #include "src/consolidation/maps/copiedfields.h"
 #include "src/consolidation/maps/layerdata.h"
+#include "src/utilities/report.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -131,9 +132,13 @@ void packRelates(Session& session, IUnknown* source, IUnknown* copy) {
     check(relate->get_DestinationClass(destination.out()));
     const auto start = query<ITable>(origin), end = query<ITable>(destination);
     const auto newStart = counterpart(start, before, now);
-    if (!newStart) continue;  // of another layer
-    const auto newEnd = packagedTable(session, end);
     const KeptRelationship kept(*relate);
+    if (!newStart) {
+      warn(L"The relate '" + kept.name + L"' of '" + nameOfLayer(source) +
+           L"' stays here: it begins at another table.");
+      continue;
+    }
+    const auto newEnd = packagedTable(session, end);
     const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
     ComPtr<IRelationshipClass> made;
     check(factory->OpenRelationshipClass(

@@ -15,6 +15,7 @@
 #include "qiro/support/toolboxconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/maps/fieldfixes.h"
+#include "src/consolidation/maps/needs.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/utilities/valuepaths.h"
@@ -135,9 +136,16 @@ void packMapping(Session& session, IGPFieldMapping& mapping) {
 FieldTexts::FieldTexts(Session& session, IMdProcess& process) : session_(session), process_(&process) {
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
-    if (namesFields(*parameter))
-      texts_.push_back({nameOf(parameter.get()), tablesFor(session, *parameters, *parameter)});
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    if (!namesFields(*parameter)) continue;
+    ComPtr<IGPValue> value, own;
+    const Text& text =
+        texts_.emplace_back(nameOf(parameter.get()), tablesFor(session, *parameters, *parameter));
+    check(parameter->get_Value(value.out()));
+    if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+    for (const auto& table : text.tables)
+      if (table && own) recordNeedsOfCondition(session, *table, textOf(own.get()));
+  }
 }
 
 void FieldTexts::takeOver() {

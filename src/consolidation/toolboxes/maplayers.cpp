@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/place.h"
 #include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/maps/needs.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/utilities/report.h"
 
@@ -53,6 +55,15 @@ ComPtr<IArray> listOf(const std::vector<ToolState::MapItem>& items) {
   return list;
 }
 
+String freeName(const std::vector<ToolState::MapItem>& layers, const String& name) {
+  String free = name;
+  const auto isTaken = [&](const ToolState::MapItem& item) {
+    return nameOf(*query<ILayer>(item.copy)).CompareNoCase(free) == 0;
+  };
+  for (int i = 1; std::ranges::any_of(layers, isTaken); ++i) free = String::formatted(L"%s_%d", name, i);
+  return free;
+}
+
 template <class T>
 bool shows(T& item, const Place& data) {
   VARIANT_BOOL valid = VARIANT_FALSE;
@@ -95,6 +106,26 @@ ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
   return table && SUCCEEDED(table->get_Valid(&valid)) && valid ? table : nullptr;
 }
 
+void recordNeedsOfMap(Session& session) {
+  if (std::exchange(session.tools.knowsNeedsOfMap, true)) return;
+  const auto map = openMap(session);
+  if (!map) return;
+  std::int32_t count = 0;
+  check(map->get_LayerCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILayer> layer;
+    check(map->get_Layer(i, layer.out()));
+    recordNeeds(session, layer.get());
+  }
+  const auto tables = query<IStandaloneTableCollection>(map);
+  if (tables) check(tables->get_Count(&count));
+  for (std::int32_t i = 0; tables && i < count; ++i) {
+    ComPtr<IStandaloneTable> table;
+    check(tables->get_Table(i, table.out()));
+    recordNeeds(session, table.get());
+  }
+}
+
 ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name,
                             bool withData) {
   auto& known = session.tools.layers;
@@ -105,11 +136,12 @@ ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const
     report(qiroGPMessageTypeError, kLayerNotValid, nameOf(*layer));
     throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' does not show its data."};
   }
+  recordNeedsOfMap(session);
   const auto map = openMap(session);
   const ComPtr<ILayer> copy = cloneLayer(session, layer, map.get()).layer;
   if (!copy) throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' cannot be copied."};
   if (withData) packLayer(session, layer, copy, map.get());
-  check(copy->put_Name(name));
+  check(copy->put_Name(freeName(known, name)));
   known.push_back({query<IUnknown>(layer), query<IUnknown>(copy), placeInMap(session, layer.get())});
   return copy;
 }
@@ -120,7 +152,7 @@ ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandalone
   if (const auto copy = copyOf(known, query<IUnknown>(table).get())) return query<IStandaloneTable>(copy);
   const auto copy = cloneOf(table);
   if (!copy) throw Failure{E_FAIL, L"A table of the map cannot be copied."};
-  if (withData) packTable(session, table, copy);
+  if (withData) recordNeedsOfMap(session), packTable(session, table, copy);
   known.push_back({query<IUnknown>(table), query<IUnknown>(copy)});
   return copy;
 }

@@ -15,8 +15,11 @@ ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
 // stands for the parameter, if one is named.
 void packWhatShows(Session& session, const String& path, const String& parameter, bool withData);
 
-// The copy, which is called as the first value names it. `withData`: with the data that it shows, which is
-// packed too. Throws for a layer whose data is missing.
+// What all layers and tables of the map need of data that tools name too. For the beginning, once in a run.
+void recordNeedsOfMap(Session& session);
+
+// The copy, which is called as the first value names it, with a number where another layer has that name.
+// `withData`: with the data that it shows, which is packed too. Throws for a layer whose data is missing.
 ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name, bool withData);
 ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table, bool withData);
 

@@ -21,6 +21,7 @@ struct ToolState {
     std::int32_t place = 0;  // in the map; behind all others for one that is not there
   };
   std::vector<MapItem> layers, tables;
+  bool knowsNeedsOfMap = false;  // those of its layers (maps/needs.h)
 
   // Which layer stands for a parameter of the process that is packed now.
   struct ParameterLayer {

@@ -5,6 +5,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/recordset.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
@@ -54,18 +55,27 @@ ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& v
   check(layer->putref_DataElement(nullptr));
   check(packed.get_Name(name.out()));
   check(layer->put_NameString(group + name.c_str()));
+  keepWords(copy.get(), {});
+  keepLayerObject(copy.get(), &packed);  // what conditions and fields are brought to the names of
   return copy;
 }
 
-// A layer or table of the map, when the value names one.
+// The layer or table that the value holds, of whatever map; else the open map's, when the value names one.
+template <class Item>
+ComPtr<Item> itemOf(const Session& session, const ComPtr<IGPValue>& value,
+                    ComPtr<Item> (*ofMap)(const Session&, const String&)) {
+  const auto own = query<Item>(layerObjectOf(value.get()));
+  return own ? own : ofMap(session, textOf(value.get()));
+}
+
 ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
-  const String name = textOf(value.get());
-  if (const auto layer = query<IGPLayer>(value) ? mapLayer(session, name) : nullptr) {
+  const String name = wordsOf(value.get());
+  if (const auto layer = query<IGPLayer>(value) ? itemOf(session, value, mapLayer) : nullptr) {
     const auto copy = packMapLayer(session, layer, name, use.withData);
     session.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
     return use.withData ? valueOfPacked(session, value, *copy) : value;
   }
-  if (const auto table = query<IGPTableView>(value) ? mapTable(session, name) : nullptr) {
+  if (const auto table = query<IGPTableView>(value) ? itemOf(session, value, mapTable) : nullptr) {
     packMapTable(session, table, use.withData);
     return value;  // tables stand beside the group
   }
@@ -232,6 +242,7 @@ ComPtr<IUnknown> datasetAt(const Session& session, const String& path) {
 }
 
 String packNewData(Session& session, const String& path) {
+  recordNeedsOfMap(session);
   ComPtr<IDataElement> element;
   session.utilities->MakeDataElement(path, nullptr, element.out());
   if (!element && hasConnectionFile(path)) {

@@ -1,0 +1,160 @@
+#include "src/consolidation/maps/needs.h"
+
+#include "platform/carto/joins.h"
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/layerrows.h"
+#include "platform/carto/renderer.h"
+#include "platform/com/answer.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/meantfield.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/renamedclause.h"
+#include "platform/text/bstring.h"
+#include "src/consolidation/maps/copiedfields.h"
+#include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/maps/packagedjoins.h"
+#include "src/utilities/report.h"
+
+namespace qiro::consolidation {
+namespace {
+
+std::wstring identityOf(ITable& table) {
+  ComPtr<IName> name;
+  if (const auto dataset = query<IDataset>(&table)) dataset->get_FullName(name.out());
+  const Place place = Place::of(name.get());
+  return place ? place.identity() : std::wstring();
+}
+
+class Recorder {
+ public:
+  explicit Recorder(MapState::Needs& needs) : needs_(needs) {}
+
+  void record(IUnknown* layer) {
+    const auto shown = shownTable(layer);
+    if (!shown) return;
+    const auto tables = tablesIn(shown);
+    for (std::size_t i = 1; i < tables.size(); ++i) comesWhole(tables[i]);
+    if (selectionOf(layer)) idsCount(tables.front());
+    recordJoins(shown);
+    recordRelates(layer);
+    recordCondition(shown, definitionOf(layer));
+    const auto labels = query<ILabelClassCollection>(layer);
+    std::int32_t count = 0;
+    if (labels) labels->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<ILabelClass> label;
+      BString text;
+      if (SUCCEEDED(labels->get_LabelClass(i, label.out())) && SUCCEEDED(label->get_WhereClause(text.out())))
+        recordCondition(shown, text.c_str());
+    }
+  }
+
+  void recordCondition(const ComPtr<ITable>& shown, const String& text) {
+    BString same;
+    if (text.IsEmpty()) return;
+    const auto field = [&](const std::wstring& name) {
+      recordField(shown, name.c_str());
+      return std::vector<std::wstring>();
+    };
+    const auto table = [&](const std::wstring& name) -> RenamedTable {
+      const auto read = name.empty() ? nullptr : tableBeside(tablesIn(shown).front(), name.c_str());
+      if (!read) return {};
+      comesWhole(read);
+      return {{}, [this, read](const std::wstring& each) {
+                return recordField(read, each.c_str()) ? each : std::wstring();
+              }};
+    };
+    renameFieldsInClause(text, field, same.out(), table);
+  }
+
+ private:
+  void comesWhole(const ComPtr<ITable>& table) { needs_.whole.insert(identityOf(*table)); }
+  void idsCount(const ComPtr<ITable>& table) { needs_.ids.insert(identityOf(*table)); }
+
+  // Whether the table has the field.
+  bool recordField(const ComPtr<ITable>& table, const String& name) {
+    ComPtr<IFields> fields;
+    if (!table) return false;
+    check(table->get_Fields(fields.out()));
+    const std::int32_t index = meantField(*fields, name);
+    if (index < 0) return false;
+    BString id;
+    const FieldOrigin origin = originOfField(table.get(), index);
+    check(origin.table->get_OIDFieldName(id.out()));
+    if (origin.field.CompareNoCase(id) == 0) idsCount(origin.table);
+    return true;
+  }
+
+  void recordKeys(IRelationshipClass& relationship) {
+    ComPtr<IObjectClass> origin, destination;
+    const KeptRelationship kept(relationship);
+    check(relationship.get_OriginClass(origin.out()));
+    check(relationship.get_DestinationClass(destination.out()));
+    recordField(query<ITable>(origin), kept.originKey);
+    recordField(query<ITable>(destination), kept.destinationKey);
+  }
+  void recordJoins(const ComPtr<ITable>& shown) {
+    const auto join = query<IRelQueryTable>(shown);
+    ComPtr<ITable> source, partner;
+    ComPtr<IRelationshipClass> relationship;
+    if (!join) return;
+    check(join->get_RelationshipClass(relationship.out()));
+    check(join->get_SourceTable(source.out()));
+    check(join->get_DestinationTable(partner.out()));
+    recordKeys(*relationship);
+    recordJoins(source), recordJoins(partner);
+  }
+  void recordRelates(IUnknown* layer) {
+    ComPtr<IEnumRelationshipClass> relates;
+    const auto collection = query<IRelateCollection>(layer);
+    if (collection) collection->get_RelationshipClasses(relates.out());
+    for (ComPtr<IRelationshipClass> relate; relates && relates->Next(relate.out()) == S_OK;) {
+      ComPtr<IObjectClass> destination;
+      check(relate->get_DestinationClass(destination.out()));
+      for (const auto& table : tablesIn(query<ITable>(destination))) comesWhole(table);
+      recordKeys(*relate);
+    }
+  }
+
+  MapState::Needs& needs_;
+};
+
+}  // namespace
+
+void recordNeeds(Session& session, IUnknown* layer) {
+  const KeptError quiet;
+  if (!layer) return;
+  if (const auto members = query<ICompositeLayer>(layer)) {
+    std::int32_t count = 0;
+    members->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<ILayer> member;
+      if (SUCCEEDED(members->get_Layer(i, member.out()))) recordNeeds(session, member.get());
+    }
+  }
+  const auto inner = unwrapped(query<ILayer>(layer));
+  answer([&] { Recorder(session.maps.needs).record(inner ? inner.get() : layer); });  // who copies it tells
+}
+
+void recordNeedsOfCondition(Session& session, ITable& table, const String& condition) {
+  const KeptError quiet;
+  answer([&] { Recorder(session.maps.needs).recordCondition(ComPtr<ITable>(&table), condition); });
+}
+
+bool isNeededWhole(Session& session, ITable& table) {
+  MapState::Needs& needs = session.maps.needs;
+  const std::wstring place = needs.whole.empty() ? std::wstring() : identityOf(table);
+  if (!needs.whole.contains(place)) return false;
+  if (needs.told.insert(place).second)
+    warn(L"'" + catalogPathOf(query<IDataset>(&table).get()) +
+         L"' is packaged with what lies outside of the extent: other data is joined or related to it, or "
+         L"chosen "
+         L"by it.");
+  return true;
+}
+bool areIdsNeeded(const Session& session, ITable& table) {
+  const auto& ids = session.maps.needs.ids;
+  return !ids.empty() && ids.contains(identityOf(table));
+}
+
+}  // namespace qiro::consolidation

@@ -1,0 +1,22 @@
+// What layers need of data beside its rows within the extent, recorded before the first row is copied.
+//
+// Tables that are joined or related, or that a condition reads, come whole: a partner may lie outside. Ids
+// count where rows are selected by them, or where a condition, a join or a relate goes by them.
+#pragma once
+
+#include "platform/geodatabase/table.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// A layer with its members, or a standalone table. What does not open needs nothing.
+void recordNeeds(Session& session, IUnknown* layer);
+
+// The same for a condition over a table. Other texts need nothing.
+void recordNeedsOfCondition(Session& session, ITable& table, const String& condition);
+
+// Asked where an extent would cut the rows: the first time a message says that it does not.
+bool isNeededWhole(Session& session, ITable& table);
+bool areIdsNeeded(const Session& session, ITable& table);
+
+}  // namespace qiro::consolidation
