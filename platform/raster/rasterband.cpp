@@ -47,7 +47,26 @@ class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
   HRESULT get_Name(BSTR* name) override { return answerText(band_.name, name); }
   HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
   HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
-  HRESULT get_FullName(IName** name) override { return name ? (*name = nullptr, E_NOTIMPL) : E_POINTER; }
+  HRESULT get_FullName(IName** name) override {
+    if (!name) return E_POINTER;
+    *name = nullptr;
+    return answer([&] {
+      ComPtr<IName> raster;
+      ComPtr<IWorkspaceName> workspace;
+      BString own;
+      const auto dataset = query<IDataset>(band_.dataset);
+      if (!dataset) return E_NOTIMPL;
+      check(dataset->get_FullName(raster.out()));
+      const auto whole = query<IDatasetName>(raster);
+      const auto band = create<IDatasetName>(CLSID_RasterBandName);
+      if (!whole || !band) return E_NOTIMPL;
+      check(whole->get_Name(own.out()));
+      check(whole->get_WorkspaceName(workspace.out()));
+      check(band->put_Name((std::wstring(own.view()) + L"/" + band_.name).c_str()));
+      check(band->putref_WorkspaceName(workspace.get()));
+      return query<IName>(band).copyTo(name);
+    });
+  }
   HRESULT get_Type(qiroDatasetType* type) override { return answerValue(qiroDTRasterBand, type); }
   HRESULT get_Category(BSTR* category) override { return answerText(L"Raster Band", category); }
   HRESULT get_Workspace(IWorkspace** workspace) override {

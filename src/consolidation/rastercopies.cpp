@@ -92,6 +92,14 @@ class RasterTool {
   ComPtr<IGeoProcessor> geoprocessor_ = create<IGeoProcessor>(CLSID_GeoProcessor);
 };
 
+bool hasComplexCells(IRasterDataset& raster) {
+  ComPtr<IRaster> cells;
+  auto type = PixelUnknown;
+  check(raster.CreateFullRaster(cells.out()));
+  check(query<IRasterProps>(cells)->get_PixelType(&type));
+  return type == PixelComplexInteger || type == PixelComplexFloat;
+}
+
 // The extent in a raster's own system. The caller's stays as it is.
 ComPtr<IEnvelope> extentIn(IEnvelope* extent, IRaster& raster) {
   ComPtr<ISpatialReference> reference;
@@ -120,15 +128,6 @@ ComPtr<IWorkspace> openFolder(const String& path) {
   return folder;
 }
 
-ComPtr<IDataset> bandOf(const ComPtr<IDataset>& copy, const ComPtr<IDataset>& source) {
-  if (!copy || !query<IRasterBand>(source)) return copy;
-  BString name;
-  ComPtr<IRasterBand> band;
-  check(source->get_Name(name.out()));
-  check(query<IRasterBandCollection>(copy)->FindBand(name, band.out()));
-  return query<IDataset>(band);
-}
-
 // Into a geodatabase of the package, or as a file into a folder.
 ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target, const String& name,
                           bool convert) {
@@ -138,7 +137,13 @@ ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target
   const auto raster = query<IRasterDataset>(opened);
   const auto extent = extentFor(session.options, source);
   if (!raster) throw Failure{E_FAIL, L"'" + source.path.str() + L"' is no raster."};
-  if (!extent) {
+  const bool isWhole = extent && hasComplexCells(*raster);
+  if (isWhole && convert) throw Failure{E_NOTIMPL, L"Cells of complex numbers are never written anew."};
+  if (isWhole)
+    warn(L"'" + source.path +
+         L"' is packaged with what lies outside of the extent: cells of complex numbers are "
+         L"never written anew.");
+  if (!extent || isWhole) {
     ComPtr<IDataset> copy;
     const auto folder = convert ? nullptr : openFolder(target.commonFolder());
     check(dataset->Copy(name, convert ? &target.workspace() : folder.get(), copy.out()));
@@ -253,7 +258,7 @@ ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& targ
   const auto copy = [&](const String& as, bool converts) {
     const auto made = copyInto(session, source, target, as, converts);
     secureMetadata(made.get());
-    return bandOf(made, source.dataset);
+    return made;
   };
   if (!convert) return copy(name, false);
   try {
