@@ -172,7 +172,8 @@ class Connection {
   const std::string& schemas() const { return schemas_; }  // where he looks for tables, as an array
   const std::string& postgis() const { return postgis_; }  // stands before its names: "public".
   void needPostgis();  // throws where the database has none, in words for its owner
-  MomentaryTruth& hasOwnTables() { return hasOwnTables_; }  // owntables.h answers
+  MomentaryTruth& hasOwnTables() { return hasOwnTables_; }  // owntables.h answers, and tells the next one too
+  bool& hasEarlierLists() { return hasEarlierLists_; }
 
  private:
   void readUserSettings();
@@ -191,6 +192,7 @@ class Connection {
   mutable std::wstring lastWords_;  // of a failure
   std::string settings_, asUser_, schema_, schemas_, postgis_, identity_;
   MomentaryTruth hasOwnTables_;
+  bool hasEarlierLists_ = false;
 };
 
 }  // namespace qiro::store::postgres

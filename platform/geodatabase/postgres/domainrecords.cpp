@@ -1,13 +1,35 @@
 #include "platform/geodatabase/postgres/domainrecords.h"
 
+#include <algorithm>
+
+#include "platform/geodatabase/postgres/earlierlists.h"
 #include "platform/geodatabase/postgres/owntables.h"
-#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 namespace {
 
 Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {
   return row.isNull(column) ? Variant() : valueFromCell(Cell::text(row.bytes(column)), type);
+}
+
+// A table with a field that has the domain, always or for a subtype; 0 for none.
+std::uint32_t userOfDomain(Connection& connection, std::wstring_view name) {
+  const auto names = [&](IJSONObject* known) { return equalNoCase(textIn(known, L"domain"), name); };
+  for (const auto& [table, known] : findKnown(connection, "\"domain\"")) {
+    const auto rules = objectsIn(arrayIn(known.get(), L"rules").get());
+    if (names(known.get()) || std::ranges::any_of(rules, [&](const auto& rule) { return names(rule.get()); }))
+      return table;
+  }
+  if (!hasEarlierLists(connection)) return 0;
+  const Answer users = connection.ask(
+      "SELECT table_id::oid FROM (SELECT table_id, domain FROM "
+      "qiro_catalog.fields UNION SELECT table_id, "
+      "domain FROM qiro_catalog.subtype_rules) used WHERE "
+      "lower(domain) = lower($1) AND EXISTS (SELECT FROM "
+      "pg_class WHERE oid = table_id)",
+      {name});
+  return users.empty() ? 0 : static_cast<std::uint32_t>(users[0].integer(0));
 }
 
 }  // namespace
@@ -60,6 +82,14 @@ std::int64_t writeDomain(Connection& connection, const DomainRecord& record) {
   return id;
 }
 
+ComPtr<IDomain> DomainsOfTable::named(const std::wstring& name) {
+  if (name.empty() || !hasOwnTables(connection_)) return nullptr;
+  const auto [known, isNew] = known_.try_emplace(String(name));
+  if (!isNew) return known->second;
+  const std::vector<ComPtr<IDomain>> found = readDomains(connection_, name);
+  return found.empty() ? nullptr : known->second = found.front();
+}
+
 std::vector<ComPtr<IDomain>> ServerStore::domains(std::wstring_view name) {
   const auto session = this->session();
   if (!hasOwnTables(session->connection())) return {};
@@ -90,16 +120,9 @@ std::int32_t ServerStore::putDomain(IDomain* domain, bool replace) {
 void ServerStore::deleteDomain(std::wstring_view name) {
   change([&](Connection& connection) {
     needOwnTables(connection, L"The domain '" + std::wstring(name) + L"'");
-    const Answer users = connection.ask(
-        "SELECT table_id FROM (SELECT table_id, domain FROM qiro_catalog.fields UNION SELECT table_id, "
-        "domain FROM "
-        "qiro_catalog.subtype_rules) used WHERE lower(domain) = lower($1) AND EXISTS (SELECT FROM pg_class "
-        "WHERE oid "
-        "= table_id)",
-        {name});
-    if (!users.empty()) {
-      throw Failure{E_INVALIDARG,
-                    L"The table '" + users[0].text(0) + L"' uses the domain '" + std::wstring(name) + L"'."};
+    if (const std::uint32_t user = userOfDomain(connection, name)) {
+      throw Failure{E_INVALIDARG, L"The table '" + fromUtf8(tableNumbered(connection, user).table) +
+                                      L"' uses the domain '" + std::wstring(name) + L"'."};
     }
     connection.ask("DELETE FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name});
   });

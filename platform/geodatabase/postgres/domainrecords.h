@@ -1,6 +1,8 @@
 // The domains of a geodatabase in its tables.
 #pragma once
 
+#include <map>
+
 #include "platform/geodatabase/postgres/connection.h"
 #include "platform/geodatabase/store/domaincells.h"
 
@@ -9,5 +11,16 @@ namespace qiro::store::postgres {
 // The one of a name, letter case aside, or all for "".
 std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name);
 std::int64_t writeDomain(Connection& connection, const DomainRecord& record);  // a new one; answers its id
+
+// The domains of one table's fields: the same name gives the same object, and others are not read.
+class DomainsOfTable {
+ public:
+  explicit DomainsOfTable(Connection& connection) : connection_(connection) {}
+  ComPtr<IDomain> named(const std::wstring& name);  // null for none
+
+ private:
+  Connection& connection_;
+  std::map<String, ComPtr<IDomain>, LessNoCase> known_;
+};
 
 }  // namespace qiro::store::postgres

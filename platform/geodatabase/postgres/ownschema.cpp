@@ -1,54 +1,166 @@
-// What the tables of ours know about a table: aliases, defaults, domains, subtypes, class ids.
+// What the server does not know of a table: aliases, defaults, domains, subtypes, class ids. It stands in the
+// comments of the table and its fields.
 #include <algorithm>
 
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/postgres/domainrecords.h"
+#include "platform/geodatabase/postgres/earlierlists.h"
+#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 #include "platform/geodatabase/postgres/tableschema.h"
 #include "platform/geodatabase/store/domaincells.h"
 
 namespace qiro::store::postgres {
 namespace {
 
-// The domains of one table's fields: the same name gives the same object, and others are not read.
-class DomainsOfTable {
- public:
-  explicit DomainsOfTable(Connection& connection) : connection_(connection) {}
-  ComPtr<IDomain> named(const std::wstring& name) {
-    if (name.empty()) return nullptr;
-    const auto [known, isNew] = known_.try_emplace(String(name));
-    if (!isNew) return known->second;
-    const std::vector<ComPtr<IDomain>> found = readDomains(connection_, name);
-    return found.empty() ? nullptr : known->second = found.front();
+std::int32_t wholeIn(IJSONObject* object, const wchar_t* name, std::int32_t otherwise = 0) {
+  VARIANT_BOOL found = VARIANT_FALSE;
+  std::int32_t value = otherwise;
+  return object && SUCCEEDED(object->GetLong(name, &value, &found)) && found ? value : otherwise;
+}
+bool isFalseIn(IJSONObject* object, const wchar_t* name) {
+  return hasValue(object, name) && !isTrueIn(object, name);
+}
+Variant valueIn(IJSONObject* object, qiroFieldType type) {
+  if (!hasValue(object, L"default")) return {};
+  const std::string text = toUtf8(textIn(object, L"default"));
+  return valueFromCell(Cell::text(text), type);
+}
+
+void addText(IJSONObject& object, const wchar_t* name, const std::wstring& text) {
+  if (!text.empty()) check(object.AddText(name, text.c_str()));
+}
+void addWhole(IJSONObject& object, const wchar_t* name, std::int32_t value) {
+  if (value != 0) check(object.AddLong(name, value));
+}
+void addValue(IJSONObject& object, const Variant& given, qiroFieldType type) {
+  const StoredValue value(given, type);
+  if (const Parameter text = value.cell(); text.value())
+    check(object.AddText(L"default", fromUtf8(*text.value()).c_str()));
+}
+
+// A domain that comes along with a field must be in the workspace before the field names it.
+void addDomain(Connection& connection, IJSONObject& object, IDomain* domain) {
+  const std::wstring name = nameOfDomain(domain);
+  if (name.empty() || !makeOwnTables(connection)) return;
+  if (connection.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name}).empty())
+    writeDomain(connection, recordOf(domain));
+  addText(object, L"domain", name);
+}
+
+ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const TableInfo& info) {
+  const auto known = create<IJSONObject>(CLSID_JSONObject);
+  if (info.alias != info.name && !info.name.ends_with(L"." + info.alias))
+    addText(*known, L"alias", info.alias);
+  if (!info.featureDataset.empty() && makeOwnTables(connection)) {
+    const Parameter id = store.featureDatasetId(connection, info.featureDataset);
+    addWhole(*known, L"dataset", std::stoi(id.value().value_or("0")));
   }
-
- private:
-  Connection& connection_;
-  std::map<String, ComPtr<IDomain>, LessNoCase> known_;
-};
-
-Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {
-  return row.isNull(column) ? Variant() : valueFromCell(Cell::text(row.bytes(column)), type);
+  if (info.featureType != qiroFTSimple) addWhole(*known, L"featureType", info.featureType);
+  addText(*known, L"rowClass", guidText(info.rowClass));
+  addText(*known, L"extensionClass", guidText(info.extensionClass));
+  addWhole(*known, L"defaultSubtype", info.defaultSubtype);
+  if (info.subtypes.empty()) return known;
+  const auto subtypes = create<IJSONArray>(CLSID_JSONArray);
+  for (const SubtypeInfo& subtype : info.subtypes) {
+    ComPtr<IJSONObject> entry;
+    check(subtypes->AddNewObject(entry.out()));
+    check(entry->AddLong(L"code", subtype.code));
+    addText(*entry, L"name", subtype.name);
+  }
+  check(known->AddArray(L"subtypes", subtypes.get()));
+  return known;
 }
 
-void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& schema) {
-  const Answer found = connection.ask(
-      "SELECT alias, f.owner, f.name, feature_type, row_class, extension_class, subtype_field, "
-      "default_subtype, "
-      "array_to_string(d.reference_settings, ' ') FROM qiro_catalog.datasets d LEFT JOIN "
-      "qiro_catalog.feature_datasets f ON "
-      "f.id = d.feature_dataset WHERE table_id = $1",
-      {schema.name.id});
-  if (found.empty()) return;
-  const AnswerRow row = found[0];
+// What subtypes say of a field stands with the field.
+void addRules(Connection& connection, IJSONObject& known, const TableInfo& info, const FieldInfo& field) {
+  if (equalNoCase(field.name, info.subtypeField)) check(known.AddBoolean(L"subtype", VARIANT_TRUE));
+  const auto rules = create<IJSONArray>(CLSID_JSONArray);
+  for (const SubtypeInfo& subtype : info.subtypes) {
+    for (const SubtypeInfo::FieldRule& rule : subtype.rules) {
+      if (!equalNoCase(rule.field, field.name)) continue;
+      ComPtr<IJSONObject> entry;
+      check(rules->AddNewObject(entry.out()));
+      check(entry->AddLong(L"code", subtype.code));
+      addValue(*entry, rule.defaultValue, field.type);
+      addDomain(connection, *entry, rule.domain.get());
+    }
+  }
+  std::int32_t count = 0;
+  check(rules->get_Count(&count));
+  if (count > 0) check(known.AddArray(L"rules", rules.get()));
+}
+
+ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const FieldInfo& field) {
+  const auto known = create<IJSONObject>(CLSID_JSONObject);
+  if (field.alias != field.name) addText(*known, L"alias", field.alias);
+  constexpr qiroFieldType hidden[] = {qiroFieldTypeGlobalID, qiroFieldTypeRaster, qiroFieldTypeXML};
+  if (std::ranges::find(hidden, field.type) != std::end(hidden)) addWhole(*known, L"type", field.type);
+  const bool isText = field.type == qiroFieldTypeString;
+  if (!isText || field.length > kLongestDeclared)
+    addWhole(*known, L"length", field.length == kAnyLength ? 0 : field.length);
+  addWhole(*known, L"precision", field.precision);
+  addWhole(*known, L"scale", field.scale);
+  const bool isOwn = field.type == qiroFieldTypeOID || field.type == qiroFieldTypeGeometry;
+  if (!isOwn && !field.editable && !field.computed) check(known->AddBoolean(L"editable", VARIANT_FALSE));
+  if (!isOwn && field.required) check(known->AddBoolean(L"required", VARIANT_TRUE));
+  if (field.domainFixed) check(known->AddBoolean(L"domainFixed", VARIANT_TRUE));
+  addDomain(connection, *known, field.domain.get());
+  addValue(*known, field.defaultValue, field.type);
+  if (field.type == qiroFieldTypeGeometry) {
+    // Its column may become one for any shapes.
+    const ShapeColumn shape = shapeColumnOf(field.geometry.get());
+    check(known->AddLong(L"shapes", shape.type));
+    const Parameter settings = store.references().settingsBeside(connection, shape.reference.get());
+    if (const auto& list = settings.value())  // an array, with its braces
+      addText(*known, L"settings", fromUtf8(std::string_view(*list).substr(1, list->size() - 2)));
+  }
+  return known;
+}
+
+void readTable(ServerStore& store, Connection& connection, ServerSchema& schema, IJSONObject* known) {
   TableInfo& info = schema.info;
-  info.alias = row.text(0);
-  if (!row.isNull(2)) info.featureDataset = store.fullName(row.utf8(1), row.utf8(2));
-  if (!row.isNull(3)) info.featureType = static_cast<qiroFeatureType>(row.integer(3));
-  info.rowClass = guidFromText(row.text(4));
-  info.extensionClass = guidFromText(row.text(5));
-  info.subtypeField = row.text(6);
-  info.defaultSubtype = static_cast<std::int32_t>(row.integer(7));
-  schema.shape.reference = References::withSettings(row.bytes(8), schema.shape.reference);
+  info.alias = textIn(known, L"alias");
+  info.featureDataset = store.featureDatasetNumbered(connection, wholeIn(known, L"dataset"));
+  info.featureType = static_cast<qiroFeatureType>(wholeIn(known, L"featureType", qiroFTSimple));
+  info.rowClass = guidFromText(textIn(known, L"rowClass"));
+  info.extensionClass = guidFromText(textIn(known, L"extensionClass"));
+  info.defaultSubtype = wholeIn(known, L"defaultSubtype");
+  for (const auto& each : objectsIn(arrayIn(known, L"subtypes").get()))
+    info.subtypes.push_back({wholeIn(each.get(), L"code"), textIn(each.get(), L"name"), {}});
+  std::ranges::sort(info.subtypes, {}, &SubtypeInfo::code);
 }
+
+void readField(ServerSchema& schema, std::size_t at, IJSONObject* known, DomainsOfTable& domains) {
+  FieldInfo& field = schema.info.fields[at];
+  field.alias = textIn(known, L"alias");
+  const auto noted = static_cast<qiroFieldType>(wholeIn(known, L"type", field.type));
+  if (!isStillTrue(field.type, noted)) return;
+  field.type = noted;
+  field.length = wholeIn(known, L"length", noted == qiroFieldTypeString ? field.length : 0);
+  field.precision = wholeIn(known, L"precision", field.precision);
+  field.scale = wholeIn(known, L"scale", field.scale);
+  if (isFalseIn(known, L"editable")) field.editable = false;
+  if (isTrueIn(known, L"required")) field.required = true;
+  field.domainFixed = isTrueIn(known, L"domainFixed");
+  field.domain = domains.named(textIn(known, L"domain"));
+  field.defaultValue = valueIn(known, field.type);
+  if (static_cast<std::int32_t>(at) == schema.info.shape) {
+    schema.shape.type = static_cast<qiroGeometryType>(wholeIn(known, L"shapes", schema.shape.type));
+    schema.shape.reference =
+        References::withSettings(toUtf8(textIn(known, L"settings")), schema.shape.reference);
+  }
+  if (isTrueIn(known, L"subtype")) schema.info.subtypeField = field.name;
+  for (const auto& rule : objectsIn(arrayIn(known, L"rules").get())) {
+    const auto subtype =
+        std::ranges::find(schema.info.subtypes, wholeIn(rule.get(), L"code"), &SubtypeInfo::code);
+    if (subtype != schema.info.subtypes.end())
+      subtype->rules.push_back(
+          {field.name, valueIn(rule.get(), field.type), domains.named(textIn(rule.get(), L"domain"))});
+  }
+}
+
+}  // namespace
 
 // Another program may have made a column into something else since we wrote down what it is.
 bool isStillTrue(qiroFieldType column, qiroFieldType noted) {
@@ -58,114 +170,28 @@ bool isStillTrue(qiroFieldType column, qiroFieldType noted) {
   return column == noted || std::ranges::find(alike, std::pair(column, noted)) != std::end(alike);
 }
 
-void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable& domains, bool awaitsKey) {
-  for (const AnswerRow row : connection.ask(
-           "SELECT column_name, field_type, alias, length, precision, scale, editable, required, domain, "
-           "domain_fixed, default_value, geometry_type FROM qiro_catalog.fields WHERE table_id = $1",
-           {schema.name.id})) {
-    const std::int32_t at = schema.info.find(row.text(0));
-    if (at < 0) continue;
-    FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
-    field.alias = row.text(2);
-    const auto noted = static_cast<qiroFieldType>(row.integer(1));
-    if (noted == qiroFieldTypeOID && awaitsKey) schema.info.oid = at;
-    if (!isStillTrue(field.type, noted)) continue;
-    field.type = noted;
-    // The column knows how long its texts may be, unless they may have any length.
-    const auto length = static_cast<std::int32_t>(row.integer(3));
-    if (noted != qiroFieldTypeString || (field.length == kAnyLength && length > kLongestDeclared))
-      field.length = length;
-    field.precision = static_cast<std::int32_t>(row.integer(4));
-    field.scale = static_cast<std::int32_t>(row.integer(5));
-    field.editable = row.truth(6);
-    field.required = row.truth(7);
-    field.domain = domains.named(row.text(8));
-    field.domainFixed = row.truth(9);
-    field.defaultValue = valueOf(row, 10, field.type);
-    if (at == schema.info.shape && !row.isNull(11))
-      schema.shape.type = static_cast<qiroGeometryType>(row.integer(11));
-  }
-}
-
-void readSubtypes(Connection& connection, ServerSchema& schema, DomainsOfTable& domains) {
-  TableInfo& info = schema.info;
-  for (const AnswerRow row :
-       connection.ask("SELECT code, name FROM qiro_catalog.subtypes WHERE table_id = $1 ORDER BY code",
-                      {schema.name.id})) {
-    info.subtypes.push_back({static_cast<std::int32_t>(row.integer(0)), row.text(1), {}});
-  }
-  if (info.subtypes.empty()) return;
-  for (const AnswerRow row : connection.ask("SELECT code, column_name, default_value, domain FROM "
-                                            "qiro_catalog.subtype_rules WHERE table_id = $1",
-                                            {schema.name.id})) {
-    const auto subtype = std::ranges::find(info.subtypes, row.integer(0), &SubtypeInfo::code);
-    const std::int32_t field = info.find(row.text(1));
-    if (subtype == info.subtypes.end() || field < 0) continue;
-    subtype->rules.push_back({row.text(1), valueOf(row, 2, info.fields[static_cast<std::size_t>(field)].type),
-                              domains.named(row.text(3))});
-  }
-}
-
-// A domain that comes along with a field must be in the workspace before the field names it.
-Parameter broughtDomain(Connection& connection, IDomain* domain) {
-  const std::wstring name = nameOfDomain(domain);
-  if (name.empty()) return std::nullopt;
-  if (connection.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name}).empty())
-    writeDomain(connection, recordOf(domain));
-  return name;
-}
-
-}  // namespace
-
-void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema, bool awaitsKey) {
+void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema) {
+  const KnownOfTable known = readKnown(connection, schema.name.id);
+  if (known.empty()) return readEarlierLists(store, connection, schema);
   DomainsOfTable domains(connection);
-  readOwnTable(store, connection, schema);
-  readOwnFields(connection, schema, domains, awaitsKey);
-  readSubtypes(connection, schema, domains);
-}
-
-void writeOwnField(Connection& connection, const TableName& name, const FieldInfo& field) {
-  const StoredValue defaultValue(field.defaultValue, field.type);
-  const bool isShape = field.type == qiroFieldTypeGeometry;
-  connection.ask("DELETE FROM qiro_catalog.fields WHERE table_id = $1 AND column_name = $2",
-                 {name.id, field.name});
-  connection.ask(
-      "INSERT INTO qiro_catalog.fields VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12, $13)",
-      {name.id, field.name, std::int32_t{field.type}, field.alias, field.length, field.precision, field.scale,
-       field.editable, field.required, broughtDomain(connection, field.domain.get()), field.domainFixed,
-       defaultValue.cell(),
-       isShape ? Parameter(std::int32_t{shapeColumnOf(field.geometry.get()).type}) : std::nullopt});
+  if (const auto own = known.find(0); own != known.end())
+    readTable(store, connection, schema, own->second.get());
+  for (std::size_t i = 0; i < schema.columns.size(); ++i) {
+    if (const auto own = known.find(schema.columns[i].number); own != known.end() && own->first > 0)
+      readField(schema, i, own->second.get(), domains);
+  }
 }
 
 void writeOwnSchema(ServerStore& store, Connection& connection, const TableName& name,
                     const TableInfo& info) {
-  connection.ask(
-      "INSERT INTO qiro_catalog.datasets (table_id, alias, feature_dataset, feature_type, row_class, "
-      "extension_class, "
-      "subtype_field, default_subtype) VALUES ($1, $2, $3, $4, $5, $6, $7, $8) ON CONFLICT (table_id) DO "
-      "UPDATE "
-      "SET alias = excluded.alias, feature_dataset = excluded.feature_dataset, feature_type = "
-      "excluded.feature_type, row_class = excluded.row_class, extension_class = excluded.extension_class, "
-      "subtype_field = excluded.subtype_field, default_subtype = excluded.default_subtype",
-      {name.id, info.alias, store.featureDatasetId(connection, info.featureDataset),
-       std::int32_t{info.featureType}, guidText(info.rowClass), guidText(info.extensionClass),
-       info.subtypeField, info.defaultSubtype});
-  for (const FieldInfo& field : info.fields) writeOwnField(connection, name, field);
-
-  connection.ask("DELETE FROM qiro_catalog.subtypes WHERE table_id = $1", {name.id});
-  connection.ask("DELETE FROM qiro_catalog.subtype_rules WHERE table_id = $1", {name.id});
-  for (const SubtypeInfo& subtype : info.subtypes) {
-    connection.ask("INSERT INTO qiro_catalog.subtypes VALUES ($1, $2, $3)",
-                   {name.id, subtype.code, subtype.name});
-    for (const SubtypeInfo::FieldRule& rule : subtype.rules) {
-      const std::int32_t field = info.find(rule.field);
-      if (field < 0) continue;
-      const StoredValue value(rule.defaultValue, info.fields[static_cast<std::size_t>(field)].type);
-      connection.ask(
-          "INSERT INTO qiro_catalog.subtype_rules VALUES ($1, $2, $3, $4, $5)",
-          {name.id, subtype.code, rule.field, value.cell(), broughtDomain(connection, rule.domain.get())});
-    }
+  KnownToWrite known{{L"", knownOf(store, connection, info)}};
+  for (const FieldInfo& field : info.fields) {
+    if (field.type == qiroFieldTypeOID && field.computed) continue;  // the numbers that rows have here alone
+    auto& own = known[field.name] = knownOf(store, connection, field);
+    addRules(connection, *own, info, field);
   }
+  writeKnown(connection, name, known);
+  forgetEarlierLists(connection, name.id);
 }
 
 }  // namespace qiro::store::postgres

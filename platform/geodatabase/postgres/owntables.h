@@ -1,5 +1,6 @@
-// The schema "qiro_catalog": what the server has no place for. Tables are named there by their numbers
-// (regclass), so that entries follow whoever renames a table, also through a dump.
+// The schema "qiro_catalog": what the server has no place for, and tables no comment (tablecomments.h).
+// Tables are named there by their numbers (regclass), so that entries follow whoever renames a table, also
+// through a dump.
 //
 // Everybody reads it. What it says of a table is changed by whoever may change the table's rows, the rest by
 // whoever may make tables. Triggers and rules there run with the rights of whoever comes by: it counts only

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/postgres/earlierlists.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 #include "platform/os/files.h"
 #include "platform/os/workingthread.h"
 
@@ -198,6 +200,10 @@ void ServerStore::rollback() {
   references_.forget();
   unfollowTables();
   ++generation_;
+}
+std::string ServerStore::awaitedKey(std::uint32_t table) const {
+  const auto own = ownSession();
+  return own ? own->awaitedKey(table) : "";
 }
 int ServerStore::depth() const {
   const auto own = ownSession();
@@ -423,25 +429,56 @@ std::vector<DatasetInfo> ServerStore::datasetsNamed(std::wstring_view name) {
   return result;
 }
 
+std::wstring ServerStore::featureDatasetNumbered(Connection& connection, std::int32_t id) const {
+  if (id == 0 || !hasOwnTables(connection)) return {};
+  const Answer found =
+      connection.ask("SELECT owner, name FROM qiro_catalog.feature_datasets WHERE id = $1", {id});
+  return found.empty() ? std::wstring() : fullName(found[0].bytes(0), found[0].bytes(1));
+}
+
+namespace {
+
+std::vector<std::uint32_t> tablesInFeatureDataset(Connection& connection, std::int32_t id) {
+  std::vector<std::uint32_t> result;
+  for (const auto& [table, known] : findKnown(connection, "\"dataset\"")) {
+    std::int32_t own = 0;
+    VARIANT_BOOL found = VARIANT_FALSE;
+    if (SUCCEEDED(known->GetLong(L"dataset", &own, &found)) && own == id) result.push_back(table);
+  }
+  if (!hasEarlierLists(connection)) return result;
+  for (const AnswerRow row : connection.ask("SELECT table_id::oid FROM qiro_catalog.datasets WHERE "
+                                            "feature_dataset = $1",
+                                            {id}))
+    result.push_back(static_cast<std::uint32_t>(row.integer(0)));
+  return result;
+}
+
+}  // namespace
+
 std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const Called* called) const {
-  static const std::string tables = std::string(
-      "WITH RECURSIVE shape_types (id, base, modifier) AS (SELECT oid, oid, -1 FROM pg_type WHERE typname IN "
-      "('geometry', 'geography') UNION ALL SELECT t.oid, base, greatest(modifier, t.typtypmod) FROM "
-      "shape_types s JOIN pg_type t ON t.typbasetype = s.id AND t.typtype = 'd') SELECT n.nspname, "
-      "c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), f.owner, f.name, "
-      "d.feature_type, "
-      "s.geometry_type FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT JOIN LATERAL "
-      "(SELECT a.attname, a.attnum, substring(format_type(t.base, greatest(a.atttypmod, t.modifier)) FROM "
-      "'\\((\\w+)') AS type FROM pg_attribute a JOIN shape_types t ON t.id = a.atttypid WHERE a.attrelid = "
-      "c.oid AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum LIMIT 1) g ON true ");
-  static const std::string own =
-      "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN qiro_catalog.feature_datasets f ON "
-      "f.id = "
-      "d.feature_dataset "
-      "LEFT JOIN qiro_catalog.fields s ON s.table_id = c.oid AND s.column_name = g.attname ";
-  static const std::string without =
-      "LEFT JOIN (SELECT NULL AS owner, NULL AS name, NULL AS feature_type, NULL AS geometry_type) f ON "
-      "false ";
+  static const std::string tables =
+      "WITH RECURSIVE shape_types (id, base, modifier) AS (SELECT oid, oid, -1 "
+      "FROM pg_type WHERE typname IN "
+      "('geometry', 'geography') UNION ALL SELECT t.oid, base, "
+      "greatest(modifier, t.typtypmod) FROM "
+      "shape_types s JOIN pg_type t ON t.typbasetype = s.id AND t.typtype = "
+      "'d') SELECT n.nspname, "
+      "c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), "
+      "obj_description(c.oid, 'pg_class'), "
+      "col_description(c.oid, g.attnum)";
+  static const std::string from =
+      " FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT "
+      "JOIN LATERAL "
+      "(SELECT a.attname, a.attnum, substring(format_type(t.base, "
+      "greatest(a.atttypmod, t.modifier)) FROM "
+      "'\\((\\w+)') AS type FROM pg_attribute a JOIN shape_types t ON t.id = "
+      "a.atttypid WHERE a.attrelid = "
+      "c.oid AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum LIMIT "
+      "1) g ON true ";
+  static const std::string earlier =
+      "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN "
+      "qiro_catalog.fields s ON s.table_id = "
+      "c.oid AND s.column_name = g.attname ";
   const bool isInAnyCase = called && called->isInAnyCase;
   const std::string inLists = !called       ? ""
                               : isInAnyCase ? " WHERE lower(name) = ANY ($1::text[])"
@@ -459,21 +496,35 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
       result.push_back({fullName(row.bytes(0), row.bytes(1)), type, L""});
   };
   if (hasOwn) addAll("feature_datasets", qiroDTFeatureDataset);
-  std::string sql = tables + (hasOwn ? own : without) + "WHERE " + isUserTable +
-                    " AND has_table_privilege(c.oid, 'SELECT')" + amongTables +
-                    " ORDER BY n.nspname, c.relname";
-  if (!hasOwn)
-    for (const char* column : {"d.feature_type", "s.geometry_type"}) sql.replace(sql.find(column), 1, "f");
+  const bool hasEarlier = hasEarlierLists(connection);
+  const std::string sql =
+      tables + (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
+      (hasEarlier ? earlier : "") + "WHERE " + isUserTable + " AND has_table_privilege(c.oid, 'SELECT')" +
+      amongTables + " ORDER BY n.nspname, c.relname";
+  std::map<std::int32_t, std::wstring> featureDatasets;
+  const auto featureDataset = [&](std::int32_t id) {
+    const auto [known, isNew] = featureDatasets.try_emplace(id);
+    if (isNew) known->second = featureDatasetNumbered(connection, id);
+    return known->second;
+  };
   for (const AnswerRow row : connection.ask(sql, parameters)) {
     DatasetInfo dataset;
     dataset.name = fullName(row.bytes(0), row.bytes(1));
-    if (!row.isNull(5)) dataset.featureDataset = fullName(row.bytes(4), row.bytes(5));
+    const auto ofTable = knownIn(row.bytes(4)), ofShape = knownIn(row.bytes(5));
+    const auto whole = [&](const ComPtr<IJSONObject>& known, const wchar_t* name, int column) {
+      std::int32_t value =
+          hasEarlier && !ofTable && !ofShape ? static_cast<std::int32_t>(row.integer(column)) : 0;
+      VARIANT_BOOL found = VARIANT_FALSE;
+      if (known) known->GetLong(name, &value, &found);
+      return value;
+    };
+    dataset.featureDataset = featureDataset(whole(ofTable, L"dataset", 6));
     if (!row.isNull(2)) {
       dataset.type = qiroDTFeatureClass;
       dataset.shapeField = row.text(2);
-      dataset.shapeType =
-          row.isNull(7) ? shapeTypeNamed(row.bytes(3)) : static_cast<qiroGeometryType>(row.integer(7));
-      if (!row.isNull(6)) dataset.featureType = static_cast<qiroFeatureType>(row.integer(6));
+      const std::int32_t shapes = whole(ofShape, L"shapes", 8), features = whole(ofTable, L"featureType", 7);
+      dataset.shapeType = shapes ? static_cast<qiroGeometryType>(shapes) : shapeTypeNamed(row.bytes(3));
+      if (features) dataset.featureType = static_cast<qiroFeatureType>(features);
     }
     result.push_back(std::move(dataset));
   }
@@ -594,87 +645,13 @@ void ServerStore::remove(std::wstring_view name, qiroDatasetType type) {
                      {relationshipId(connection, name)});
     } else if (type == qiroDTFeatureDataset) {
       const Parameter id = featureDatasetId(connection, name);
-      for (const AnswerRow row :
-           connection.ask("SELECT table_id::oid FROM qiro_catalog.datasets WHERE feature_dataset = $1", {id}))
-        dropTable(connection, tableNumbered(connection, static_cast<std::uint32_t>(row.integer(0))), name);
+      for (const std::uint32_t table : tablesInFeatureDataset(connection, std::stoi(id.value().value())))
+        dropTable(connection, tableNumbered(connection, table), name);
       connection.ask("DELETE FROM qiro_catalog.feature_datasets WHERE id = $1", {id});
     } else {
       dropTable(connection, tableNamed(connection, name), name);
     }
   });
-}
-
-void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
-  change([&](Connection& connection) {
-    const bool isSame = equalNoCase(name, newName);
-    const TableName wanted = isSame ? TableName{} : this->newName(connection, newName);
-    const std::string last = isSame ? toUtf8(newName.substr(newName.rfind(L'.') + 1)) : wanted.table;
-    if (type == qiroDTRelationshipClass || type == qiroDTFeatureDataset) {
-      const bool isRelationship = type == qiroDTRelationshipClass;
-      connection.ask(
-          std::string("UPDATE qiro_catalog.") + (isRelationship ? "relationships" : "feature_datasets") +
-              " SET name = $1 WHERE id = $2",
-          {last, isRelationship ? relationshipId(connection, name) : featureDatasetId(connection, name)});
-      return;
-    }
-    TableName table = tableNamed(connection, name);
-    renameTable(connection, table, last);
-    table.table = last;
-    if (const auto open = openTable(table.id)) open->follow(table);
-  });
-}
-
-// The names of attachments are made of their table's: the next table of the old name needs them.
-namespace {
-
-// "roads~by_name" goes along to "streets~by_name", and so do the names that the server itself makes of a
-// table's
-// ("roads_pkey", "roads_id_seq"): another table may be called roads, and others ask for its ids by that name.
-void renameBelongings(Connection& connection, const TableName& table, const std::string& newName) {
-  constexpr std::size_t longest = 63;
-  constexpr const char* find = R"(
-SELECT 'INDEX', c.relname, CASE WHEN strpos(c.relname, '~') > 1 THEN substr(c.relname, strpos(c.relname, '~'))
-    WHEN i.indisprimary THEN '_pkey' ELSE substr(c.relname, length($2) + 1) END
-  FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid
-  WHERE i.indrelid = $1 AND (strpos(c.relname, '~') > 1 OR i.indisprimary
-    OR starts_with(c.relname, $2 || '_') AND c.relname ~ '_(idx|key)$')
-UNION ALL SELECT 'SEQUENCE', c.relname, '_' || a.attname || '_seq' FROM pg_depend d
-  JOIN pg_class c ON c.oid = d.objid AND c.relkind = 'S'
-  JOIN pg_attribute a ON a.attrelid = d.refobjid AND a.attnum = d.refobjsubid
-  WHERE d.refobjid = $1 AND d.classid = 'pg_class'::regclass AND d.refclassid = 'pg_class'::regclass
-    AND d.deptype IN ('a', 'i'))";
-  for (const AnswerRow row : connection.ask(find, {table.id, table.table})) {
-    const std::string name = row.utf8(1), own = row.utf8(2);
-    if (name.size() <= own.size() || !name.ends_with(own) || own.size() >= longest) continue;
-    if (!table.table.starts_with(name.substr(0, name.size() - own.size()))) continue;
-    const std::string renamed = toUtf8(beginningOf(fromUtf8(newName), longest - own.size())) + own;
-    const std::string wanted = identifier(table.owner) + "." + identifier(renamed);
-    if (!connection.ask("SELECT 1 WHERE to_regclass($1) IS NOT NULL", {wanted}).empty()) continue;
-    connection.run("ALTER " + row.utf8(0) + " " + identifier(table.owner) + "." + identifier(name) +
-                   " RENAME TO " + identifier(renamed));
-  }
-}
-
-}  // namespace
-
-void ServerStore::renameTable(Connection& connection, const TableName& table, const std::string& newName) {
-  locks_.refuseExcluded(table.id, fromUtf8(table.table));
-  stopReaders(table.id);
-  const auto renamed = [&](const std::string& own) {
-    return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
-  };
-  connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName));
-  renameBelongings(connection, table, newName);
-  for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
-    const TableName own = tableNumbered(connection, attachments);
-    if (renamed(own.table) != own.table)
-      connection.run("ALTER TABLE " + own.quoted() + " RENAME TO " + identifier(renamed(own.table)));
-    connection.ask(
-        "UPDATE qiro_catalog.relationships SET name = $1 || substr(name, length($2) + 1) WHERE destination = "
-        "$3 AND "
-        "starts_with(name, $2)",
-        {newName, table.table, attachments});
-  }
 }
 
 }  // namespace qiro::store::postgres

@@ -124,6 +124,10 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   TableName newName(Connection& connection, std::wstring_view name) const;
   // Null for an empty name; throws when missing.
   Parameter featureDatasetId(Connection& connection, std::wstring_view name) const;
+  std::wstring featureDatasetNumbered(Connection& connection,
+                                      std::int32_t id) const;  // empty for none
+  // The column that will be the key of a table which this thread's transaction has made; empty for others.
+  std::string awaitedKey(std::uint32_t table) const;
   References& references() { return references_; }
   // Counts up when this program may have changed a schema.
   std::uint64_t generation() const { return generation_; }

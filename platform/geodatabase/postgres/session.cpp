@@ -201,6 +201,12 @@ void Session::buildIndexes() {
   }
 }
 
+std::string Session::awaitedKey(std::uint32_t table) const {
+  const auto found = std::ranges::find_if(
+      deferred_, [&](const Deferred& each) { return each.indexes.table == table && each.builtAt == 0; });
+  return found == deferred_.end() ? "" : found->indexes.key;
+}
+
 void Session::letGo(std::uint32_t table) {
   for (OpenRows* rows : std::vector(open_)) {
     if (table == 0 || rows->table() == table) rows->letGo();  // and leaves

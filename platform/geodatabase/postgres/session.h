@@ -112,11 +112,13 @@ class Session {
 
   void settle();  // as flush
   void buildIndexes();
-  void enlist(UnsentRows& rows);  // new rows and changed ones do not wait side by side: their order counts
+  void enlist(UnsentRows& rows);  // new rows and changed ones do not wait side
+                                  // by side: their order counts
   void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
   void noteAuthor(const std::shared_ptr<Author>& author);  // of rows that this transaction keeps
   RowUpdates& updates() { return *updates_; }
   void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_, 0}); }
+  std::string awaitedKey(std::uint32_t table) const;  // the column, where the table is still to get its key
 
   void enter(OpenRows& rows) { open_.push_back(&rows); }
   void leave(OpenRows& rows) { std::erase(open_, &rows); }

@@ -57,7 +57,9 @@ void ServerTable::addField(const FieldInfo& field) {
     connection.run(field.nullable ? add
                                   : add + " DEFAULT " + fillValue(field) + "; " + alter + " ALTER COLUMN " +
                                         identifier(field.name) + " DROP DEFAULT");
-    if (makeOwnTables(connection)) writeOwnField(connection, current.name, field);
+    TableInfo info = current.info;
+    info.fields.push_back(field);
+    writeOwnSchema(*store_, connection, current.name, info);
   });
 }
 
@@ -71,18 +73,14 @@ void ServerTable::deleteField(std::wstring_view name) {
       throw Failure{E_INVALIDARG, L"The field '" + std::wstring(name) + L"' belongs to the table itself."};
     connection.run("ALTER TABLE " + current.name.quoted() + " DROP COLUMN " +
                    current.columns[static_cast<std::size_t>(at)].name);
-    if (!hasOwnTables(connection)) return;
-    for (const char* table : {"fields", "subtype_rules"})
-      connection.ask(
-          std::string("DELETE FROM qiro_catalog.") + table + " WHERE table_id = $1 AND column_name = $2",
-          {current.name.id, current.info.fields[static_cast<std::size_t>(at)].name});
   });
 }
 
 void ServerTable::alter(const TableInfo& info) {
   const auto current = schema();
   store_->change([&](Connection& connection) {
-    if (!hasPlaceFor(connection, L"What is said of '" + current->info.name + L"'")) return;
+    const bool hasDomain = std::ranges::any_of(info.fields, [](const auto& field) { return !!field.domain; });
+    if (hasDomain && !hasPlaceFor(connection, L"What is said of '" + current->info.name + L"'")) return;
     writeOwnSchema(*store_, connection, current->name, info);
   });
 }
@@ -98,13 +96,11 @@ void ServerTable::setReference(ISpatialReference* reference) {
     connection.run("ALTER TABLE " + current.name.quoted() + " ALTER COLUMN " + shape + " TYPE " +
                    connection.postgis() + declaredType(field, current.shape, id) + " USING " +
                    connection.postgis() + "ST_SetSRID(" + shape + ", " + std::to_string(id) + ")");
-    if (!makeOwnTables(connection)) return;
-    connection.ask(
-        "INSERT INTO qiro_catalog.datasets (table_id, reference_settings) VALUES ($1, $2) ON CONFLICT "
-        "(table_id) DO "
-        "UPDATE "
-        "SET reference_settings = excluded.reference_settings",
-        {current.name.id, references.settingsBeside(connection, reference)});
+    TableInfo info = current.info;
+    ShapeColumn changed = current.shape;
+    changed.reference = ComPtr<ISpatialReference>(reference);
+    info.fields[static_cast<std::size_t>(info.shape)].geometry = definitionOf(changed);
+    writeOwnSchema(*store_, connection, current.name, info);
   });
 }
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/owntables.h"
-#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -12,9 +12,11 @@ using Kind = Note::Kind;
 // Kinds of notes, the columns that they are about, and what they say. A class has one field of shapes, the
 // first.
 constexpr const char* selectNotes = R"(
-SELECT 'comment', NULL, text FROM regexp_replace(obj_description($1, 'pg_class'), $2, '') text WHERE text <> ''
-UNION ALL SELECT 'comment', attname, col_description(attrelid, attnum) FROM pg_attribute
-  WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND col_description(attrelid, attnum) <> ''
+SELECT 'comment', NULL, text
+  FROM regexp_replace(regexp_replace(obj_description($1, 'pg_class'), $2, ''), $3, '') text WHERE text <> ''
+UNION ALL SELECT 'comment', attname, text FROM pg_attribute,
+    regexp_replace(col_description(attrelid, attnum), $3, '') text
+  WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND text <> ''
 UNION ALL (SELECT 'shapes', NULL, attname FROM pg_attribute a JOIN pg_type t ON t.oid = atttypid
   WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND typname IN ('geometry', 'geography')
   ORDER BY attnum OFFSET 1)
@@ -29,7 +31,7 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
   const auto session = this->session();
   const auto name = findTable(session->connection(), table);
   if (!name) return result;  // rows that are made of a table's have no table of their own
-  for (const AnswerRow row : session->connection().ask(selectNotes, {name->id, kOwnLine})) {
+  for (const AnswerRow row : session->connection().ask(selectNotes, {name->id, kOwnLine, kKnownLine})) {
     const std::string kind = row.utf8(0);
     if (kind == "comment") {
       result.push_back({Kind::description, row.isNull(1) ? std::wstring() : row.text(1), row.text(2)});
@@ -48,16 +50,25 @@ void ServerStore::keepNotes(std::wstring_view table, std::vector<Note>& notes) {
   change([&](Connection& connection) {
     const TableName name = tableNamed(connection, table);
     std::string comments;
+    const auto known = [&](const std::wstring& field) {
+      const Answer line = connection.ask(
+          "SELECT substring(description FROM '[^\\n]*$') FROM "
+          "pg_description LEFT JOIN pg_attribute ON attrelid = "
+          "objoid AND attnum = objsubid WHERE objoid = $1 AND "
+          "classoid = 'pg_class'::regclass AND "
+          "coalesce(attname, '') = $2 AND description ~ $3",
+          {name.id, field, kKnownLine});
+      return line.empty() ? std::string() : "\n" + line[0].utf8(0);
+    };
     for (const Note& note : notes) {
       if (note.kind != Kind::description) continue;
       const std::string about = note.field.empty() ? "TABLE " + name.quoted()
                                                    : "COLUMN " + name.quoted() + "." + identifier(note.field);
-      comments += "COMMENT ON " + about + " IS " + literal(toUtf8(note.text)) + ";";
+      comments += "COMMENT ON " + about + " IS " + literal(toUtf8(note.text) + known(note.field)) + ";";
     }
     if (!comments.empty()) connection.run(comments);
-    std::erase_if(notes, [&](const Note& note) {
-      return note.kind == Kind::description || (note.kind == Kind::title && hasOwnTables(connection));
-    });
+    std::erase_if(
+        notes, [&](const Note& note) { return note.kind == Kind::description || note.kind == Kind::title; });
   });
   keepFirstDocument(table, notes);
 }

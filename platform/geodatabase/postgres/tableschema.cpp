@@ -192,9 +192,14 @@ ServerSchema readTableSchema(ServerStore& store, Connection& connection, const T
   const Facts facts = readFacts(connection, schema);  // and the table is still there: these are all columns
   const bool hasKey = !schema.key.columns.empty();
   if (!hasKey) schema.info.oid = idOfBefore(schema, before);
+  if (const std::string awaited = store.awaitedKey(name.id); !hasKey && !awaited.empty()) {
+    const auto column = std::ranges::find(schema.columns, awaited, &ServerColumn::name);
+    if (column != schema.columns.end())
+      schema.info.oid = static_cast<std::int32_t>(column - schema.columns.begin());
+  }
   if (schema.info.oid >= 0 && (facts.hasChildren || !fitsObjectIds(connection, schema))) schema.info.oid = -1;
   if (schema.info.shape >= 0) readShapeColumn(store.references(), connection, shape, schema);
-  if (hasOwnTables(connection)) readOwnSchema(store, connection, schema, !hasKey && !facts.hasChildren);
+  readOwnSchema(store, connection, schema);
   settleKey(schema, facts, before ? before->key.numbers : nullptr);
   if (schema.info.shape >= 0)
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
@@ -285,20 +290,14 @@ std::string columnDeclaration(const std::string& postgis, const FieldInfo& field
 
 namespace {
 
-// What a plain table has no place for.
+// What has no place without tables of ours.
 void tellLost(const TableInfo& info) {
   std::vector<std::wstring> lost;
   const auto note = [&](const wchar_t* what, const std::wstring& name) {
     if (!name.empty()) lost.push_back(what + (L" '" + name + L"'"));
   };
-  note(L"its alias", info.alias == info.name ? L"" : info.alias);
   note(L"its place in the feature dataset", info.featureDataset);
-  note(L"the subtypes of", info.subtypes.empty() ? L"" : info.subtypeField);
-  for (const FieldInfo& field : info.fields) {
-    note(L"the domain", nameOfDomain(field.domain.get()));
-    note(L"the alias", field.alias == field.name ? L"" : field.alias);
-    if (!field.defaultValue.isEmpty()) note(L"the default value of", field.name);
-  }
+  for (const FieldInfo& field : info.fields) note(L"the domain", nameOfDomain(field.domain.get()));
   if (lost.empty()) return;
   const Losses list(info.name);
   lost.back() += L": the schema 'qiro_catalog' of the database is missing, or belongs to somebody else";
@@ -321,15 +320,11 @@ NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableNam
   name.id =
       static_cast<std::uint32_t>(connection.ask("SELECT $1::regclass::oid", {name.quoted()})[0].integer(0));
 
-  if (makeOwnTables(connection)) {
+  if (makeOwnTables(connection))
     forgetTable(connection, name.id);
-    writeOwnSchema(store, connection, name, info);
-    if (shapeField)
-      connection.ask("UPDATE qiro_catalog.datasets SET reference_settings = $1 WHERE table_id = $2",
-                     {store.references().settingsBeside(connection, shape.reference.get()), name.id});
-  } else {
+  else
     tellLost(info);
-  }
+  writeOwnSchema(store, connection, name, info);
   return {name.id,
           identifier(info.fields[static_cast<std::size_t>(info.oid)].name),
           shapeField ? identifier(shapeField->name) : "",

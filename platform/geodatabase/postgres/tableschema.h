@@ -98,11 +98,11 @@ void explainFailure(Connection& connection, const ServerSchema& schema);
 NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
                             const TableInfo& info);
 
-// What stands in tables of ours only: aliases, defaults, domains, subtypes, class ids. They know the id field
-// of a table that has no key yet: it gets that behind its first rows.
-void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema, bool awaitsKey);
+// What the server does not know: aliases, defaults, domains, subtypes, class ids.
+void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema);
 void writeOwnSchema(ServerStore& store, Connection& connection, const TableName& name, const TableInfo& info);
-void writeOwnField(Connection& connection, const TableName& name, const FieldInfo& field);
+// Whether a column may still be the field that it was noted as.
+bool isStillTrue(qiroFieldType column, qiroFieldType noted);
 
 // The declaration of a column: `"POP" integer NOT NULL`.
 std::string columnDeclaration(const std::string& postgis, const FieldInfo& field, const ShapeColumn& shape,

@@ -45,13 +45,14 @@ TEST_F(RightsOnServer, WhoMayOnlyReadATableDoesNotChangeWhatIsSaidOfIt) {
   ASSERT_OK(openAsUser()->OpenTable(L"points", points.out()));
   EXPECT_EQ(count(points.get()), 2);
   EXPECT_LT(query<IClassSchemaEdit>(points)->AlterAliasName(L"mine"), 0);
-  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.datasets WHERE alias = 'mine'"), "0");
-  ASSERT_EQ(ask("GRANT UPDATE ON points TO " + user()), "");
+  const std::string said = "SELECT obj_description('points'::regclass)";
+  EXPECT_EQ(ask(said), "");
+  ASSERT_EQ(ask("ALTER TABLE points OWNER TO " + user()), "");
   EXPECT_OK(query<IClassSchemaEdit>(points)->AlterAliasName(L"ours"));
-  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.datasets WHERE alias = 'ours'"), "1");
+  EXPECT_EQ(ask(said), "qiro: {\"alias\":\"ours\"}");
 }
 
-// Without a place for domains and aliases there are plain tables, and somebody hears of it.
+// Without a place for domains there are plain tables, and somebody hears of it.
 TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
   static std::vector<std::wstring> told;
   told.clear();
@@ -60,6 +61,9 @@ TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
   const auto mine = openAsUser();
   const auto field = makeField(L"code", qiroFieldTypeInteger);
   query<IFieldEdit>(field)->put_AliasName(L"The code");
+  const auto domain = create<IDomain>(CLSID_RangeDomain);
+  domain->put_Name(L"Codes"), domain->put_FieldType(qiroFieldTypeInteger);
+  ASSERT_OK(query<IFieldEdit>(field)->putref_Domain(domain.get()));
   ComPtr<ITable> table;
   ASSERT_OK(mine->CreateTable(L"plain", makeFields({field}).get(), nullptr, nullptr, L"", table.out()));
   ComPtr<IRow> row;
@@ -68,7 +72,8 @@ TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
   ASSERT_OK(row->Store());
   EXPECT_EQ(ask("SELECT code FROM plain"), "7");
   ASSERT_EQ(told.size(), 1U);
-  EXPECT_NE(told[0].find(L"The code"), std::wstring::npos);
+  EXPECT_NE(told[0].find(L"the domain 'Codes'"), std::wstring::npos);
+  EXPECT_EQ(ask("SELECT col_description('plain'::regclass, 2)"), "qiro: {\"alias\":\"The code\"}");
   Losses::tellThrough(nullptr);
 }
 
@@ -182,7 +187,7 @@ TEST_F(RightsOnServer, ManyClientsMakeTheCatalogueAtOnce) {
   }
   clients.clear();
   EXPECT_EQ(made, 6);
-  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.datasets"), "6");
+  EXPECT_EQ(ask("SELECT count(*) FROM pg_trigger WHERE tgname = 'guard'"), "6");
 }
 
 // The new table has what the old one was for others: its name, its views, its rights.
