@@ -9,6 +9,7 @@
 #include "platform/geodatabase/postgres/tablecomments.h"
 #include "platform/geodatabase/postgres/tableschema.h"
 #include "platform/geodatabase/store/domaincells.h"
+#include "platform/geodatabase/table.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -57,7 +58,8 @@ ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const Ta
     addWhole(*known, L"dataset", std::stoi(id.value().value_or("0")));
   }
   if (info.featureType != qiroFTSimple) addWhole(*known, L"featureType", info.featureType);
-  addText(*known, L"rowClass", guidText(info.rowClass));
+  if (info.rowClass != (info.shape >= 0 ? CLSID_Feature : CLSID_Row))
+    addText(*known, L"rowClass", guidText(info.rowClass));
   addText(*known, L"extensionClass", guidText(info.extensionClass));
   addWhole(*known, L"defaultSubtype", info.defaultSubtype);
   if (info.subtypes.empty()) return known;

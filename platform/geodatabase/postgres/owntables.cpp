@@ -86,7 +86,8 @@ void replacePolicies(Connection& connection) {
     const std::string table = std::string("qiro_catalog.") + name;
     for (const char* const policy : {"reads", "adds", "changes", "clears"})
       statements += std::string("DROP POLICY IF EXISTS ") + policy + " ON " + table + "; ";
-    statements += "ALTER TABLE " + table + " DISABLE ROW LEVEL SECURITY; ";
+    statements += "ALTER TABLE " + table + " DISABLE ROW LEVEL SECURITY; DROP TRIGGER IF EXISTS guard ON " +
+                  table + "; ";
   };
   for (const OwnTable& own : allOwnTables) removePolicies(own.name), statements += guardOf(own);
   if (connection.hasEarlierLists()) {
