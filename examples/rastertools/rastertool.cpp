@@ -179,7 +179,9 @@ HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* envir
 
 HRESULT RasterTool::UpdateParams(IArray* parameters, IGPMessages*) {
   for (std::int32_t i = 0; i < m_paramCount; ++i) {
-    if (record(i).direction == qiroGPParameterDirectionOutput)
+    // Who leaves out an optional output wants none.
+    if (record(i).direction == qiroGPParameterDirectionOutput &&
+        record(i).parameterType != qiroGPParameterTypeOptional)
       UpdateDefaultOutputName(i, m_paramValues.get(), parameters, workspace_, m_envManager.get());
   }
   return S_OK;

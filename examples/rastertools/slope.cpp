@@ -1,5 +1,6 @@
 // Slope: how steep a surface is at each cell, from its eight neighbours. Cells at the edge, and beside
-// missing ones, are missing.
+// missing ones, are missing. Heights count in the unit of the coordinate system, and where that has degrees,
+// in metres.
 #include <cmath>
 #include <numbers>
 
@@ -30,6 +31,33 @@ std::vector<ParamRecord> parameters() {
   };
 }
 
+// The sides of the cells in a row, in the unit of the heights.
+class CellSides {
+ public:
+  CellSides(const raster::Layout& layout, double zFactor) : grid_(layout.grid) {
+    const CoordinateSystem* const system = layout.system.get();
+    // A factor as small as this makes degrees of the heights.
+    constexpr double kToDegrees = 1e-4;
+    if (!system || system->kind() != CoordinateSystem::Kind::geographic || zFactor < kToDegrees) return;
+    const double flat = system->semiMinorAxis() / system->semiMajorAxis();
+    unit_ = system->unit(), radius_ = system->semiMajorAxis(), eccentricity_ = 1 - flat * flat;
+  }
+  struct Sides {
+    double x, y;
+  };
+  Sides of(std::int32_t row) const {
+    if (radius_ == 0) return {grid_.cellX, grid_.cellY};
+    const double latitude = (grid_.yMax - (row + 0.5) * grid_.cellY) * unit_, sine = std::sin(latitude);
+    const double bend = 1 - eccentricity_ * sine * sine, across = radius_ / std::sqrt(bend);
+    return {grid_.cellX * unit_ * across * std::cos(latitude),
+            grid_.cellY * unit_ * across * (1 - eccentricity_) / bend};
+  }
+
+ private:
+  raster::CellGrid grid_;
+  double unit_ = 0, radius_ = 0, eccentricity_ = 0;
+};
+
 class Slope final : public Object<RasterTool> {
  public:
   Slope() : Object(L"Slope", parameters(), std::vector<ToolOutput>{{kOutput}}) {
@@ -48,12 +76,14 @@ class Slope final : public Object<RasterTool> {
 
     const auto input = std::make_shared<InputCells>(surface.get(), m_analysisEnvironment.get(), 1);
     const raster::Layout layout = layoutOf(m_analysisEnvironment.get());
-    const auto x = static_cast<float>(zFactor / (8 * layout.grid.cellX));
-    const auto y = static_cast<float>(zFactor / (8 * layout.grid.cellY));
+    const CellSides sides(layout, zFactor);
     const bool inPercent = measure.CompareNoCase(L"PERCENT_RISE") == 0;
     return std::make_shared<ComputedCells>(layout, [=](const raster::Window& block, float* slope) {
       const InputCells::Block cells = input->read(block);
       for (std::int32_t row = 0; row < block.rows; ++row, slope += block.columns) {
+        const auto [width, height] = sides.of(block.row + row);
+        const auto x = static_cast<float>(zFactor / (8 * width)),
+                   y = static_cast<float>(zFactor / (8 * height));
         const float *const above = cells.row(row), *const here = cells.row(row + 1),
                            *const below = cells.row(row + 2);
         for (std::int32_t i = 0; i < block.columns; ++i) {

@@ -167,12 +167,14 @@ class ZoneTable final : public Object<RasterTool> {
     check(output->get_Fields(shown.out()));
     check(shown->FindField(L"Variety", &variety));
     const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
-    const auto table = newTable(shown.get(), found);
+    const auto table = newTable(shown.get(), found, zoneCells.values());
     fill(*table, found, zoneCells.values());
     return ConnectOutTableToDETable(ComPtr<ITable>(table).detach(), output.get());
   }
 
  private:
+  static constexpr std::int32_t kZone = 1;  // the field behind the object id
+
   static std::int32_t indexOf(ITable* table, const wchar_t* field) {
     std::int32_t index = -1;
     check(table->FindField(field, &index));
@@ -214,24 +216,26 @@ class ZoneTable final : public Object<RasterTool> {
 
   // A table in memory, with the fields that the output was shown with. Whole numbers that are too large for
   // theirs are kept as doubles.
-  static ComPtr<ITable> newTable(IFields* shown, const std::vector<Zone>& found) {
+  static ComPtr<ITable> newTable(IFields* shown, const std::vector<Zone>& found,
+                                 const std::vector<Variant>& zones) {
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;
     const auto fields = cloneOf(shown);
+    const auto isLarge = [](double value) {
+      return std::abs(value) > std::numeric_limits<std::int32_t>::max();
+    };
     for (const Column& column : kColumns) {
-      const bool isLarge = std::ranges::any_of(found, [&](const Zone& zone) {
-        return zone.count > 0 && (!zone.counts.empty() || !column.needsCounts) &&
-               std::abs(column.of(zone)) > std::numeric_limits<std::int32_t>::max();
-      });
       std::int32_t index = -1;
-      ComPtr<IField> field;
-      qiroFieldType type = qiroFieldTypeDouble;
       check(fields->FindField(column.field, &index));
-      if (index < 0 || !isLarge) continue;
-      check(fields->get_Field(index, field.out()));
-      check(field->get_Type(&type));
-      if (type == qiroFieldTypeInteger) check(query<IFieldEdit>(field)->put_Type(qiroFieldTypeDouble));
+      if (std::ranges::any_of(found, [&](const Zone& zone) {
+            return zone.count > 0 && (!zone.counts.empty() || !column.needsCounts) &&
+                   isLarge(column.of(zone));
+          }))
+        makeRoom(*fields, index);
     }
+    if (std::ranges::any_of(zones,
+                            [&](const Variant& zone) { return !zone.isText() && isLarge(zone.number()); }))
+      makeRoom(*fields, kZone);
     check(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
               ->CreateNewScratchWorkspace(workspace.out()));
     check(query<IFeatureWorkspace>(workspace)->CreateTable(L"zones", fields.get(), nullptr, nullptr, L"",
@@ -239,9 +243,17 @@ class ZoneTable final : public Object<RasterTool> {
     return table;
   }
 
+  static void makeRoom(IFields& fields, std::int32_t index) {
+    ComPtr<IField> field;
+    qiroFieldType type = qiroFieldTypeDouble;
+    if (index < 0) return;
+    check(fields.get_Field(index, field.out()));
+    check(field->get_Type(&type));
+    if (type == qiroFieldTypeInteger) check(query<IFieldEdit>(field)->put_Type(qiroFieldTypeDouble));
+  }
+
   // A row for each zone that has cells.
   void fill(ITable& table, const std::vector<Zone>& found, const std::vector<Variant>& zones) {
-    constexpr std::int32_t kZone = 1;  // behind the object id
     ComPtr<ICursor> rows;
     ComPtr<IRowBuffer> row;
     check(table.Insert(VARIANT_TRUE, rows.out()));

@@ -38,13 +38,21 @@ bool makesData(IGPParameter* parameter) {
          SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDataElement>(value);
 }
 
+// The extent knows the data that it is of: no output may take its place.
 ComPtr<IGPValue> extentOf(IGPValue* value) {
   const auto utilities = create<IGPUtilities2>(CLSID_GPUtilities);
   const auto extent = create<IGPExtent>(CLSID_GPExtent);
   const KeptError quiet;
   ComPtr<IEnvelope> area;
   if (!utilities || !extent || FAILED(utilities->GetExtent(value, area.out())) || !area) return nullptr;
-  return SUCCEEDED(extent->PutExtent(qiroGPExtentGiven, area.get())) ? query<IGPValue>(extent) : nullptr;
+  if (FAILED(extent->PutExtent(qiroGPExtentGiven, area.get()))) return nullptr;
+  ComPtr<IDataElement> element;
+  BString path;
+  query<IGPUtilities>(utilities)->DecodeDataElement(value, element.out());
+  if (element) element->get_CatalogPath(path.out());
+  const auto made = query<IGPValue>(extent);
+  keepWords(made.get(), path.c_str());
+  return made;
 }
 
 // What is made of a client's words is made of nothing else.

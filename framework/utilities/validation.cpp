@@ -229,13 +229,13 @@ class ParameterTest {
     if (fault && fault->reason == Fault::badName) setError(&message_, kUnusableName, label, fault->words);
   }
 
-  // The tool reads these settings by itself.
+  // The tool reads these settings by itself. An extent has the words of the data that it is of.
   bool isReadBySettings(const Place& place) {
-    for (const wchar_t* const name :
-         {GPEnvConstants::c_mask, GPEnvConstants::c_snapRaster, GPEnvConstants::c_cellSize}) {
+    for (const wchar_t* const name : {GPEnvConstants::c_mask, GPEnvConstants::c_snapRaster,
+                                      GPEnvConstants::c_cellSize, GPEnvConstants::c_extent}) {
       ComPtr<IGPValue> value;
       if (environments_) utilities_.GetEnvironmentValue(environments_, name, value.out());
-      const String text = textOf(value.get());
+      const String text = wordsOf(value.get());
       if (!text.IsEmpty() && Place::at(text, currentWorkspace()) == place && place.existing()) return true;
     }
     return false;

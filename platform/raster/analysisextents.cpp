@@ -40,8 +40,11 @@ HRESULT GEOUTIL_ProjectExtent(IEnvelope* extent, ISpatialReference* reference, I
   const auto copy = cloneOf(ComPtr<IEnvelope>(extent));
   if (!copy) return E_FAIL;
   if (GEOUTIL_IsValidSpatialReference(reference) &&
-      GEOUTIL_IsValidSpatialReference(referenceOf(extent).get()))
+      GEOUTIL_IsValidSpatialReference(referenceOf(extent).get())) {
+    const auto from = coordinateSystemOf(referenceOf(extent).get()), to = coordinateSystemOf(reference);
+    RETURN_IF_FAILED(copy->PutWKSCoords(raster::shownPart(envelopeOf(extent), from.get(), to.get())));
     RETURN_IF_FAILED(query<IGeometry>(copy)->Project(reference));
+  }
   return copy.copyTo(projected);
 }
 

@@ -274,7 +274,7 @@ std::wstring storedRaster(const CatalogItem& item) {
 void putName(const CatalogItem& item, IRowBuffer* row) {
   std::int32_t field = -1;
   check(item.catalog->get_NameFieldIndex(&field));
-  if (field >= 0 && item.name && *item.name) row->put_Value(field, Variant(item.name));
+  if (field >= 0 && item.name && *item.name) check(row->put_Value(field, Variant(item.name)));
 }
 
 }  // namespace
@@ -423,12 +423,12 @@ HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
     check(isNew ? table->CreateRow(row.out()) : table->GetRow(item.rowId, row.out()));
     const auto cells = query<IRowBuffer>(row);
     const std::wstring old = isNew ? L"" : valueIn(cells.get(), item.catalog);
+    putName(item, cells.get());  // one that is too long ends it before the cells are written
     const std::wstring text = storedRaster(item);
     std::int32_t field = -1, id = -1;
     try {
       check(item.catalog->get_RasterFieldIndex(&field));
       check(cells->put_Value(field, fieldValue(text)));
-      putName(item, cells.get());
       putFootprint(table, cells.get(), item.raster);
       check(row->Store());
     } catch (...) {

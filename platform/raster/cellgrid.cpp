@@ -1,5 +1,6 @@
 #include "platform/raster/cellgrid.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -39,16 +40,49 @@ bool CellGrid::isAligned(const CellGrid& other) const {
          onLine(other.xMin - xMin, cellX) && onLine(yMax - other.yMax, cellY);
 }
 
-WKSEnvelope projected(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to) {
-  if (!from || !to || from->sameAs(*to) || extent.IsEmpty()) return extent;
-  // Sides bend, so they are cut into pieces first. The whole area goes over, with the pole that may lie in
-  // it.
+namespace {
+
+// Sides bend, so they are cut into pieces first. The whole area goes over, with the pole that may lie in it.
+Shape outlineIn(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to) {
   const double piece = std::max(extent.MaxDimension() / 20, 1e-12);
-  return projectedShape(densified(Shape::envelope(extent), piece), *from, *to).extent();
+  return projectedShape(densified(Shape::envelope(extent), piece), from, to);
 }
 
-double projectedCellSize(const WKSEnvelope& extent, double cellX, double cellY, const CoordinateSystem& from,
+bool isShown(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to) {
+  try {
+    outlineIn(extent, from, to);
+    projectedShape(Shape::point(extent.XMin, extent.YMin), from, to);
+    projectedShape(Shape::point(extent.XMax, extent.YMax), from, to);
+    return true;
+  } catch (const Failure&) {
+    return false;
+  }
+}
+
+}  // namespace
+
+WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to) {
+  if (!from || !to || from->sameAs(*to) || extent.IsEmpty()) return extent;
+  const auto globe = to->geographic();
+  WKSEnvelope part = to->areaOfUse();
+  if (!globe || part.IsEmpty() || isShown(extent, *from, *to)) return extent;
+  const double degree = std::numbers::pi / 180 / globe->unit();
+  part =
+      transformed(WKSEnvelope{part.XMin * degree, part.YMin * degree, part.XMax * degree, part.YMax * degree},
+                  *globe, *from);
+  part.Intersect(extent);
+  return part.IsEmpty() ? extent : part;
+}
+
+WKSEnvelope projected(const WKSEnvelope& all, const CoordinateSystem* from, const CoordinateSystem* to) {
+  if (!from || !to || from->sameAs(*to) || all.IsEmpty()) return all;
+  const WKSEnvelope extent = shownPart(all, from, to);
+  return outlineIn(extent, *from, *to).extent();
+}
+
+double projectedCellSize(const WKSEnvelope& all, double cellX, double cellY, const CoordinateSystem& from,
                          const CoordinateSystem& to) {
+  const WKSEnvelope extent = shownPart(all, &from, &to);
   const WKSPoint low = projectedShape(Shape::point(extent.XMin, extent.YMin), from, to).xy.front();
   const WKSPoint high = projectedShape(Shape::point(extent.XMax, extent.YMax), from, to).xy.front();
   const double size = low.Distance(high) / std::hypot(extent.Width() / cellX, extent.Height() / cellY);

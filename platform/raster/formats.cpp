@@ -120,6 +120,7 @@ rstPixelType storedPixelType(std::wstring_view name, rstPixelType type, std::int
   if (!format || format->writing == Writing::never || !rangeOf(type)) return PixelUnknown;
   const std::string_view driver = format->driver;
   if (hasColorMap && (driver == "JPEG" || driver == "ENVI" || driver == "DTED")) return PixelUnknown;
+  if (hasColorMap && driver == "PNG" && type > PixelU8) return PixelUnknown;
   if (bands > 1 && (driver == "GIF" || driver == "DTED")) return PixelUnknown;
   if (bands > 4 && driver == "PNG") return PixelUnknown;
   if (bands != 1 && bands != 3 && (driver == "JPEG" || driver == "BMP")) return PixelUnknown;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
@@ -44,16 +45,40 @@ struct Range {
   double smallest = HUGE_VAL, largest = -HUGE_VAL;
   bool hasMissing = false;
 };
-Range valuesOf(raster::CellSource& source) {
+
+// The cells of the source that the view may show.
+raster::Window seenThrough(const View& view) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  const CellGrid& grid = source.grid;
+  WKSEnvelope seen = wanted.grid.extent();
+  if (source.system && wanted.system && !source.system->sameAs(*wanted.system)) {
+    const KeptError quiet;
+    if (FAILED(answer([&] { seen = transformed(seen, *wanted.system, *source.system); })))
+      seen = grid.extent();
+  }
+  // Cells between others take something of those around them.
+  seen.Expand(0.05 * seen.Width() + 4 * grid.cellX, 0.05 * seen.Height() + 4 * grid.cellY, false);
+  const auto place = [](double steps, std::int32_t most) {
+    return static_cast<std::int32_t>(std::clamp(steps, 0.0, static_cast<double>(most)));
+  };
+  const std::int32_t left = place(std::floor((seen.XMin - grid.xMin) / grid.cellX), grid.columns),
+                     top = place(std::floor((grid.yMax - seen.YMax) / grid.cellY), grid.rows);
+  return {left, top, place(std::ceil((seen.XMax - grid.xMin) / grid.cellX), grid.columns) - left,
+          place(std::ceil((grid.yMax - seen.YMin) / grid.cellY), grid.rows) - top};
+}
+
+Range valuesIn(const View& view) {
   constexpr std::int32_t kCells = 1 << 20;
-  const CellGrid& grid = source.layout().grid;
-  const std::int32_t height = std::max(kCells / grid.columns, 1);
-  std::vector<double> cells(static_cast<std::size_t>(std::min(height, grid.rows)) *
-                            static_cast<std::size_t>(grid.columns));
+  raster::CellSource& source = *view.source;
+  const raster::Window seen = seenThrough(view);
+  const std::int32_t height = std::max(kCells / std::max(seen.columns, 1), 1);
+  std::vector<double> cells(static_cast<std::size_t>(std::min(height, seen.rows)) *
+                            static_cast<std::size_t>(seen.columns));
   Range range;
   for (std::int32_t band = 0; band < source.layout().bands; ++band) {
-    for (std::int32_t row = 0; row < grid.rows; row += height) {
-      const raster::Window window{0, row, grid.columns, std::min(height, grid.rows - row)};
+    for (std::int32_t row = 0; row < seen.rows && seen.columns > 0; row += height) {
+      const raster::Window window{seen.column, seen.row + row, seen.columns,
+                                  std::min(height, seen.rows - row)};
       raster::readNumbers(source, band, window, cells.data());
       for (std::size_t at = 0; at < window.cells(); ++at) {
         if (cells[at] == source.layout().noData || std::isnan(cells[at])) {
@@ -113,7 +138,7 @@ bool markMissing(View& view, const RasterFormat& format, bool hasColors) {
   if (!noData && source.noData && holds(type, *source.noData)) noData = source.noData;
   if (noData || (!source.noData && !hides)) return true;
   if (!isInteger(type)) return noData = rangeOf(type)->smallest, true;
-  const Range range = valuesOf(*view.source);
+  const Range range = valuesIn(view);
   const PixelRange room = *rangeOf(type);
   // Larger numbers become the largest that the type has.
   const double smallest = std::clamp(range.smallest, room.smallest, room.largest),
@@ -127,16 +152,20 @@ bool markMissing(View& view, const RasterFormat& format, bool hasColors) {
 
 // A new raster gets what lies beside the file of its origin before it takes its place: it may be the place of
 // that file. The cells are worth having without it.
-void bringAlong(RasterObject* origin, const std::wstring& path) {
+std::vector<std::wstring> bringAlong(RasterObject* origin, const std::wstring& path) {
   ComPtr<IRasterDataset> dataset;
-  if (!origin || path.starts_with(L"/vsimem/") || FAILED(origin->get_RasterDataset(dataset.out())) ||
-      !dataset)
-    return;
+  if (!origin || FAILED(origin->get_RasterDataset(dataset.out())) || !dataset) return {};
   const KeptError quiet;
+  if (path.starts_with(L"/vsimem/")) {  // nothing lies beside rasters in memory
+    ComPtr<ITable> table;
+    answer([&] { table = attributeTableOf(dataset.get()); });
+    return table ? std::vector<std::wstring>{L"the attribute table"} : std::vector<std::wstring>{};
+  }
   answer([&] { copyAttributeTable(attributeTableOf(dataset.get()).get(), origin, path); });
   BString metadata;
   if (SUCCEEDED(query<IMetadataAccess>(dataset)->get_Metadata(metadata.out())) && !metadata.IsEmpty())
     writeFileWhole(path + kMetadataEnding, toUtf8(metadata.view()));
+  return {};
 }
 
 std::vector<std::wstring> staysBehind(RasterObject* origin) {
@@ -153,6 +182,34 @@ void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& los
   if (!losses.empty()) Losses::missing(losses);
 }
 
+// Near a pole, or far from where it is meant to be used, a system may have no places.
+void tellUnshown(const View& view, const std::wstring& raster) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  const WKSEnvelope all = source.grid.extent(),
+                    shown = raster::shownPart(all, source.system.get(), wanted.system.get());
+  WKSEnvelope room = wanted.grid.extent();
+  room.Expand(wanted.grid.cellX, wanted.grid.cellY, false);
+  if (shown.Contains(all) ||
+      !room.Contains(raster::projected(shown, source.system.get(), wanted.system.get())))
+    return;  // or an extent was given, which cuts off more
+  const Losses copy(raster);
+  Losses::tell(L"the part that has no place in its coordinate system is missing");
+}
+
+// What is packed with losses changes by a little: missing cells would become numbers, and colours others.
+void packWithoutLoss(raster::NewFile& file, const View& view, bool hasColors, const std::wstring& raster) {
+  constexpr std::int32_t kHalf = 500000;  // whole numbers stay what they are
+  const bool isJpeg = file.compression == qiroCompressionJPEG && view.layout.type == PixelU8;
+  const bool isLerc =
+      file.compression == qiroCompressionLERC && file.quality > (isInteger(view.layout.type) ? kHalf - 1 : 0);
+  if ((!isJpeg && !isLerc) || (!view.layout.noData && !hasColors)) return;
+  if (isJpeg) file.compression = qiroCompressionLZ77;
+  file.quality = 0;
+  const Losses copy(raster);
+  Losses::tell(hasColors ? L"it is packed without loss, which would mix up the colours of its values"
+                         : L"it is packed without loss, which would make numbers of its missing cells");
+}
+
 void tellUnknownSystem(const std::wstring& raster) {
   const Losses copy(raster);
   Losses::tell(L"its cells come from a raster without a coordinate system, and lie where they lay there");
@@ -167,12 +224,14 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   raster::NewFile file = newFile(format, request.storage);
   file.threads = request.threads;
   file.path = path;
+  packWithoutLoss(file, view, hasColors, request.name);
   std::vector<std::wstring> losses = raster::engine().save(view, file, request.extras, request.progress);
   if (!isMarked) losses.emplace_back(L"which cells are missing");
   std::ranges::move(staysBehind(request.origin), std::back_inserter(losses));
   tellLosses(request.name, losses);
   if (!view.source->layout().system && view.layout.system) tellUnknownSystem(request.name);
-  bringAlong(request.origin, path);
+  tellUnshown(view, request.name);
+  tellLosses(request.name, bringAlong(request.origin, path));
 }
 
 // What cannot be opened is nothing to come back to.

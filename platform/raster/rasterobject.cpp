@@ -51,10 +51,19 @@ rstPixelType commonType(rstPixelType one, rstPixelType other) {
   return one == PixelU32 || other == PixelU32 ? PixelF64 : PixelS32;
 }
 
+// Whether a band has a cell for each of the others'.
+bool reachesAll(const Layout& bands, const Layout& added) {
+  WKSEnvelope room = added.grid.extent();
+  room.Expand(added.grid.cellX / 2, added.grid.cellY / 2, false);
+  const bool isProjected = bands.system && added.system && !bands.system->sameAs(*added.system);
+  return !isProjected && room.Contains(bands.grid.extent());
+}
+
 bool haveSameMissing(const Layout& bands, const std::shared_ptr<CellSource>& added) {
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(added);
-  return !(file && file->hasMask()) &&
-         (bands.noData == added->layout().noData || raster::isEndless(added->layout().grid));
+  if (raster::isEndless(added->layout().grid)) return true;
+  return !(file && file->hasMask()) && bands.noData == added->layout().noData &&
+         (bands.noData || reachesAll(bands, added->layout()));
 }
 
 // Bands of several rasters, one behind the other, on the grid of the first that has one.

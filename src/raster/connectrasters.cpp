@@ -69,6 +69,12 @@ bool liesIn(IDataset* dataset, IWorkspace* workspace) {
          GEOUTIL_IsSameWorkspace(own.get(), workspace);
 }
 
+// An item of a raster catalog is called by its row.
+bool isCatalogItem(IDataset* dataset) {
+  VARIANT_BOOL hasOwnName = VARIANT_TRUE;
+  return dataset && SUCCEEDED(dataset->CanRename(&hasOwnName)) && !hasOwnName;
+}
+
 bool isTemporary(IRasterDataset* dataset) {
   VARIANT_BOOL temporary = VARIANT_FALSE;
   const auto state = query<ITemporaryDataset>(dataset);
@@ -132,7 +138,9 @@ HRESULT GPRasterFuncBase::ConnectOutRDSToDERDS(IRasterDataset* produced, IDERast
   if (GEOUTIL_GetBandCount(produced) < 1) return E_FAIL;
   RETURN_IF_FAILED(GetRasterFileInfo(query<IDEGeoDataset>(output).get(), target.name, target.format,
                                      target.workspace.out()));
-  const bool isNeighbour = !isTemporary(produced) && liesIn(stored.get(), target.workspace.get());
+  // A row of a catalog has a file of its own, which is no raster of the geodatabase.
+  const bool isNeighbour = !isTemporary(produced) && !target.isInCatalog() && !isCatalogItem(stored.get()) &&
+                           liesIn(stored.get(), target.workspace.get());
   if (isNeighbour) {
     // It stays where it is, and the output leads there.
     const auto element = query<IDataElement>(output);

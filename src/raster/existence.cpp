@@ -18,7 +18,11 @@ using namespace rastertools;
 class GPRasterFuncBase::ExistenceTest {
  public:
   ExistenceTest(GPRasterFuncBase& tool, std::int32_t index, IArray* parameters, IGPMessages* messages)
-      : tool_(tool), index_(index), record_(*tool.recordAt(index)), messages_(messages) {
+      : tool_(tool),
+        index_(index),
+        record_(*tool.recordAt(index)),
+        parameters_(parameters),
+        messages_(messages) {
     UnpackGPValue(parameters, index, &derived_, value_.out());
     element_ = query<IDataElement>(value_);
     isRunning_ = tool.m_validatingFromExecute != 0;
@@ -54,6 +58,7 @@ class GPRasterFuncBase::ExistenceTest {
     if (const auto list = query<IGPMultiValue>(value_)) return testList(*list);
     if (!element_ && !layerOf(value_.get()) && !query<IGPTableView>(value_)) return S_OK;
     if (record_.direction == qiroGPParameterDirectionInput) return testInput();
+    RETURN_IF_FAILED(testOtherOutputs());
     if (isRunning_) RETURN_IF_FAILED(testPlace());
     return testOutput();
   }
@@ -124,6 +129,26 @@ class GPRasterFuncBase::ExistenceTest {
            workspace;
   }
 
+  // The second output of a tool would replace its first one.
+  HRESULT testOtherOutputs() {
+    constexpr std::int32_t kUnusableName = 864;
+    const Place place = placeOfValue(*tool_.m_utilities, value_.get());
+    for (std::int32_t i = 0; place && i < index_; ++i) {
+      ComPtr<IGPValue> other;
+      const ParamRecord& record = *tool_.recordAt(i);
+      if (record.direction != qiroGPParameterDirectionOutput ||
+          record.parameterType == qiroGPParameterTypeDerived)
+        continue;
+      UnpackGPValue(parameters_, i, nullptr, other.out());
+      if (placeOfValue(*tool_.m_utilities, other.get()) != place) continue;
+      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kUnusableName, messages_,
+                                     record_.displayName ? record_.displayName : record_.name,
+                                     L"Another output has the same place.");
+      return E_FAIL;
+    }
+    return S_OK;
+  }
+
   HRESULT testOutput() {
     VARIANT_BOOL found = VARIANT_FALSE;
     std::int32_t overwrite = qiroMayNotOverwrite;
@@ -154,6 +179,7 @@ class GPRasterFuncBase::ExistenceTest {
   GPRasterFuncBase& tool_;
   std::int32_t index_;
   const ParamRecord& record_;
+  IArray* parameters_;
   IGPMessages* messages_;
   ComPtr<IGPValue> value_;
   ComPtr<IDataElement> element_;  // null for values of other kinds

@@ -126,16 +126,16 @@ HRESULT GPRasterFuncBase::CollectInputDETypeData(IArray* values, std::int32_t sk
   if (!values) return E_POINTER;
   if (!m_inputTypeData) m_inputTypeData = create<IArray>(CLSID_Array);
   if (!m_inputTypeData) return E_FAIL;
-  return forEachInput(values, skipIndex, [&](const ParamRecord& record, const ComPtr<IGPValue>& value) {
-    if (!isList(record)) {
-      const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
-      return isData ? m_inputTypeData->Add(value.get()) : S_OK;
-    }
+  const auto isData = [](const ComPtr<IGPValue>& value) {
+    return query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
+  };
+  return forEachInput(values, skipIndex, [&](const ParamRecord&, const ComPtr<IGPValue>& value) {
     const auto list = query<IGPMultiValue>(value);
-    for (std::int32_t i = 0; isListOfRasters(list.get()) && i < countOfMembers(list.get()); ++i) {
+    if (!list) return isData(value) ? m_inputTypeData->Add(value.get()) : S_OK;
+    for (std::int32_t i = 0; i < countOfMembers(list.get()); ++i) {
       ComPtr<IGPValue> member;
       UnpackMultiElement(list.get(), i, member.out());
-      RETURN_IF_FAILED(m_inputTypeData->Add(member.get()));
+      if (isListOfRasters(list.get()) || isData(member)) RETURN_IF_FAILED(m_inputTypeData->Add(member.get()));
     }
     return S_OK;
   });

@@ -1,5 +1,6 @@
 // Outputs that would be written over an input of their tool, however the two paths are written.
 #include "platform/com/createinstance.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -38,6 +39,11 @@ HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t index, IGPValue*
       return ReportOutputIsSameAsInput(recordAt(index), BString(textOf(setting.get())), BString(text),
                                        messages);
   }
+  // An extent has the words of the data that it is of.
+  const auto extent = filledSetting(m_envManager.get(), GPEnvConstants::c_extent);
+  const String source = wordsOf(extent.get());
+  if (!source.IsEmpty() && Place::at(source, L"") == place && place.existing())
+    return ReportOutputIsSameAsInput(recordAt(index), BString(source), BString(text), messages);
   return S_OK;
 }
 

@@ -53,7 +53,10 @@ TEST_F(ManagementTools, CopyRasterCatalogItemsTakesTheRastersAlong) {
     const auto raster = relief({.columns = 10});
     ASSERT_OK(putCatalogItem({sheets.get(), -1, name, raster.get()}, item.out()));
   }
-  ASSERT_EQ(run(L"CopyRasterCatalogItems_management", {path(L"sheets").c_str(), path(L"copy").c_str()}), "");
+  gp.put(L"overwriteoutput", true);
+  for (int i = 0; i < 3; ++i)  // the old copy gives way
+    ASSERT_EQ(run(L"CopyRasterCatalogItems_management", {path(L"sheets").c_str(), path(L"copy").c_str()}),
+              "");
   EXPECT_EQ(ask("SELECT count(*) FROM copy"), "2");
   EXPECT_EQ(rasterFilesIn(folder.path() / "city.gdb"), 4u);
 }

@@ -1,6 +1,7 @@
 // Copy Raster Catalog Items: the rows of a raster catalog with their rasters. The extent setting leaves out
 // those that lie elsewhere.
 #include "qiro/copying/copyfeatures.h"
+#include "qiro/toolbase/newoutput.h"
 #include "toolboxes/management/tools.h"
 
 namespace management {
@@ -28,9 +29,12 @@ class CopyRasterCatalogItems final : public Object<GPFunctionBase> {
     GetBSTRValue(values, 2, keyword.out());
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
     RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
-    return GPCopyDeleteFeatures(create<IGPUtilities>(CLSID_GPUtilities).get(), input.get(), output.get(),
-                                false, false, qiroCopyToRasterCatalog, keyword, -1, -1, -1, messages,
-                                environments, cancel);
+    NewOutput catalog(output.get(), DataKind::catalog, environments, messages);
+    RETURN_IF_FAILED(catalog.begin());
+    RETURN_IF_FAILED(GPCopyDeleteFeatures(create<IGPUtilities>(CLSID_GPUtilities).get(), input.get(),
+                                          catalog.draft(), false, false, qiroCopyToRasterCatalog, keyword, -1,
+                                          -1, -1, messages, environments, cancel));
+    return catalog.keep();
   }
 };
 

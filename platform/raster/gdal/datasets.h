@@ -22,6 +22,9 @@ class DatasetSource {
   virtual DatasetHandle dataset() const = 0;
   // A file as it lies there, which `dataset` may show otherwise; null for all that is no file.
   virtual DatasetHandle stored() const { return nullptr; }
+  // A rotated file before it was turned to the north; null for all others. Who computes cells looks them up
+  // there: cells that are turned and then projected would be those of their neighbours.
+  virtual DatasetHandle unturned() const { return nullptr; }
 };
 
 // A dataset that lies on the grid and in the system of its layout, whatever the file says: rotated rasters

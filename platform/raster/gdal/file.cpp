@@ -191,6 +191,7 @@ class File final : public RasterFile, public DatasetSource {
 
   GDALDatasetH dataset() const override { return shown_ ? shown_.get() : file_.get(); }
   GDALDatasetH stored() const override { return file_.get(); }
+  GDALDatasetH unturned() const override { return unturned_.get(); }
   const Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const Window& window, void* cells) override {
     readCells(dataset(), band, window, layout_.type, cells);
@@ -267,6 +268,7 @@ class File final : public RasterFile, public DatasetSource {
     }
     if (!layout_.noData && !extras_.hasAlpha && (isRotated || hasMask())) makeRoomForMissing();
     const std::shared_ptr<void> source = shown_ ? shown_ : std::shared_ptr<void>(file_.get(), [](void*) {});
+    if (isRotated) unturned_ = source;
     shown_ =
         above(source, computedCells({std::make_shared<MissingCells>(layout_), {}, layout_}, source.get()));
   }
@@ -284,7 +286,8 @@ class File final : public RasterFile, public DatasetSource {
 
   std::wstring path_;
   Dataset file_;
-  std::shared_ptr<void> shown_;  // null when the file is shown as it is
+  std::shared_ptr<void> shown_;     // null when the file is shown as it is
+  std::shared_ptr<void> unturned_;  // null when it is not rotated
   Layout layout_;
   Extras extras_;
 };

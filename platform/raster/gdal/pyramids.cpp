@@ -23,12 +23,13 @@ namespace fs = std::filesystem;
 
 constexpr int kSmallest = 256;  // no further level when one is as small as this
 
+// A level of one cell shows nothing, and the library below ends the process over some of them.
 std::vector<int> factorsOf(GDALDatasetH dataset, const Pyramids& pyramids) {
   const int size = std::max(GDALGetRasterXSize(dataset), GDALGetRasterYSize(dataset));
   std::vector<int> factors;
   for (int factor = 2; static_cast<int>(factors.size()) != pyramids.levels; factor *= 2) {
     const int above = (size + factor / 2 - 1) / (factor / 2);
-    if (above <= (pyramids.levels < 0 ? kSmallest : 1)) break;
+    if (above <= (pyramids.levels < 0 ? kSmallest : 2)) break;
     factors.push_back(factor);
   }
   if (pyramids.skipFirst && !factors.empty()) factors.erase(factors.begin());

@@ -65,7 +65,7 @@ void showMask(GDALDatasetH target, GDALDatasetH source, const Run& x, const Run&
 
 }  // namespace
 
-Dataset wholeCells(const View& view, GDALDatasetH source) {
+Dataset wholeCells(const View& view, GDALDatasetH source, std::int32_t dataType) {
   const Layout& wanted = view.layout;
   const CellGrid& from = view.source->layout().grid;
   const Run x = common((wanted.grid.xMin - from.xMin) / from.cellX, from.columns, wanted.grid.columns);
@@ -73,7 +73,8 @@ Dataset wholeCells(const View& view, GDALDatasetH source) {
 
   Dataset result(VRTCreate(wanted.grid.columns, wanted.grid.rows));
   for (const std::int32_t band : bandsOf(view)) {
-    GDALAddBand(result.get(), static_cast<GDALDataType>(dataTypeOf(wanted.type)), nullptr);
+    GDALAddBand(result.get(), static_cast<GDALDataType>(dataType ? dataType : dataTypeOf(wanted.type)),
+                nullptr);
     const GDALRasterBandH target = GDALGetRasterBand(result.get(), GDALGetRasterCount(result.get()));
     if (wanted.noData) GDALSetRasterNoDataValue(target, *wanted.noData);
     if (x.count > 0 && y.count > 0) showBand(target, GDALGetRasterBand(source, band + 1), x, y, wanted);
@@ -122,14 +123,29 @@ void describeWarp(Words& words, const View& view) {
     words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
 }
 
+std::shared_ptr<void> unturnedOf(const View& view) {
+  const auto own = std::dynamic_pointer_cast<DatasetSource>(view.source);
+  return own && own->unturned() ? std::shared_ptr<void>(own, own->unturned()) : nullptr;
+}
+
 // The warper takes all bands of a dataset; a choice of them is made before.
 std::shared_ptr<void> chosenBands(const View& view) {
-  auto source = datasetOf(view.source);
+  auto source = unturnedOf(view);
+  const bool isTurned = source != nullptr;
+  if (!source) source = datasetOf(view.source);
   if (view.bands.empty()) return source;
   View choice = view;
   choice.layout = view.source->layout();
   choice.layout.bands = view.layout.bands;
+  if (isTurned) {
+    const int columns = GDALGetRasterXSize(source.get()), rows = GDALGetRasterYSize(source.get());
+    choice.layout.grid = {0, 0, 1, 1, columns, rows};
+    choice.source = std::make_shared<MissingCells>(choice.layout);
+  }
   Dataset chosen = wholeCells(choice, source.get());
+  double place[6];
+  if (isTurned && GDALGetGeoTransform(source.get(), place) == CE_None)
+    GDALSetGeoTransform(chosen.get(), place);
   return above(std::move(source), std::move(chosen));
 }
 
@@ -171,10 +187,21 @@ bool showsWholeCells(const View& view) {
   return sameSystem && !unmasks && source.grid.isAligned(view.layout.grid);
 }
 
-std::shared_ptr<void> datasetOfView(const View& view) {
+// Cells of a view that take this many of the source each are computed by parts: a dataset that computes them
+// reads all that lies below one of its blocks at once.
+static bool isCoarse(const View& view) {
+  constexpr double kMostBelowOne = 64;
+  const CellGrid& wanted = view.layout.grid;
+  const CellGrid there =
+      projected(view.source->layout().grid, view.source->layout().system.get(), view.layout.system.get());
+  return wanted.cellX * wanted.cellY > kMostBelowOne * there.cellX * there.cellY;
+}
+
+std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType) {
   const bool whole = showsWholeCells(view);
+  if (!whole && isCoarse(view)) return datasetOf(cellsByParts(view));
   auto source = whole ? datasetOf(view.source) : chosenBands(view);
-  Dataset shown = whole ? wholeCells(view, source.get()) : computedCells(view, source.get());
+  Dataset shown = whole ? wholeCells(view, source.get(), dataType) : computedCells(view, source.get());
   return above(std::move(source), std::move(shown));
 }
 

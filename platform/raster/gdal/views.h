@@ -5,8 +5,9 @@
 
 namespace qiro::raster {
 
-// The two ways of showing a source: as whole cells of it, or computed. `source` is its dataset.
-Dataset wholeCells(const View& view, DatasetHandle source);
+// The two ways of showing a source: as whole cells of it, or computed. `source` is its dataset. Whole cells
+// may be of a GDALDataType that the view has no name for.
+Dataset wholeCells(const View& view, DatasetHandle source, std::int32_t dataType = 0);
 Dataset computedCells(const View& view, DatasetHandle source);
 
 // A dataset together with the one that it reads from, which must outlive it.
@@ -16,10 +17,13 @@ std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset);
 bool showsWholeCells(const View& view);
 
 // The view as a dataset, with all that it reads from.
-std::shared_ptr<void> datasetOfView(const View& view);
+std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType = 0);
 
 // Computes the view's cells straight into a file, in several threads.
 void warpInto(DatasetHandle target, const View& view, std::int32_t threads, const Progress& progress);
+
+// The same cells, computed when they are read, with little memory however many of the source lie below each.
+std::shared_ptr<CellSource> cellsByParts(const View& view);
 
 // Hands GDAL's progress on; `arg` is the Progress.
 int tellProgress(double done, const char* words, void* arg);

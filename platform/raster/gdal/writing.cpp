@@ -112,8 +112,11 @@ StoredCells cellsLike(GDALDatasetH stored) {
 
 bool isDriver(const NewFile& file, std::string_view name) { return name == file.format->driver; }
 
+bool isLong(const StoredCells& cells) { return cells.type == GDT_Int64 || cells.type == GDT_UInt64; }
+
 bool canStore(const NewFile& file, const StoredCells& cells) {
   if (cells.isSigned) return isDriver(file, "GTiff") || isDriver(file, "HFA");
+  if (isLong(cells) && isDriver(file, "GTiff")) return true;  // which its list of types does not say
   const char* const types = GDALGetMetadataItem(driverOf(file), GDAL_DMD_CREATIONDATATYPES, nullptr);
   const Options known(types ? types : "");
   return CSLFindString(known.get(), GDALGetDataTypeName(cells.type)) >= 0;
@@ -168,6 +171,18 @@ void putNoDataLike(GDALDatasetH target, GDALDatasetH source) {
       if (has) GDALSetRasterNoDataValue(to, value);
     }
   }
+}
+
+// A picture has no cells beyond its colours: the value of missing ones gets one that nobody sees.
+void colorMissing(GDALDatasetH target, const Layout& layout) {
+  const GDALRasterBandH band = GDALGetRasterBand(target, 1);
+  const GDALColorTableH own = GDALGetRasterColorTable(band);
+  if (!own || !layout.noData || *layout.noData < GDALGetColorEntryCount(own) || *layout.noData > 255) return;
+  const GDALColorTableH colors = GDALCloneColorTable(own);
+  const GDALColorEntry unseen{};
+  GDALSetColorEntry(colors, static_cast<int>(*layout.noData), &unseen);
+  GDALSetRasterColorTable(band, colors);
+  GDALDestroyColorTable(colors);
 }
 
 // Formats that are written as a whole take their cells from a dataset that is there. They say in warnings
@@ -231,14 +246,25 @@ bool isSeenAsStored(const View& view, const Origin& origin) {
          cellsLike(origin.file).type == dataTypeOf(view.layout.type);
 }
 
+// Whole numbers of 64 bits are shown as floating-point ones. Where cells only move they stay what they are.
+bool keepsLongNumbers(const View& view, const Origin& origin, const NewFile& file) {
+  if (!origin.file || origin.isWhole || dynamic_cast<DatasetSource&>(*view.source).dataset() != origin.file)
+    return false;
+  const StoredCells cells = cellsLike(origin.file);
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  return isLong(cells) && source.type == wanted.type && (!wanted.noData || source.noData == wanted.noData) &&
+         canStore(file, cells) && showsWholeCells(view);
+}
+
 void writeCells(GDALDatasetH target, View view, const Origin& origin, std::int32_t threads,
                 const Progress& progress) {
   const bool isSeen = view.watched && (!origin.file || isSeenAsStored(view, origin));
   if (origin.isWhole)
     return copyCells(isSeen ? datasetOf(view.watched).get() : origin.file, target, progress);
-  if (isSeen) view.source = view.watched;
+  const StoredCells cells = cellsLike(target);
+  if (isSeen && !isLong(cells)) view.source = view.watched;
   if (!showsWholeCells(view)) return warpInto(target, view, threads, progress);
-  copyCells(datasetOfView(view).get(), target, progress);
+  copyCells(datasetOfView(view, isLong(cells) ? cells.type : 0).get(), target, progress);
 }
 
 void write(const View& view, const NewFile& file, const Extras& extras, const Origin& origin,
@@ -251,10 +277,12 @@ void write(const View& view, const NewFile& file, const Extras& extras, const Or
   const Errors errors;
   if (file.format->writing == RasterFormat::Writing::whole) {
     const std::shared_ptr<void> shown = origin.isWhole ? nullptr : datasetOfView(view);
-    if (shown) say(shown.get());
+    if (shown) say(shown.get()), colorMissing(shown.get(), view.layout);
     copyWhole(file, shown ? shown.get() : origin.file, progress);
   } else {
-    const StoredCells cells = origin.isWhole ? cellsLike(origin.file) : cellsFor(view.layout.type);
+    const bool staysLong = keepsLongNumbers(view, origin, file);
+    const StoredCells cells =
+        origin.isWhole || staysLong ? cellsLike(origin.file) : cellsFor(view.layout.type);
     Layout layout = view.layout;
     if (origin.isWhole)  // a rotated raster lies in a larger one
       layout.grid.columns = GDALGetRasterXSize(origin.file),
@@ -262,6 +290,7 @@ void write(const View& view, const NewFile& file, const Extras& extras, const Or
     Dataset result = newDataset(file, layout, cells, &extras, origin);
     if (origin.isWhole) putNoDataLike(result.get(), origin.file);
     say(result.get());
+    if (staysLong && view.layout.noData) putNoDataLike(result.get(), origin.file);
     writeCells(result.get(), view, origin, file.threads, progress);
   }
   errors.check(cannotWrite(file.path));

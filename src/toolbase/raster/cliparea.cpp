@@ -4,6 +4,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/raster/cellgrid.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/toolbase/givenextent.h"
@@ -73,7 +74,9 @@ HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells
 
 HRESULT projectTo(ISpatialReference* target, ComPtr<ISpatialReference>& reference, Cells& cells,
                   WKSEnvelope& box) {
-  const auto extent = makeEnvelope(box, reference.get());
+  const auto extent = makeEnvelope(
+      raster::shownPart(box, coordinateSystemOf(reference.get()).get(), coordinateSystemOf(target).get()),
+      reference.get());
   RETURN_IF_FAILED(ProjectCellSize(extent.get(), target, cells.x, cells.y));
   RETURN_IF_FAILED(query<IGeometry>(extent)->Project(target));
   box = envelopeOf(extent.get());

@@ -1,0 +1,171 @@
+// Kinds of rasters × tools × settings: each output has the cells that gdalwarp puts there.
+#include <cmath>
+#include <fstream>
+
+#include "platform/text/numbers.h"
+#include "tests/raster/scripttools.h"
+
+namespace qiro::test {
+namespace {
+
+struct Kind {
+  const char *name, *options;
+  const char* place = nullptr;  // of a rotated one
+};
+constexpr Kind kKinds[] = {
+    {"bytes", ""},
+    {"full", "-scale 0 200 0 255"},
+    {"marked", "-a_nodata 150"},
+    {"bits", "-scale 0 200 0 1 -co NBITS=1"},
+    {"floats", "-ot Float32 -scale 0 200 0 2.5 -a_nodata 0"},
+    {"long", "-ot Int64 -scale 0 200 9007199254740000 9007199254742001"},
+    {"bands", "-b 1 -b 1 -b 1 -b 1 -colorinterp gray,undefined,undefined,undefined"},
+    {"rotated", "", "500000, 25, 10, 5400000, 10, -25"},
+};
+
+struct Settings {
+  const wchar_t *system, *extent, *snapRaster;
+};
+constexpr Settings kSettings[] = {
+    {L"", L"", L""},
+    {L"3857", L"", L""},
+    {L"", L"500310 5399017 501217 5399709", L""},
+    {L"4326", L"500300 5399010 501200 5399700", L""},
+    {L"", L"499000 5398000 501200 5399700", L"snap.tif"},
+};
+
+class AgainstGdal : public RasterTools, public ::testing::WithParamInterface<Kind> {
+ protected:
+  void SetUp() override {
+    RasterTools::SetUp();
+    save(relief({.type = PixelU8, .noData = std::nullopt}).get(), L"relief.tif", L"TIFF");
+    save(relief({.columns = 9, .xMin = 500007, .yMax = 5400011}).get(), L"snap.tif", L"TIFF");
+    run("gdal_translate -q -of VRT " + file("relief.tif") + " " + file("relief.vrt"));
+    if (GetParam().place) turn();
+    run("gdal_translate -q " + std::string(GetParam().options) + " " + file("relief.vrt") + " " +
+        file("source.tif"));
+  }
+  void turn() {
+    std::ifstream in(file("relief.vrt"));
+    std::string text{std::istreambuf_iterator<char>(in), {}};
+    const std::size_t from = text.find("<GeoTransform>") + 14;
+    std::ofstream(file("relief.vrt"))
+        << text.replace(from, text.find("</GeoTransform>") - from, GetParam().place);
+  }
+
+  // What gdalwarp makes of the source on the cells of our raster.
+  std::string theirs(const wchar_t* system) {
+    const auto ours = open(L"ours.tif");
+    const auto properties = query<IRasterProps>(ours);
+    ComPtr<IEnvelope> extent;
+    Variant noData;
+    std::int32_t columns = 0, rows = 0;
+    properties->get_Extent(extent.out());
+    properties->get_Width(&columns), properties->get_Height(&rows);
+    properties->get_NoDataValue(noData.out());
+    const WKSEnvelope box = envelopeOf(extent.get());
+    rstPixelType type = PixelUnknown;
+    properties->get_PixelType(&type);
+    constexpr const char* kTypes[] = {"Byte",  "Byte",   "Byte",  "Byte",    "Int16",  "UInt16",
+                                      "Int16", "UInt32", "Int32", "Float32", "Float64"};
+    char place[300];
+    std::snprintf(place, sizeof place, " -te %.17g %.17g %.17g %.17g -ts %d %d -ot %s ", box.XMin, box.YMin,
+                  box.XMax, box.YMax, columns, rows, kTypes[type]);
+    std::string command = "gdalwarp -q -overwrite -nosrcalpha -t_srs EPSG:";
+    command += *system ? toUtf8(system) : "32633";
+    command += place;
+    if (!noData.isEmpty()) command += "-dstnodata " + toUtf8(ToString(noData.number()).view());
+    return command + " " + file("source.tif") + " " + file("theirs.tif");
+  }
+};
+
+TEST_P(AgainstGdal, EveryToolPutsTheSameCellsThere) {
+  for (const Settings& each : kSettings) {
+    gp.put(L"outputCoordinateSystem", each.system);
+    gp.put(L"extent", each.extent);
+    gp.put(L"snapRaster", each.snapRaster);
+    for (const bool copies : {true, false}) {
+      // One that nobody turns stays as it is.
+      if (copies && GetParam().place && &each == kSettings) continue;
+      const std::string what = toUtf8(each.system) + " " + toUtf8(each.extent) + " " +
+                               toUtf8(each.snapRaster) + (copies ? " copied" : " computed");
+      const HRESULT hr = copies ? tool(L"CopyRaster_management", {L"source.tif", L"ours.tif"})
+                                : tool(L"ReplaceValues_raster", {L"source.tif", L"-9 -8 -9", L"ours.tif"});
+      ASSERT_EQ(hr, S_OK) << what << messages;
+      run(theirs(each.system));
+      const auto ours = cellsOf("ours.tif"), wanted = cellsOf("theirs.tif");
+      ASSERT_EQ(ours.size(), wanted.size()) << what;
+      std::size_t others = 0;
+      for (std::size_t i = 0; i < ours.size(); ++i) others += std::abs(ours[i] - wanted[i]) > 1e-5;
+      EXPECT_EQ(others, 0U) << what << " of " << ours.size();
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Kinds, AgainstGdal, ::testing::ValuesIn(kKinds),
+                         [](const auto& test) { return std::string(test.param.name); });
+
+// Mercator has no place for the poles.
+TEST_F(RasterTools, TheWholeWorldGoesWhereMostOfItHasAPlace) {
+  save(relief({.columns = 72, .rows = 36, .code = 4326, .cell = 5, .xMin = -180, .yMax = 90}).get(),
+       L"world.tif", L"TIFF");
+  gp.put(L"outputCoordinateSystem", L"3857");
+  for (const wchar_t* const name : {L"CopyRaster_management", L"MovingWindow_raster"}) {
+    ASSERT_EQ(tool(name, {L"world.tif", L"map.tif"}), S_OK) << messages;
+    ComPtr<IEnvelope> extent;
+    query<IRasterProps>(open(L"map.tif"))->get_Extent(extent.out());
+    const WKSEnvelope box = envelopeOf(extent.get());
+    EXPECT_NEAR(box.Width(), 4.0075e7, 1e6);
+    EXPECT_NEAR(box.Height(), 4.01e7, 1e6);
+    EXPECT_NE(messages.find("has no place"), name[0] == L'C' ? std::string::npos : 0) << messages;
+  }
+}
+
+// The smallest level that the pyramids of such a raster could have is one cell.
+TEST_F(RasterTools, PyramidsEndBeforeTheyAreOneCell) {
+  gp.put(L"pyramid", L"PYRAMIDS 30 NEAREST");
+  for (const auto& [columns, rows] : {std::pair(130, 140), {33, 40}, {2, 1}, {1, 70}}) {
+    save(relief({.columns = columns, .rows = rows}).get(), L"high.tif", L"TIFF");
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"high.tif", L"copy.tif"}), S_OK) << messages;
+    EXPECT_EQ(cellsOf("copy.tif"), cellsOf("high.tif"));
+  }
+}
+
+TEST_F(RasterTools, LossyPackingSparesMissingCellsAndColours) {
+  save(relief({.type = PixelU8, .noData = 255}).get(), L"bytes.tif", L"TIFF");
+  for (const wchar_t* const packing : {L"JPEG 40", L"LERC 3"}) {
+    gp.put(L"compression", packing);
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"bytes.tif", L"copy.tif"}), S_OK) << messages;
+    EXPECT_EQ(cellsOf("copy.tif"), cellsOf("bytes.tif"));
+    EXPECT_NE(messages.find("without loss"), std::string::npos) << messages;
+  }
+}
+
+TEST_F(RasterTools, TheRasterThatLendsItsExtentIsNoOutput) {
+  save(relief({.columns = 70}).get(), L"dem.tif", L"TIFF");
+  save(relief().get(), L"frame.tif", L"TIFF");
+  gp.put(L"extent", L"frame.tif");
+  for (const wchar_t* const name : {L"Slope_raster", L"CopyRaster_management"})
+    EXPECT_TRUE(FAILED(tool(name, {L"dem.tif", L"frame.tif"}))) << messages;
+  EXPECT_EQ(cellsOf("frame.tif"), numbersOf(relief().get()));
+  EXPECT_EQ(tool(L"Slope_raster", {L"dem.tif", L"slope.tif"}), S_OK) << messages;
+}
+
+// A degree is as long as it is there, and shorter from west to east.
+TEST_F(RasterTools, SlopesInDegreesCountMetres) {
+  save(relief({.columns = 200, .rows = 150}).get(), L"dem.tif", L"TIFF");
+  run("gdalwarp -q -r cubic -t_srs EPSG:4326 " + file("dem.tif") + " " + file("degrees.tif"));
+  const auto mean = [&](const wchar_t* input) {
+    EXPECT_EQ(tool(L"Slope_raster", {input, L"slope.tif"}), S_OK) << messages;
+    double sum = 0, count = 0;
+    for (const double cell : cellsOf("slope.tif")) {
+      if (cell >= 0) sum += cell, ++count;
+    }
+    return sum / count;
+  };
+  const double metres = mean(L"dem.tif");
+  EXPECT_NEAR(mean(L"degrees.tif"), metres, 0.1 * metres);
+}
+
+}  // namespace
+}  // namespace qiro::test
