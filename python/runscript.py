@@ -37,7 +37,10 @@ def main(path, function):
         if function:
             getattr(module, function)()
     except SystemExit as end:
-        return end.code if isinstance(end.code, int) else 1 if end.code else 0
+        if end.code is None or isinstance(end.code, int):
+            return end.code or 0
+        tovask.AddError(str(end.code))  # as Python prints it
+        return 1
     except BaseException as error:
         frames = [f for f in traceback.extract_tb(error.__traceback__)
                   if not os.path.abspath(f.filename).startswith(_OWN)]

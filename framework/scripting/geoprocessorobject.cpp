@@ -2,9 +2,6 @@
 //
 // Names are the object's own members first (those in the table below), then environment settings, then
 // tools. A name keeps the number that it was given while the object lives.
-#include <atomic>
-#include <thread>
-
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptresult.h"
 #include "platform/com/answer.h"
@@ -17,7 +14,6 @@
 #include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
 #include "qiro/scripting/describedata.h"
-#include "qiro/utilities/storedpaths.h"
 
 namespace qiro {
 namespace {
@@ -167,8 +163,8 @@ class GeoprocessorObject final : public Object<IDispatch> {
     const KeptWorkspaces kept(&recent_);  // an answer to one call looks the same data up many times
     Arguments arguments;
     RETURN_IF_FAILED(takeArguments(params, arguments));
-    takeErrorText();  // of an earlier call
-    shareWorkspace();
+    takeErrorText();            // of an earlier call
+    script_->ShareWorkspace();  // that of the calling thread
     const bool isMember = id > 0 && static_cast<std::size_t>(id) <= std::size(kMembers);
     const bool isName = id >= kFirstName && id - kFirstName < names_.GetCount();
     if (!isMember && !isName) return DISP_E_MEMBERNOTFOUND;
@@ -183,14 +179,6 @@ class GeoprocessorObject final : public Object<IDispatch> {
   }
 
  private:
-  // Each thread knows the workspace in which it looks for names, and a script has one setting for all.
-  void shareWorkspace() {
-    if (std::this_thread::get_id() != first_) hasThreads_ = true;
-    if (!hasThreads_) return;
-    ComPtr<IGPEnvironmentManager> settings;
-    script_->get_EnvironmentManager(settings.out());
-    GeoprocessingUtil::UpdateCurrentWorkspace(settings.get(), create<IGPUtilities>(CLSID_GPUtilities).get());
-  }
   // Lists in a row read the catalogue once: the workspace stays open until the script does something else.
   void keepListedOpen(const wchar_t* member) {
     ComPtr<IWorkspace> workspace;
@@ -253,8 +241,6 @@ class GeoprocessorObject final : public Object<IDispatch> {
 
   ComPtr<GpScriptBase> script_ = GpScriptBase::GetGpScriptBase();
   StringArray names_;
-  const std::thread::id first_ = std::this_thread::get_id();
-  std::atomic<bool> hasThreads_ = false;
   RecentWorkspaces recent_;
   ComPtr<IWorkspace> listed_;
 };

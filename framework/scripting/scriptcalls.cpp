@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/scriptturn.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
@@ -149,6 +150,7 @@ std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
 using namespace qiro;
 
 void* tovask_start() {
+  const Turn turn;
   ComPtr<IDispatch> geoprocessor;
   const HRESULT hr = answer([&] {
     geoprocessor = create<IDispatch>(CLSID_GeoprocessorObject);
@@ -160,6 +162,7 @@ void* tovask_start() {
 
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result) {
+  const Turn turn;
   return call(result, [&]() -> std::int32_t {
     const CancelOnInterrupt interruptible(trackerOf(object).get());
     LateBound called(query<IDispatch>(static_cast<IUnknown*>(object)));
@@ -189,6 +192,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
 }
 
 void* tovask_create(const char* className) {
+  const Turn turn;
   CLSID classId{};
   const std::wstring name = fromUtf8(className);
   if (FAILED(CLSIDFromProgID(name.c_str(), &classId))) return nullptr;
@@ -196,6 +200,7 @@ void* tovask_create(const char* className) {
 }
 
 std::int32_t tovask_parameters(const char* toolName, ScriptValue* result) {
+  const Turn turn;
   return call(result, [&] {
     ComPtr<IGPTool> tool;
     ComPtr<IArray> parameters;
@@ -213,6 +218,7 @@ std::int32_t tovask_parameters(const char* toolName, ScriptValue* result) {
 }
 
 std::int32_t tovask_source(ScriptValue* result) {
+  const Turn turn;
   return call(result, [&]() -> std::int32_t {
     const auto script = GpScriptBase::GetGpScriptBase();
     const auto asked = create<IUnknown>(CLSID_GPMessages);
@@ -228,7 +234,13 @@ std::int32_t tovask_release(ScriptValue* value) {
   auto* const object = static_cast<IUnknown*>(value->object);
   *value = {};
   if (!object) return kScriptDone;
+  const Turn turn;
   const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
   object->Release();
   return ended;
+}
+
+std::int32_t tovask_end(void* object, ScriptValue* result) {
+  const Turn turn;
+  return call(result, [&] { return check(endRows(static_cast<IUnknown*>(object))), kScriptDone; });
 }

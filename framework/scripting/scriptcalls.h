@@ -1,5 +1,5 @@
 // The geoprocessor for programs that call plain functions, as Python's module "tovask" does (python/tovask).
-// Texts are UTF-8. Everything that is handed out belongs to the caller, who gives it back with
+// Threads take turns (scriptturn.h). Texts are UTF-8. Everything that is handed out belongs to the caller, who gives it back with
 // tovask_release.
 #pragma once
 
@@ -56,4 +56,6 @@ std::int32_t tovask_source(ScriptValue* result);
 // Releasing a cursor's rows ends the cursor: kScriptFailed with the words in `value` when it could not keep
 // what was written.
 std::int32_t tovask_release(ScriptValue* value);
+// Only ends the cursor, with the words in `result`. Other threads may still hold the rows: they find no more.
+std::int32_t tovask_end(void* object, ScriptValue* result);
 }

@@ -6,6 +6,7 @@
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/ownmemory.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/threadfolder.h"
@@ -136,6 +137,8 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return Variant(refusal_).copyTo(value);
   if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
     return workIn(textOf(folder.get()));
+  if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
+    return qiro::answer([&] { OwnMemory::beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
   if (ScriptToolRun::isAsked(property))
     return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
                 : reportError(E_FAIL, L"No script tool is running.");
@@ -237,18 +240,35 @@ ScriptServer::~ScriptServer() {
   if (!listener_.joinable()) return;
   server_.stop();
   listener_.join();
-  for (std::thread& script : scripts_) script.join();
+  for (Script& script : scripts_) script.thread.join();
 }
 
+// Threads that have ended hold memory until somebody joins them.
 void ScriptServer::listen() {
-  for (HANDLE pipe; (pipe = server_.accept()) != INVALID_HANDLE_VALUE;)
-    scripts_.emplace_back([this, pipe] {
-      std::unique_lock<std::mutex> turn;
-      std::optional<WorkFor> caller;
-      if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock)))
-        caller.emplace(run_->caller);
-      ScriptHost(pipe, onMessage_, run_).serve();
+  DWORD script = 0;
+  for (HANDLE pipe; (pipe = server_.accept()) != INVALID_HANDLE_VALUE;) {
+    std::erase_if(scripts_, [](Script& each) {
+      if (!*each.hasEnded) return false;
+      return each.thread.join(), true;
     });
+    const DWORD process = processBehind(pipe);
+    if (script == 0) script = process;
+    const auto hasEnded = std::make_shared<std::atomic<bool>>(false);
+    scripts_.push_back({std::thread([this, pipe, isWorker = process != script, hasEnded] {
+                          serve(pipe, isWorker);
+                          *hasEnded = true;
+                        }),
+                        hasEnded});
+  }
+}
+
+void ScriptServer::serve(HANDLE pipe, bool isWorker) {
+  std::unique_lock<std::mutex> turn;
+  std::optional<WorkFor> caller;
+  std::optional<OwnMemory> memory;
+  if (isWorker) memory.emplace(processBehind(pipe));
+  if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock))) caller.emplace(run_->caller);
+  ScriptHost(pipe, onMessage_, run_).serve();
 }
 
 }  // namespace qiro

@@ -7,7 +7,9 @@
 // answered with a failure, and one that nobody knows ends the talk.
 #pragma once
 
+#include <atomic>
 #include <functional>
+#include <list>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -61,7 +63,8 @@ class ScriptHost {
 };
 
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its
-// geoprocessor and make another, or start scripts itself. `onMessage` is called on those threads. At its end
+// geoprocessor and make another, have threads, or start processes that work along: these have an "in_memory" of their
+// own. `onMessage` is called on those threads. At its end
 // it waits for the scripts that are still connected, so that what they wrote is kept.
 class ScriptServer {
  public:
@@ -75,12 +78,18 @@ class ScriptServer {
 
  private:
   void listen();
+  void serve(HANDLE pipe, bool isWorker);
 
   PipeServer server_;
   ScriptHost::OnMessage onMessage_;
   const std::shared_ptr<ScriptToolRun> run_;
   std::thread listener_;
-  std::vector<std::thread> scripts_;
+  // All for which a host stands, or has stood a moment ago.
+  struct Script {
+    std::thread thread;
+    std::shared_ptr<std::atomic<bool>> hasEnded;
+  };
+  std::list<Script> scripts_;
 };
 
 }  // namespace qiro

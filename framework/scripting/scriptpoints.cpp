@@ -49,6 +49,11 @@ class GpPointObject final : public DispatchObject<IGpPointObject> {
     point->get_Z(&z_), point->get_M(&m_), point->get_ID(&id_);
     return S_OK;
   }
+  ComPtr<GpPointObject> copy() const {
+    const auto made = make<GpPointObject>();
+    made->x_ = x_, made->y_ = y_, made->z_ = z_, made->m_ = m_, made->id_ = id_;
+    return made;
+  }
 
  private:
   double x_ = 0, y_ = 0, z_ = kNoValue, m_ = kNoValue;
@@ -61,7 +66,13 @@ class GpObjectArray final : public DispatchObject<IGpObjectArray> {
     static DispatchClass type{L"GpObjectArray", scriptingLibrary.id, IGpObjectArray::iid};
     return type;
   }
-  HRESULT Add(IDispatch* item) override { return items_.emplace_back(item), S_OK; }
+  // Points as they are now: scripts move one and add it again.
+  HRESULT Add(IDispatch* item) override {
+    const auto point = query<IGpPointObject>(item);
+    const auto* const own = dynamic_cast<GpPointObject*>(point.get());
+    items_.push_back(own ? query<IDispatch>(own->copy()) : ComPtr<IDispatch>(item));
+    return S_OK;
+  }
   HRESULT get_Count(std::int32_t* count) override {
     return answerValue(static_cast<std::int32_t>(items_.size()), count);
   }

@@ -82,6 +82,13 @@ HANDLE openPipe(std::wstring_view name) {
   return handleOf(file);
 }
 
+DWORD processBehind(HANDLE pipe) {
+  ucred peer{};
+  socklen_t size = sizeof peer;
+  const bool known = ::getsockopt(descriptorOf(pipe), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0;
+  return known ? static_cast<DWORD>(peer.pid) : 0;
+}
+
 PipeServer::PipeServer(std::wstring_view name) : path_(pathOf(name)) {
   sockaddr_un address;
   if (!addressOf(path_, address)) return;

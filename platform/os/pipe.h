@@ -15,6 +15,8 @@ namespace qiro {
 
 // The invalid handle when nobody listens there, or a process of another user does.
 HANDLE openPipe(std::wstring_view name);
+// The id of the process that opened the other end, or listened there; 0 when the system does not tell.
+DWORD processBehind(HANDLE pipe);
 
 // Listens under a name for as long as it stands. Only processes of the same user can connect.
 class PipeServer {

@@ -2,7 +2,8 @@
 
 namespace qiro {
 namespace {
-constexpr const wchar_t* kDatabaseEnds[] = {L".gdb", L".geodatabase", L".gpkg", L".mdb", L".pld", L".gds"};
+constexpr const wchar_t* kDatabaseEnds[] = {L".gdb", L".geodatabase", L".gpkg", L".sqlite",
+                                            L".mdb", L".pld",         L".gds"};
 
 bool isDatabase(const String& part) {
   for (const wchar_t* end : kDatabaseEnds) {

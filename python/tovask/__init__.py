@@ -25,16 +25,24 @@ _VALUES = {name.lower(): name for name in (
     "ParameterCount", "ScriptVersion", "TemporaryMapLayers", "Toolbox")}
 
 
+def _put_setting(name, value):
+    if isinstance(value, (bytes, bytearray, memoryview)):
+        raise TypeError("The setting '%s' takes no bytes." % name)
+    if isinstance(value, (list, tuple)):  # names, as they are
+        value = ";".join(str(item) for item in value)
+    _geoprocessor._put(name, value)
+
+
 class _Environment:
     """The settings: tovask.env.workspace, tovask.env.overwriteOutput."""
 
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
-        return self._named(name, _geoprocessor.get, name)
+        return self._named(name, _geoprocessor._get, name)
 
     def __setattr__(self, name, value):
-        self._named(name, _geoprocessor.put, name, value)
+        self._named(name, _put_setting, name, value)
 
     @staticmethod
     def _named(name, call, *arguments):
@@ -46,7 +54,7 @@ class _Environment:
 
 @functools.lru_cache(maxsize=None)
 def _settings():
-    return {name.lower() for name in _geoprocessor.method("ListEnvironments")()}
+    return {name.lower() for name in _geoprocessor._method("ListEnvironments")()}
 
 
 def _is_value(name):
@@ -59,11 +67,11 @@ class _Module(types.ModuleType):
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
-        return _geoprocessor.get(name) if _is_value(name) else _geoprocessor.method(name)
+        return _geoprocessor._get(name) if _is_value(name) else _geoprocessor._method(name)
 
     def __setattr__(self, name, value):
         if _is_value(name):
-            _geoprocessor.put(name, value)
+            _put_setting(name, value)
         else:
             super().__setattr__(name, value)
 
@@ -75,5 +83,5 @@ def CreateObject(kind):
 
 _geoprocessor = _calls.start()
 env = _Environment()
-atexit.register(_geoprocessor.release)
+atexit.register(_geoprocessor._free)
 sys.modules[__name__].__class__ = _Module

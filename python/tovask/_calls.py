@@ -29,7 +29,8 @@ def _load():
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
     library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
-    library.tovask_release.restype = ctypes.c_int32
+    library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
+    library.tovask_release.restype = library.tovask_end.restype = ctypes.c_int32
     return library
 
 
@@ -45,17 +46,19 @@ _name_of = functools.lru_cache(maxsize=1024)(_bytes_of)  # of members, which loo
 
 
 # Dates are days since the first one. The time of day counts forwards, also before it: -1.75 is 18 hours into
-# the day before.
+# the day before. Data has milliseconds: what is finer is cut off, so that no time becomes the next day's.
+_DAY = 86400000
+
+
 def _date_of(number):
     day = math.trunc(number)
-    return _FIRST_DAY + datetime.timedelta(days=day) + datetime.timedelta(days=abs(number - day))
+    time = min(round(abs(number - day) * _DAY), _DAY - 1)
+    return _FIRST_DAY + datetime.timedelta(days=day, milliseconds=time)
 
 
 def _number_of(date):
-    if date.tzinfo:  # data has the time of Greenwich
-        date = date.astimezone(datetime.timezone.utc).replace(tzinfo=None)
     span = date - _FIRST_DAY
-    time = (span - datetime.timedelta(days=span.days)) / datetime.timedelta(days=1)
+    time = (span.seconds * 1000 + span.microseconds // 1000) / _DAY
     return span.days + time if span.days >= 0 else span.days - time
 
 
@@ -74,6 +77,8 @@ def _record(item):
 def _fill(value, given):
     """Puts a Python value into a _Value, which keeps its text as long as that lives."""
     if isinstance(given, str):
+        if "\0" in given:
+            raise ValueError("A text cannot hold the character 0.")
         value.kind, value.text = _TEXT, _bytes_of(given)
     elif given is None:
         value.kind = _NOTHING
@@ -85,6 +90,8 @@ def _fill(value, given):
         value.kind, value.integer = _INTEGER, given
     elif isinstance(given, float):
         value.kind, value.number = _NUMBER, given
+    elif isinstance(given, datetime.datetime) and given.tzinfo:  # fields of days have use for the zone
+        _fill(value, given.isoformat(timespec="milliseconds"))
     elif isinstance(given, datetime.datetime):
         value.kind, value.number = _DATE, _number_of(given)
     elif isinstance(given, (bytes, bytearray, memoryview)):
@@ -142,7 +149,9 @@ def _in_order(tool, arguments, named):
 
 
 class Object:
-    """An object of the geoprocessor: rows, descriptions, results. Rows can be gone through once."""
+    """An object of the geoprocessor: rows, descriptions, results. Rows can be gone through once.
+
+    All names that do not begin with "_" are the object's own: the fields of a row may have any."""
 
     __slots__ = ("_handle", "_methods")
 
@@ -151,10 +160,9 @@ class Object:
         object.__setattr__(self, "_methods", ())  # the names that are known for some
 
     def __del__(self):
-        self.release()
+        self._free()
 
-    def release(self):
-        """Ends the rows of a cursor. What it has written and could not keep raises ExecuteError."""
+    def _free(self):
         handle, value = self._handle, _Value(kind=_OBJECT)
         object.__setattr__(self, "_handle", None)
         if handle:
@@ -162,7 +170,13 @@ class Object:
             if _library.tovask_release(value) != _DONE:
                 raise ExecuteError(_take(value))
 
-    def invoke(self, name, kind, arguments=()):
+    def _end(self):
+        """Ends the rows of a cursor. What it has written and could not keep raises ExecuteError."""
+        result = _Value()
+        if self._handle and _library.tovask_end(self._handle, result) != _DONE:
+            raise ExecuteError(_take(result))
+
+    def _invoke(self, name, kind, arguments=()):
         count = len(arguments)
         values = (_Value * count)() if count else None
         for place, given in enumerate(arguments):
@@ -176,33 +190,38 @@ class Object:
             return answer
         if code == _IS_METHOD:
             object.__setattr__(self, "_methods", self._methods + (name,))
-            return self.method(name)
+            return self._method(name)
         if code == _UNKNOWN:
             raise AttributeError(answer or name)
         raise ExecuteError(answer)
 
-    def get(self, name):
-        return self.method(name) if name in self._methods else self.invoke(name, _GET)
+    def _get(self, name):
+        return self._method(name) if name in self._methods else self._invoke(name, _GET)
 
-    def put(self, name, value):
-        self.invoke(name, _PUT, (value,))
+    def _put(self, name, value):
+        self._invoke(name, _PUT, (value,))
 
-    def method(self, name):
+    def _method(self, name):
         def call(*arguments, **named):
-            return self.invoke(name, _CALL, _in_order(name, arguments, named) if named else arguments)
+            return self._invoke(name, _CALL, _in_order(name, arguments, named) if named else arguments)
         call.__name__ = name
         return call
 
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
-        return self.get(name)
+        try:
+            return self._get(name)
+        except AttributeError:
+            if name != "release":
+                raise
+            return self._end
 
     def __setattr__(self, name, value):
-        self.put(name, value)
+        self._put(name, value)
 
     def __iter__(self):
-        step = self.method("Next")
+        step = self._method("Next")
         while (item := step()) not in (None, ""):
             yield item
 

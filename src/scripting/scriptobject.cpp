@@ -5,8 +5,8 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/os/pipe.h"
 #include "platform/os/process.h"
+#include "platform/os/workingthread.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/storedpaths.h"
@@ -16,8 +16,7 @@ namespace {
 
 struct ScriptObject final : GpScriptBase {};
 
-// By the threads that made them: scripts in several threads have settings and messages of their own. A
-// process that works for a host has one pipe, and so one object for all threads, under no thread's id.
+// By the threads that made them: scripts in several threads have settings, messages and pipes of their own.
 struct Scripts {
   std::recursive_mutex mutex;
   std::map<std::thread::id, GpScriptBase*> all;
@@ -31,14 +30,11 @@ Scripts& scripts() {
 
 ComPtr<GpScriptBase> GpScriptBase::GetGpScriptBase() {
   const std::lock_guard lock(scripts().mutex);
-  for (const std::thread::id thread : {std::thread::id(), std::this_thread::get_id()}) {
-    if (const auto known = scripts().all.find(thread); known != scripts().all.end())
-      return ComPtr<GpScriptBase>(known->second);
-  }
+  if (const auto known = scripts().all.find(workingThread()); known != scripts().all.end())
+    return ComPtr<GpScriptBase>(known->second);
   const ComPtr<ScriptObject> made = make<ScriptObject>();
   made->CheckInternals();
-  const bool hasPipe = made->m_pipe != INVALID_HANDLE_VALUE;
-  scripts().all[hasPipe ? std::thread::id() : std::this_thread::get_id()] = made.get();
+  scripts().all[workingThread()] = made.get();
   return ComPtr<GpScriptBase>(made.get());
 }
 
@@ -49,17 +45,16 @@ GpScriptBase::GpScriptBase()
     m_ownsGeoProcessor = m_geoProcessorFactory->GetGeoprocessor(m_geoProcessor.out()) == S_FALSE;
   CheckInternals();
   std::wstring name, operations;
-  if (readEnvironment("GP_PIPE_NAME", name)) m_pipe = openPipe(name);
+  if (readEnvironment("GP_PIPE_NAME", name)) m_messageChannel = std::make_unique<PipeChannel>(name);
+  if (m_messageChannel && !m_messageChannel->isOpen()) m_messageChannel.reset();
   m_proxyOperations =
       readEnvironment("GP_PROXY_OPS", operations) && String(operations).CompareNoCase(L"TRUE") == 0;
-  if (m_pipe != INVALID_HANDLE_VALUE) m_messageChannel = std::make_unique<PipeChannel>(m_pipe);
   if (m_proxyOperations) m_operations = m_messageChannel.get();
   ResetGeoProcessorOPs(nullptr);
 }
 
 GpScriptBase::~GpScriptBase() {
   ResetInternals();
-  if (m_pipe != INVALID_HANDLE_VALUE) CloseHandle(m_pipe);
   if (m_geoProcessor) {
     m_geoProcessor->CleanUp();
     if (m_ownsGeoProcessor) m_geoProcessor->Shutdown();
@@ -76,7 +71,7 @@ void GpScriptBase::CheckInternals() {
 }
 
 void GpScriptBase::ResetInternals() {
-  ResetProgressor();
+  if (!m_messageChannel || !m_messageChannel->isOfParent()) ResetProgressor();
   if (!m_geoProcessor) return;
   m_geoProcessor->put_Scripting(VARIANT_FALSE);
   m_geoProcessor->put_WithinDispatchApplication(VARIANT_FALSE);
@@ -97,7 +92,14 @@ HRESULT GpScriptBase::ResetGeoProcessorOPs(IGPEnvironmentManager* environments) 
 
 HRESULT GpScriptBase::ResetEnvironments() {
   RETURN_IF_FAILED(ResetGeoProcessorOPs(nullptr));
-  return updateWorkspace();
+  return ShareWorkspace();
+}
+
+void GpScriptBase::Exchange(OfThread& other) {
+  std::swap(m_environmentManager, other.settings);
+  std::swap(m_returnMessages, other.messages);
+  std::swap(m_lastErrorKind, other.lastErrorKind);
+  std::swap(m_lastErrorText, other.lastErrorText);
 }
 
 HRESULT GpScriptBase::RunASync(bool run, bool* previous) {

@@ -87,7 +87,7 @@ HRESULT GpScriptBase::ClearProperty(const String& name) {
   RETURN_IF_FAILED(value->Empty());
   const HRESULT hr = own->putref_Value(value.get());
   markSet(own.get(), false);
-  return SUCCEEDED(hr) ? updateWorkspace() : hr;
+  return SUCCEEDED(hr) ? ShareWorkspace() : hr;
 }
 
 // A setting that is shown for the parent gets a copy here.
@@ -100,14 +100,14 @@ HRESULT GpScriptBase::ownSetting(IGPEnvironment* shown, ComPtr<IGPEnvironment>& 
   return own ? m_environmentManager->AddEnvironment(own.get()) : E_FAIL;
 }
 
-// Names without a folder are looked for in the current workspace: here and in the host.
-HRESULT GpScriptBase::updateWorkspace() {
-  const String workspace = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get());
+HRESULT GpScriptBase::ShareWorkspace() {
+  const std::pair told(forksSoFar(), GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()));
   GeoprocessingUtil::UpdateCurrentWorkspace(m_environmentManager.get(), m_utilities.get());
+  if (!hasHost() || m_toldWorkspace == told) return S_OK;
+  m_toldWorkspace = told;
   ComPtr<IGPEnvironmentManager> ignored;
-  return hasHost() ? work<PipeOperation::putEnvironment>(GPEnvConstants::c_workspace, Variant(workspace),
-                                                         m_environmentManager.get(), ignored.out())
-                   : S_OK;
+  return work<PipeOperation::putEnvironment>(GPEnvConstants::c_workspace, Variant(told.second),
+                                             m_environmentManager.get(), ignored.out());
 }
 
 HRESULT GpScriptBase::GetProperty(IGPEnvironment* environment, VARIANT* value) {
@@ -145,7 +145,7 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& gi
                          : changeSetting(target.get(), value);
   if (FAILED(hr)) return hr == DISP_E_TYPEMISMATCH && value.vt == VT_DISPATCH ? hr : refuseSetting(hr);
   markSet(target.get(), true);
-  updateWorkspace();
+  ShareWorkspace();
   return hr;
 }
 

@@ -1,7 +1,12 @@
 """Scripts that must print the same alone and behind a host: scriptcases.py CASE, in a folder with africa.gpkg and elevation.tif."""
+import datetime
+import multiprocessing
+import os
+import shutil
 import sqlite3
 import subprocess
 import sys
+from multiprocessing.pool import ThreadPool
 
 import tovask
 
@@ -16,7 +21,7 @@ def attempt(call, *arguments):
     """What a call says that is refused."""
     try:
         return call(*arguments)
-    except tovask.ExecuteError as refusal:
+    except (tovask.ExecuteError, TypeError, ValueError) as refusal:
         return "refused: %s" % refusal
 
 
@@ -76,7 +81,141 @@ def settings():
     tovask.env.workspace = "africa.gpkg"
     print(tovask.env.XYTolerance, tovask.Exists("cities"), tovask.ListFeatureClasses("c*"))
     print(attempt(setattr, tovask.env, "XYTolerance", "wide"))
-    print(tovask.env.XYTolerance, tovask.env.workspace)
+    tovask.env.geographicTransformations = ["ED50 to WGS 84 (1)", "OSGB36 to WGS 84 (1)"]
+    print(tovask.env.XYTolerance, tovask.env.workspace, tovask.env.geographicTransformations)
+    print(attempt(setattr, tovask.env, "XYTolerance", b"2 Meters"))
+
+
+def plain_tables():
+    """Of a database that another program made."""
+    with sqlite3.connect("other.sqlite") as file:
+        file.execute("create table notes (id integer primary key, words text)")
+        file.execute("insert into notes (words) values ('a'), ('b')")
+    tovask.env.workspace = "other.sqlite"
+    print(tovask.ListTables(), [row.words for row in tovask.SearchCursor("notes")])
+
+
+def copies(place):
+    """A workspace with the cities, for a thread or a process of its own."""
+    shutil.copy("africa.gpkg", place)
+    return place + "/cities"
+
+
+def raise_population(cities):
+    rows = tovask.UpdateCursor(cities, "population > 3000000")
+    for row in rows:
+        row.population += 1
+        rows.UpdateRow(row)
+
+
+def threads():
+    with ThreadPool(4) as pool:
+        def work(number):
+            tovask.env.XYTolerance = "%d Meters" % number
+            tovask.CopyFeatures_sample(COUNTRIES, "copy%d.shp" % number, "landlocked = 1")
+            rows = tovask.SearchCursor("copy%d.shp" % number)
+            return (tovask.env.XYTolerance, tovask.Exists(CITIES), tovask.Describe(COUNTRIES).ShapeType,
+                    len([row.name for row in rows]))
+        print(pool.map(work, range(1, 5)))
+        print(tovask.env.XYTolerance)
+        print(sum(pool.map(lambda row: row.population > 1000000, tovask.SearchCursor(CITIES))))
+
+        shared, seen = tovask.SearchCursor(CITIES), []
+
+        def take(_):
+            while (row := shared.Next()) is not None:
+                seen.append((row.name, row.population))
+        pool.map(take, range(4))
+        print(len(seen), sorted(seen) == sorted((row.name, row.population) for row in tovask.SearchCursor(CITIES)))
+
+
+def threads_in_places():
+    places = ["place%d.gpkg" % number for number in range(8)]
+    with ThreadPool(8) as pool:
+        def work(place):
+            copies(place)
+            tovask.env.workspace = os.path.abspath(place)
+            for _ in range(3):
+                raise_population("cities")
+        pool.map(work, places)
+    people = []
+    for place in "africa.gpkg", *places:
+        with sqlite3.connect(place) as file:
+            people += file.execute("select sum(population) from cities").fetchone()
+    print([sum - people[0] for sum in people])
+
+
+def released_while_read():
+    rows = tovask.SearchCursor(CITIES)
+    with ThreadPool(3) as pool:
+        read = pool.map_async(lambda _: sum(1 for _ in rows), range(3))
+        rows.release()
+        print(sum(read.get()) <= count(CITIES))
+
+
+def of_process(number):
+    """What a worker makes of its own and its parent's data in memory."""
+    tovask.OverwriteOutput = True
+    tovask.CopyFeatures_sample(CITIES, "in_memory/mine", "population > %d" % (number * 1000000))
+    found = len(list(tovask.SearchCursor("in_memory/mine")))
+    return found, tovask.Exists("in_memory/base") and len(list(tovask.SearchCursor("in_memory/base")))
+
+
+def processes():
+    tovask.CopyFeatures_sample(CITIES, "in_memory/base", "population > 2000000")
+    for kind in "fork", "spawn":
+        with multiprocessing.get_context(kind).Pool(3) as pool:
+            print(kind, pool.map(of_process, range(1, 7)))
+    print(tovask.Exists("in_memory/mine"))
+
+
+def fork_with_rows():
+    before = count(CITIES)
+    rows = tovask.InsertCursor(CITIES)
+    for number in range(10):
+        rows.InsertRow(rows.NewRow())
+        if number == 4 and os.fork() == 0:
+            print(attempt(rows.InsertRow, rows.NewRow()), len(list(tovask.SearchCursor(COUNTRIES))), flush=True)
+            sys.exit()
+    os.wait()
+    rows.release()
+    print(count(CITIES) - before)
+
+
+def values():
+    with sqlite3.connect("africa.gpkg") as file:
+        for name, kind in ("day", "date"), ("moment", "datetime"), ("method", "text"), ("release", "text"), ("get", "text"):
+            file.execute('alter table cities add "%s" %s' % (name, kind))
+    zone = datetime.timezone(datetime.timedelta(hours=2))
+    given = (datetime.datetime.max, datetime.datetime(2020, 1, 2, 23, 59, 59, 999999), datetime.datetime(2020, 1, 2, tzinfo=zone),
+             True)
+    for value in given:
+        rows = tovask.UpdateCursor(CITIES, "name = 'Lagos'")
+        row = rows.Next()
+        print(attempt(setattr, row, "day", value), attempt(setattr, row, "moment", value), row.day, row.moment)
+        rows.UpdateRow(row)
+        rows.release()
+        with sqlite3.connect("africa.gpkg") as file:
+            print(*file.execute("select day, moment from cities where name = 'Lagos'").fetchone())
+    rows = tovask.UpdateCursor(CITIES, "name = 'Lagos'")
+    row = rows.Next()
+    row.method, row.release, row.get = "a", "b", "c"
+    print(attempt(setattr, row, "name", "a\0b"))
+    rows.UpdateRow(row)
+    rows.release()
+    print(*((row.method, row.release, row.get) for row in tovask.SearchCursor(CITIES, "method = 'a'")))
+
+
+def moved_point():
+    zones = "africa.gpkg/utmzones"
+    rows, line, point = tovask.InsertCursor(zones), tovask.CreateObject("Array"), tovask.CreateObject("Point")
+    for point.X, point.Y in (0, 0), (0, 2), (2, 2):
+        line.Add(point)
+    row = rows.NewRow()
+    row.zone, row.geom = "New", line
+    rows.InsertRow(row)
+    rows.release()
+    print([row.geom.Area for row in tovask.SearchCursor(zones, "zone = 'New'")])
 
 
 if __name__ == "__main__":

@@ -46,13 +46,44 @@ constexpr Case kCases[] = {
      "Lagos Kinshasa\n"
      "refused: The cursor has left this row: only the one that came last can be changed.\n"
      "1.0 True\n"},
+    {"inserted_rows",
+     "10\n"
+     "refused: No more cities. (africa.gpkg)\n"
+     "None\n"
+     "10\n"},
     {"settings",
      "2 Meters True ['cities', 'countries']\n"
-     "refused: 'wide' is no value for the environment setting XYTolerance. Use a distance that is not below "
-     "0, like 10 Meters.\n"
-     "2 Meters africa.gpkg\n"},
+     "refused: 'wide' is no value for the environment setting XYTolerance. Use a distance that is not below 0, like 10 Meters.\n"
+     "2 Meters africa.gpkg ED50 to WGS 84 (1);OSGB36 to WGS 84 (1)\n"
+     "refused: The setting 'XYTolerance' takes no bytes.\n"},
     {"cleared_settings", "[]\n"},
-    {"inserted_rows", "10\nrefused: No more cities. (africa.gpkg)\nNone\n10\n"},
+    {"plain_tables", "['notes'] ['a', 'b']\n"},
+    {"threads",
+     "[('1 Meters', True, 'Any', 16), ('2 Meters', True, 'Any', 16), ('3 Meters', True, 'Any', 16), ('4 Meters', True, 'Any', 16)]\n"
+     "None\n"
+     "44\n"
+     "400 True\n"},
+    {"threads_in_places", "[0, 30, 30, 30, 30, 30, 30, 30, 30]\n"},
+    {"released_while_read", "True\n"},
+    {"processes",
+     "fork [(44, 18), (18, 18), (10, 18), (3, 18), (3, 18), (3, 18)]\n"
+     "spawn [(44, False), (18, False), (10, False), (3, False), (3, False), (3, False)]\n"
+     "False\n"},
+    {"fork_with_rows",
+     "refused: The rows belong to the process from which this one was forked. 57\n"
+     "10\n"},
+    {"values",
+     "None None 9999-12-31 23:59:59.999000 9999-12-31 23:59:59.999000\n"
+     "9999-12-31 9999-12-31T23:59:59.999Z\n"
+     "None None 2020-01-02 23:59:59.999000 2020-01-02 23:59:59.999000\n"
+     "2020-01-02 2020-01-02T23:59:59.999Z\n"
+     "None None 2020-01-01 22:00:00 2020-01-01 22:00:00\n"
+     "2020-01-02 2020-01-01T22:00:00.000Z\n"
+     "refused: 'day' takes dates, not true or false. refused: 'moment' takes dates, not true or false. 2020-01-02 00:00:00 2020-01-01 22:00:00\n"
+     "2020-01-02 2020-01-01T22:00:00.000Z\n"
+     "refused: A text cannot hold the character 0.\n"
+     "('a', 'b', 'c')\n"},
+    {"moved_point", "[2.0]\n"},
 };
 INSTANTIATE_TEST_SUITE_P(Of, ScriptCases, ::testing::ValuesIn(kCases),
                          [](const auto& each) { return std::string(each.param.name); });

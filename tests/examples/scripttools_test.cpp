@@ -189,6 +189,8 @@ TEST_F(ScriptTools, TellWhereTheyFailed) {
   EXPECT_NE(told.find("/nowhere/roads.shp"), std::string::npos);
   EXPECT_NE(run(L"Unread", {}).find("unread.py\", line 2"), std::string::npos) << told;
   EXPECT_NE(run(L"Leaves", {}).find("ended with code 3"), std::string::npos) << told;
+  write(L"leaves.py", "import sys\nsys.exit('no roads today')\n");
+  EXPECT_NE(run(L"Leaves", {}).find("no roads today"), std::string::npos) << told;
   EXPECT_NE(run(L"Gone", {}).find("gone.py"), std::string::npos) << told;
   EXPECT_NE(run(L"Misspelt", {}).find("no setting 'worksapce'"), std::string::npos) << told;
 }

@@ -38,6 +38,8 @@ A list arrives as a list of values, a list of lists as a table of them, and `Non
 
 Three tools come with the library: `CreateFileGDB_management(folder, name)` makes a geodatabase, `CopyRaster_management` and `CopyRasterCatalogItems_management` copy rasters. `ListTools()` has the names of all, and `Usage(name)` tells what one takes.
 
+Threads of a script take turns. What a thread sets holds for it, and the other settings are as the first thread has them. Work side by side is for processes: each has an `in_memory` of its own, a forked one with a copy of its parent's, and leaves its parent's rows alone.
+
 The script of a tool gets its values with `GetParameterAsText(0)` and hands on what it made with `SetParameterAsText`. `tovask.env.packageWorkspace` is the folder of its toolbox.
 
 ## Rows and shapes

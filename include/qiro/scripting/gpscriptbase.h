@@ -11,7 +11,7 @@
 //
 // Its members lie in src/scripting, in the files that stand above them here.
 //
-// Used on the script's thread only. Codes of a run: S_OK; S_FALSE when its messages hold warnings and no
+// Used by one thread at a time. Codes of a run: S_OK; S_FALSE when its messages hold warnings and no
 // error; E_FAIL when they hold an error.
 #pragma once
 
@@ -42,7 +42,7 @@ struct IStringArray;
 
 class GpScriptBase : public Unknown {
  public:
-  // The one of this process, made for the first who asks.
+  // The one of this thread, or of the one for which it works; made for the first who asks.
   static ComPtr<GpScriptBase> GetGpScriptBase();
   const wchar_t* GetClassNameW() override { return L"GpScriptBase"; }
 
@@ -51,6 +51,17 @@ class GpScriptBase : public Unknown {
   HRESULT ResetGeoProcessorOPs(IGPEnvironmentManager* environments);  // null: a new one
   HRESULT ResetEnvironments();
   HRESULT RunASync(bool run, bool* previous);
+
+  // What is a thread's own where several use one object: for as long as one of them calls it.
+  struct OfThread {
+    ComPtr<IGPEnvironmentManager> settings;
+    ComPtr<IGPMessages> messages;
+    std::int32_t lastErrorKind = 0;
+    String lastErrorText;
+  };
+  void Exchange(OfThread& other);
+  // Names without a folder are looked for in the current workspace: here and in the host.
+  HRESULT ShareWorkspace();
 
   // The text of the last name that was neither a setting nor a tool; kind 0 for none.
   std::int32_t GetLastErrorKind() const { return m_lastErrorKind; }
@@ -256,7 +267,6 @@ class GpScriptBase : public Unknown {
                            std::initializer_list<std::pair<std::int32_t, const wchar_t*>> messages);
   HRESULT refuseSetting(HRESULT result);
   HRESULT ownSetting(IGPEnvironment* shown, ComPtr<IGPEnvironment>& own);
-  HRESULT updateWorkspace();
   HRESULT setFromObject(IUnknown* object, IGPEnvironment* target);
   HRESULT GenerateParameters(IGPTool* tool, std::span<const Variant> arguments, IArray** parameters);
   HRESULT GenerateEnvOverride(IUnknown* environments, IGPEnvironmentManager** manager);
@@ -322,9 +332,9 @@ class GpScriptBase : public Unknown {
   bool m_proxyOperations = false;  // asked for, whether there is a host or not
   bool m_runAsync = false;
   std::int32_t m_invocationCount = 0;
-  HANDLE m_pipe = INVALID_HANDLE_VALUE;
   std::unique_ptr<PipeChannel> m_messageChannel;  // null without a host
   PipeChannel* m_operations = nullptr;            // the same, when the host does the work
+  std::pair<unsigned, String> m_toldWorkspace;    // to the host of this process: the forks before it
 };
 
 }  // namespace qiro

@@ -6,16 +6,18 @@
 //   if (channel.readStatus() == 1 && SUCCEEDED(channel.readBlob())) channel.take(answer);
 //   return E_FAIL;                            // why, the host has told: its words lie pending
 //
-// One request at a time, on one thread. The pipe belongs to whoever made the channel. What is written goes
-// out as one piece: with its blob, or before the next answer is read.
+// One request at a time, on one thread. What is written goes out as one piece: with its blob, or before the next
+// answer is read. A script's channel is its own: a process that was forked from it opens another one.
 #pragma once
 
 #include <vector>
 
 #include "platform/com/stream.h"
 #include "platform/com/variant.h"
+#include "platform/os/forks.h"
 #include "platform/os/handle.h"
 #include "platform/os/pipereader.h"
+#include "platform/os/process.h"
 #include "platform/text/bstring.h"
 #include "platform/text/objectstream.h"
 
@@ -69,9 +71,16 @@ inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";
 // The folder that a script works in is told in the same way, as a text: names without a folder mean it.
 inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 
+// And a forked process tells of which one it is a copy, by its id.
+inline constexpr wchar_t kForkOf[] = L"ForkOf";
+
 class PipeChannel {
  public:
-  explicit PipeChannel(HANDLE pipe);
+  explicit PipeChannel(HANDLE pipe);        // which stays the caller's
+  explicit PipeChannel(std::wstring name);  // opens it
+  ~PipeChannel();
+  PipeChannel(const PipeChannel&) = delete;
+  PipeChannel& operator=(const PipeChannel&) = delete;
   HANDLE pipe() const { return pipe_; }
 
   // What is sent next.
@@ -83,6 +92,8 @@ class PipeChannel {
 
   // False when the other side is gone.
   bool isOpen() const { return open_; }
+  // Whether it is still that of the process from which this one was forked.
+  bool isOfParent() const { return forks_ != forksSoFar(); }
   bool ask(PipeOperation operation);  // with the blob
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
@@ -116,7 +127,9 @@ class PipeChannel {
   bool read(void* bytes, std::uint32_t size);
   bool write(const void* bytes, std::uint32_t size);
   bool receive();
+  void leaveToParent();
   void tellFolder();
+  void tell(const wchar_t* question, const std::wstring& text);
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 
@@ -130,6 +143,10 @@ class PipeChannel {
   std::vector<unsigned char> received_;  // the first `arrived_` bytes count, and are read up to `taken_`
   DWORD arrived_ = 0, taken_ = 0;
   std::wstring folder_;  // that the host was told
+  std::wstring name_;    // of a pipe that was opened here
+  unsigned forks_ = forksSoFar();
+  DWORD process_ = GetCurrentProcessId();
+  DWORD parent_ = 0;  // until the host was told
 };
 
 }  // namespace qiro

@@ -175,4 +175,14 @@ void Database::copyBytes(RandomFile& copy) {
   }
 }
 
+void Database::fillFrom(Database& other) {
+  const auto lock = guard();
+  const auto othersLock = other.guard();
+  sqlite3_backup* const backup = sqlite3_backup_init(handle_, "main", other.handle_, "main");
+  if (!backup) throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_);
+  sqlite3_backup_step(backup, -1);
+  if (const int result = sqlite3_backup_finish(backup); result != SQLITE_OK)
+    throwSqliteFailure(handle_, result, file_);
+}
+
 }  // namespace qiro::store

@@ -157,7 +157,11 @@ Cell guidCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) 
 
 Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
   if (value.vt == VT_BSTR) {
-    if (const auto date = parseDate(toUtf8(qiro::textOf(value.bstrVal)))) {
+    constexpr std::size_t kDayLength = 10;
+    std::string text = toUtf8(qiro::textOf(value.bstrVal));
+    const bool isOfDays = field.column == ColumnKind::day && parseDate(text);
+    if (isOfDays) text.resize(kDayLength);  // the day as it is written, whatever the zone
+    if (const auto date = parseDate(text)) {
       bytes = formatDate(*date);
       return Cell::text(bytes);
     }

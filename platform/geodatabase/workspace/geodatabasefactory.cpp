@@ -8,6 +8,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -212,7 +213,7 @@ class SqliteFactoryBase : public GeodatabaseFactory {
   }
 };
 
-// The workspace in memory lives as long as the process.
+// The workspace in memory lives as long as the process to which it belongs.
 class InMemoryFactoryBase : public GeodatabaseFactory {
  public:
   InMemoryFactoryBase()
@@ -231,8 +232,8 @@ class InMemoryFactoryBase : public GeodatabaseFactory {
     return answer([&] {
       const std::lock_guard lock(sharedObjectsMutex());
       if (!equalNoCase(path, inMemory)) return openScratch(path).copyTo(workspace);
-      static auto& kept = *new ComPtr<IWorkspace>;
-      if (!kept) kept = openWorkspace(inMemory, [] { return memoryStore(inMemory); });
+      ComPtr<IWorkspace>& kept = memoryOfThread();
+      if (!kept) kept = openWorkspace(keyOfMemory(), [] { return memoryStore(inMemory); });
       return kept.copyTo(workspace);
     });
   }

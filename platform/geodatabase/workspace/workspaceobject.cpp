@@ -11,6 +11,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -82,7 +83,7 @@ std::recursive_mutex& sharedObjectsMutex() {
 }
 
 std::wstring workspaceKey(std::wstring_view path) {
-  return equalNoCase(path, L"in_memory") ? L"in_memory" : canonicalPath(path);
+  return equalNoCase(path, L"in_memory") ? keyOfMemory() : canonicalPath(path);
 }
 
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,

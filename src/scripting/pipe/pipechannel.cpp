@@ -9,6 +9,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/value.h"
 #include "platform/os/files.h"
+#include "platform/os/pipe.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/pipeframing.h"
@@ -21,7 +22,25 @@ constexpr std::uint32_t kPiece = 1u << 20;
 
 }  // namespace
 
-PipeChannel::PipeChannel(HANDLE pipe) : pipe_(pipe), reader_(pipe) { clear(); }
+PipeChannel::PipeChannel(HANDLE pipe) : pipe_(pipe), reader_(pipe), open_(pipe != INVALID_HANDLE_VALUE) {
+  clear();
+}
+PipeChannel::PipeChannel(std::wstring name) : PipeChannel(openPipe(name)) { name_ = std::move(name); }
+PipeChannel::~PipeChannel() {
+  if (!name_.empty() && pipe_ != INVALID_HANDLE_VALUE) CloseHandle(pipe_);
+}
+
+void PipeChannel::leaveToParent() {
+  if (!isOfParent() || name_.empty()) return;
+  forks_ = forksSoFar();
+  parent_ = std::exchange(process_, GetCurrentProcessId());
+  CloseHandle(pipe_);
+  pipe_ = openPipe(name_);
+  reader_ = PipeReader(pipe_);
+  open_ = pipe_ != INVALID_HANDLE_VALUE;
+  unsent_.clear(), folder_.clear();
+  arrived_ = taken_ = 0;
+}
 
 void PipeChannel::clear() {
   outgoing_.reset();
@@ -50,6 +69,7 @@ bool PipeChannel::read(void* bytes, std::uint32_t size) {
   return true;
 }
 bool PipeChannel::write(const void* bytes, std::uint32_t size) {
+  leaveToParent();
   const auto* const first = static_cast<const unsigned char*>(bytes);
   unsent_.insert(unsent_.end(), first, first + size);
   return open_;
@@ -74,15 +94,21 @@ bool PipeChannel::writeBlob() {
 
 // A host that does not know of folders refuses, and looks where it always did.
 void PipeChannel::tellFolder() {
+  leaveToParent();
+  if (const DWORD parent = std::exchange(parent_, 0)) tell(kForkOf, std::to_wstring(parent));
   std::wstring folder = currentDirectory();
   if (folder == folder_) return;
   folder_ = std::move(folder);
+  tell(kWorksIn, folder_);
+}
+
+void PipeChannel::tell(const wchar_t* question, const std::wstring& words) {
   const KeptError quiet;
   const ComPtr<IStream> waiting = std::move(outgoing_);
   const auto text = create<IGPString>(CLSID_GPString);
   Variant ignored;
-  if (text && SUCCEEDED(text->put_Value(folder_.c_str())))
-    describe(query<IUnknown>(text).get(), kWorksIn, ignored.out());
+  if (text && SUCCEEDED(text->put_Value(words.c_str())))
+    describe(query<IUnknown>(text).get(), question, ignored.out());
   outgoing_ = waiting;
 }
 

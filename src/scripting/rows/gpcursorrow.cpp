@@ -103,6 +103,9 @@ HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
   Variant given;
   RETURN_IF_FAILED(VariantCopyInd(given.out(), &value));
   if (given.vt == VT_EMPTY) given = Variant::null();  // an empty one stands for nothing set
+  if (given.vt == VT_BOOL && traits_->columns[at].type == qiroFieldTypeDate)
+    return reportError(E_INVALIDARG,
+                       L"'" + traits_->columns[at].name.str() + L"' takes dates, not true or false.");
   Variant kept(given);
   if (traits_->columns[at].type != qiroFieldTypeGeometry) {
     ComPtr<IField> field;

@@ -3,6 +3,7 @@
 #include "platform/com/clone.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/objects/typelibrary.h"
+#include "platform/os/forks.h"
 #include "platform/text/errortext.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/rows/hostedrows.h"
@@ -163,6 +164,7 @@ HRESULT GpEnumObject::setRows(std::unique_ptr<ScriptRows> rows) {
   ComPtr<IFields> shown = kind.fields;
   if (kind.fieldInfo) RETURN_IF_FAILED(renamed(kind.fields.get(), kind.fieldInfo.get(), shown));
   rows_ = std::move(rows);
+  forks_ = forksSoFar();
   traits_ = std::make_shared<const CursorTraits>(rows_, std::move(shown));
   return S_OK;
 }
@@ -202,10 +204,17 @@ HRESULT GpEnumObject::SetCursor(ICursor* cursor, std::int32_t pipedCursor, IFiel
   return setRows(std::make_unique<HostedRows>(script_, pipedCursor, std::move(kind)));
 }
 
+HRESULT GpEnumObject::checkProcess() const {
+  if (!rows_ || forks_ == forksSoFar()) return S_OK;
+  return reportError(E_FAIL, L"The rows belong to the process from which this one was forked.");
+}
+
 HRESULT GpEnumObject::closeCursor() {
-  const auto rows = std::exchange(rows_, nullptr);
+  auto rows = std::exchange(rows_, nullptr);
   current_.reset();
   traits_.reset();
+  // Also letting go of it would end what the parent still writes: it stays until this process ends.
+  if (rows && forks_ != forksSoFar()) return new std::shared_ptr<ScriptRows>(std::move(rows)), S_OK;
   return rows ? rows->close() : S_OK;
 }
 
@@ -219,6 +228,7 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   *object = nullptr;
   if (!rows_) return next_ < items_.size() ? query<IDispatch>(items_[next_++]).copyTo(object) : S_FALSE;
   if (purpose() == RowPurpose::insert) return E_FAIL;
+  RETURN_IF_FAILED(checkProcess());
   RowValues values;
   current_.reset();
   const HRESULT hr = rows_->next(values);
@@ -237,6 +247,7 @@ HRESULT GpEnumObject::checkCurrent(IDispatch* object) const {
   if (!object) return E_POINTER;
   const GpCursorRow* const row = rowOf(object);
   if (!rows_ || purpose() != RowPurpose::update || !row) return E_FAIL;
+  RETURN_IF_FAILED(checkProcess());
   if (row == current_.get()) return S_OK;
   return reportError(E_INVALIDARG, row->isOf(*traits_)
                                        ? L"The cursor has left this row: only the one that came last can be "
@@ -258,6 +269,7 @@ HRESULT GpEnumObject::InsertRow(IDispatch* object) {
   if (!object) return E_POINTER;
   GpCursorRow* const row = rowOf(object);
   if (!rows_ || purpose() != RowPurpose::insert || !row) return E_FAIL;
+  RETURN_IF_FAILED(checkProcess());
   if (row->isOf(*traits_)) return rows_->insert(row->written());
   const auto copy = make<GpCursorRow>(traits_);
   RETURN_IF_FAILED(copy->copyFrom(*row));

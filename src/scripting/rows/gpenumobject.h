@@ -4,7 +4,8 @@
 //   const auto rows = make<GpEnumObject>();
 //   RETURN_IF_FAILED(rows->setRows(std::move(opened)));
 //
-// The cursor ends when the object goes or is filled anew: what was written is then kept.
+// The cursor ends when the object goes or is filled anew: what was written is then kept. A process that was forked
+// meanwhile leaves it to its parent.
 #pragma once
 
 #include "src/scripting/rows/gpcursorrow.h"
@@ -48,6 +49,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   RowPurpose purpose() const { return rows_->kind().purpose; }
   HRESULT show(ComPtr<GpCursorRow> row, IDispatch** object);
   HRESULT checkCurrent(IDispatch* row) const;
+  HRESULT checkProcess() const;
 
   ComPtr<IGPUtilities> utilities_;
   std::vector<ComPtr<IUnknown>> items_;
@@ -60,6 +62,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   std::shared_ptr<ScriptRows> rows_;
   std::shared_ptr<const CursorTraits> traits_;
   ComPtr<GpCursorRow> current_;  // on which the cursor stands
+  unsigned forks_ = 0;           // before the cursor was opened
 };
 
 }  // namespace qiro

@@ -1,0 +1,51 @@
+#include "framework/scripting/scriptturn.h"
+
+#include <pthread.h>
+
+#include <new>
+
+#include "platform/com/createinstance.h"
+
+namespace qiro {
+namespace {
+
+// One call may lead to another on the same thread. In a forked process nobody holds the lock, whoever did in its
+// parent.
+struct Turns {
+  std::recursive_mutex mutex;
+  const std::thread::id first = std::this_thread::get_id();
+};
+Turns& turns() {
+  static auto& all = []() -> Turns& {
+    ::pthread_atfork(nullptr, nullptr, [] { new (&turns().mutex) std::recursive_mutex; });
+    return *new Turns;
+  }();
+  return all;
+}
+
+thread_local GpScriptBase::OfThread own;
+thread_local int depth = 0;
+
+}  // namespace
+
+Turn::Turn() {
+  turns().mutex.lock();
+  if (depth++ > 0 || std::this_thread::get_id() == turns().first) return;
+  first_.emplace(turns().first);
+  script_ = GpScriptBase::GetGpScriptBase();
+  ComPtr<IGPEnvironmentManager> shared;
+  script_->get_EnvironmentManager(shared.out());
+  if (!own.settings) own.settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  own.settings->putref_Parent(shared.get());
+  script_->Exchange(own);
+}
+
+Turn::~Turn() {
+  if (script_) script_->Exchange(own);
+  script_.reset();
+  first_.reset();
+  --depth;
+  turns().mutex.unlock();
+}
+
+}  // namespace qiro

@@ -1,0 +1,28 @@
+// Turn: the threads of a script call the geoprocessor one after the other, as steps of the thread that started it.
+// They share its transactions, its toolboxes and its pipe to the host. What a thread sets, and the messages of what it
+// runs, are its own; the other settings are as the first thread has them.
+//
+//   const Turn turn;        // around every call
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "platform/os/workingthread.h"
+#include "qiro/scripting/gpscriptbase.h"
+
+namespace qiro {
+
+class Turn {
+ public:
+  Turn();
+  ~Turn();
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+ private:
+  std::optional<WorkFor> first_;  // on other threads
+  ComPtr<GpScriptBase> script_;
+};
+
+}  // namespace qiro
