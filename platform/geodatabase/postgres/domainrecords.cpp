@@ -23,10 +23,8 @@ std::uint32_t userOfDomain(Connection& connection, std::wstring_view name) {
   }
   if (!hasEarlierLists(connection)) return 0;
   const Answer users = connection.ask(
-      "SELECT table_id::oid FROM (SELECT table_id, domain FROM "
-      "qiro_catalog.fields UNION SELECT table_id, "
-      "domain FROM qiro_catalog.subtype_rules) used WHERE "
-      "lower(domain) = lower($1) AND EXISTS (SELECT FROM "
+      "SELECT table_id::oid FROM (SELECT table_id, domain FROM qiro_catalog.fields UNION SELECT table_id, "
+      "domain FROM qiro_catalog.subtype_rules) used WHERE lower(domain) = lower($1) AND EXISTS (SELECT FROM "
       "pg_class WHERE oid = table_id)",
       {name});
   return users.empty() ? 0 : static_cast<std::uint32_t>(users[0].integer(0));
@@ -39,11 +37,10 @@ std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_vi
   std::int64_t last = 0;  // the number of the domain
   // One row a code; domains without codes have one row too.
   for (const AnswerRow row :
-       connection.ask("SELECT id, d.name, description, kind, field_type, merge_policy, "
-                      "split_policy, minimum, maximum, code, "
-                      "c.name, c.domain IS NOT NULL FROM qiro_catalog.domains d LEFT JOIN "
-                      "qiro_catalog.domain_codes c ON c.domain = d.id "
-                      "WHERE $1 = '' OR lower(d.name) = lower($1) ORDER BY id, position",
+       connection.ask("SELECT id, d.name, description, kind, field_type, merge_policy, split_policy, "
+                      "minimum, maximum, code, c.name, c.domain IS NOT NULL FROM qiro_catalog.domains d "
+                      "LEFT JOIN qiro_catalog.domain_codes c ON c.domain = d.id WHERE $1 = '' OR "
+                      "lower(d.name) = lower($1) ORDER BY id, position",
                       {name})) {
     const auto type = static_cast<qiroFieldType>(row.integer(4));
     if (std::exchange(last, row.integer(0)) != row.integer(0)) {
@@ -68,8 +65,7 @@ std::int64_t writeDomain(Connection& connection, const DomainRecord& record) {
   const StoredValue least(record.minimum, record.fieldType), most(record.maximum, record.fieldType);
   const Answer entered = connection.ask(
       "INSERT INTO qiro_catalog.domains (name, description, kind, field_type, merge_policy, split_policy, "
-      "minimum, "
-      "maximum) VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING id",
+      "minimum, maximum) VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING id",
       {record.name, record.description, std::int32_t{record.kind}, std::int32_t{record.fieldType},
        record.mergePolicy, record.splitPolicy, least.cell(), most.cell()});
   const std::int64_t id = entered[0].integer(0);

@@ -14,13 +14,9 @@ Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {
 
 void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& schema) {
   const Answer found = connection.ask(
-      "SELECT alias, f.owner, f.name, feature_type, row_class, "
-      "extension_class, subtype_field, "
-      "default_subtype, "
-      "array_to_string(d.reference_settings, ' ') FROM "
-      "qiro_catalog.datasets d LEFT JOIN "
-      "qiro_catalog.feature_datasets f ON "
-      "f.id = d.feature_dataset WHERE table_id = $1",
+      "SELECT alias, f.owner, f.name, feature_type, row_class, extension_class, subtype_field, "
+      "default_subtype, array_to_string(d.reference_settings, ' ') FROM qiro_catalog.datasets d LEFT JOIN "
+      "qiro_catalog.feature_datasets f ON f.id = d.feature_dataset WHERE table_id = $1",
       {schema.name.id});
   if (found.empty()) return;
   const AnswerRow row = found[0];
@@ -36,10 +32,10 @@ void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& sche
 }
 
 void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable& domains) {
-  for (const AnswerRow row : connection.ask("SELECT column_name, field_type, alias, length, "
-                                            "precision, scale, editable, required, domain, "
-                                            "domain_fixed, default_value, geometry_type FROM "
-                                            "qiro_catalog.fields WHERE table_id = $1",
+  for (const AnswerRow row : connection.ask("SELECT column_name, field_type, alias, length, precision, "
+                                            "scale, editable, required, domain, domain_fixed, "
+                                            "default_value, geometry_type FROM qiro_catalog.fields WHERE "
+                                            "table_id = $1",
                                             {schema.name.id})) {
     const std::int32_t at = schema.info.find(row.text(0));
     if (at < 0) continue;
@@ -66,8 +62,8 @@ void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable&
 
 void readSubtypes(Connection& connection, ServerSchema& schema, DomainsOfTable& domains) {
   TableInfo& info = schema.info;
-  for (const AnswerRow row : connection.ask("SELECT code, name FROM qiro_catalog.subtypes WHERE "
-                                            "table_id = $1 ORDER BY code",
+  for (const AnswerRow row : connection.ask("SELECT code, name FROM qiro_catalog.subtypes WHERE table_id = "
+                                            "$1 ORDER BY code",
                                             {schema.name.id})) {
     info.subtypes.push_back({static_cast<std::int32_t>(row.integer(0)), row.text(1), {}});
   }

@@ -1,6 +1,6 @@
 // The schema "qiro_catalog": what the server has no place for, and tables no comment (tablecomments.h).
-// Tables are named there by their numbers (regclass), so that entries follow whoever renames a table, also
-// through a dump.
+// Tables are named there by their numbers, so that entries follow whoever renames a table; in a copy of the
+// database by the names that they had here.
 //
 // Everybody reads it. What it says of a table is changed by whoever may change the table's rows, the rest by
 // whoever may make tables. Triggers and rules there run with the rights of whoever comes by: it counts only
@@ -23,6 +23,9 @@ bool hasPlaceFor(Connection& connection, std::wstring_view what);
 // Where tables of ours have no place, what is kept about a table is a line before its comment: "qiro", a
 // kind, a name and bytes. This matches it.
 constexpr const char* kOwnLine = "^qiro [^ \\n]* [^\\n]* [0-9a-f]+\\n?";
+
+// More for the statement that renames a table: entries know it by name too, for copies of the database.
+std::string noteNewName(Connection& connection, std::uint32_t table);
 
 // Entries of a table that is new: somebody may have dropped another one with its number. And of all tables
 // that are gone.

@@ -1,4 +1,5 @@
 // New names for datasets, and for what is called after them.
+#include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
 
 namespace qiro::store::postgres {
@@ -61,17 +62,16 @@ void ServerStore::renameTable(Connection& connection, const TableName& table, co
   const auto renamed = [&](const std::string& own) {
     return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
   };
-  connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName));
+  connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName) +
+                 noteNewName(connection, table.id));
   renameBelongings(connection, table, newName);
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     const TableName own = tableNumbered(connection, attachments);
     if (renamed(own.table) != own.table)
       connection.run("ALTER TABLE " + own.quoted() + " RENAME TO " + identifier(renamed(own.table)));
     connection.ask(
-        "UPDATE qiro_catalog.relationships SET name = $1 || "
-        "substr(name, length($2) + 1) WHERE destination = "
-        "$3 AND "
-        "starts_with(name, $2)",
+        "UPDATE qiro_catalog.relationships SET name = $1 || substr(name, length($2) + 1) WHERE destination "
+        "= $3 AND starts_with(name, $2)",
         {newName, table.table, attachments});
   }
 }

@@ -17,10 +17,8 @@ namespace {
 // Tables of the system are not the user's data: those of the server, of its extensions, and ours.
 constexpr const char* isUserTable =
     "c.relkind IN ('r', 'v', 'm', 'p', 'f') AND n.nspname NOT IN ('pg_catalog', 'information_schema', "
-    "'qiro_catalog') AND "
-    "n.nspname NOT LIKE 'pg\\_%' AND NOT EXISTS (SELECT FROM pg_depend d WHERE d.classid = "
-    "'pg_class'::regclass "
-    "AND d.objid = c.oid AND d.deptype = 'e')";
+    "'qiro_catalog') AND n.nspname NOT LIKE 'pg\\_%' AND NOT EXISTS (SELECT FROM pg_depend d WHERE "
+    "d.classid = 'pg_class'::regclass AND d.objid = c.oid AND d.deptype = 'e')";
 
 // What somebody calls a table: "table", "owner.table" or "database.owner.table".
 constexpr const char* names =
@@ -28,15 +26,13 @@ constexpr const char* names =
 // Names of the server are folded as letters of the alphabet alone, unless they are told to be texts.
 constexpr const char* lowerNames =
     "(lower(c.relname::text COLLATE \"default\"), lower((n.nspname || '.' || c.relname) COLLATE "
-    "\"default\"), "
-    "lower((current_database() || '.' || n.nspname || '.' || c.relname) COLLATE \"default\"))";
+    "\"default\"), lower((current_database() || '.' || n.nspname || '.' || c.relname) COLLATE \"default\"))";
 
 const std::string selectTables =
     std::string(
-        "SELECT c.oid, n.nspname, c.relname, CASE c.relkind WHEN 'v' THEN 'VIEW' WHEN 'm' THEN 'MATERIALIZED "
-        "VIEW' "
-        "WHEN 'f' THEN 'FOREIGN TABLE' ELSE 'TABLE' END FROM pg_class c JOIN pg_namespace n ON n.oid = "
-        "c.relnamespace WHERE ") +
+        "SELECT c.oid, n.nspname, c.relname, CASE c.relkind WHEN 'v' THEN 'VIEW' WHEN 'm' THEN "
+        "'MATERIALIZED VIEW' WHEN 'f' THEN 'FOREIGN TABLE' ELSE 'TABLE' END FROM pg_class c JOIN "
+        "pg_namespace n ON n.oid = c.relnamespace WHERE ") +
     isUserTable + " AND ";
 
 TableName nameIn(const AnswerRow& row) {
@@ -61,8 +57,7 @@ std::vector<std::string> lastPartsOf(const std::string& name) {
 // that: all names are looked at, before anything else is known of their tables.
 std::string anyCaseOf(const std::string& wanted) {
   return "ARRAY(SELECT relname FROM pg_class WHERE relkind IN ('r', 'v', 'm', 'p', 'f') AND "
-         "lower(relname::text COLLATE \"default\") = "
-         "ANY (" +
+         "lower(relname::text COLLATE \"default\") = ANY (" +
          wanted + "::text[]))";
 }
 
@@ -357,8 +352,8 @@ TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) c
   if (owner.find(L'.') != std::wstring_view::npos) refuse(L"the database is '" + info_.database + L"'.");
   const std::string wanted = owner.empty() ? connection.schema() : toUtf8(owner);
   const Answer owners = connection.ask(
-      "SELECT nspname FROM pg_namespace WHERE lower(nspname::text COLLATE \"default\") = lower($1::text) AND "
-      "nspname <> 'qiro_catalog' ORDER BY nspname <> $1",
+      "SELECT nspname FROM pg_namespace WHERE lower(nspname::text COLLATE \"default\") = lower($1::text) "
+      "AND nspname <> 'qiro_catalog' ORDER BY nspname <> $1",
       {wanted});
   if (owners.empty()) refuse(L"there is no owner '" + std::wstring(owner) + L"'.");
   TableName result{0, owners[0].utf8(0), toUtf8(rest.substr(dot + 1))};
@@ -376,9 +371,8 @@ bool ServerStore::isNameTaken(std::wstring_view name) {
   const TableName place = placeOf(session->connection(), name);
   constexpr const char* find =
       "SELECT FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE nspname = $1 AND relname = "
-      "$2 "
-      "UNION ALL SELECT FROM pg_type t JOIN pg_namespace n ON n.oid = typnamespace WHERE nspname = $1 AND "
-      "typname = $2 AND typelem = 0 LIMIT 1";  // types of arrays make room by themselves
+      "$2 UNION ALL SELECT FROM pg_type t JOIN pg_namespace n ON n.oid = typnamespace WHERE nspname = $1 "
+      "AND typname = $2 AND typelem = 0 LIMIT 1";  // types of arrays make room by themselves
   return !session->connection().ask(find, {place.owner, place.table}).empty();
 }
 
@@ -391,8 +385,8 @@ TableName ServerStore::newName(Connection& connection, std::wstring_view name) c
   const TableName result = placeOf(connection, name);
   std::string present =
       "SELECT relname FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', "
-      "'v', 'm', "
-      "'p', 'f') AND nspname = $1::text AND lower(relname::text COLLATE \"default\") = lower($2::text)";
+      "'v', 'm', 'p', 'f') AND nspname = $1::text AND lower(relname::text COLLATE \"default\") = "
+      "lower($2::text)";
   for (const char* const list : {"feature_datasets", "relationships"}) {
     if (hasOwnTables(connection))
       present += std::string(" UNION ALL SELECT name FROM qiro_catalog.") + list +
@@ -457,28 +451,19 @@ std::vector<std::uint32_t> tablesInFeatureDataset(Connection& connection, std::i
 
 std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const Called* called) const {
   static const std::string tables =
-      "WITH RECURSIVE shape_types (id, base, modifier) AS (SELECT oid, oid, -1 "
-      "FROM pg_type WHERE typname IN "
-      "('geometry', 'geography') UNION ALL SELECT t.oid, base, "
-      "greatest(modifier, t.typtypmod) FROM "
-      "shape_types s JOIN pg_type t ON t.typbasetype = s.id AND t.typtype = "
-      "'d') SELECT n.nspname, "
-      "c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), "
-      "obj_description(c.oid, 'pg_class'), "
+      "WITH RECURSIVE shape_types (id, base, modifier) AS (SELECT oid, oid, -1 FROM pg_type WHERE typname "
+      "IN ('geometry', 'geography') UNION ALL SELECT t.oid, base, greatest(modifier, t.typtypmod) FROM "
+      "shape_types s JOIN pg_type t ON t.typbasetype = s.id AND t.typtype = 'd') SELECT n.nspname, "
+      "c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), obj_description(c.oid, 'pg_class'), "
       "col_description(c.oid, g.attnum)";
   static const std::string from =
-      " FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT "
-      "JOIN LATERAL "
-      "(SELECT a.attname, a.attnum, substring(format_type(t.base, "
-      "greatest(a.atttypmod, t.modifier)) FROM "
-      "'\\((\\w+)') AS type FROM pg_attribute a JOIN shape_types t ON t.id = "
-      "a.atttypid WHERE a.attrelid = "
-      "c.oid AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum LIMIT "
-      "1) g ON true ";
+      " FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT JOIN LATERAL (SELECT a.attname, "
+      "a.attnum, substring(format_type(t.base, greatest(a.atttypmod, t.modifier)) FROM '\\((\\w+)') AS type "
+      "FROM pg_attribute a JOIN shape_types t ON t.id = a.atttypid WHERE a.attrelid = c.oid AND a.attnum > "
+      "0 AND NOT a.attisdropped ORDER BY a.attnum LIMIT 1) g ON true ";
   static const std::string earlier =
-      "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN "
-      "qiro_catalog.fields s ON s.table_id = "
-      "c.oid AND s.column_name = g.attname ";
+      "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN qiro_catalog.fields s ON "
+      "s.table_id = c.oid AND s.column_name = g.attname ";
   const bool isInAnyCase = called && called->isInAnyCase;
   const std::string inLists = !called       ? ""
                               : isInAnyCase ? " WHERE lower(name) = ANY ($1::text[])"
@@ -587,8 +572,7 @@ void ServerStore::postponeIndexes(Session& session, const TableName& table) {
       // Only those that were made with the table: nobody makes others again.
       const Answer made = connection.ask(
           "SELECT c.relname, i.indisprimary FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid WHERE "
-          "i.indexrelid "
-          "= ANY ($1::oid[])",
+          "i.indexrelid = ANY ($1::oid[])",
           {arrayText(indexes.made)});
       for (const AnswerRow row : made) {
         connection.run(row.truth(1)

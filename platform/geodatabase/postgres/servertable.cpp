@@ -21,23 +21,17 @@ struct Version {
 
 Version versionOf(Connection& connection, std::uint32_t table, const std::string& openedAs) {
   std::string sql =
-      "SELECT concat_ws('/', (SELECT xmin::text || relnamespace "
-      "FROM pg_class WHERE oid = $1), (SELECT "
-      "string_agg(xmin::text, ' ' ORDER BY attnum) FROM "
-      "pg_attribute WHERE attrelid = $1 AND attnum > 0), (SELECT "
-      "string_agg(xmin::text, ' ' ORDER BY objsubid) FROM "
-      "pg_description WHERE objoid = $1 AND classoid = "
-      "'pg_class'::regclass)";
+      "SELECT concat_ws('/', (SELECT xmin::text || relnamespace FROM pg_class WHERE oid = $1), (SELECT "
+      "string_agg(xmin::text, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0), "
+      "(SELECT string_agg(xmin::text, ' ' ORDER BY objsubid) FROM pg_description WHERE objoid = $1 AND "
+      "classoid = 'pg_class'::regclass)";
   if (hasOwnTables(connection)) {
     sql +=
-        ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), "
-        "(SELECT count(*) FROM "
+        ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
         "qiro_catalog.domains)";
     for (const char* const each : kEarlierLists) {
       if (!hasEarlierLists(connection)) break;
-      sql += std::string(
-                 ", (SELECT string_agg(xmin::text, ' ' ORDER BY "
-                 "xmin::text) FROM qiro_catalog.") +
+      sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro_catalog.") +
              each + " WHERE table_id = $1)";
     }
   }

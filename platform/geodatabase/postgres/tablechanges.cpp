@@ -112,12 +112,10 @@ std::vector<IndexInfo> ServerTable::indexes() {
   std::vector<IndexInfo> result;
   for (const AnswerRow row : session->connection().ask(
            "SELECT c.relname, i.indisunique, i.indoption[k.place - 1] & 1, a.attname, k.place, "
-           "pg_get_expr(i.indpred, i.indrelid) FROM pg_index "
-           "i JOIN "
-           "pg_class c ON c.oid = i.indexrelid CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH "
-           "ORDINALITY "
-           "AS k (field, place) JOIN pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = k.field WHERE "
-           "i.indrelid = $1 ORDER BY i.indisprimary DESC, c.relname, k.place",
+           "pg_get_expr(i.indpred, i.indrelid) FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid "
+           "CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH ORDINALITY AS k (field, place) JOIN "
+           "pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = k.field WHERE i.indrelid = $1 ORDER BY "
+           "i.indisprimary DESC, c.relname, k.place",
            {current->name.id})) {
     const std::wstring name = row.text(0);
     if (row.integer(4) == 1)
@@ -164,8 +162,7 @@ void ServerTable::deleteIndex(std::wstring_view name) {
   changeSchema([&](Connection& connection, const ServerSchema& current) {
     const Answer found = connection.ask(
         "SELECT c.relname, o.conname FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid LEFT JOIN "
-        "pg_constraint "
-        "o ON o.conindid = c.oid AND o.conrelid = i.indrelid WHERE i.indrelid = $1 AND "
+        "pg_constraint o ON o.conindid = c.oid AND o.conrelid = i.indrelid WHERE i.indrelid = $1 AND "
         "lower(c.relname::text COLLATE \"default\") IN (lower($2), lower($3)) LIMIT 1",
         {current.name.id, name, indexName(current, std::wstring(name))});
     if (found.empty())

@@ -25,9 +25,8 @@ ComPtr<IJSONObject> knownIn(std::string_view comment) {
 
 KnownOfTable readKnown(Connection& connection, std::uint32_t table) {
   KnownOfTable result;
-  for (const AnswerRow row : connection.ask("SELECT objsubid, description FROM pg_description WHERE "
-                                            "objoid = $1 AND classoid = "
-                                            "'pg_class'::regclass AND description ~ $2",
+  for (const AnswerRow row : connection.ask("SELECT objsubid, description FROM pg_description WHERE objoid "
+                                            "= $1 AND classoid = 'pg_class'::regclass AND description ~ $2",
                                             {table, kKnownLine})) {
     if (auto known = knownIn(row.bytes(1)))
       result[static_cast<std::int32_t>(row.integer(0))] = std::move(known);
@@ -37,10 +36,9 @@ KnownOfTable readKnown(Connection& connection, std::uint32_t table) {
 
 void writeKnown(Connection& connection, const TableName& table, const KnownToWrite& known) {
   std::map<std::wstring, std::string> present;
-  for (const AnswerRow row : connection.ask("SELECT attname, description FROM pg_description LEFT "
-                                            "JOIN pg_attribute ON attrelid = objoid AND "
-                                            "attnum = objsubid WHERE objoid = $1 AND classoid = "
-                                            "'pg_class'::regclass",
+  for (const AnswerRow row : connection.ask("SELECT attname, description FROM pg_description LEFT JOIN "
+                                            "pg_attribute ON attrelid = objoid AND attnum = objsubid WHERE "
+                                            "objoid = $1 AND classoid = 'pg_class'::regclass",
                                             {table.id}))
     present[row.isNull(0) ? std::wstring() : row.text(0)] = row.utf8(1);
   std::string statements;
@@ -64,10 +62,9 @@ void writeKnown(Connection& connection, const TableName& table, const KnownToWri
 
 std::vector<KnownAbout> findKnown(Connection& connection, std::string_view member) {
   std::vector<KnownAbout> result;
-  for (const AnswerRow row : connection.ask("SELECT objoid, description FROM pg_description JOIN "
-                                            "pg_class c ON c.oid = objoid WHERE classoid = "
-                                            "'pg_class'::regclass AND description ~ $1 AND "
-                                            "strpos(description, $2) > 0",
+  for (const AnswerRow row : connection.ask("SELECT objoid, description FROM pg_description JOIN pg_class c "
+                                            "ON c.oid = objoid WHERE classoid = 'pg_class'::regclass AND "
+                                            "description ~ $1 AND strpos(description, $2) > 0",
                                             {kKnownLine, std::string(member)})) {
     if (auto known = knownIn(row.bytes(1)))
       result.push_back({static_cast<std::uint32_t>(row.integer(0)), std::move(known)});

@@ -52,11 +52,9 @@ void ServerStore::keepNotes(std::wstring_view table, std::vector<Note>& notes) {
     std::string comments;
     const auto known = [&](const std::wstring& field) {
       const Answer line = connection.ask(
-          "SELECT substring(description FROM '[^\\n]*$') FROM "
-          "pg_description LEFT JOIN pg_attribute ON attrelid = "
-          "objoid AND attnum = objsubid WHERE objoid = $1 AND "
-          "classoid = 'pg_class'::regclass AND "
-          "coalesce(attname, '') = $2 AND description ~ $3",
+          "SELECT substring(description FROM '[^\\n]*$') FROM pg_description LEFT JOIN pg_attribute ON "
+          "attrelid = objoid AND attnum = objsubid WHERE objoid = $1 AND classoid = 'pg_class'::regclass "
+          "AND coalesce(attname, '') = $2 AND description ~ $3",
           {name.id, field, kKnownLine});
       return line.empty() ? std::string() : "\n" + line[0].utf8(0);
     };

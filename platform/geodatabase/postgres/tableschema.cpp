@@ -20,12 +20,12 @@ struct Facts {
 
 Facts readFacts(Connection& connection, ServerSchema& schema) {
   const Answer found = connection.ask(
-      "SELECT relkind = 'r' AND relhassubclass AND EXISTS (SELECT FROM pg_inherits WHERE inhparent = c.oid), "
-      "EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT tgisinternal AND "
-      "tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT row_security_active(c.oid), "
-      "relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE'), NOT EXISTS (SELECT FROM "
-      "pg_rewrite "
-      "WHERE ev_class = c.oid AND is_instead AND ev_type <> '1') FROM pg_class c WHERE oid = $1",
+      "SELECT relkind = 'r' AND relhassubclass AND EXISTS (SELECT FROM pg_inherits WHERE inhparent = "
+      "c.oid), EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT "
+      "tgisinternal AND tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT "
+      "row_security_active(c.oid), relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE'), NOT "
+      "EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND is_instead AND ev_type <> '1') FROM "
+      "pg_class c WHERE oid = $1",
       {schema.name.id});
   if (found.empty())
     throw Failure{STG_E_FILENOTFOUND, L"There is no table '" + schema.info.name + L"' any more."};
@@ -45,11 +45,9 @@ constexpr const char* placeInKey =
 // counts as none: then the server gives the values.
 constexpr const char* sequenceOf =
     "(SELECT name FROM (SELECT CASE WHEN a.attidentity <> '' THEN (SELECT objid::regclass::text FROM "
-    "pg_depend "
-    "WHERE refobjid = a.attrelid AND refobjsubid = a.attnum AND deptype = 'i' AND classid = "
+    "pg_depend WHERE refobjid = a.attrelid AND refobjsubid = a.attnum AND deptype = 'i' AND classid = "
     "'pg_class'::regclass) ELSE replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $2), '''''', '''') "
-    "END "
-    "AS name) s WHERE has_sequence_privilege(to_regclass(name)::oid, 'USAGE'))";
+    "END AS name) s WHERE has_sequence_privilege(to_regclass(name)::oid, 'USAGE'))";
 constexpr const char* plainSequence = R"(^nextval\('(.*)'::regclass\)$)";
 
 ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {

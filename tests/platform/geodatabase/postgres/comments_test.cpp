@@ -1,4 +1,5 @@
 // What is known of tables here stands in their comments; who may change what others have made.
+#include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
 
@@ -41,12 +42,15 @@ TEST_F(CommentsOnServer, AliasesDomainsAndDefaultsStayWithTheirFields) {
   ASSERT_OK(edit->AlterFieldAliasName(L"NAME", L"The 'name'\nof it"));
   ASSERT_OK(edit->AlterDomain(L"NAME", domain.get()));
   ASSERT_OK(edit->AlterDefaultValue(L"NUM", Variant(7)));
+  const auto store = store::openServerGeodatabase(loginOf(*onServer->connection())).store;
+  store->putMetadata(L"points", L"<of>points</of>");
+  store->putMetadata(L"others", L"<of>others</of>");
+  store->rename(L"points", qiroDTTable, L"places");
   const std::string reader = onServer->name() + "_reader", copy = onServer->name() + "_copy";
-  ASSERT_EQ(
-      ask("ALTER TABLE points RENAME \"NAME\" TO title; ALTER TABLE points RENAME TO places; ALTER TABLE "
-          "places ADD \"NAME\" text; CREATE ROLE " +
-          reader + "; GRANT pg_read_all_data TO " + reader),
-      "");
+  ASSERT_EQ(ask("ALTER TABLE places RENAME \"NAME\" TO title; ALTER TABLE "
+                "places ADD \"NAME\" text; CREATE ROLE " +
+                reader + "; GRANT pg_read_all_data TO " + reader),
+            "");
   ASSERT_EQ(ask("CREATE DATABASE " + copy + " TEMPLATE template0"), "");
   Variant host;
   const auto connection = onServer->connection();
@@ -77,6 +81,9 @@ TEST_F(CommentsOnServer, AliasesDomainsAndDefaultsStayWithTheirFields) {
     EXPECT_EQ(value.integer(), 7);
   }
   EXPECT_LT(query<IWorkspaceDomains>(workspace)->DeleteDomain(L"kinds"), 0);
+  const auto storeOfCopy = store::openServerGeodatabase(loginOf(*connection)).store;
+  EXPECT_EQ(storeOfCopy->metadata(L"places"), L"<of>points</of>");
+  EXPECT_EQ(store->metadata(L"places"), L"<of>points</of>");
   restored.reset();
   ask("DROP DATABASE " + copy + " WITH (FORCE)");
   ask("DROP OWNED BY " + reader + "; DROP ROLE " + reader);
