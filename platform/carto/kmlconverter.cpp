@@ -221,16 +221,28 @@ std::vector<Column> columnsOf(ITable& table) {
   return columns;
 }
 
+// Degrees may come without a coordinate system; metres would lie anywhere.
+void refuseOtherThanDegrees(const Shape& shape) {
+  const WKSEnvelope box = shape.extent();
+  if (box.XMin < -360 || box.XMax > 360 || box.YMin < -90 || box.YMax > 90)
+    throw Failure{E_INVALIDARG,
+                  L"The features have no coordinate system, and their coordinates are no degrees: "
+                  L"KML cannot say where they lie."};
+}
+
 void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool heights) {
   const auto table = query<ITable>(&features);
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   const LayerRows shown = rowsOf(layer);
   const std::vector<Column> columns = columnsOf(*table);
+  ComPtr<ISpatialReference> reference;
   ComPtr<ICursor> rows;
   BString shapeField;
   check(features.get_ShapeFieldName(shapeField.out()));
   check(filter->put_WhereClause(shown.where));
   check(filter->putref_OutputSpatialReference(shapeField, spatialReferenceOf(kWgs84).get()));
+  if (const auto place = query<IGeoDataset>(&features)) check(place->get_SpatialReference(reference.out()));
+  const bool hasSystem = coordinateSystemOf(reference.get()) != nullptr;
   if (shown.ids) check(query<IFilterFIDSet>(filter)->putref_FIDSet(shown.ids.get()));
 
   text << "<Schema name=\"features\" id=\"features\">";
@@ -256,6 +268,7 @@ void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool h
     ComPtr<IGeometry> shape;
     check(query<IFeature>(row)->get_Shape(shape.out()));
     const Shape* const coordinates = shapeOf(shape.get());
+    if (coordinates && !hasSystem) refuseOtherThanDegrees(*coordinates);
     if (coordinates && !coordinates->isEmpty()) writeShape(text, *coordinates, heights);
     text << "</Placemark>\n";
   }

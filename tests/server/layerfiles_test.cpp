@@ -57,6 +57,32 @@ TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
   EXPECT_NE(seen.find("POINT (3 3)"), std::string::npos) << seen;
 }
 
+// Degrees without a coordinate system have their place; metres would get any.
+TEST_F(LayerFiles, RefuseMetresOfWhichNobodyKnowsWhereTheyAre) {
+  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
+  const auto shape = makeField(L"Shape", qiroFieldTypeGeometry);
+  definition->put_GeometryType(qiroGeometryPoint);
+  query<IFieldEdit>(shape)->putref_GeometryDef(query<IGeometryDef>(definition).get());
+  const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shape});
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IFeatureClass> lots;
+  ASSERT_OK(features->CreateFeatureClass(L"lots", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                         lots.out()));
+  layer->putref_FeatureClass(lots.get());
+  for (const auto& [x, isKnown] : {std::pair(8.5, true), std::pair(683000.0, false)}) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    ComPtr<IGPValue> written;
+    query<ITable>(lots)->CreateRowBuffer(row.out()), query<ITable>(lots)->Insert(VARIANT_TRUE, rows.out());
+    ASSERT_OK(setValue(row.get(), L"Shape", pointAt(x, 47)));
+    rows->InsertRow(row.get(), nullptr), rows->Flush();
+    EXPECT_EQ(SUCCEEDED(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr,
+                                                 folder.file(L"lots.kmz").c_str(), written.out())),
+              isKnown)
+        << x;
+  }
+}
+
 TEST_F(LayerFiles, ShowRastersOverTheGround) {
   const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
   ComPtr<IGPValue> written;
