@@ -278,10 +278,15 @@ class FeatureTable::Reader final : public JsonEvents {
     readJson(features.rest(), *this);
   }
 
-  bool onNull() override { return isInValue_ ? value_.onNull() : true; }
+  bool onNull() override {
+    if (isInValue_) return value_.onNull();
+    refuseInList();
+    return true;
+  }
   bool onBoolean(bool value) override {
     if (isInValue_) return value_.onBoolean(value);
     if (skipped_ > 0) return true;
+    refuseInList();
     if (in_ == In::geometry && name_ == "hasM") hasM_ = value;
     if (in_ == In::properties) put(std::int64_t{value});
     return true;
@@ -289,6 +294,7 @@ class FeatureTable::Reader final : public JsonEvents {
   bool onInteger(std::int64_t value) override {
     if (isInValue_) return value_.onInteger(value);
     if (skipped_ > 0) return true;
+    refuseInList();
     if (in_ == In::coordinates) places_.read(coordinates_->array(value));
     if (in_ == In::feature && name_ == "id") id_ = value;
     if (in_ == In::properties) put(value);
@@ -297,12 +303,14 @@ class FeatureTable::Reader final : public JsonEvents {
   bool onReal(double value) override {
     if (isInValue_) return value_.onReal(value);
     if (skipped_ > 0) return true;
+    refuseInList();
     if (in_ == In::properties) put(value);
     return true;
   }
   bool onText(std::string& value) override {
     if (isInValue_) return value_.onText(value);
     if (skipped_ > 0) return true;
+    refuseInList();
     if (in_ == In::coordinates) throw Failure{E_INVALIDARG, L"The coordinates of a feature are damaged."};
     if (in_ == In::geometry && name_ == "type") type_ = typeOf(value);
     if (in_ == In::properties) put(value);
@@ -359,6 +367,12 @@ class FeatureTable::Reader final : public JsonEvents {
 
  private:
   enum class In : std::uint8_t { nothing, list, feature, geometry, coordinates, properties };
+
+  // Who passed it over would lose a row.
+  void refuseInList() const {
+    if (in_ == In::list && skipped_ == 0)
+      throw Failure{E_INVALIDARG, L"Among the features is something that is none."};
+  }
 
   // Lists and objects among the properties are kept as the text that they came as.
   bool isValue() {
@@ -491,6 +505,9 @@ class FeatureTable::Reader final : public JsonEvents {
     if (std::fabs(value) < 9e15 && value == std::floor(value))
       return cellOf(field, static_cast<std::int64_t>(value), bytes);
     bytes = toUtf8(Variant(value).text().view());
+    const bool isWhole = field.type == qiroFieldTypeSmallInteger || field.type == qiroFieldTypeInteger ||
+                         field.type == qiroFieldTypeOID;
+    if (isWhole) throw Failure{E_INVALIDARG, L"'" + fromUtf8(bytes) + L"' is no whole number."};
     return cellOf(field, bytes, bytes);
   }
   static Cell cellOf(const FieldInfo& field, std::string& text, std::string& bytes) {

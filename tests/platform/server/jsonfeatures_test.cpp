@@ -122,6 +122,8 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
       {R"([{"properties":{"n":4000000000}}])",
        "refused: The field 'n' of a feature: the number is too large."},
       {R"([{"properties":{"n":"x"}}])", "refused: The field 'n' of a feature: "},
+      {R"([{"properties":{"n":1.5}}])", "refused: The field 'n' of a feature: '1.5' is no whole number."},
+      {R"([{"properties":{"n":1}},null])", "refused: Among the features is something that is none."},
       {R"([{"geometry":{"type":"Point","coordinates":[1]}}])", "refused: The coordinates"},
       {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3]]}}])", "refused: The coordinates"},
       {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3,4]]}}])", "refused: The coordinates"},
