@@ -259,6 +259,12 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
 NameRules GeoPackageStore::nameRules() const {
   NameRules rules;
   rules.systemBeginnings = reservedBeginnings();
+  // Rows on their way to somebody keep the names that their fields have, and that conditions know.
+  if (factory() == CLSID_InMemoryWorkspaceFactory && path_.starts_with(L"scratch")) {
+    rules.invalidCharacters.clear();
+    rules.fieldLength = std::wstring::npos;
+    rules.digitFirst = true, rules.reservedWords = false;
+  }
   return rules;
 }
 

@@ -52,6 +52,25 @@ TEST_F(RecordSets, BringTheirRowsAlong) {
   }
 }
 
+// Other programs call fields as they like, and a tool counts by these names.
+TEST_F(RecordSets, KeepTheNamesOfTheirFields) {
+  createTable(L"people",
+              makeFields({makeField(L"id", qiroFieldTypeOID), makeField(L"a", qiroFieldTypeInteger),
+                          makeField(L"b", qiroFieldTypeInteger)}));
+  closeWorkspace();
+  askSqlite(file(),
+            "ALTER TABLE people RENAME a TO \"order\"; ALTER TABLE people RENAME b TO \"addr:street\";"
+            "INSERT INTO people VALUES (1, 2, 3)");
+  openWorkspace();
+  ComPtr<ITable> people, arrived;
+  ASSERT_OK(features->OpenTable(L"people", people.out()));
+  const auto records = query<IRecordSet>(fromStoredForm(storedForm(recordsOf(people.get(), nullptr).get())));
+  ASSERT_OK(records->get_Table(arrived.out()));
+  EXPECT_EQ(valuesOf(arrived.get(), L"order"), "2");
+  EXPECT_EQ(valuesOf(arrived.get(), L"addr:street"), "3");
+  EXPECT_EQ(count(arrived.get(), where(L"\"order\" = 2 AND \"addr:street\" = 3").get()), 1);
+}
+
 TEST_F(RecordSets, CopiesHaveRowsOfTheirOwn) {
   const auto points = createPoints(L"points", 3);
   ComPtr<IFields> fields;
