@@ -55,9 +55,13 @@ ComPtr<IGPValue> extentOf(IGPValue* value) {
   return made;
 }
 
-// What is made of a client's words is made of nothing else.
-ComPtr<IGPValue> madeOf(IGPValue* given, const ComPtr<IGPValue>& made) {
+// What is made of a client's words is as foreign as they are; lists and tables may have members of ours too.
+ComPtr<IGPValue> around(IGPValue* given, const ComPtr<IGPValue>& made) {
   if (isForeign(given)) keepForeign(made.get());
+  return made;
+}
+ComPtr<IGPValue> readFrom(IGPValue* given, const ComPtr<IGPValue>& made) {
+  if (isForeign(given)) keepForeign(made.get(), true);
   return made;
 }
 
@@ -98,7 +102,7 @@ class Meaning {
       if (const auto read = fromText(value, type, member.get())) return of(read.get(), type, domain);
       type->CreateValue(nullptr, changed.out());
       const auto list = query<IGPMultiValue>(changed);
-      return list && SUCCEEDED(list->AddValue(of(value, member.get(), domain).get())) ? madeOf(value, changed)
+      return list && SUCCEEDED(list->AddValue(of(value, member.get(), domain).get())) ? around(value, changed)
                                                                                       : value;
     }
     given->get_Count(&count);
@@ -131,7 +135,7 @@ class Meaning {
       const auto table = query<IGPValueTable>(made);
       if (!cells || !table || width == 0) return value;
       cells->Add(of(value, first.get(), partOf(domain, 0).get()).get());
-      return SUCCEEDED(table->AddRecord(cells.get())) ? madeOf(value, made) : value;
+      return SUCCEEDED(table->AddRecord(cells.get())) ? around(value, made) : value;
     }
     given->get_DataTypeCount(&givenWidth), given->get_RecordCount(&height);
     if (givenWidth != width) return value;
@@ -152,7 +156,7 @@ class Meaning {
       }
       table->AddRecord(cells.get());
     }
-    return changed ? madeOf(value, made) : value;
+    return changed ? around(value, made) : value;
   }
 
   // What fills a variable may have blanks: each table by itself.
@@ -175,8 +179,9 @@ class Meaning {
     ComPtr<IGPValue> read;
     const KeptError quiet;
     if (!query<IGPString>(value) || (member && acceptsValue(member, value))) return nullptr;
-    return type->CreateValue(textOf(value), read.out()) == S_OK && isFilled(read.get()) ? madeOf(value, read)
-                                                                                        : nullptr;
+    return type->CreateValue(textOf(value), read.out()) == S_OK && isFilled(read.get())
+               ? readFrom(value, read)
+               : nullptr;
   }
 
   // "%workspace%/roads". In conditions "%" stands for any text.
@@ -237,7 +242,7 @@ class Meaning {
       area->get_Envelope(envelope.out());
       query<IGPExtent>(own)->PutExtent(qiroGPExtentGiven, envelope.get());
     }
-    return own ? madeOf(value.get(), own) : value;
+    return own ? readFrom(value.get(), own) : value;
   }
 
   ComPtr<IGPValue> inItsPlace(const ComPtr<IGPValue>& output) const {
@@ -296,7 +301,7 @@ ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
   } else {
     type->CreateValue(text, made.out());
   }
-  return isFilled(made.get()) && acceptsValue(type, made.get()) ? madeOf(meant.get(), made) : nullptr;
+  return isFilled(made.get()) && acceptsValue(type, made.get()) ? readFrom(meant.get(), made) : nullptr;
 }
 
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {

@@ -21,6 +21,7 @@ struct TableView {
     std::wstring name, alias;  // no alias: the table's
   };
   std::vector<Field> fields;  // names that the table does not have are passed over; it keeps its order
+  bool allFields = false;     // also those that are not named
   std::wstring where;
   std::wstring condition;  // of those who see the view: it speaks of its fields alone
   ComPtr<IGeometry> area;  // only shapes that meet it
@@ -37,5 +38,9 @@ std::wstring bothConditions(const std::wstring& a, const std::wstring& b);
 
 // The object ids and the shapes are always shown. Throws.
 ComPtr<ITable> viewOf(ITable& table, const TableView& view);
+bool isViewable(ITable& table);  // only tables of a workspace can be shown in part
+
+// Throws for a condition from outside that asks other tables. What is no condition passes: none reads it.
+void refuseQueries(const std::wstring& condition);
 
 }  // namespace qiro

@@ -106,10 +106,11 @@ bool isForeign(IGPValue* value) {
   const auto* const own = dynamic_cast<GPValue*>(value);
   return own && own->meant().isForeign;
 }
-void keepForeign(IGPValue* value) {
+void keepForeign(IGPValue* value, bool withParts) {
   if (auto* const own = dynamic_cast<GPValue*>(value))
     own->keepMeant({own->meant().words, own->meant().layer, true});
-  changeParts(value, [](const ValuePart& part) { return keepForeign(part.value.get()), part.value; });
+  if (withParts)
+    changeParts(value, [](const ValuePart& part) { return keepForeign(part.value.get(), true), part.value; });
 }
 
 HRESULT GPValue::DescribeString(const String& text, VARIANT* value) { return Variant(text).copyTo(value); }

@@ -97,6 +97,6 @@ String wordsOf(IGPValue* value);
 void keepLayerObject(IGPValue* value, IUnknown* layer);
 void keepWords(IGPValue* value, const String& words);
 bool isForeign(IGPValue* value);
-void keepForeign(IGPValue* value);  // with all its parts
+void keepForeign(IGPValue* value, bool withParts = false);
 
 }  // namespace qiro

@@ -1,123 +1,42 @@
 // What clients send, as inputs of a tool.
 #include <algorithm>
+#include <span>
 
-#include "platform/carto/layer.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/recordset.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/gpdatatype.h"
-#include "platform/gp/layervalues.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valueparts.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
+#include "platform/text/texttools.h"
 #include "qiro/server/toolvalues.h"
+#include "src/server/offereddata.h"
 #include "src/server/publishedfolder.h"
 #include "src/server/receivedfiles.h"
 #include "src/server/recordvalue.h"
 #include "src/server/servicecontext.h"
-#include "src/server/valuelists.h"
 
-namespace qiro::GPServerUtil {
+namespace qiro {
 namespace {
+thread_local std::vector<String> sharedFolders;
+}
 
-thread_local std::vector<String> clientFolders;
-
-std::vector<String> allowedFolders() {
-  std::vector<String> folders = clientFolders;
+std::vector<String> clientFolders() {
+  std::vector<String> folders = sharedFolders;
   folders.push_back(scratchWorkspace());
   return folders;
 }
 
-template <class Visit>
-void eachMember(IGPMultiValue* list, const Visit& visit) {
-  std::int32_t count = 0;
-  if (list) list->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> member;
-    if (SUCCEEDED(list->get_Value(i, member.out()))) visit(member.get());
-  }
-}
-
-// A value may stand for data in many ways; each path in it is looked at.
-template <class Visit>
-void eachDataPath(IGPValue* value, const Visit& visit) {
-  BString path;
-  if (const auto list = query<IGPMultiValue>(value)) {
-    eachMember(list.get(), [&](IGPValue* member) { eachDataPath(member, visit); });
-  } else if (const auto table = query<IGPValueTable>(value)) {
-    std::int32_t records = 0;
-    table->get_RecordCount(&records);
-    for (std::int32_t i = 0; i < records; ++i) {
-      ComPtr<IArray> cells;
-      if (SUCCEEDED(table->GetRecord(i, cells.out())))
-        for (const auto& cell : elementsOf<IGPValue>(cells)) eachDataPath(cell.get(), visit);
-    }
-  } else if (const auto element = query<IDataElement>(value)) {
-    if (SUCCEEDED(element->get_CatalogPath(path.out()))) visit(path.c_str());
-  } else if (query<IGPLayer>(value) || query<IGPTableView>(value)) {
-    visit(textOf(value));
-  }
-}
-
-bool isKnownLayer(const String& name) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  ComPtr<ILayer> layer;
-  ComPtr<IUnknown> table;
-  if (utilities)
-    utilities->FindLayer(name, layer.out(), nullptr), utilities->FindTableView(name, table.out(), nullptr);
-  return layer || table;
-}
-
-bool isOffered(const String& text, IGPParameter* parameter) {
-  ComPtr<IGPValue> value;
-  ComPtr<IGPDomain> domain;
-  if (!parameter) return false;
-  parameter->get_Value(value.out()), parameter->get_Domain(domain.out());
-  if (value && textOf(value.get()) == text) return true;
-  const auto choices = query<IGPCodedValueDomain>(domain);
-  std::int32_t count = 0;
-  if (choices) choices->get_CodeCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> code;
-    if (SUCCEEDED(choices->get_Value(i, code.out())) && textOf(code.get()) == text) return true;
-  }
-  return false;
-}
-
-// Layer files and connection files lie in one place and lead to data in any other.
-bool leadsElsewhere(const String& path) {
-  String plain(path);
-  plain.Replace(L'\\', L'/');
-  return plain.EndsWithNoCase(L".lyr") || plain.EndsWithNoCase(L".pld") || plain.FindNoCase(L".pld/") >= 0;
-}
-
-// The members of a list, as they were written.
-std::vector<String> piecesOf(const String& text, IGPValue* value) {
-  const auto texts = query<IGPMultiValue>(value) ? dataTypeByName(L"GPMultiValue(GPString)") : nullptr;
-  ComPtr<IGPValue> pieces;
-  std::vector<String> all = {text};
-  if (!texts || FAILED(texts->CreateValue(text, pieces.out()))) return all;
-  eachMember(query<IGPMultiValue>(pieces).get(), [&](IGPValue* piece) { all.push_back(textOf(piece)); });
-  return all;
-}
-
-void refuseForeignData(IGPValue* value, const String& text, IGPParameter* parameter) {
-  if (isOffered(text, parameter)) return;
-  const LocalFiles allowed = LocalFiles::below(allowedFolders());
-  const auto refuse = [&](const String& path) {
-    if (path.IsEmpty() || isKnownLayer(path) || (allowed.allow(path) && !leadsElsewhere(path))) return;
-    throw Failure{E_ACCESSDENIED, L"The service takes no data by the path '" + path.str() + L"'."};
-  };
-  eachDataPath(value, refuse);
-  // Extents, cell sizes and coordinate systems may be given as those of some data. Record sets bring their
-  // rows.
-  if (query<IGPString>(value) || query<IGPRecordSet>(value)) return;
-  for (const String& piece : piecesOf(text, value))
-    if (Place::at(piece, scratchWorkspace()).kind() != DataKind::nothing) refuse(piece);
-}
+namespace GPServerUtil {
+namespace {
 
 String nameOfHeldElement(IGPParameter* parameter) {
   ComPtr<IGPValue> value;
@@ -144,49 +63,245 @@ FreePlace placeFor(const String& name, const String& extension) {
   return {scratchFolder(), file.GetBaseName(), extension.IsEmpty() ? file.GetExtension(false) : extension};
 }
 
-// A parameter for the members of a list.
-ComPtr<IGPParameter> memberParameter(IGPParameter* parameter, IGPDataType* type) {
-  const auto made = create<IGPParameterEdit>(CLSID_GPParameter);
-  if (!made) throw E_FAIL;
-  if (parameter) {
-    BString name, displayName;
+// Types whose values are all in their words, which name no data. Of the first kind a value may have more than
+// its text says, such as the coordinate system of an area.
+constexpr const wchar_t* kPlainTypes[] = {L"GPString",
+                                          L"GPLong",
+                                          L"GPDouble",
+                                          L"GPBoolean",
+                                          L"GPDate",
+                                          L"GPLinearUnit",
+                                          L"GPArealUnit",
+                                          L"GPExtent",
+                                          L"GPEnvelope",
+                                          L"GPPoint",
+                                          L"GPSpatialReference",
+                                          L"GPCoordinateSystem",
+                                          L"GPFields",
+                                          L"GPRandomNumberGenerator"};
+constexpr const wchar_t* kTextTypes[] = {L"GPSQLExpression",
+                                         L"Field",
+                                         L"GPFieldNameList",
+                                         L"GPFieldMapping",
+                                         L"GPFieldInfo",
+                                         L"GPCellSizeXY",
+                                         L"GPDataTable",
+                                         L"GPGSXGDBEnvTileSize",
+                                         L"GPGSXGDBEnvCompression",
+                                         L"GPGSXGDBEnvPyramid",
+                                         L"GPGSXGDBEnvStatistics"};
+
+constexpr wchar_t kCellSize[] = L"analysis_cell_size", kVariant[] = L"GPVariant";
+
+bool isAmong(const String& name, std::span<const wchar_t* const> names) {
+  return std::ranges::any_of(names, [&](const wchar_t* one) { return name == one; });
+}
+String typeNameOf(IGPValue* value) {
+  ComPtr<IGPDataType> type;
+  if (value) value->get_DataType(type.out());
+  return dataTypeName(type.get());
+}
+
+std::vector<ComPtr<IGPDataType>> choicesOf(IGPDataType* type) {
+  const auto choice = query<IGPCompositeDataType>(type);
+  std::int32_t count = 0;
+  if (!choice) return {ComPtr<IGPDataType>(type)};
+  check(choice->get_Count(&count));
+  std::vector<ComPtr<IGPDataType>> types(static_cast<std::size_t>(count));
+  for (std::int32_t i = 0; i < count; ++i)
+    check(choice->get_DataType(i, types[static_cast<std::size_t>(i)].out()));
+  return types;
+}
+
+// What a client has sent for one parameter becomes a value that the server has made: of rows and files that came
+// along, of the server's own value where the client names something offered, or of words, which name nothing.
+// Throws for all else.
+class Input {
+ public:
+  Input(IGPParameter* parameter, IArray* parameters)
+      : parameter_(parameter), offered_(parameter, parameters) {}
+
+  ComPtr<IGPValue> of(const ComPtr<IGPValue>& sent) const {
+    ComPtr<IGPDataType> type;
     ComPtr<IGPDomain> domain;
-    ComPtr<IEnumBSTR> dependencies;
-    check(parameter->get_Name(name.out()));
-    check(parameter->get_DisplayName(displayName.out()));
-    check(parameter->get_Domain(domain.out()));
-    check(parameter->get_ParameterDependencies(dependencies.out()));
-    check(made->put_Name(name));
-    check(made->put_DisplayName(displayName));
-    check(made->putref_Domain(domain.get()));
-    if (dependencies) check(made->put_ParameterDependencies(dependencies.get()));
+    if (parameter_) check(parameter_->get_DataType(type.out()));
+    if (parameter_) check(parameter_->get_Domain(domain.out()));
+    return of(sent, type ? type : dataTypeByName(L"GPString"), domain.get());
   }
-  if (type) check(made->putref_DataType(type));
-  return query<IGPParameter>(made);
-}
 
-ComPtr<IGPDataType> memberTypeOf(IGPParameter* parameter) {
-  ComPtr<IGPValue> value;
-  ComPtr<IGPDataType> type, member;
-  if (parameter) parameter->get_Value(value.out()), parameter->get_DataType(type.out());
-  if (const auto list = query<IGPMultiValue>(value)) list->get_MemberDataType(member.out());
-  if (const auto listType = query<IGPMultiValueType>(type); listType && !member)
-    listType->get_MemberDataType(member.out());
-  return member;
-}
+ private:
+  ComPtr<IGPValue> of(const ComPtr<IGPValue>& sent, const ComPtr<IGPDataType>& type,
+                      IGPDomain* domain) const {
+    if (const auto brought = broughtAlong(sent.get())) return brought;
+    const String text = textOf(sent.get());
+    if (const auto own = offered_.chosen(text, type.get(), domain)) return offered_.forTool(own, sent.get());
+    if (const auto list = query<IGPMultiValueType>(type)) return ofList(sent, *list, domain);
+    if (const auto table = query<IGPValueTableType>(type)) return ofTable(sent, type.get(), *table, domain);
+    if (query<IGPMultiValue>(sent)) return listOf(membersOf(sent.get()), type, domain);
+    if (text.IsEmpty()) return empty(type.get());
+    const auto found = takesData(type.get()) ? offered_.found(text, type.get()) : nullptr;
+    if (found) return offered_.forTool(found, sent.get());
+    for (const auto& choice : choicesOf(type.get()))
+      if (const auto words = ofWords(sent, choice.get())) return words;
+    for (const auto& choice : choicesOf(type.get()))
+      if (const auto numbers = asThatLayer(text, choice.get())) return numbers;
+    throw Failure{E_ACCESSDENIED, L"The service takes nothing by the words '" + text.str() + L"' here."};
+  }
 
-template <class Value, class Convert>
-HRESULT asElement(Value* value, IGPParameter* parameter, Convert convert, IGPValue** result) {
-  ComPtr<IDataElement> element;
-  RETURN_IF_FAILED(convert(value, parameter, element.out()));
-  return query<IGPValue>(element).copyTo(result);
-}
+  // Rows and files; null for values without any.
+  ComPtr<IGPValue> broughtAlong(IGPValue* sent) const {
+    ComPtr<IDataElement> element;
+    ComPtr<IRecordSet> records;
+    ComPtr<ITable> table;
+    if (const auto raster = query<IGPRasterData>(sent))
+      check(RasterDataToDataElement(raster.get(), parameter_, element.out()));
+    if (const auto file = query<IGPDataFile>(sent))
+      check(DataFileToDataElement(file.get(), parameter_, element.out()));
+    if (element) return query<IGPValue>(element);
+    if (const auto rows = query<IGPRecordSet>(sent)) check(rows->get_RecordSet(records.out()));
+    if (!records) return withLayerRows(sent);
+    check(records->get_Table(table.out()));
+    return recordValue(*table, records, static_cast<bool>(query<IGPFeatureRecordSetLayer>(sent)));
+  }
+
+  static ComPtr<IGPValue> empty(IGPDataType* type) {
+    ComPtr<IGPValue> value;
+    check(type->CreateValue(L"", value.out()));
+    return value ? value : throw E_FAIL;
+  }
+
+  // Lists and tables may come as one text, whose pieces are read as nothing but texts here.
+  template <class Type>
+  static ComPtr<IGPValue> piecesOf(const ComPtr<IGPValue>& sent, const ComPtr<Type>& texts) {
+    ComPtr<IGPValue> pieces;
+    check(query<IGPDataType>(texts)->CreateValue(textOf(sent.get()), pieces.out()));
+    return pieces;
+  }
+
+  ComPtr<IGPValue> ofList(const ComPtr<IGPValue>& sent, IGPMultiValueType& list, IGPDomain* domain) const {
+    const auto texts = query<IGPMultiValueType>(dataTypeByName(L"GPMultiValue(GPString)"));
+    const bool isText = query<IGPString>(sent) || query<IGPValueTable>(sent);
+    ComPtr<IGPDataType> member;
+    check(list.get_MemberDataType(member.out()));
+    const auto given = isText ? piecesOf(sent, texts) : sent;
+    return listOf(membersOf(given.get()), member ? member : dataTypeByName(L"GPString"), domain);
+  }
+  ComPtr<IGPValue> listOf(const std::vector<ValuePart>& members, const ComPtr<IGPDataType>& type,
+                          IGPDomain* domain) const {
+    const auto made = create<IGPMultiValue>(CLSID_GPMultiValue);
+    if (!made) throw E_FAIL;
+    check(made->putref_MemberDataType(type.get()));
+    for (const ValuePart& member : members) {
+      const auto value = of(member.value, type, domain);
+      check(made->AddValue(value.get()));
+      if (isForeign(value.get())) keepForeign(query<IGPValue>(made).get());
+    }
+    return query<IGPValue>(made);
+  }
+
+  ComPtr<IGPValue> ofTable(const ComPtr<IGPValue>& sent, IGPDataType* type, IGPValueTableType& columns,
+                           IGPDomain* domain) const {
+    const auto texts = create<IGPValueTableType>(CLSID_GPValueTableType);
+    std::vector<ComPtr<IGPDataType>> types;
+    std::int32_t width = 0, givenWidth = 0, height = 0;
+    check(columns.get_Count(&width));
+    for (std::int32_t i = 0; i < width; ++i) {
+      check(columns.get_DataType(i, types.emplace_back().out()));
+      check(texts->AddDataType(dataTypeByName(L"GPString").get(), L"", 0, nullptr));
+    }
+    auto given = query<IGPValueTable>(sent);
+    if (!given) given = query<IGPValueTable>(piecesOf(sent, texts));
+    const auto made = empty(type);
+    const auto table = query<IGPValueTable>(made);
+    if (!given || !table) throw E_INVALIDARG;
+    check(given->get_DataTypeCount(&givenWidth));
+    check(given->get_RecordCount(&height));
+    if (givenWidth != width) throw Failure{E_INVALIDARG, L"The table has other columns than the tool takes."};
+    for (std::int32_t record = 0; record < height; ++record) {
+      const auto cells = create<IArray>(CLSID_Array);
+      for (std::int32_t column = 0; column < width; ++column) {
+        ComPtr<IGPValue> cell;
+        const auto& own = types[static_cast<std::size_t>(column)];
+        check(given->GetValue(record, column, cell.out()));
+        const auto value = cell ? of(cell, own, partOf(domain, column).get()) : empty(own.get());
+        check(cells->Add(value.get()));
+        if (isForeign(value.get())) keepForeign(made.get());
+      }
+      check(table->AddRecord(cells.get()));
+    }
+    return made;
+  }
+
+  // Record sets read the rows that their text names; a variant may hold anything.
+  static bool takesData(IGPDataType* type) {
+    return std::ranges::any_of(choicesOf(type), [](const auto& one) {
+      return namesData(one.get()) || query<IGPRecordSetType>(one) || query<IGPGSXGeoDataType>(one) ||
+             query<IGPRasterDataType>(one) || dataTypeName(one.get()) == kVariant;
+    });
+  }
+
+  // Areas and cell sizes may be given as those of data: then they are the numbers of offered data.
+  ComPtr<IGPValue> asThatLayer(const String& text, IGPDataType* type) const {
+    const String wanted = dataTypeName(type);
+    const bool isArea = wanted == L"GPExtent";
+    const auto data = isArea || wanted == kCellSize ? offered_.found(text, nullptr) : nullptr;
+    ComPtr<IEnvelope> area;
+    ComPtr<IGPValue> value;
+    BString ignored;
+    double size = 0;
+    if (!data) return nullptr;
+    if (isArea) {
+      const auto extent = create<IGPExtent>(CLSID_GPExtent);
+      check(create<IGPUtilities2>(CLSID_GPUtilities)->GetExtent(data.get(), area.out()));
+      return area && SUCCEEDED(extent->PutExtent(qiroGPExtentGiven, area.get())) ? query<IGPValue>(extent)
+                                                                                 : nullptr;
+    }
+    check(type->CreateValue(textOf(data.get()), value.out()));
+    if (!value || query<IGPCellSize>(value)->get_CellSize(&size, ignored.out()) != S_OK) return nullptr;
+    return check(query<IGPCellSize>(value)->put_CellSize(Variant(size))), value;
+  }
+
+  // Null where the type is none of those, or the words are no value of it.
+  static ComPtr<IGPValue> ofWords(const ComPtr<IGPValue>& sent, IGPDataType* type) {
+    const String own = typeNameOf(sent.get()), text = textOfPiece(textOf(sent.get())),
+                 wanted = dataTypeName(type);
+    const bool isPlain = isAmong(own, kPlainTypes) && !query<IGPString>(sent);
+    const bool mayBeText = isAmong(wanted, kPlainTypes) || isAmong(wanted, kTextTypes) ||
+                           wanted == kVariant || (wanted == kCellSize && isNumberOrWord(text));
+    ComPtr<IGPValue> value;
+    const KeptError quiet;
+    if (isPlain && (own == wanted || wanted == kVariant)) value = cloneOf(sent);
+    if (wanted == kVariant && !value) value = plainVariant(sent.get());
+    if (!value && (!mayBeText || type->CreateValue(text, value.out()) != S_OK)) return nullptr;
+    if (query<IGPExpressionType>(type)) refuseQueries(text.str());
+    keepForeign(value.get(), true);
+    return value;
+  }
+  // Null for one that holds an object, and for other values.
+  static ComPtr<IGPValue> plainVariant(IGPValue* sent) {
+    const auto variant = query<IGPVariant>(sent);
+    const auto copy = create<IGPVariant>(CLSID_GPVariant);
+    Variant held;
+    if (!variant || FAILED(variant->get_Value(held.out())) || held.isObject()) return nullptr;
+    return check(copy->put_Value(held)), query<IGPValue>(copy);
+  }
+  // All other cell sizes are those of a raster.
+  static bool isNumberOrWord(const String& text) {
+    ComPtr<IGPValue> number;
+    const KeptError quiet;
+    return text.CompareNoCase(L"MAXOF") == 0 || text.CompareNoCase(L"MINOF") == 0 ||
+           dataTypeByName(L"GPDouble")->CreateValue(text, number.out()) == S_OK;
+  }
+
+  IGPParameter* const parameter_;
+  const OfferedData offered_;
+};
 
 }  // namespace
 
 ClientFolders::ClientFolders(std::vector<String> folders)
-    : outer_(std::exchange(clientFolders, std::move(folders))) {}
-ClientFolders::~ClientFolders() { clientFolders = std::move(outer_); }
+    : outer_(std::exchange(sharedFolders, std::move(folders))) {}
+ClientFolders::~ClientFolders() { sharedFolders = std::move(outer_); }
 
 HRESULT SetInputValues(IMdProcess* process, IGPValues* values) {
   if (!process || !values) return E_POINTER;
@@ -216,50 +331,22 @@ HRESULT GetInputValue(IGPValue* value, IGPParameter* parameter, IArray* paramete
   if (!result) return E_POINTER;
   *result = nullptr;
   if (!value) return S_OK;
-  if (const auto raster = query<IGPRasterData>(value))
-    return asElement(raster.get(), parameter, RasterDataToDataElement, result);
-  if (const auto file = query<IGPDataFile>(value))
-    return asElement(file.get(), parameter, DataFileToDataElement, result);
   if (query<IGPString>(value)) return StringToValue(value, parameter, parameters, result);
-  return answer([&]() -> HRESULT {
-    if (const auto list = query<IGPMultiValue>(value)) {
-      const auto type = memberTypeOf(parameter);
-      const auto member = memberParameter(parameter, type.get());
-      const auto convert = [&](const ComPtr<IGPValue>& sent) {
-        ComPtr<IGPValue> converted;
-        check(GetInputValue(sent.get(), member.get(), parameters, converted.out()));
-        return converted;
-      };
-      return convertList(*list, type.get(), convert).copyTo(result);
-    }
-    if (const auto rows = withLayerRows(value)) return rows.copyTo(result);
-    refuseForeignData(value, textOf(value), parameter);
-    return ComPtr<IGPValue>(value).copyTo(result);
-  });
+  return answer([&] { return Input(parameter, parameters).of(ComPtr<IGPValue>(value)).copyTo(result); });
 }
 
 HRESULT StringToValue(IGPValue* value, IGPParameter* parameter, IArray* parameters, IGPValue** result) {
   if (!result) return E_POINTER;
   *result = nullptr;
   if (!value) return E_FAIL;
-  return answer([&]() -> HRESULT {
-    const String text = textOf(value);
-    ComPtr<IGPValue> made, other;
-    if (text.IsEmpty()) {
-      ComPtr<IGPDataType> type;
-      if (parameter) check(parameter->get_DataType(type.out()));
-      check(type ? type->CreateValue(L"", made.out()) : create<IGPValue>(CLSID_GPString).copyTo(made.out()));
-      return made ? made.copyTo(result) : E_FAIL;
-    }
+  return answer([&] {
+    const auto made = Input(parameter, parameters).of(ComPtr<IGPValue>(value));
     const auto geoprocessor = currentGeoprocessor();
-    const auto texts = query<IGeoprocessorExecution>(geoprocessor);
-    if (!texts) return E_FAIL;
-    check(texts->CreateValue(value, text, parameter, made.out()));
-    if (!made) return reportError(E_FAIL, L"'" + text.str() + L"' is no value for this parameter.");
-    if (const auto rows = withLayerRows(made.get())) return rows.copyTo(result);
-    refuseForeignData(made.get(), text, parameter);
-    const HRESULT substituted = geoprocessor->SubstituteValue(made.get(), parameters, parameter, other.out());
-    return (substituted == S_OK && other ? other : made).copyTo(result);
+    ComPtr<IGPValue> other;
+    const bool isOther =
+        geoprocessor && !textOf(value).IsEmpty() &&
+        geoprocessor->SubstituteValue(made.get(), parameters, parameter, other.out()) == S_OK && other;
+    return (isOther ? other : made).copyTo(result);
   });
 }
 
@@ -270,7 +357,7 @@ HRESULT RasterDataToDataElement(IGPRasterData* value, IGPParameter* parameter, I
     BString format;
     check(value->get_Format(format.out()));
     const FreePlace place = placeFor(nameFor(L"", parameter), plainExtension(format.c_str()));
-    return placeRasterData(*value, place, LocalFiles::below(allowedFolders())).copyTo(element);
+    return placeRasterData(*value, place, LocalFiles::below(clientFolders())).copyTo(element);
   });
 }
 
@@ -284,7 +371,7 @@ HRESULT DataFileToDataElement(IGPDataFile* value, IGPParameter* parameter, IData
     check(value->get_Data(data.out()));
     if (data) check(data->get_URL(url.out()));
     const String sent = name.IsEmpty() ? fileNameIn(url.c_str()) : String(name.c_str());
-    return placeDataFile(*value, placeFor(nameFor(sent, parameter), L""), LocalFiles::below(allowedFolders()))
+    return placeDataFile(*value, placeFor(nameFor(sent, parameter), L""), LocalFiles::below(clientFolders()))
         .copyTo(element);
   });
 }
@@ -314,4 +401,5 @@ HRESULT RecordSetToDataElement(IGPRecordSet* value, IGPParameter* parameter, IDa
   });
 }
 
-}  // namespace qiro::GPServerUtil
+}  // namespace GPServerUtil
+}  // namespace qiro

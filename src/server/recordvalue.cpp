@@ -9,8 +9,8 @@
 
 namespace qiro {
 
-ComPtr<IGPValue> recordValue(ITable& table, const ComPtr<IRecordSet>& records) {
-  const auto features = query<IFeatureClass>(&table);
+ComPtr<IGPValue> recordValue(ITable& table, const ComPtr<IRecordSet>& records, bool asFeatures) {
+  const auto features = asFeatures ? query<IFeatureClass>(&table) : nullptr;
   const auto value = create<IGPRecordSet>(features ? CLSID_GPFeatureRecordSetLayer : CLSID_GPRecordSet);
   BString id, shape;
   if (!value) throw E_FAIL;

@@ -7,8 +7,9 @@
 
 namespace qiro {
 
-// A value with the rows of the table, which it names the fields of. Throws.
-ComPtr<IGPValue> recordValue(ITable& table, const ComPtr<IRecordSet>& records);
+// A value with the rows of the table, which it names the fields of: of the kind for features, if it has some and
+// they are wanted. Throws.
+ComPtr<IGPValue> recordValue(ITable& table, const ComPtr<IRecordSet>& records, bool asFeatures = true);
 
 // A client may send the address of a layer in place of its rows: the value with these. Null for a value that
 // names no layer, or has rows already. Throws.

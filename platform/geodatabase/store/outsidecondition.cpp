@@ -28,6 +28,17 @@ void refuseQueries(const Expression& condition) {
 
 }  // namespace
 
+bool hasQuery(std::wstring_view condition) {
+  bool found = false;
+  try {
+    forEachPart(parsedCondition(condition),
+                [&](const Expression& part) { found = found || !part.query.empty(); });
+  } catch (const Failure&) {
+    return false;
+  }
+  return found;
+}
+
 std::wstring conditionOver(const TableInfo& shown, std::wstring_view condition) {
   const Expression parsed = parsedCondition(condition);
   refuseQueries(parsed);

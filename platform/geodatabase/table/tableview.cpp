@@ -89,7 +89,7 @@ class ViewStore final : public store::TableStore {
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(whole_->fields.size()); ++i) {
       store::FieldInfo field = whole_->fields[static_cast<std::size_t>(i)];
       const auto named = aliases.find(i);
-      if (named == aliases.end() && i != whole_->oid && i != whole_->shape) continue;
+      if (!view.allFields && named == aliases.end() && i != whole_->oid && i != whole_->shape) continue;
       if (named != aliases.end() && !named->second.empty()) field.alias = named->second;
       if (i == whole_->oid) shown.oid = static_cast<std::int32_t>(places.size());
       if (i == whole_->shape) {
@@ -195,6 +195,13 @@ class ViewPlace final : public store::WorkspaceStore {
 
 std::wstring bothConditions(const std::wstring& a, const std::wstring& b) {
   return a.empty() ? b : b.empty() ? a : L"(" + a + L") AND (" + b + L")";
+}
+
+bool isViewable(ITable& table) { return dynamic_cast<TableObject*>(&table) != nullptr; }
+
+void refuseQueries(const std::wstring& condition) {
+  if (store::hasQuery(condition))
+    throw Failure{E_INVALIDARG, L"A condition from outside has no query of its own."};
 }
 
 ComPtr<ITable> viewOf(ITable& table, const TableView& view) {

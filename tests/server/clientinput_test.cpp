@@ -1,0 +1,332 @@
+// What a tool of a service can reach through the values of a client: a table "secret" lies beside the one that the
+// service offers, in the current workspace.
+#include <functional>
+#include <map>
+
+#include "platform/carto/layer.h"
+#include "platform/carto/layerwords.h"
+#include "platform/com/clone.h"
+#include "platform/geodatabase/recordset.h"
+#include "platform/geometry/geometry.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
+#include "tests/server/service.h"
+
+namespace qiro {
+namespace {
+
+using namespace test;
+
+constexpr CLSID kToolbox = "{9B0C3B0E-6D0F-4E41-8B0A-0C6B8E3A1F57}"_guid;
+constexpr int kOffered = 3, kSecret = 7;  // rows; the points lie at (0,0), (1,1), …
+
+ComPtr<IGPDataType> oneOf(std::initializer_list<const wchar_t*> names) {
+  const auto choice = create<IGPCompositeDataType>(CLSID_GPCompositeDataType);
+  for (const wchar_t* const name : names) choice->AddDataType(dataTypeByName(name).get());
+  return query<IGPDataType>(choice);
+}
+ComPtr<IGPDataType> tableOf(const ComPtr<IGPDataType>& column) {
+  const auto table = create<IGPValueTableType>(CLSID_GPValueTableType);
+  table->AddDataType(column.get(), L"data", 10, nullptr);
+  return query<IGPDataType>(table);
+}
+ComPtr<IGPDataType> listOf(const ComPtr<IGPDataType>& member) {
+  const auto list = create<IGPMultiValueType>(CLSID_GPMultiValueType);
+  list->putref_MemberDataType(member.get());
+  return query<IGPDataType>(list);
+}
+
+// Parameters of these types; a tool's name ends with the number of its own.
+std::vector<ComPtr<IGPDataType>> allTypes() {
+  std::vector<ComPtr<IGPDataType>> types;
+  for (const wchar_t* const name :
+       {L"GPString", L"GPVariant", L"GPExtent", L"GPFieldMapping", L"GPFeatureLayer", L"DEFeatureClass",
+        L"GPTableView", L"DETable", L"GPLayer", L"GPRecordSet", L"GPFeatureRecordSetLayer", L"GPDouble",
+        L"GPCoordinateSystem", L"analysis_cell_size", L"GPGroupLayer", L"GPRasterLayer", L"DEWorkspace"})
+    types.push_back(dataTypeByName(name));
+  types.push_back(oneOf({L"GPFeatureLayer", L"GPString"}));
+  types.push_back(oneOf({L"GPFeatureLayer", L"GPDouble"}));
+  for (const wchar_t* const name : {L"GPVariant", L"GPFeatureLayer", L"GPRecordSet"})
+    types.push_back(listOf(dataTypeByName(name)));
+  types.push_back(tableOf(oneOf({L"GPFeatureLayer", L"GPString"})));
+  types.push_back(tableOf(dataTypeByName(L"GPVariant")));
+  return types;
+}
+
+// Reads whatever a value leads to: how many rows, or how far an area goes.
+class Reader final : public Object<GPFunctionBase> {
+ public:
+  explicit Reader(const std::wstring& name) : Object(name.c_str(), kToolbox), name_(name) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    const auto parameter = parameterOf(L"in", L"GPString", nullptr, qiroGPParameterTypeOptional);
+    query<IGPParameterEdit>(parameter)->putref_DataType(allTypes()[std::stoul(name_.substr(4))].get());
+    query<IGPParameterEdit>(parameter)->putref_Value(preset.get());
+    const auto output = parameterOf(L"out", L"GPFeatureLayer", nullptr, qiroGPParameterTypeDerived,
+                                    qiroGPParameterDirectionOutput);
+    if (isEditor) query<IGPParameterEdit>(output)->AddDependency(L"in");
+    return arrayOf<IGPParameter>({parameter, output}).copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    ComPtr<IGPValue> value;
+    UnpackGPValue(values, 0, value.out());
+    text = test::textOf(value);
+    read(value.get());
+    return S_OK;
+  }
+
+  static inline std::vector<int> rows;  // of the tables that it could open
+  static inline bool sawSecretArea = false, isEditor = false;
+  static inline String text;
+  static inline ComPtr<IGPValue> preset;
+  static inline std::function<void(ITable*)> work;
+
+  static void read(IGPValue* value) {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<ITable> table;
+    ComPtr<IQueryFilter> filter;
+    ComPtr<ILayer> layer;
+    ComPtr<IUnknown> dataset;
+    ComPtr<IEnvelope> area;
+    ComPtr<IFeatureClass> features;
+    if (!value) return;
+    if (utilities->DecodeTableView(value, table.out(), filter.out()) == S_OK) {
+      rows.push_back(count(table.get(), filter.get()));
+      if (work) work(table.get());
+    }
+    if (utilities->OpenDataset(value, dataset.out()) == S_OK && query<ITable>(dataset))
+      rows.push_back(count(query<ITable>(dataset).get()));
+    if (utilities->DecodeLayer(value, layer.out()) == S_OK && query<IFeatureLayer>(layer)) {
+      query<IFeatureLayer>(layer)->get_FeatureClass(features.out());
+      rows.push_back(count(query<ITable>(features).get()));
+    }
+    qiroGPExtentEnum kind;
+    if (const auto extent = query<IGPExtent>(value)) extent->GetExtent(&kind, area.out());
+    if (!area) query<IGPUtilities2>(utilities)->GetExtent(value, area.out());
+    WKSEnvelope box{};
+    if (area) area->QueryWKSCoords(&box);
+    sawSecretArea = sawSecretArea || box.XMax == kSecret - 1;
+    changeParts(value,
+                [](const ValuePart& part) -> ComPtr<IGPValue> { return read(part.value.get()), nullptr; });
+  }
+
+ private:
+  const std::wstring name_;
+};
+
+class Readers final : public Object<IGPFunctionFactory> {
+ public:
+  HRESULT get_CLSID(CLSID* classId) override { return *classId = kToolbox, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(L"Readers", name); }
+  HRESULT get_Alias(BSTR* alias) override { return answerText(L"readers", alias); }
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
+    const std::wstring_view digits =
+        std::wstring_view(name).substr(std::min<std::size_t>(4, std::wcslen(name)));
+    *function = nullptr;
+    if (!String(name).StartsWith(L"Read") || digits.empty() ||
+        digits.find_first_not_of(L"0123456789") != std::wstring_view::npos)
+      return S_FALSE;
+    return ComPtr<IGPFunction>(make<Reader>(name)).copyTo(function);
+  }
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
+    const auto made = create<IGPName>(CLSID_GPFunctionName);
+    made->put_Name(name);
+    made->putref_Factory(this);
+    return made.copyTo(functionName);
+  }
+  HRESULT GetFunctionNames(IArray** names) override {
+    const auto all = create<IArray>(CLSID_Array);
+    for (std::size_t i = 0; i < allTypes().size(); ++i) {
+      ComPtr<IGPName> name;
+      GetFunctionName((L"Read" + std::to_wstring(i)).c_str(), name.out());
+      all->Add(name.get());
+    }
+    return all.copyTo(names);
+  }
+};
+const ClassRegistration registration =
+    registerClass<Readers>(kToolbox, L"test.Readers", {CATID_GPFunctionFactories});
+
+class ClientInput : public ServiceTest {
+ protected:
+  void SetUp() override {
+    ServiceTest::SetUp();
+    createPoints(L"offered", kOffered), createPoints(L"secret", kSecret);
+    setWorkspace(path());
+    Reader::preset = test::valueOf(L"GPString", path(L"offered").c_str());
+  }
+  void TearDown() override {
+    Reader::preset.reset(), Reader::work = nullptr, Reader::isEditor = false;
+    setWorkspace(L"");
+    ServiceTest::TearDown();
+  }
+  void setWorkspace(const std::wstring& place) {
+    ComPtr<IGPEnvironmentManager> environments;
+    ComPtr<IGPEnvironment> setting;
+    geoprocessor->get_EnvironmentManager(environments.out());
+    environments->FindEnvironment(L"workspace", setting.out());
+    environments->SetEnvironmentValue(setting.get(), Variant(place.c_str()));
+  }
+  HRESULT send(std::size_t type, const ComPtr<IGPValue>& value) {
+    const auto values = create<IGPValues>(CLSID_GPValues);
+    ComPtr<IGPValues> results;
+    Reader::rows.clear(), Reader::sawSecretArea = false, Reader::text = L"";
+    values->Add(value.get());
+    return run((L"Read" + std::to_wstring(type) + L"_readers").c_str(), values, nullptr, results);
+  }
+  static std::size_t typeOf(const wchar_t* name) {
+    const auto types = allTypes();
+    for (std::size_t i = 0; i < types.size(); ++i)
+      if (dataTypeName(types[i].get()) == name) return i;
+    throw E_INVALIDARG;
+  }
+
+  ComPtr<IGPValue> element(const wchar_t* name) const {
+    return test::valueOf(L"DEFeatureClass", path(name).c_str());
+  }
+  ComPtr<IGPValue> layer(const CLSID& kind, const std::wstring& name, const ComPtr<IGPValue>& data,
+                         const wchar_t* condition = L"") const {
+    const auto made = create<IGPValue>(kind);
+    if (const auto own = query<IGPFeatureLayer>(made)) {
+      own->putref_DEFeatureClass(query<IDEFeatureClass>(data).get());
+      own->put_WhereClause(condition);
+      query<IGPLayer>(made)->put_NameString(name.c_str());
+    } else {
+      query<IGPTableView>(made)->putref_DETable(query<IDETable>(data).get());
+      query<IGPTableView>(made)->put_WhereClause(condition);
+      query<IGPTableView>(made)->put_NameString(name.c_str());
+    }
+    return made;
+  }
+};
+
+TEST_F(ClientInput, LeadsToNoDataThatIsNotOffered) {
+  Reader::read(element(L"secret").get());  // who gets it from the server reads it
+  EXPECT_TRUE(Reader::rows.size() == 3 && Reader::rows[0] == kSecret && Reader::sawSecretArea);
+  const std::wstring secret = path(L"secret"), scratch = folder.file(L"jobs/j1/scratch/mine");
+  const auto text = [](const std::wstring& words) { return test::valueOf(L"GPString", words.c_str()); };
+  std::map<std::string, ComPtr<IGPValue>> ways = {
+      {"path", text(secret)},
+      {"quoted path", text(L"'" + secret + L"'")},
+      {"name", text(L"secret")},
+      {"variable", text(L"%workspace%/secret")},
+      {"element", element(L"secret")},
+      {"layer named as offered", layer(CLSID_GPFeatureLayer, path(L"offered"), element(L"secret"))},
+      {"layer named as the client's", layer(CLSID_GPFeatureLayer, scratch, element(L"secret"))},
+      {"layer", layer(CLSID_GPFeatureLayer, secret, element(L"secret"))},
+      {"view named as offered", layer(CLSID_GPTableView, path(L"offered"), element(L"secret"))},
+      {"view named as the client's", layer(CLSID_GPTableView, scratch, element(L"secret"))},
+      {"query", layer(CLSID_GPFeatureLayer, path(L"offered"), element(L"offered"),
+                      L"NUM + 4 IN (SELECT MAX(NUM) - 2 FROM secret)")},
+  };
+  for (const CLSID& kind : {CLSID_GPRecordSet, CLSID_GPFeatureRecordSetLayer}) {
+    const std::string name = kind == CLSID_GPRecordSet ? "records" : "features";
+    const auto byText = create<IGPRecordSetUrl>(kind), byLayer = create<IGPRecordSetUrl>(kind);
+    byText->put_URL(secret.c_str()), byLayer->InitFromUrl(secret.c_str(), L"", L"", nullptr);
+    ways[name + " by text"] = query<IGPValue>(byText), ways[name + " by layer"] = query<IGPValue>(byLayer);
+  }
+  const auto group = create<IGPCompositeLayer>(CLSID_GPGroupLayer);
+  group->Add(query<IGPLayer>(ways["layer"]).get());
+  query<IGPLayer>(group)->put_NameString(path(L"offered").c_str());
+  ways["group"] = query<IGPValue>(group);
+  const auto map = create<IGPFieldMap>(CLSID_GPFieldMap);
+  const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+  map->AddInputField(secret.c_str(), L"NUM"), mapping->AddFieldMap(map.get());
+  ways["mapping"] = query<IGPValue>(mapping),
+  ways["mapping as text"] = text(test::textOf(query<IGPValue>(mapping)).str());
+  const auto variant = create<IGPVariant>(CLSID_GPVariant);
+  variant->put_Value(Variant(ways["element"].get()));
+  ways["variant"] = query<IGPValue>(variant);
+  const auto plain = ways;
+  for (const auto& [name, value] : plain) {
+    const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+    list->putref_MemberDataType(dataTypeByName(L"GPVariant").get()), list->AddValue(value.get());
+    ways["list of " + name] = query<IGPValue>(list);
+    const auto table = create<IGPValueTable>(CLSID_GPValueTable);
+    table->AddDataType(dataTypeByName(L"GPVariant").get()),
+        table->AddRecord(arrayOf<IGPValue>({value}).get());
+    ways["cell with " + name] = query<IGPValue>(table);
+  }
+  for (std::size_t type = 0; type < allTypes().size(); ++type) {
+    for (const auto& [name, value] : ways) {
+      send(type, cloneOf(value));
+      for (const int rows : Reader::rows)
+        EXPECT_TRUE(rows == kOffered) << name << " for " << type << " "
+                                      << narrow(dataTypeName(allTypes()[type].get()).view()) << ": " << rows;
+      EXPECT_FALSE(Reader::sawSecretArea) << name << " for " << type;
+    }
+  }
+}
+
+TEST_F(ClientInput, NamesWhatIsOfferedByItsPathItsChoiceAndItsLayer) {
+  const auto town = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IFeatureClass> points;
+  features->OpenFeatureClass(L"offered", points.out());
+  town->putref_FeatureClass(points.get()), query<ILayer>(town)->put_Name(L"town");
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  utilities->AddLayer(query<ILayer>(town).get());
+  const auto here = path(L"offered");
+  const struct {
+    const wchar_t* type;
+    ComPtr<IGPValue> sent;
+    int rows;
+  } cases[] = {
+      {L"GPFeatureLayer", test::valueOf(L"GPString", here.c_str()), 3},
+      {L"GPFeatureLayer", test::valueOf(L"GPString", L"town"), 3},
+      {L"GPTableView", test::valueOf(L"GPString", L"town"), 3},
+      {L"DEFeatureClass", test::valueOf(L"GPString", here.c_str()), 3},
+      {L"GPFeatureLayer", layer(CLSID_GPFeatureLayer, here, element(L"offered"), L"NUM > 0"), 2},
+      {L"GPFeatureLayer", layer(CLSID_GPFeatureLayer, L"town", element(L"offered"), L"NUM = 0"), 1},
+  };
+  for (const bool isEditor : {false, true}) {
+    Reader::isEditor = isEditor;
+    for (const auto& each : cases) {
+      EXPECT_OK(send(typeOf(each.type), each.sent));
+      ASSERT_FALSE(Reader::rows.empty());
+      EXPECT_EQ(Reader::rows[0], each.rows) << narrow(test::textOf(each.sent).view());
+    }
+  }
+  // Who edits it has the table itself; who reads it can ask for nothing else, not even by a later condition.
+  Reader::work = [](ITable* table) { EXPECT_OK(table->DeleteSearchedRows(where(L"NUM = 1").get())); };
+  EXPECT_OK(send(typeOf(L"GPFeatureLayer"), cases[0].sent));
+  Reader::work = [](ITable* table) {
+    std::int32_t rows = 0;
+    EXPECT_TRUE(FAILED(table->RowCount(where(L"NUM < (SELECT MAX(NUM) FROM secret)").get(), &rows)));
+  };
+  Reader::isEditor = false;
+  EXPECT_OK(send(typeOf(L"GPFeatureLayer"), cases[0].sent));
+  EXPECT_EQ(Reader::rows[0], 2);
+  utilities->RemoveLayer(L"town");
+}
+
+// A tool of another request has left a layer of its rows.
+TEST_F(ClientInput, NamesNoLayerThatAToolHasLeft) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<ILayer> left;
+  ASSERT_OK(create<IGPUtilitiesMap>(CLSID_GPUtilities)
+                ->MakeLayer(element(L"secret").get(), L"left", nullptr, left.out()));
+  query<ILayerWords>(left)->put_Words(path(L"secret").c_str());
+  utilities->AddLayer(left.get());
+  for (const std::wstring& name : {std::wstring(L"left"), path(L"secret")})
+    EXPECT_EQ(send(typeOf(L"GPFeatureLayer"), test::valueOf(L"GPString", name.c_str())), E_ACCESSDENIED);
+  utilities->RemoveLayer(L"left");
+}
+
+TEST_F(ClientInput, KeepsItsWordsAndNumbers) {
+  const struct {
+    const wchar_t *type, *sent, *arrives;
+  } cases[] = {
+      {L"GPString", L"a;b 100%", L"a;b 100%"}, {L"GPString", L"%workspace%", L"%workspace%"},
+      {L"GPVariant", L"a;b", L"a;b"},          {L"GPDouble", L"2.5", L"2.5"},
+      {L"GPExtent", L"0 0 1 1", L"0 0 1 1"},   {L"analysis_cell_size", L"25", L"25"},
+  };
+  for (const auto& each : cases) {
+    EXPECT_OK(send(typeOf(each.type), test::valueOf(L"GPString", each.sent)));
+    EXPECT_EQ(Reader::text, each.arrives) << narrow(each.type);
+  }
+}
+
+}  // namespace
+}  // namespace qiro
