@@ -145,7 +145,7 @@ class Input {
       if (const auto words = ofWords(sent, choice.get())) return words;
     for (const auto& choice : choicesOf(type.get()))
       if (const auto numbers = asThatLayer(text, choice.get())) return numbers;
-    throw Failure{E_ACCESSDENIED, L"The service takes nothing by the words '" + text.str() + L"' here."};
+    throw Failure{E_ACCESSDENIED, L"The service takes no data by the words '" + text.str() + L"'."};
   }
 
   // Rows and files; null for values without any.
