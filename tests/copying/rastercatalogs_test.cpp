@@ -92,6 +92,16 @@ class RasterCatalogs : public Copies {
   ComPtr<IRasterCatalog> sheets;
 };
 
+TEST_F(RasterCatalogs, RefuseNamesThatTheyCannotKeep) {
+  ComPtr<IRasterDataset> item;
+  const auto raster = relief({});
+  const std::wstring name(5000, L'n');
+  const std::size_t before = files();
+  EXPECT_TRUE(FAILED(putCatalogItem({sheets.get(), -1, name.c_str(), raster.get()}, item.out())));
+  EXPECT_EQ(count(query<ITable>(sheets).get()), 2);
+  EXPECT_EQ(files(), before);
+}
+
 TEST_F(RasterCatalogs, AreListedAsWhatTheyAre) {
   createPoints(L"wells", 1);
   EXPECT_EQ(namesIn(workspace, qiroDTFeatureClass), "wells");

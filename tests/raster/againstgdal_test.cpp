@@ -121,6 +121,25 @@ TEST_F(RasterTools, TheWholeWorldGoesWhereMostOfItHasAPlace) {
   }
 }
 
+// Of a large raster those cells are read that are wanted.
+TEST_F(RasterTools, CoarseCellsAreThoseBelowTheirCentres) {
+  run("gdal_create -q -ot Byte -outsize 30000 30000 -co SPARSE_OK=TRUE -co TILED=YES -a_srs EPSG:32633 "
+      "-a_ullr 500000 5400000 530000 5370000 " +
+      file("large.tif"));
+  gp.put(L"cellSize", L"300");
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"large.tif", L"0 1 7", L"coarse.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("coarse.tif"), std::vector<double>(100 * 100, 7));
+
+  save(relief({.columns = 300, .rows = 200}).get(), L"dem.tif", L"TIFF");
+  gp.put(L"extent", L"500100 5392900 510000 5401000");
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"dem.tif", L"-9 -8 -9", L"ours.tif"}), S_OK) << messages;
+  run("gdalwarp -q -te 500100 5392900 510000 5401000 -tr 300 300 -dstnodata -9999 " + file("dem.tif") + " " +
+      file("theirs.tif"));
+  auto ours = cellsOf("ours.tif");
+  for (double& cell : ours) cell = cell < -9999 ? -9999 : cell;
+  EXPECT_EQ(ours, cellsOf("theirs.tif"));
+}
+
 // The smallest level that the pyramids of such a raster could have is one cell.
 TEST_F(RasterTools, PyramidsEndBeforeTheyAreOneCell) {
   gp.put(L"pyramid", L"PYRAMIDS 30 NEAREST");

@@ -2,8 +2,10 @@
 // place.
 #include <fstream>
 
+#include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasteroperator.h"
 #include "tests/raster/probe.h"
+#include "tests/support/rasters.h"
 
 namespace qiro::test {
 namespace {
@@ -201,6 +203,27 @@ TEST_F(RasterOutputs, ProducedTablesBecomeTheOutput) {
     EXPECT_EQ(numbersAt(test.works ? test.output : produced), "7") << narrow(test.output);
     EXPECT_EQ(std::filesystem::exists(produced), !test.works) << narrow(test.output);
   }
+}
+
+// A row of a raster catalog has a file of its own, also where its raster lies beside it.
+TEST_F(RasterOutputs, RastersBecomeItemsOfTheirGeodatabaseAndBack) {
+  ComPtr<IRasterDataset> heights, item;
+  ComPtr<IUnknown> back;
+  const auto sheets = makeCatalog(workspace.get(), L"sheets");
+  ASSERT_OK(copyRaster({relief({.columns = 10}).get(), L"heights", workspace.get(), L"", nullptr, 1, nullptr},
+                       heights.out()));
+  tool->m_envManager = environments();
+  const auto connect = [&](const ComPtr<IRasterDataset>& produced, const wchar_t* name) {
+    const auto output = elementFor(CLSID_DERasterDataset, path(name));
+    EXPECT_OK(tool->ConnectOutRDSToDERDS(ComPtr<IRasterDataset>(produced).detach(),
+                                         query<IDERasterDataset>(output).get()));
+  };
+  connect(heights, L"sheets/north");
+  ASSERT_EQ(count(query<ITable>(sheets).get()), 1);
+  ASSERT_OK(openCatalogItem(sheets.get(), 1, item.out()));
+  connect(item, L"back");
+  EXPECT_OK(utilities->OpenDatasetFromPath(path(L"back").c_str(), back.out()));
+  EXPECT_TRUE(query<IRasterDataset>(back));
 }
 
 TEST_F(RasterOutputs, AFailedCopyKeepsWhatWasProducedAndWhatWasThere) {

@@ -46,6 +46,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::CheckAdditionalFileExist;
   using GPRasterFuncBase::CheckOutputIsSameAsInput;
   using GPRasterFuncBase::ConnectOutFCToDEFC;
+  using GPRasterFuncBase::ConnectOutRDSToDERDS;
   using GPRasterFuncBase::ConnectOutTableToDETable;
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;

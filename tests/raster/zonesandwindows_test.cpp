@@ -141,6 +141,12 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
 
   EXPECT_NE(run("ogrinfo -so -al " + file("zones.dbf")).find("VALUE: Integer"), std::string::npos);
 
+  // Numbers of 32 bits without a sign are larger than those of the fields for whole ones.
+  run("gdal_translate -q -ot UInt32 -scale 0 1 0 50000 -a_nodata none " + file("zones.tif") + " " +
+      file("large.tif"));
+  for (const wchar_t* const output : {L"city.gdb/large", L"large.dbf"})
+    EXPECT_EQ(tool(L"ZoneTable_raster", {L"large.tif", L"VALUE", L"whole.tif", output}), S_OK) << messages;
+
   // Classes of real numbers are zones as well.
   ASSERT_EQ(tool(L"ReplaceValues_raster", {L"real.tif", L"0 100 1;100 1000 2", L"classes.tif", L"NODATA"}),
             S_OK)

@@ -42,7 +42,7 @@ class GdalEngine final : public Engine {
     for (const auto registerDriver :
          {GDALRegister_VRT, GDALRegister_GTiff, GDALRegister_HFA, GDALRegister_BMP, GDALRegister_GIF,
           GDALRegister_PNG, GDALRegister_JPEG, GDALRegister_JP2OpenJPEG, GDALRegister_ENVI, GDALRegister_EHdr,
-          GDALRegister_mrf, GDALRegister_DTED}) {
+          GDALRegister_mrf, GDALRegister_DTED, GDALRegister_MEM}) {
       registerDriver();
     }
     GDALSetCacheMax64(kBlockMemory);

@@ -199,7 +199,11 @@ static bool isCoarse(const View& view) {
 
 std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType) {
   const bool whole = showsWholeCells(view);
-  if (!whole && isCoarse(view)) return datasetOf(cellsByParts(view));
+  if (!whole && isCoarse(view)) {
+    View picked = view;
+    picked.source = pickedCells(view);
+    return picked.source ? datasetOfView(picked) : datasetOf(cellsByParts(view));
+  }
   auto source = whole ? datasetOf(view.source) : chosenBands(view);
   Dataset shown = whole ? wholeCells(view, source.get(), dataType) : computedCells(view, source.get());
   return above(std::move(source), std::move(shown));

@@ -24,6 +24,9 @@ void warpInto(DatasetHandle target, const View& view, std::int32_t threads, cons
 
 // The same cells, computed when they are read, with little memory however many of the source lie below each.
 std::shared_ptr<CellSource> cellsByParts(const View& view);
+// Of each cell the one of the source that lies below its centre, in the source's own type, where it has some:
+// others are not read. Null where the source has none, or its cells have to be told apart by more than their values.
+std::shared_ptr<CellSource> pickedCells(const View& view);
 
 // Hands GDAL's progress on; `arg` is the Progress.
 int tellProgress(double done, const char* words, void* arg);

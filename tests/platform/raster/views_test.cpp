@@ -115,6 +115,25 @@ TEST_F(Views, StackBandsOfOtherGrids) {
   EXPECT_EQ(fine[2], coarse[1]);
 }
 
+// Where a band of bytes does not reach, a 0 would be data.
+TEST_F(Views, MarkWhatABandDoesNotReach) {
+  const Relief bytes{.type = PixelU8, .noData = std::nullopt};
+  Relief half = bytes;
+  half.columns = 30;
+  raster = relief(bytes);
+  ASSERT_OK(
+      query<IRasterBandCollection>(raster)->AppendBands(query<IRasterBandCollection>(relief(half)).get()));
+  save(raster.get(), L"both.tif", L"TIFF");
+  const auto both = open(L"both.tif");
+  Variant noData;
+  ASSERT_OK(query<IRasterProps>(both)->get_NoDataValue(noData.out()));
+  ASSERT_FALSE(noData.isEmpty());
+  const auto first = numbersOf(both.get()), second = numbersOf(both.get(), 1);
+  EXPECT_EQ(first, numbersOf(relief(bytes).get()));
+  EXPECT_EQ(second[29], first[29]);
+  EXPECT_EQ(second[30], noData.number());
+}
+
 TEST_F(Views, ReplaceTheirOwnSource) {
   const auto before = numbersOf(raster.get());
   setGrid({500300, 5399100, 500900, 5399700}, 20, 20);
