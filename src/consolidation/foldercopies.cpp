@@ -7,9 +7,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/inventory.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/table.h"
 #include "platform/os/begunfolder.h"
 #include "platform/os/canonicalpath.h"
@@ -39,23 +42,46 @@ String textOf(const fs::path& path) { return fromUtf8(path.string()); }
 // Files that do not travel as they are, by their names.
 enum class FileKind : std::uint8_t {
   plain,
-  lock,        // of somebody who works with the original
-  metadata,    // "roads.shp.xml" beside "roads.shp": it may tell of this machine
+  lock,        // of a geodatabase, by somebody who works with the original
+  metadata,    // it may tell of this machine
   connection,  // it may hold a password
   document,    // it names its data where that lies now
   mosaic,      // a raster that is made of other files
 };
 
+// Coverages and their tables, and geodatabases.
+bool isDataFolder(const fs::path& folder) {
+  std::error_code ignored;
+  return fs::exists(folder / "tic.adf", ignored) || textOf(folder.filename()).CompareNoCase(L"info") == 0 ||
+         textOf(folder.extension()).CompareNoCase(L".gdb") == 0;
+}
+
+// "roads.shp.xml" beside data, or a document that says itself that it is some.
+bool isMetadata(const fs::path& file) {
+  std::error_code ignored;
+  const fs::path described = fs::path(file).replace_extension();
+  if (!fs::exists(described, ignored)) return false;
+  if (fs::is_directory(described, ignored)) return isDataFolder(described);
+  const DataKind kind = Place::at(textOf(described), L"").kind();
+  if (kind != DataKind::nothing && kind != DataKind::file) return true;
+  std::string text;
+  readFile(textOf(file).view(), text);
+  std::size_t root = text.find('<');
+  while (root < text.size() && (text[root + 1] == '?' || text[root + 1] == '!'))
+    root = text.find('<', root + 1);
+  text = root == std::string::npos ? "" : text.substr(root, text.find_first_of(" >/\r\n\t", root) - root);
+  return String(fromUtf8(text)).EndsWithNoCase(L"metadata");
+}
+
 FileKind kindOf(const fs::path& file) {
   const String name = textOf(file.filename());
   const auto ends = [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); };
-  if (ends(L".lock") || ends(L"timestamps")) return FileKind::lock;
+  const bool isInGeodatabase = textOf(file.parent_path().extension()).CompareNoCase(L".gdb") == 0;
+  if (isInGeodatabase && (ends(L".lock") || ends(L"timestamps"))) return FileKind::lock;
   if (ends(L".pld") || ends(L".vqc")) return FileKind::connection;
   if (ends(L".mxd") || ends(L".lyr")) return FileKind::document;
   if (ends(L".vrt")) return FileKind::mosaic;
-  std::error_code ignored;
-  const bool isBeside = ends(L".xml") && fs::exists(fs::path(file).replace_extension(), ignored);
-  return isBeside ? FileKind::metadata : FileKind::plain;
+  return ends(L".xml") && isMetadata(file) ? FileKind::metadata : FileKind::plain;
 }
 
 // Nothing here reads such rasters: they go along as they are, and what they will miss is named.
@@ -108,13 +134,6 @@ bool isGeodatabase(const fs::path& path) {
   const String name = textOf(path.filename());
   return name.EndsWithNoCase(L".gdb") || name.EndsWithNoCase(L".gpkg") ||
          name.EndsWithNoCase(L".geodatabase");
-}
-
-// Coverages and their tables, and geodatabases.
-bool isDataFolder(const fs::path& folder) {
-  std::error_code ignored;
-  return fs::exists(folder / "tic.adf", ignored) || textOf(folder.filename()).CompareNoCase(L"info") == 0 ||
-         textOf(folder.extension()).CompareNoCase(L".gdb") == 0;
 }
 
 // Rasters that catalogs only refer to would not be found from the package.
@@ -296,8 +315,12 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   const bool isSameKind = type == qiroLocalDatabaseWorkspace && FileSystemPath(from).Exists() &&
                           isFolder(from.view()) == to.EndsWithNoCase(L".gdb");
   const bool isRemote = type == qiroRemoteDatabaseWorkspace;
-  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote))
-    return copyDatasets(session, *source);
+  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote)) {
+    copyDatasets(session, *source);
+    Losses losses(FileSystemPath(from).GetFile().str());
+    if (!session.options.schemaOnly) copyBelongings(*source, target.workspace());
+    return losses.done();
+  }
   if (isFolder(from.view()))
     copyFolder(from.view(), to.view(),
                [](const fs::path& file, const fs::path&) { return kindOf(file) != FileKind::lock; });
@@ -307,6 +330,13 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   if (isFolder(to.view())) secureRasterMetadata(to.str());
   target.openCopiedWorkspace();
   bringRasters(target.workspace());
+}
+
+// Files go as they are, whatever they hold.
+void tellOfAllRows(const Options& options, const String& folder) {
+  if (options.schemaOnly || (options.extent && !options.extentForDatabasesOnly))
+    warn(L"All that lies in '" + folder +
+         L"' goes along with all its rows. Only what its documents take from elsewhere is cut down.");
 }
 
 // --- Files ---------------------------------------------------------------------------------------------
@@ -321,13 +351,10 @@ bool isTableFile(const String& path) {
 
 void packFolder(Session& session, const String& folder) {
   const String& package = session.folders.package();
-  const Options& options = session.options;
   if (BegunFolder::isHalf(toSystemPath(folder.view())))
     throw Failure{E_FAIL,
                   L"'" + folder.str() + L"' is a package that was not made to the end. Make it anew."};
-  if (options.schemaOnly || (options.extent && !options.extentForDatabasesOnly))
-    warn(L"All that lies in '" + folder +
-         L"' goes along with all its rows. Only what its documents take from elsewhere is cut down.");
+  tellOfAllRows(session.options, folder);
   session.sourceFolder = folder, session.targetFolder = package;
   FolderContent{&session}.copy(folder, package);
 }
@@ -386,7 +413,10 @@ ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source) {
 
   Target& target = session.targetOf(workspace);
   if (type == qiroFileSystemWorkspace) {
-    if (!target.isFolderCopied) copyFolderToFolder(session, path, target.folder(), false);
+    if (!target.isFolderCopied) {
+      tellOfAllRows(session.options, path);
+      copyFolderToFolder(session, path, target.folder(), false);
+    }
     target.isFolderCopied = true;
     return elementAt(session, target.folderPath());
   }

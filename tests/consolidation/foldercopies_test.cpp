@@ -62,13 +62,18 @@ TEST_F(FolderPackages, HoldWhatTheFolderHoldsAndLeaveItAsItWas) {
   fs::rename(folder.path() / "city.gdb", town / "city.gdb");
   write("town/plan.pdf", "plan");
   write("town/plan.pdf.xml", "<metadata><title>Plan</title><from>SERVER=markserver;USER=u</from></metadata>");
-  write("town/busy.lock", "");
+  write("town/city.gdb/busy.lock", "");
+  const std::string project = "<project><file>/home/anna/plan.pdf</file></project>";
+  write("town/maps.xml", project), write("town/poetry.lock", "versions"),
+      write("town/survey_timestamps", "noon");
   const std::string before = sumsOf(town);
   ASSERT_OK(packTown(package));
   EXPECT_EQ(sumsOf(town), before);
   fs::remove_all(town);
   EXPECT_EQ(contentOf(package / "readme.txt"), "hello");
-  EXPECT_FALSE(fs::exists(package / "busy.lock"));
+  EXPECT_FALSE(fs::exists(package / "city.gdb/busy.lock"));
+  EXPECT_EQ(contentOf(package / "maps.xml"), project) << "no metadata of the folder beside it";
+  EXPECT_EQ(contentOf(package / "poetry.lock") + contentOf(package / "survey_timestamps"), "versionsnoon");
   EXPECT_EQ(askSqlite((package / "city.gdb/geodatabase.gpkg").string(), "SELECT count(*) FROM wells"), "4");
   EXPECT_NE(contentOf(package / "plan.pdf.xml").find("Plan"), std::string::npos);
   for (const char* const word : {"markserver", "markname"}) EXPECT_FALSE(holds(word)) << word;
@@ -239,6 +244,26 @@ TEST_F(FolderPackages, WholeGeodatabasesCompleteSingleDatasets) {
     EXPECT_EQ(askSqlite(file, "SELECT (SELECT count(*) FROM wells) || (SELECT count(*) FROM springs)"), "42");
     EXPECT_EQ(std::distance(fs::directory_iterator(package / "v105"), {}), 1);
   }
+}
+
+// What a value names is packed for its tool: a folder whole, and of a geodatabase what the extent wants.
+TEST_F(FolderPackages, TellWhatComesInSpiteOfAnExtentAndWhatDoesNot) {
+  const std::string tiles = (folder.path() / "tiles.gpkg").string(),
+                    place = sampleData("elevation.tif").string();
+  run("gdal_translate -q -of GPKG -ot Byte -co RASTER_TABLE=relief '" + place + "' '" + tiles + "'");
+  run("ogr2ogr -update '" + tiles + "' '" + sampleData("africa.gpkg").string() + "' countries");
+  Options options;
+  options.extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(options.extent->PutCoords(0, 0, 10, 10));
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+    copyWorkspace(session, *elementAt(town));
+    copyWorkspace(session, *elementAt(tiles));
+  }));
+  EXPECT_NE(textOf(messages.get(), 0).find("all its rows"), std::string::npos) << textOf(messages.get(), 0);
+  EXPECT_NE(textOf(messages.get(), 1).find("the tiles 'relief'"), std::string::npos)
+      << textOf(messages.get(), 1);
 }
 
 TEST_F(FolderPackages, FilesThatAreTablesTooComeOnce) {
