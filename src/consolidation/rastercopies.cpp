@@ -11,6 +11,7 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/result.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/raster/rastercatalog.h"
@@ -85,9 +86,27 @@ class RasterTool {
     const HRESULT hr = geoprocessor_->Execute(tool, values.get(), session_.tracker.get(), result.out());
     RunningTracker::goOn();
     check(hr);
+    tellWarnings(result);
   }
 
  private:
+  // The tool has a list of its own.
+  static void tellWarnings(const ComPtr<IGeoProcessorResult>& result) {
+    ComPtr<IGPMessages> messages;
+    std::int32_t count = 0;
+    if (result) check(result->get_Messages(messages.out()));
+    if (messages) check(messages->get_Count(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      ComPtr<IGPMessage> message;
+      BString text;
+      auto type = qiroGPMessageTypeInformative;
+      check(messages->get_Message(i, message.out()));
+      check(message->get_Type(&type));
+      check(message->get_Description(text.out()));
+      if (type == qiroGPMessageTypeWarning) warn(text.c_str());
+    }
+  }
+
   const Session& session_;
   ComPtr<IGeoProcessor> geoprocessor_ = create<IGeoProcessor>(CLSID_GeoProcessor);
 };

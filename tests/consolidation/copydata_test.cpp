@@ -319,6 +319,22 @@ TEST_F(Packing, RastersThatNobodyWritesGoAsTheyAre) {
   }
 }
 
+// What the extent cuts out of a rotated raster lies in rows that run east.
+TEST_F(Packing, RotatedRastersAreCutWithAWarning) {
+  const std::string place = folder.path().string();
+  run("cd '" + place + "' && gdal_translate -q -of VRT '" + sampleData("elevation.tif").string() +
+      "' t.vrt && sed -i 's|<GeoTransform>.*</GeoTransform>|<GeoTransform>10, 0.1, 0.05, 10, 0.05, -0.1</GeoTransform>|' "
+      "t.vrt && gdal_translate -q t.vrt turned.tif");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  Options options;
+  options.extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(options.extent->PutCoords(10.5, 9.5, 11, 10));
+  ASSERT_OK(pack({folder.file(L"turned.tif")}, options));
+  EXPECT_NE(textOf(messages.get(), 0).find("the direction of its rows"), std::string::npos)
+      << textOf(messages.get(), 0);
+}
+
 // A band is packed with its raster.
 TEST_F(Packing, BandsAreThoseOfThePackedRaster) {
   std::filesystem::copy(sampleData("elevation.tif"), folder.path() / "elevation.tif");

@@ -261,9 +261,12 @@ TEST_F(FolderPackages, TellWhatComesInSpiteOfAnExtentAndWhatDoesNot) {
     copyWorkspace(session, *elementAt(town));
     copyWorkspace(session, *elementAt(tiles));
   }));
-  EXPECT_NE(textOf(messages.get(), 0).find("all its rows"), std::string::npos) << textOf(messages.get(), 0);
-  EXPECT_NE(textOf(messages.get(), 1).find("the tiles 'relief'"), std::string::npos)
-      << textOf(messages.get(), 1);
+  std::int32_t count = 0;
+  std::string all;
+  messages->get_Count(&count);
+  for (std::int32_t at = 0; at < count; ++at) all += textOf(messages.get(), at) + "\n";
+  EXPECT_NE(all.find("all its rows"), std::string::npos) << all;
+  EXPECT_NE(all.find("the tiles 'relief'"), std::string::npos) << all;
 }
 
 TEST_F(FolderPackages, FilesThatAreTablesTooComeOnce) {
