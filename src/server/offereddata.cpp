@@ -1,5 +1,6 @@
 #include "src/server/offereddata.h"
 
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
@@ -100,7 +101,13 @@ ComPtr<IUnknown> layerOver(ITable& table, const String& name) {
   return query<IUnknown>(view);
 }
 
-// Null for tables that no view can be made of: joined ones, and those of hosts.
+bool isJoined(IUnknown* layer, ITable& plain) {
+  ComPtr<ITable> shown;
+  if (const auto display = query<IDisplayTable>(layer)) check(display->get_DisplayTable(shown.out()));
+  return shown && !isSameObject(shown.get(), &plain);
+}
+
+// Null for tables that no view can be made of, such as those of hosts.
 ComPtr<ITable> viewFor(ITable& table, const Rows& own, const Rows& wanted) {
   if (!isViewable(table)) return nullptr;
   TableView view;
@@ -192,7 +199,9 @@ ComPtr<IGPValue> OfferedData::forTool(const ComPtr<IGPValue>& own, IGPValue* sen
   check(utilities->DecodeTableView(own.get(), table.out(), nullptr));
   check(utilities->DecodeDETable(own.get(), element.out()));
   const String name = textOf(own.get());
-  const auto view = isEdited_ ? nullptr : viewFor(*table, rows, wanted);
+  // A view has no joins: such a layer stays the server's.
+  const bool staysOwn = isEdited_ || isJoined(layerObjectOf(own.get()).get(), *table);
+  const auto view = staysOwn ? nullptr : viewFor(*table, rows, wanted);
   const bool isAsItWas = !view && wanted.where.IsEmpty() && !wanted.ids;
   if (isAsItWas) return own;
   rows.keep(wanted);

@@ -3,6 +3,7 @@
 #include <functional>
 #include <map>
 
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/clone.h"
@@ -82,6 +83,7 @@ class Reader final : public Object<GPFunctionBase> {
   static inline String text;
   static inline ComPtr<IGPValue> preset;
   static inline std::function<void(ITable*)> work;
+  static inline std::function<void(ILayer*)> look;
 
   static void read(IGPValue* value) {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -99,6 +101,7 @@ class Reader final : public Object<GPFunctionBase> {
     if (utilities->OpenDataset(value, dataset.out()) == S_OK && query<ITable>(dataset))
       rows.push_back(count(query<ITable>(dataset).get()));
     if (utilities->DecodeLayer(value, layer.out()) == S_OK && query<IFeatureLayer>(layer)) {
+      if (look) look(layer.get());
       query<IFeatureLayer>(layer)->get_FeatureClass(features.out());
       rows.push_back(count(query<ITable>(features).get()));
     }
@@ -298,6 +301,30 @@ TEST_F(ClientInput, NamesWhatIsOfferedByItsPathItsChoiceAndItsLayer) {
   Reader::isEditor = false;
   EXPECT_OK(send(typeOf(L"GPFeatureLayer"), cases[0].sent));
   EXPECT_EQ(Reader::rows[0], 2);
+  utilities->RemoveLayer(L"town");
+}
+
+TEST_F(ClientInput, KeepsTheJoinsOfAnOfferedLayer) {
+  const auto town = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto notes = createPoints(L"notes", kOffered), other = createPoints(L"other", kOffered);
+  ComPtr<IRelationshipClass> related;
+  town->putref_FeatureClass(query<IFeatureClass>(other).get()), query<ILayer>(town)->put_Name(L"town");
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
+                                        query<IObjectClass>(other).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(query<IJoinHost>(town)->AddJoin(related.get(), qiroLeftOuterJoin));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  utilities->AddLayer(query<ILayer>(town).get());
+  std::string joined;
+  Reader::look = [&](ILayer* layer) {
+    ComPtr<ITable> shown;
+    if (joined.empty() && query<IDisplayTable>(layer)->get_DisplayTable(shown.out()) == S_OK)
+      joined = valuesOf(shown.get(), L"notes.NAME");
+  };
+  EXPECT_OK(send(typeOf(L"GPFeatureLayer"), test::valueOf(L"GPString", L"town")));
+  EXPECT_EQ(joined, "p0 p1 p2");
+  Reader::look = nullptr;
   utilities->RemoveLayer(L"town");
 }
 
