@@ -229,6 +229,44 @@ TEST_F(OutputRules, AnOutputIsNoneOfTheRastersThatItsSettingsName) {
   EXPECT_OK(tool->CheckOutputIsSameAsInput(1, other.get(), messages.get()));
 }
 
+TEST_F(OutputRules, AnOutputIsNoMemberOfAList) {
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
+      {.name = L"in", .dataTypeIID = &IGPMultiValueType::iid}, {.name = L"out", .displayName = L"Output"}});
+  createPoints(L"towns", 1);
+  const auto layer = create<IGPLayer>(CLSID_GPFeatureLayer);
+  layer->put_NameString(L"my towns");
+  layer->putref_DataElement(query<IDataElement>(valueAt(CLSID_DEFeatureClass, path(L"towns"))).get());
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  ASSERT_OK(list->putref_MemberDataType(dataTypeByName(L"GPFeatureLayer").get()));
+  ASSERT_OK(list->AddValue(query<IGPValue>(layer).get()));
+  const auto parameters =
+      arrayOf<IGPParameter>({parameterOf(L"in", L"GPMultiValue", query<IGPValue>(list)), nullptr});
+  ASSERT_OK(tool->CollectInputDETypeData(parameters.get(), -1));
+  ASSERT_TRUE(elementAt<IGPValue>(tool->m_inputTypeData.get(), 0));
+  const auto output = valueAt(CLSID_DEFeatureClass, path(L"TOWNS"));
+  EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()), E_FAIL);
+}
+
+TEST_F(OutputRules, TwoOutputsHaveTwoPlaces) {
+  const ParamRecord output{.name = L"out",
+                           .displayName = L"Output",
+                           .direction = qiroGPParameterDirectionOutput,
+                           .dataType = dataTypeByName(L"DERasterDataset")};
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{output, output});
+  const auto settings = environments();
+  for (const auto& [second, expected] : {std::pair(L"Slope", E_FAIL), {L"aspect", S_OK}}) {
+    const auto parameters = arrayOf<IGPParameter>(
+        {parameterOf(L"one", L"DERasterDataset", valueAt(CLSID_DERasterDataset, path(L"slope"))),
+         parameterOf(L"two", L"DERasterDataset", valueAt(CLSID_DERasterDataset, path(second)))});
+    for (std::int32_t i : {0, 1}) altered(elementAt<IGPParameter>(parameters.get(), i));
+    for (std::int32_t i : {0, 1})
+      EXPECT_EQ(tool->ValidateExistence(i, nullptr, parameters.get(), parameters.get(), messages.get(), 0,
+                                        settings.get()),
+                i == 0 ? S_OK : expected)
+          << narrow(second) << i << narrow(summaryOf(messages.get(), 0).view());
+  }
+}
+
 TEST_F(OutputRules, ListsAreTestedMemberByMember) {
   const auto tool = toolFor(L"GPString");
   const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);

@@ -45,6 +45,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::BlockRepresentationFieldsInDomain;
   using GPRasterFuncBase::CheckAdditionalFileExist;
   using GPRasterFuncBase::CheckOutputIsSameAsInput;
+  using GPRasterFuncBase::CollectInputDETypeData;
   using GPRasterFuncBase::ConnectOutFCToDEFC;
   using GPRasterFuncBase::ConnectOutRDSToDERDS;
   using GPRasterFuncBase::ConnectOutTableToDETable;
