@@ -162,6 +162,8 @@ void* tovask_start() {
 
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result) {
+  // Other threads may let go of it before the turn comes.
+  const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));
   const Turn turn;
   return call(result, [&]() -> std::int32_t {
     const CancelOnInterrupt interruptible(trackerOf(object).get());
