@@ -29,6 +29,7 @@ class GeoPackageTable final : public TableStore, public std::enable_shared_from_
   void alter(const TableInfo& info) override;
   void setReference(ISpatialReference* reference) override;
   std::vector<IndexInfo> indexes() override;
+  const std::vector<IndexInfo>& attributeIndexes();
   void addIndex(const IndexInfo& index) override;
   void deleteIndex(std::wstring_view name) override;
 

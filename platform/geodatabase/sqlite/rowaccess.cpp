@@ -87,7 +87,7 @@ class Reader final : public RowReader, public OpenReader {
     const std::string from = " FROM " + identifier(schema_->name);
     const std::string order = query.order.empty() ? "" : "\n" + sqliteOrder(query.order);
     if (hasKey()) selectById_ = "SELECT " + columns + from + " WHERE " + schema_->key + " = ?";
-    if (hasKey() && (query.stable || query.inOrderOfIds)) {
+    if (hasKey() && (query.stable || query.inOrderOfIds || isFoundByAttribute(table, query, from, order))) {
       if (query.inOrderOfIds) {
         chosen_ = *query.ids;
       } else {
@@ -192,6 +192,22 @@ class Reader final : public RowReader, public OpenReader {
     auto row = std::make_unique<KeptCells>();
     for (int column = 0; column <= wanted_; ++column) row->add(statement_.cell(column));
     return row;
+  }
+
+  // Rows that are found by an index of attributes change their places in it when they are written on the way,
+  // and would come again.
+  bool isFoundByAttribute(GeoPackageTable& table, const RowQuery& query, const std::string& from,
+                          const std::string& order) {
+    if ((query.where.empty() && order.empty()) || table.attributeIndexes().empty()) return false;
+    Statement plan = selection_.prepare(
+        store_->database(), "EXPLAIN QUERY PLAN SELECT " + schema_->key + from, order, query.where);
+    constexpr int detail = 3;
+    while (plan.step()) {
+      const std::string_view step = plan.cell(detail).data;
+      if (step.find(" USING INDEX ") != step.npos || step.find(" USING COVERING INDEX ") != step.npos)
+        return true;
+    }
+    return false;
   }
 
   // A scan would meet the rows that are appended while it runs, without end when a table is copied

@@ -135,7 +135,6 @@ void GeoPackageTable::setReference(ISpatialReference* reference) {
 std::vector<IndexInfo> GeoPackageTable::indexes() {
   const auto lock = store_->database().guard();
   const auto current = schema();
-  Database& database = store_->database();
   std::vector<IndexInfo> result;
   if (current->info.oid >= 0) {
     result.push_back({L"PK_" + current->info.fields[static_cast<std::size_t>(current->info.oid)].name,
@@ -149,9 +148,16 @@ std::vector<IndexInfo> GeoPackageTable::indexes() {
                       false,
                       true});
   }
-  if (!*current->attributeIndexes) *current->attributeIndexes = attributeIndexesOf(database, current->name);
-  result.insert(result.end(), (*current->attributeIndexes)->begin(), (*current->attributeIndexes)->end());
+  const std::vector<IndexInfo>& others = attributeIndexes();
+  result.insert(result.end(), others.begin(), others.end());
   return result;
+}
+
+const std::vector<IndexInfo>& GeoPackageTable::attributeIndexes() {
+  const auto lock = store_->database().guard();
+  auto& known = *schema()->attributeIndexes;
+  if (!known) known = attributeIndexesOf(store_->database(), schema_->name);
+  return *known;
 }
 
 void GeoPackageTable::addIndex(const IndexInfo& index) {

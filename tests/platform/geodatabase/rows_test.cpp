@@ -135,6 +135,33 @@ TEST_P(Rows, ChangeThroughUpdateCursorsAndByThemselves) {
   EXPECT_EQ(count(table.get()), 2);
 }
 
+TEST_P(Rows, ComeOnceThoughTheirNewValuesWouldBeFoundAgain) {
+  const auto table = createPoints(L"points", 300);
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  ASSERT_OK(index->put_Name(L"by_number"));
+  ASSERT_OK(index->putref_Fields(makeFields({makeField(L"NUM", qiroFieldTypeInteger)}).get()));
+  ASSERT_OK(table->AddIndex(query<IIndex>(index).get()));
+  const auto inOrder = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_OK(inOrder->put_PostfixClause(L"ORDER BY NUM"));
+  const auto inArea = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(inArea->putref_Geometry(query<IGeometry>(makeEnvelope({0, 0, 1e5, 1e5}, nullptr)).get()));
+  ASSERT_OK(inArea->put_SpatialRel(qiroSpatialRelIntersects));
+  for (const ComPtr<IQueryFilter>& filter : {where(L"NUM < 5000"), inOrder, query<IQueryFilter>(inArea)}) {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(table->Search(filter.get(), VARIANT_FALSE, cursor.out()));
+    int met = 0;
+    for (; cursor->NextRow(row.out()) == S_OK; ++met) {
+      const int number = valueOf(row.get(), L"NUM").integer() + 1000;
+      ASSERT_OK(setValue(row.get(), L"NUM", Variant(number)));
+      ASSERT_OK(setValue(row.get(), L"Shape", pointAt(number, number)));
+      ASSERT_OK(row->Store());
+    }
+    EXPECT_EQ(met, 300);
+  }
+  EXPECT_EQ(count(table.get(), where(L"NUM >= 3000 AND NUM < 3300").get()), 300);
+}
+
 TEST_P(Rows, CopyOfATableIntoItselfEnds) {
   const auto table = createPoints(L"points", 50);
   ComPtr<ICursor> rows, inserts;
