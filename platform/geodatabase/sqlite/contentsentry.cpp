@@ -16,11 +16,4 @@ void ContentsEntry::settle() {
   abandon();
 }
 
-Box ContentsEntry::extent() const {
-  Statement contents = database_.prepare(
-      "SELECT min_x, min_y, max_x, max_y FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE");
-  if (!contents.bind(1, table_).step() || contents.isNull(0)) return {};
-  return {contents.real(0), contents.real(1), contents.real(2), contents.real(3)};
-}
-
 }  // namespace qiro::store

@@ -19,9 +19,6 @@ class ContentsEntry final : public Pending {
   void settle() override;
   void abandon() override { changed_ = false, grown_ = {}; }
 
-  // As the list has it; it may be too large after rows were deleted.
-  Box extent() const;
-
  private:
   Database& database_;
   std::wstring table_;

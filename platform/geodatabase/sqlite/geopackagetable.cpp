@@ -171,19 +171,30 @@ Box GeoPackageTable::extent() {
   return extent;
 }
 
+// The list of contents may be old, or rounded inwards by who wrote it. The index is right, but rounded
+// outwards, by SQLite's triggers further than to the next float: the shapes that it has at its sides tell the
+// rest.
 Box GeoPackageTable::readExtent(const TableSchema& schema) {
   if (!schema.index) return exactExtent(schema);
-  // The contents give the extent in full precision, but may be stale; the index is right, but rounded
-  // outwards, by SQLite's triggers further than to the next float.
-  constexpr double kRounding = 1.0 / (1 << 22);
+  constexpr double kRounding = 1.0 / (1 << 21);
   const Box indexed = schema.index->extent();
   if (indexed.IsEmpty()) return {};
-  const Box listed = contents_->extent();
-  const auto rounding = [](double side) { return std::abs(side) * kRounding; };
-  const Box widest{listed.XMin - rounding(listed.XMin), listed.YMin - rounding(listed.YMin),
-                   listed.XMax + rounding(listed.XMax), listed.YMax + rounding(listed.YMax)};
-  const bool isRight = widest.Contains(indexed) && indexed.Contains(listed);
-  return isRight ? listed : exactExtent(schema);
+  const std::string& shape = schema.columns[static_cast<std::size_t>(schema.info.shape)];
+  const auto side = [&](const std::string& outermost, const std::string& reaches) {
+    return "(SELECT " + outermost + "(" + shape + ")) FROM " + identifier(schema.name) + " WHERE " +
+           schema.key + " IN (SELECT id FROM " + identifier(schema.index->rtree()) + " WHERE " + reaches +
+           "))";
+  };
+  Statement sides = store_->database().prepare(
+      "SELECT " + side("min(ST_MinX", "minx <= ?1") + ", " + side("min(ST_MinY", "miny <= ?2") + ", " +
+      side("max(ST_MaxX", "maxx >= ?3") + ", " + side("max(ST_MaxY", "maxy >= ?4"));
+  const auto rounding = [](double at) { return std::abs(at) * kRounding; };
+  sides.bind(1, indexed.XMin + rounding(indexed.XMin)).bind(2, indexed.YMin + rounding(indexed.YMin));
+  sides.bind(3, indexed.XMax - rounding(indexed.XMax)).bind(4, indexed.YMax - rounding(indexed.YMax));
+  sides.step();
+  for (int i = 0; i < 4; ++i)
+    if (sides.isNull(i)) return exactExtent(schema);  // the index reaches further than its shapes
+  return {sides.real(0), sides.real(1), sides.real(2), sides.real(3)};
 }
 
 Box GeoPackageTable::exactExtent(const TableSchema& schema) {

@@ -181,16 +181,18 @@ TEST_F(GeoPackage, ExtentIsExactAfterEveryChange) {
   EXPECT_TRUE(extent().IsEmpty());
 }
 
-// The index of a file that others write is rounded in their way; the list of contents is right to the last
-// digit.
-TEST_F(GeoPackage, ExtentOfAnotherProgramsFileIsReadFromItsContents) {
-  const auto table = createPoints(L"points", 1);
-  askSqlite(file(), "UPDATE rtree_points_Shape SET minx = -178.997698446735, maxx = 178.997698446735");
-  askSqlite(file(), "UPDATE gpkg_contents SET min_x = -178.997698446735, max_x = 178.997698446735");
+// Others round what they write into the list of contents, also inwards.
+TEST_F(GeoPackage, ExtentIsThatOfTheShapesWhateverTheContentsSay) {
+  const auto table = createPoints(L"points", 2);
+  ComPtr<IRow> row;
+  ASSERT_OK(table->GetRow(1, row.out()));
+  ASSERT_OK(row->put_Value(1, pointAt(-178.997698446735, 51.4)));
+  ASSERT_OK(row->Store());
+  askSqlite(file(), "UPDATE gpkg_contents SET min_x = -178.997698, max_x = 0.999999");
   ComPtr<IEnvelope> envelope;
   ASSERT_OK(query<IGeoDataset>(table)->get_Extent(envelope.out()));
-  EXPECT_EQ(envelopeOf(envelope.get()).XMax, 178.997698446735);
   EXPECT_EQ(envelopeOf(envelope.get()).XMin, -178.997698446735);
+  EXPECT_EQ(envelopeOf(envelope.get()).XMax, 1);
 }
 
 // Who may only read sees nevertheless what others write meanwhile.
