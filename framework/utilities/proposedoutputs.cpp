@@ -102,7 +102,7 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   for (int number = 1; number < 10000; ++number) {
     const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
     const bool isOwn = path.CompareNoCase(textOf(proposed.get())) == 0;
-    if (!names.isFree(path) || (!isOwn && claimed && claimed->IsClaimed(path) == S_OK)) continue;
+    if ((!isOwn && claimed && claimed->IsClaimed(path) == S_OK) || !names.takeIfFree(path)) continue;
     return type->CreateValue(path, value);
   }
   return S_FALSE;

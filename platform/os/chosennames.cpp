@@ -5,8 +5,10 @@
 
 #include <cerrno>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
+#include <unordered_map>
 
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
@@ -33,7 +35,18 @@ off_t placeOf(std::wstring_view name) {
 // locks belong to what was opened.
 class Names {
  public:
+  // Among the threads of this process. What one has chosen is free again when it has ended.
+  bool chooseHere(std::wstring_view name) {
+    static thread_local const auto self = std::make_shared<const char>();
+    const std::lock_guard lock(mutex_);
+    const auto chosen = chosen_.try_emplace(placeOf(name), self).first;
+    const auto other = chosen->second.lock();
+    if (other && other != self) return false;
+    chosen->second = self;
+    return true;
+  }
   bool choose(std::wstring_view name) {
+    if (!chooseHere(name)) return false;
     const std::lock_guard lock(mutex_);
     if (!open()) return true;  // then names are chosen as if nobody else did
     struct flock byte {};
@@ -60,15 +73,18 @@ class Names {
   }
 
   std::mutex mutex_;
+  std::unordered_map<off_t, std::weak_ptr<const char>> chosen_;
   int file_ = -1;
   pid_t process_ = 0;
 };
 
 }  // namespace
 
-bool chooseName(std::wstring_view name) {
-  static Names names;
-  return names.choose(name);
+static Names& names() {
+  static Names all;
+  return all;
 }
+bool chooseName(std::wstring_view name) { return names().choose(name); }
+bool chooseNameHere(std::wstring_view name) { return names().chooseHere(name); }
 
 }  // namespace qiro

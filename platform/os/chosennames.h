@@ -6,8 +6,11 @@
 
 namespace qiro {
 
-// False when another process of this user has chosen the name and is still there. This one may ask for it
-// again. Nothing tells of it but a lock, which ends with the process. `name` says where it lies, too.
+// False when another process of this user, or another thread of this one, has chosen the name and is still
+// there. Who has it may ask for it again. Nothing tells of it but a lock, which ends with the process. `name`
+// says where it lies, too.
 bool chooseName(std::wstring_view name);
+// The same for what no other process sees.
+bool chooseNameHere(std::wstring_view name);
 
 }  // namespace qiro

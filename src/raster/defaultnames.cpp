@@ -175,7 +175,7 @@ class GPRasterFuncBase::OutputNaming {
   bool exists(const String& path, bool isLayer) {
     ComPtr<ILayer> layer;
     if (query<IRasterCatalogName>(workspace_)) return tool_.isItemOfCatalog(path);
-    if (!free_.isFree(path)) return true;
+    if (!free_.takeIfFree(path)) return true;
     if (isLayer && extra_.toolName.CompareNoCase(L"MakeRasterLayer") == 0)
       tool_.m_utilities->FindLayer(path, layer.out(), nullptr);
     return layer != nullptr;

@@ -1,5 +1,9 @@
 // What the sample tools say before they run: names for outputs that nobody named, what these will look like,
 // and what is wrong with a value, at its parameter.
+#include <mutex>
+#include <set>
+#include <thread>
+
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
@@ -211,6 +215,27 @@ TEST_F(ToolValidation, RunsWithTheNameThatItProposed) {
   Variant result;
   for (int i = 0; i < 2; ++i) ASSERT_OK(gp.call(L"CopyFeatures_sample", {L"places"}, result));
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM places_CopyFeatures2"), "3");
+}
+
+TEST_F(ToolValidation, WhoRunsBesideOthersGetsNamesOfHisOwn) {
+  constexpr int kThreads = 4, kRuns = 5;
+  std::vector<std::thread> threads;
+  std::mutex mutex;
+  std::set<std::wstring> results;
+  for (int i = 0; i < kThreads; ++i)
+    threads.emplace_back([&] {
+      LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+      gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+      gp.put(L"OverwriteOutput", true);
+      Variant result;
+      for (int run = 0; run < kRuns; ++run) {
+        EXPECT_OK(gp.call(L"CopyFeatures_sample", {L"places"}, result));
+        const std::lock_guard lock(mutex);
+        results.emplace(result.text().view());
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(results.size(), kThreads * kRuns);
 }
 
 }  // namespace

@@ -21,8 +21,8 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
 
 // Whether new data may be called so (Place::isFree). A relative path belongs to the workspace of the thread.
 bool IsNameFree(IGPUtilities* utilities, const wchar_t* path);
-// The same for who is about to make data there: other processes that ask get another name, as long as this
-// one lives. Names that are only proposed are not taken.
+// The same for who is about to make data there: other threads and processes that ask get another name, as
+// long as this one lives.
 bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path);
 // Takes the first free one of the paths that have a number between the two texts: 0, 1, …
 HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const String& after, String& path);
@@ -31,7 +31,7 @@ HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const S
 class FreeNames {
  public:
   explicit FreeNames(IGPUtilities* utilities) : utilities_(utilities) {}
-  bool isFree(const wchar_t* path) { return !isKnownToBeTaken(path) && IsNameFree(utilities_, path); }
+  bool takeIfFree(const wchar_t* path) { return !isKnownToBeTaken(path) && TakeFreeName(utilities_, path); }
 
  private:
   bool isKnownToBeTaken(const wchar_t* path);

@@ -114,9 +114,9 @@ bool Place::isFree() const {
 }
 
 bool Place::takeIfFree() const {
-  if (factory() == CLSID_InMemoryWorkspaceFactory) return isFree();  // each process has its own
+  const bool isHereAlone = factory() == CLSID_InMemoryWorkspaceFactory;
   // Others may have made something there since, and have gone.
-  return isFree() && chooseName(identity()) && isFree();
+  return isFree() && (isHereAlone ? chooseNameHere : chooseName)(identity()) && isFree();
 }
 
 std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
