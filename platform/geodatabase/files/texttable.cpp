@@ -6,6 +6,7 @@
 
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -101,11 +102,10 @@ std::shared_ptr<const RandomFile> decoded(const RandomFile& file, const std::str
   return copy;
 }
 
-std::shared_ptr<const RandomFile> openText(const std::wstring& path) {
-  const auto file = std::make_shared<const RandomFile>(path, RandomFile::Mode::read);
+std::shared_ptr<const RandomFile> inUtf8(const std::shared_ptr<const RandomFile>& file) {
   FileWindow window(*file);
   const auto begin = static_cast<std::size_t>(std::min<std::uint64_t>(file->size(), 2));
-  const std::string encoding = encodingOf(path, window.read(0, begin));
+  const std::string encoding = encodingOf(file->path(), window.read(0, begin));
   return encoding.empty() || equalNoCase(fromUtf8(encoding), L"UTF-8") ? file : decoded(*file, encoding);
 }
 
@@ -113,14 +113,14 @@ std::shared_ptr<const RandomFile> openText(const std::wstring& path) {
 
 class TextReader final : public RowReader {
  public:
-  TextReader(std::shared_ptr<TextTable> table, const RowQuery& query)
-      : table_(std::move(table)), file_(*table_->file_), filter_(*table_->info_, query) {
+  TextReader(std::shared_ptr<const TextRows> rows, const RowQuery& query)
+      : rows_(std::move(rows)), file_(rows_->file()), filter_(*rows_->info(), query) {
     if (filter_.hasOrder()) {
       while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
       order_ = filter_.idsInOrder();
     } else if (query.inOrderOfIds && query.ids) {
       order_.emplace(query.ids->begin(), query.ids->end());
-      std::erase_if(*order_, [&](std::int64_t id) { return id < 0 || id >= rows() || !passes(id); });
+      std::erase_if(*order_, [&](std::int64_t id) { return id < 0 || id >= rows_->count() || !passes(id); });
     }
   }
 
@@ -138,7 +138,7 @@ class TextReader final : public RowReader {
     const std::string& text = values_[index];
     std::int64_t whole = 0;
     double real = 0;
-    switch (table_->info_->fields[static_cast<std::size_t>(field)].type) {
+    switch (rows_->info()->fields[static_cast<std::size_t>(field)].type) {
       case qiroFieldTypeInteger:
         return isNumber(text, whole) ? Cell::of(whole) : Cell{};
       case qiroFieldTypeDouble:
@@ -150,11 +150,8 @@ class TextReader final : public RowReader {
   }
 
  private:
-  std::int64_t rows() const { return static_cast<std::int64_t>(table_->starts_.size()) - 1; }
   void load(std::int64_t row) {
-    const auto index = static_cast<std::size_t>(row);
-    const std::uint64_t start = table_->starts_[index], end = table_->starts_[index + 1];
-    values_ = table_->split(file_.read(start, end - start));
+    values_ = rows_->values(file_, row);
     row_ = row;
   }
   bool passes(std::int64_t row) {
@@ -162,13 +159,13 @@ class TextReader final : public RowReader {
     return filter_.passes(row, [this](std::int32_t field) { return cell(field); });
   }
   bool findNext() {
-    while (next_ < rows()) {
+    while (next_ < rows_->count()) {
       if (passes(next_++)) return true;
     }
     return false;
   }
 
-  std::shared_ptr<TextTable> table_;
+  std::shared_ptr<const TextRows> rows_;
   FileWindow file_;
   RowFilter filter_;
   std::optional<std::vector<std::int64_t>> order_;
@@ -178,8 +175,12 @@ class TextReader final : public RowReader {
   std::vector<std::string> values_;
 };
 
-TextTable::TextTable(const std::wstring& path, const std::wstring& name)
-    : file_(openText(path)), info_(std::make_shared<TableInfo>()) {
+TextRows::TextRows(const std::wstring& path, const std::wstring& name)
+    : source_(std::make_shared<const RandomFile>(path, RandomFile::Mode::read)),
+      size_(source_->size()),
+      changedAt_(source_->changedAt()),
+      file_(inUtf8(source_)),
+      info_(std::make_shared<TableInfo>()) {
   info_->name = name;
   FieldInfo id;
   id.name = L"OID";
@@ -227,10 +228,43 @@ TextTable::TextTable(const std::wstring& path, const std::wstring& name)
     info_->fields.push_back(std::move(field));
   }
   starts_.erase(starts_.begin());
+  samples_ = samplesOf(*source_);
+}
+
+bool TextRows::isUpToDate() const {
+  return source_->size() == size_ && source_->changedAt() == changedAt_ && source_->isAt(source_->path());
+}
+
+bool TextRows::areThere() const {
+  return (source_->size() == size_ && source_->changedAt() == changedAt_) || samplesOf(*source_) == samples_;
+}
+
+bool TextRows::areIn(const TextRows& later) const {
+  return later.info_->fields.size() == info_->fields.size() && samplesOf(*later.source_) == samples_;
+}
+
+// The line of names and pieces all over the file, the last of them at its end.
+std::vector<std::string> TextRows::samplesOf(const RandomFile& file) const {
+  constexpr std::uint64_t kSamples = 16, kBytes = 100;
+  if (file.size() < size_) return {};
+  std::vector<std::string> samples;
+  FileWindow window(file);
+  const std::uint64_t bytes = std::min(kBytes, size_);
+  for (std::uint64_t i = 0; i <= kSamples; ++i)
+    samples.emplace_back(window.read((size_ - bytes) * i / kSamples, static_cast<std::size_t>(bytes)));
+  return samples;
+}
+
+std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) const {
+  const auto index = static_cast<std::size_t>(row);
+  std::vector<std::string> values = split(file.read(starts_[index], starts_[index + 1] - starts_[index]));
+  if (!areThere())
+    throw Failure{E_FAIL, L"'" + source_->path() + L"' was written anew while it was read; read it again."};
+  return values;
 }
 
 // Values are asked for by the names of their fields, so that the second of two would never be found.
-std::wstring TextTable::freeName(const std::wstring& wanted) const {
+std::wstring TextRows::freeName(const std::wstring& wanted) const {
   const auto isTaken = [&](const std::wstring& name) {
     return std::ranges::any_of(info_->fields,
                                [&](const FieldInfo& field) { return equalNoCase(field.name, name); });
@@ -241,7 +275,7 @@ std::wstring TextTable::freeName(const std::wstring& wanted) const {
 }
 
 // A line end inside quotes belongs to its value. Empty lines are no rows.
-void TextTable::findRows(FileWindow& file) {
+void TextRows::findRows(FileWindow& file) {
   const std::uint64_t size = file_->size();
   std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
   std::uint64_t start = at;
@@ -266,7 +300,7 @@ void TextTable::findRows(FileWindow& file) {
   starts_.push_back(size);
 }
 
-std::vector<std::string> TextTable::split(std::string_view line) const {
+std::vector<std::string> TextRows::split(std::string_view line) const {
   std::vector<std::string> values(1);
   bool quoted = false;
   for (std::size_t i = 0; i < line.size(); ++i) {
@@ -286,16 +320,32 @@ std::vector<std::string> TextTable::split(std::string_view line) const {
   return values;
 }
 
+std::shared_ptr<const TextRows> TextTable::rows() {
+  const std::lock_guard lock(mutex_);
+  if (rows_->isUpToDate()) return rows_;
+  if (!FileExists(path_)) return isReplaced_ = true, rows_;
+  auto now = std::make_shared<const TextRows>(path_, name_);
+  isReplaced_ = isReplaced_ || !rows_->areIn(*now);
+  return rows_ = std::move(now);
+}
+
+bool TextTable::isInPlace() {
+  rows();
+  const std::lock_guard lock(mutex_);
+  return !isReplaced_;
+}
+
 std::unique_ptr<RowReader> TextTable::read(const RowQuery& query) {
-  return std::make_unique<TextReader>(shared_from_this(), query);
+  if (query.ids && !isInPlace()) refuseReplaced(name_);
+  return std::make_unique<TextReader>(rows(), query);
 }
 
 std::int64_t TextTable::count(const RowQuery& query) {
-  if (query.where.empty() && !query.ids) return static_cast<std::int64_t>(starts_.size()) - 1;
+  if (query.where.empty() && !query.ids) return rows()->count();
   const auto reader = read(query);
-  std::int64_t rows = 0;
-  while (reader->next()) ++rows;
-  return rows;
+  std::int64_t found = 0;
+  while (reader->next()) ++found;
+  return found;
 }
 
 }  // namespace qiro::store
