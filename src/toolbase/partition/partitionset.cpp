@@ -33,14 +33,12 @@ double toleranceOf(IFeatureClass* partitions) {
   return tolerance;
 }
 
-// One simple polygon without holes.
+// A simple polygon; it may have islands and holes.
 bool isValidPartition(IGeometry* geometry) {
   VARIANT_BOOL empty = VARIANT_TRUE, simple = VARIANT_FALSE;
-  std::int32_t parts = 1;
   if (!geometry || FAILED(geometry->IsEmpty(&empty)) || empty) return false;
-  if (const auto collection = query<IGeometryCollection>(geometry)) collection->get_GeometryCount(&parts);
   const auto topology = query<ITopologicalOperator>(geometry);
-  return parts == 1 && topology && SUCCEEDED(topology->get_IsSimple(&simple)) && simple;
+  return topology && SUCCEEDED(topology->get_IsSimple(&simple)) && simple;
 }
 
 template <class Visit>

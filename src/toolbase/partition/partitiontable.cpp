@@ -222,7 +222,8 @@ PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMes
   Pick pick;
   if (hasRunEnded()) return pick;
   if (!isKeeper_) isKeeper_ = claim(claimOfKeeper(run_.id));
-  readStatuses(set);
+  // Who works alone knows what he has done.
+  if (spread || !std::exchange(knowsStatuses_, true)) readStatuses(set);
   if (isKeeper_) takeBackFromDead(set, messages);
   for (const auto& [id, partition] : set) {
     pick.waiting += partition.isWaiting();

@@ -55,7 +55,7 @@ class PartitionTable {
   void end(PartitionSet& set);
 
   // Brings the set up to date and claims a partition; none when the run has ended. `spread`: other processes
-  // share the work.
+  // share the work. Without them the caller notes in the set what he has done.
   Pick pick(PartitionSet& set, bool spread, IGPMessages* messages);
   void finish(std::int32_t id, PartitionStatus status);
 
@@ -89,6 +89,7 @@ class PartitionTable {
   RunRecords records_;
   RunRecord run_;
   bool isKeeper_ = false, isBeginner_ = false;
+  bool knowsStatuses_ = false;
 };
 
 }  // namespace qiro

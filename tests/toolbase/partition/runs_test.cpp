@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/carto/layer.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/os/process.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "src/toolbase/partition/partitiontable.h"
@@ -60,6 +61,18 @@ TEST_F(PartitionRuns, WorksAloneAndAgain) {
   gp.put(L"cartographicPartitions", L"nowhere");
   EXPECT_NE(tally(0), S_OK);
   EXPECT_TRUE(tells("nowhere does not exist")) << messages();
+}
+
+TEST_F(PartitionRuns, DoesThoseOfAShapefileOnceToo) {
+  ComPtr<IWorkspace> files;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  copyTable(*query<ITable>(createGrid(4)), L"parts", *files);
+  gp.put(L"cartographicPartitions", folder.file(L"parts.shp").c_str());
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  const auto done = tallied();
+  EXPECT_EQ(done.size(), 16U);
+  for (const auto& [partition, each] : done) EXPECT_TRUE(each.begun == 1 && each.done == 1) << partition;
 }
 
 TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
@@ -197,10 +210,9 @@ TEST_F(PartitionRuns, WarnsOfShapesThatCannotBeUsed) {
   two.xy.insert(two.xy.end(), other.xy.begin(), other.xy.end());
   addPartition(grid.get(), two);
   ASSERT_EQ(tally(0), S_OK) << messages();
-  EXPECT_EQ(statuses(), "222200000");
-  for (const char* words :
-       {"Partition 5 overlaps another partition", "Partition 6 overlaps", "Partition 7 overlaps",
-        "Partition 8 overlaps", "Partition 9 has an invalid shape"})
+  EXPECT_EQ(statuses(), "222200002");
+  for (const char* words : {"Partition 5 overlaps another partition", "Partition 6 overlaps",
+                            "Partition 7 overlaps", "Partition 8 overlaps"})
     EXPECT_TRUE(tells(words)) << messages();
 }
 
