@@ -61,8 +61,12 @@ WKSPoint centreOf(IGeometry* geometry, ISpatialReference* geographic) {
     check(surface->get_Centroid(centre.out()));
   } else {
     ComPtr<IEnvelope> envelope;
+    ComPtr<ISpatialReference> reference;
     check(geometry->get_Envelope(envelope.out()));
-    check(query<IArea>(envelope)->get_Centroid(centre.out()));
+    check(geometry->get_SpatialReference(reference.out()));
+    const WKSEnvelope box = envelopeOf(envelope.get());
+    if (box.IsEmpty()) throw Failure{E_INVALIDARG, L"An empty geometry lies nowhere."};
+    centre = makePoint((box.XMin + box.XMax) / 2, (box.YMin + box.YMax) / 2, reference.get());
   }
   check(query<IGeometry>(centre)->Project(geographic));
   WKSPoint at;

@@ -90,6 +90,25 @@ TEST(ProjectionParameters, OfOneParallelFollowTheSign) {
   EXPECT_EQ(query(70, -0.5), ParamCalculator::kParallelBeyondPole);
 }
 
+TEST(ProjectionParameters, AreThoseOfShapesWithoutAnAreaToo) {
+  const auto reference = spatialReferenceOf(4326);
+  Shape line;
+  line.type = qiroGeometryPolyline;
+  line.xy = {{10, 30}, {20, 50}};
+  line.parts = {{0, false}};
+  const ComPtr<IGeometry> shapes[] = {pointAt(15, 40),
+                                      query<IGeometry>(makeEnvelope({10, 30, 20, 50}, reference.get())),
+                                      makeGeometry(line, reference.get())};
+  for (const ComPtr<IGeometry>& shape : shapes) {
+    double meridian = 0, parallel = 0;
+    EXPECT_EQ(ParamCalculator::QueryIdealProjectionParams(shape.get(), &meridian, nullptr, nullptr, &parallel,
+                                                          0, false),
+              S_OK);
+    EXPECT_NEAR(meridian, 15, 1e-9);
+    EXPECT_NEAR(parallel, 40, 1e-9);
+  }
+}
+
 TEST(ProjectionParameters, NeedACoordinateSystem) {
   double meridian = 0;
   EXPECT_EQ(
