@@ -233,6 +233,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   hr = replaced.finish(hr, messages);
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters, replaced) : tellOfReplacedData(parameters, messages);
   describeAnew(parameters);
+  letGoOfKnownData();
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
   if (hr == E_ABORT) {

@@ -24,20 +24,30 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/valueparts.h"
+#include "platform/os/workingthread.h"
+#include "platform/server/environment.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 
 namespace qiro {
 namespace {
 
+// A layer or table, and how its data is found again without opening it.
+struct KnownLayer {
+  ComPtr<IUnknown> object;
+  bool isMade = false;  // by a tool
+  std::wstring place;   // of the data of one that a tool made
+  std::weak_ptr<const void> request;
+  bool isOfRequest = false;
+  std::thread::id thread = workingThread();
+
+  bool isOver() const { return isOfRequest && request.expired(); }
+};
+using Known = std::shared_ptr<const KnownLayer>;
+
 std::mutex mutex;
 // Never destroyed: at the end of the process the data behind the layers may be gone before the list is.
-std::vector<ComPtr<IUnknown>>& known = *new std::vector<ComPtr<IUnknown>>;
-
-std::vector<ComPtr<IUnknown>> newestFirst() {
-  const std::lock_guard lock(mutex);
-  return {known.rbegin(), known.rend()};
-}
+std::vector<Known>& known = *new std::vector<Known>;
 
 String wordsOfLayer(IUnknown* object) {
   BString words;
@@ -45,17 +55,32 @@ String wordsOfLayer(IUnknown* object) {
   return words.c_str();
 }
 
+// What one request has made is none of another's.
+std::vector<Known> newestFirst() {
+  const auto request = ServerRequestScope::life();
+  std::vector<Known> found, over;  // those go when the list is free for others
+  const std::lock_guard lock(mutex);
+  for (auto each = known.rbegin(); each != known.rend(); ++each) {
+    if ((*each)->isOver())
+      over.push_back(*each);
+    else if (!(*each)->isOfRequest || (*each)->request.lock() == request)
+      found.push_back(*each);
+  }
+  if (!over.empty()) std::erase_if(known, [](const Known& each) { return each->isOver(); });
+  return found;
+}
+
 // What is there under these words; nowhere when nothing is.
 Place placeOfWords(const String& words) {
   const auto found = existingName(words, currentWorkspace());
   return found ? Place::of(found.get()) : Place();
 }
-bool isMadeFor(IUnknown* layer, const Place& place) {
-  const auto data = place ? dataOf(layer) : nullptr;
-  return data && Place::of(data.get()) == place;
-}
-bool shows(IUnknown* layer, const Place& place) {
-  return isMadeFor(layer, place) && !isReplaced(dataOf(layer).get());
+std::wstring identityOf(const Place& place) { return place ? place.identity() : std::wstring(); }
+std::wstring placeOfData(IUnknown* object) {
+  ComPtr<IName> name;
+  if (const auto layer = query<IDataLayer>(object)) layer->get_DataSourceName(name.out());
+  const auto data = name ? nullptr : dataOf(object);
+  return identityOf(name ? Place::of(name.get()) : data ? Place::of(data.get()) : Place());
 }
 
 // Those of servers have the names of their database and owner in front.
@@ -63,46 +88,63 @@ bool isName(const String& words, const String& name) {
   return name.CompareNoCase(words) == 0 ||
          (words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
 }
+bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'\\') >= 0; }
 
-bool answersTo(IUnknown* object, const String& words) {
-  const String made = wordsOfLayer(object), name = nameOfLayer(object);
-  if (made.IsEmpty()) return name.CompareNoCase(words) == 0;
-  if (made == words) return shows(object, placeOfWords(made));
-  if (!isName(words, name)) return false;
+// What a tool has made answers to its name alone: a path means the data, and all of it. Other data that is
+// called so where the tools work goes first.
+bool answersTo(const KnownLayer& layer, const String& words) {
+  const String name = nameOfLayer(layer.object.get());
+  if (!layer.isMade) return name.CompareNoCase(words) == 0;
+  if (isPath(words) || (!isName(words, name) && words != wordsOfLayer(layer.object.get()))) return false;
   const Place meant = placeOfWords(words);
-  const bool isElsewhere = meant && !meant.name().IsEmpty();
-  return shows(object, isElsewhere ? meant : placeOfWords(made));
+  if (meant && !meant.name().IsEmpty() && meant.identity() != layer.place) return false;
+  const auto data = dataOf(layer.object.get());
+  return data && !isReplaced(data.get());
 }
 
 enum class Origin { application, tool };
 
 template <class Kind>
 ComPtr<Kind> find(const String& words, Origin origin) {
-  for (const auto& object : newestFirst()) {
-    const auto found = query<Kind>(object);
-    const bool isMade = found && !wordsOfLayer(object.get()).IsEmpty();
-    if (found && isMade == (origin == Origin::tool) && answersTo(object.get(), words)) return found;
+  for (const Known& each : newestFirst()) {
+    if (each->isMade != (origin == Origin::tool)) continue;
+    const auto found = query<Kind>(each->object);
+    if (found && answersTo(*each, words)) return found;
   }
   return nullptr;
 }
 
 template <class Kind>
 std::vector<ComPtr<Kind>> all() {
-  const std::lock_guard lock(mutex);
   std::vector<ComPtr<Kind>> found;
-  for (const auto& object : known)
-    if (auto item = query<Kind>(object)) found.push_back(std::move(item));
+  const auto objects = newestFirst();
+  for (auto each = objects.rbegin(); each != objects.rend(); ++each)
+    if (auto item = query<Kind>((*each)->object)) found.push_back(std::move(item));
   return found;
 }
 
 void add(IUnknown* object) {
   const String name = nameOfLayer(object), words = wordsOfLayer(object);
+  const auto layer = std::make_shared<KnownLayer>();
+  layer->object = object;
+  layer->isMade = !words.IsEmpty();
+  if (layer->isMade) {
+    const auto request = ServerRequestScope::life();
+    layer->place = placeOfData(object);
+    layer->request = request;
+    layer->isOfRequest = request != nullptr;
+  }
+  std::vector<Known> gone;
   const std::lock_guard lock(mutex);
-  std::erase_if(known, [&](const auto& other) {
-    return isSameObject(other.get(), object) ||
-           (nameOfLayer(other.get()).CompareNoCase(name) == 0 && wordsOfLayer(other.get()) == words);
+  std::erase_if(known, [&](const Known& other) {
+    const bool isSame =
+        isSameObject(other->object.get(), object) ||
+        (nameOfLayer(other->object.get()).CompareNoCase(name) == 0 && other->isMade == layer->isMade &&
+         other->place == layer->place && other->request.lock() == layer->request.lock());
+    if (isSame) gone.push_back(other);
+    return isSame;
   });
-  known.emplace_back(object);
+  known.push_back(layer);
 }
 
 // Layers of features and table views are filled through the same operations under two interfaces.
@@ -150,10 +192,14 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   }
   if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;
   if (layerObjectOf(value)) return;
-  for (const auto& object : newestFirst()) {
+  const auto layers = newestFirst();
+  const std::wstring place = layers.empty() ? std::wstring() : identityOf(placeOfWords(textOf(value)));
+  for (const Known& layer : layers) {
+    if (place.empty() || layer->place != place) continue;
+    const auto& object = layer->object;
     const auto selection = selectionOf(object.get());
-    if (!selection || !isMadeFor(object.get(), placeOfWords(textOf(value)))) continue;
-    const wchar_t* const reason = replacedTableOf(idSetOf(selection.get()).get())
+    if (!selection) continue;
+    const wchar_t* const reason = areReplaced(idSetOf(selection.get()).get())
                                       ? L"All rows of '%s' are used. What was selected in the layer '%s' "
                                         L"went when its data was written anew."
                                       : L"All rows of '%s' are used. The selection in the layer '%s' counts "
@@ -205,8 +251,14 @@ bool removeKnownLayer(const String& words) {
   return removeKnownLayer(object.get());
 }
 bool removeKnownLayer(IUnknown* object) {
+  std::vector<Known> gone;  // closes its data behind the lock
   const std::lock_guard lock(mutex);
-  return std::erase_if(known, [&](const auto& other) { return isSameObject(other.get(), object); }) > 0;
+  std::erase_if(known, [&](const Known& other) {
+    const bool isIt = isSameObject(other->object.get(), object);
+    if (isIt) gone.push_back(other);
+    return isIt;
+  });
+  return !gone.empty();
 }
 // What an application has named goes first.
 ComPtr<ILayer> knownLayer(const String& words) {
@@ -228,8 +280,8 @@ void tellOfReplacedData(IArray* parameters, IGPMessages* messages) {
 }
 
 void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
-  const auto objects = newestFirst();
-  if (objects.empty()) return;
+  const auto layers = newestFirst();
+  if (layers.empty()) return;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     qiroGPParameterType need = qiroGPParameterTypeRequired;
@@ -240,20 +292,29 @@ void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (!query<IDETable>(value)) continue;
-    const Place place = placeOfWords(textOf(value.get()));
-    for (const auto& object : objects) {
-      if (!isMadeFor(object.get(), place)) continue;
-      const bool isRemoved = !wordsOfLayer(object.get()).IsEmpty() && removeKnownLayer(object.get());
-      replaced.whenBack([object, isRemoved, selection = ownSelectionOf(object.get())] {
-        if (isRemoved) add(object.get());
-        select(object.get(), selection.get());
-      });
+    const std::wstring place = identityOf(placeOfWords(textOf(value.get())));
+    for (const Known& layer : layers) {
+      const auto& object = layer->object;
+      if (place.empty() || (layer->isMade ? layer->place : placeOfData(object.get())) != place) continue;
+      if (const auto before = layer->isMade ? cloneOf(object) : nullptr) {
+        if (removeKnownLayer(object.get())) replaced.whenBack([before] { add(before.get()); });
+      } else {
+        replaced.whenBack(
+            [object, selection = ownSelectionOf(object.get())] { select(object.get(), selection.get()); });
+      }
       select(object.get(), nullptr);
     }
   }
 }
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
 std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
+
+void letGoOfKnownData() {
+  for (const Known& layer : newestFirst())
+    if (const auto holder = query<ILayerWords>(layer->object);
+        holder && layer->isMade && layer->thread == workingThread())
+      holder->LetGoOfData();
+}
 
 ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   if (!object) return nullptr;

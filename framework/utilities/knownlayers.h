@@ -1,9 +1,9 @@
 // The layers and table views that this process knows by name: what tools made, and what an application
 // put there. All threads share them.
 //
-// A layer that an application has named answers to its name. One that a tool made of some data answers to the
-// words with which that data was named then, as long as these lead to its data, and to its own name, unless
-// other data is called so where the tools work. Whoever names the data in another way means all of it.
+// All answer to their names, those that a tool made of some data unless other data is called so where the
+// tools work. A path always means the data itself, and all of its rows. What a tool has made for a request of
+// a server is known to that request alone, and ends with it.
 #pragma once
 
 #include <vector>
@@ -31,6 +31,8 @@ ComPtr<IStandaloneTable> knownTable(const String& words);
 // In the order in which they came, without the application's.
 std::vector<ComPtr<ILayer>> knownLayers();
 std::vector<ComPtr<IStandaloneTable>> knownTables();
+// Between two runs those of tools have no file open.
+void letGoOfKnownData();
 
 // A value that carries the layer, its data, query, selection and field information.
 ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);

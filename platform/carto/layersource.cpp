@@ -50,17 +50,34 @@ void KeptSelection::set(ISelectionSet* selection) {
   ids_.reset();
 }
 
+void KeptSelection::letGo() {
+  if (!selection_) return;
+  const auto ids = idSetOf(selection_.get());
+  if (!areReplaced(ids.get()))
+    ids_ = make<FIDSet>(idsOf(ids.get()));
+  else
+    ids_ = ids;
+  selection_.reset();
+}
+void KeptSelection::lose(ITable& now) {
+  if (ids_ && !areReplaced(ids_.get())) ids_ = lostRows(ids_.get(), now);
+}
+
 const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
   ComPtr<ITable> target;
   if (!table) return selection_;
   // One of other data, or from before something was joined, is made anew. One whose rows are gone stays: who
   // uses it is told so.
   if (selection_ && SUCCEEDED(selection_->get_Target(target.out())) && target &&
-      !isSameObject(target.get(), table) && !isReplaced(query<IUnknown>(target).get()))
+      !isSameObject(target.get(), table) && !areReplaced(idSetOf(selection_.get()).get()))
     *this = KeptSelection(static_cast<const KeptSelection&>(*this));
   if (selection_ || !ids_) return selection_;
   const auto replaced = replacedTableOf(ids_.get());
   if (replaced) table = replaced.get();
+  if (!replaced && areReplaced(ids_.get())) {
+    if (const auto lost = lostSelection(ids_.get(), *table)) set(lost.get());
+    return selection_;
+  }
   std::vector<std::int32_t> ids;
   ids_->Reset();
   for (std::int32_t id = 0; ids_->Next(&id) == S_OK;) ids.push_back(id);
@@ -79,7 +96,7 @@ HRESULT KeptSelection::save(IStream* stream, Loss loss) const {
   auto kept = ids();
   if (kept && loss == Loss::ofSelection) kept.reset();
   if (kept && loss == Loss::ofRows) kept = create<IFIDSet>(CLSID_FIDSet);
-  if (replacedTableOf(kept.get())) kept = create<IFIDSet>(CLSID_FIDSet);  // none of its rows is left
+  if (areReplaced(kept.get())) kept = create<IFIDSet>(CLSID_FIDSet);  // none of its rows is left
   return SaveObject(kept.get(), stream, false);
 }
 HRESULT KeptSelection::load(IStream* stream) {
@@ -99,6 +116,7 @@ LayerSource::LayerSource(const LayerSource& other)
       name_(copyOrSame(other.name_)),  // whoever moves a copy changes its name in place
       table_(other.table_),
       shown_(other.shown_),
+      recognises_(other.recognises_),
       joins_(other.joins_),
       relates_(other.relates_),
       selection_(other.selection_),
@@ -110,6 +128,7 @@ LayerSource& LayerSource::operator=(LayerSource other) noexcept {
   std::swap(labelField, other.labelField);
   std::swap(fieldInfo, other.fieldInfo);
   std::swap(name_, other.name_);
+  std::swap(recognises_, other.recognises_);
   std::swap(table_, other.table_);
   std::swap(shown_, other.shown_);
   std::swap(joins_, other.joins_);
@@ -122,6 +141,7 @@ LayerSource& LayerSource::operator=(LayerSource other) noexcept {
 void LayerSource::setName(IName* name) {
   name_ = name;
   table_.reset(), shown_.reset();
+  recognises_ = nullptr;
   selection_.set(nullptr);
   definitionSelection_.set(nullptr);
 }
@@ -137,7 +157,20 @@ const ComPtr<ITable>& LayerSource::table() {
   ComPtr<IUnknown> opened;
   if (table_ && !isReplaced(query<IUnknown>(table_).get())) return table_;
   if (name_ && SUCCEEDED(name_->Open(opened.out()))) table_ = query<ITable>(opened), shown_.reset();
+  if (table_ && recognises_ && !std::exchange(recognises_, nullptr)(*table_))
+    selection_.lose(*table_), definitionSelection_.lose(*table_);
   return table_;
+}
+
+void LayerSource::letGo() {
+  if (!table_ || !name_) return;
+  const KeptError quiet;
+  answer([&] {
+    recognises_ = recognitionOf(table_.get());
+    if (!recognises_) return;
+    selection_.letGo(), definitionSelection_.letGo();
+    table_.reset(), shown_.reset();
+  });
 }
 
 const ComPtr<ITable>& LayerSource::shown() {

@@ -10,6 +10,7 @@
 
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/name.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
@@ -27,6 +28,8 @@ class KeptSelection {
 
   const ComPtr<ISelectionSet>& on(ITable* table);  // null for none, and while there is no table
   void set(ISelectionSet* selection);
+  void letGo();                 // of the table; the ids stay
+  void lose(ITable& now);       // the table was replaced meanwhile
   ComPtr<IFIDSet> ids() const;  // a set of its own; null for none
 
   enum class Loss : std::uint8_t { none, ofSelection, ofRows };  // nothing is selected then, or no row
@@ -51,6 +54,8 @@ class LayerSource {
   void setTable(ITable* table);
   // The data itself, also when it was written anew meanwhile; null when it is not there.
   const ComPtr<ITable>& table();
+  // Closes the data until somebody needs it again, where that keeps what is selected.
+  void letGo();
   // With all that is joined. Throws when a joined table is not there; null when the data is not.
   const ComPtr<ITable>& shown();
   void join(IRelationshipClass* relationship, qiroJoinType type);
@@ -94,7 +99,8 @@ class LayerSource {
 
   ComPtr<IName> name_;
   ComPtr<ITable> table_;
-  ComPtr<ITable> shown_;  // null until somebody asks
+  ComPtr<ITable> shown_;        // null until somebody asks
+  RecognisesTable recognises_;  // the table that was closed
   std::vector<Join> joins_;
   std::vector<KeptRelationship> relates_;
   KeptSelection selection_;

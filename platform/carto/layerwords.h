@@ -1,5 +1,5 @@
-// How the data of a layer was named when a tool made the layer: "lots.shp", "in_memory/lots". Who says the
-// same words again means the layer, as long as they lead to its data. Layers of an application have none.
+// How the data of a layer was named when a tool made the layer: "lots.shp", "in_memory/lots". Layers of an
+// application have none.
 #pragma once
 
 #include "platform/com/bstr.h"
@@ -11,6 +11,8 @@ struct ILayerWords : IUnknown {
   static constexpr GUID iid = "{5E0B8C7D-0B64-4C41-8D0C-7A35D2E19F40}"_guid;
   virtual HRESULT get_Words(BSTR* words) = 0;
   virtual HRESULT put_Words(const wchar_t* words) = 0;
+  // Closes its data until somebody needs it again. What is selected stays selected.
+  virtual HRESULT LetGoOfData() = 0;
 };
 
 }  // namespace qiro

@@ -2,17 +2,31 @@
 // no more, and their ids mean others in the new data: who uses them is told so.
 #pragma once
 
+#include <functional>
+
 #include "platform/com/comptr.h"
 
 namespace qiro {
 
 struct IFIDSet;
+struct ISelectionSet;
 struct ITable;
 
 // Whether new data lies where this open table was found, or none. Who opens its place gets what is there.
 bool isReplaced(IUnknown* table);
 // The table in which these rows were selected, if it is replaced; else null.
 ComPtr<ITable> replacedTableOf(IFIDSet* rows);
+
+bool areReplaced(IFIDSet* rows);
+
+// For who closes a table and will open it again: whether its rows have their ids still. Null where it had
+// better stay open, as on a server or in memory.
+using RecognisesTable = std::function<bool(ITable& now)>;
+RecognisesTable recognitionOf(ITable* table);
+// The same rows as of a table that was replaced while it was closed, and a selection of them: who uses either
+// is told.
+ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now);
+ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now);
 
 // Throw when they are.
 void refuseReplaced(IUnknown* selectedIn);

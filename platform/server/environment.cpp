@@ -1,12 +1,15 @@
 #include "platform/server/environment.h"
 
+#include <map>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/files.h"
+#include "platform/os/workingthread.h"
 #include "platform/server/http.h"
 #include "platform/server/portalhelper.h"
 #include "platform/server/requests.h"
@@ -147,9 +150,36 @@ const ClassRegistration environmentClass =
 
 }  // namespace
 
+namespace {
+
+// By the thread whose request it is.
+std::mutex livesMutex;
+std::map<std::thread::id, std::shared_ptr<const void>>& lives =
+    *new std::map<std::thread::id, std::shared_ptr<const void>>;
+
+std::shared_ptr<const void> exchangeLife(std::shared_ptr<const void> life) {
+  const std::lock_guard lock(livesMutex);
+  const auto own = lives.try_emplace(std::this_thread::get_id()).first;
+  std::swap(own->second, life);
+  if (!own->second) lives.erase(own);
+  return life;
+}
+
+}  // namespace
+
 ServerRequestScope::ServerRequestScope(ServerRequest request)
-    : request_(std::move(request)), outer_(std::exchange(currentRequest, &request_)) {}
-ServerRequestScope::~ServerRequestScope() { currentRequest = outer_; }
+    : request_(std::move(request)),
+      outer_(std::exchange(currentRequest, &request_)),
+      outerLife_(exchangeLife(std::make_shared<const char>())) {}
+ServerRequestScope::~ServerRequestScope() {
+  currentRequest = outer_;
+  exchangeLife(outerLife_);
+}
+std::shared_ptr<const void> ServerRequestScope::life() {
+  const std::lock_guard lock(livesMutex);
+  const auto own = lives.find(workingThread());
+  return own == lives.end() ? nullptr : own->second;
+}
 const ServerRequest* ServerRequestScope::current() { return currentRequest; }
 
 }  // namespace qiro

@@ -8,6 +8,7 @@
 //   … run the tool …
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "platform/com/propertyset.h"
@@ -33,11 +34,14 @@ class ServerRequestScope {
   ServerRequestScope& operator=(const ServerRequestScope&) = delete;
 
   static const ServerRequest* current();  // null outside of a server
+  // There as long as the request for which the thread works, itself or for another thread; null for none.
+  static std::shared_ptr<const void> life();
 
  private:
   ServerRequest request_;
   const ServerRequest* const outer_;
   const UnnamedPrograms unnamed_;
+  const std::shared_ptr<const void> outerLife_;
 };
 
 // What the server environment offers beside IServerEnvironment and its properties (IPropertySet).

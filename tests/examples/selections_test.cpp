@@ -2,6 +2,7 @@
 // of what came later.
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
+#include "platform/server/environment.h"
 #include "qiro/support/latebound.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/environment.h"
@@ -44,16 +45,18 @@ TEST_F(Selections, HoldForTheirDataAlone) {
                 {folder.file(L"city.gdb"), folder.file(L"city.gdb/lots")},
                 {folder.path().wstring(), L"lots.shp"},
                 {folder.path().wstring(), folder.file(L"lots.shp")},
-                {folder.path().wstring(), L"in_memory/lots"}};
+                {folder.file(L"elsewhere"), L"in_memory/lots"}};
+  std::filesystem::create_directory(folder.path() / "elsewhere");
+  const Variant selected(L"lots");
   for (const auto& place : places) {
     const Variant lots(place.words.c_str()), all(folder.file(L"city.gdb/all").c_str()),
         near(folder.file(L"city.gdb/near").c_str());
     gp.put(L"workspace", place.workspace.c_str());
     call(L"CopyFeatures_sample", {all, lots});
     call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
-    call(L"DeleteFeatures_sample", {lots});
+    call(L"DeleteFeatures_sample", {selected});
     EXPECT_EQ(rows(place.words), 5) << narrow(place.words);
-    call(L"DeleteFeatures_sample", {lots});  // what was selected is gone, and so it says
+    call(L"DeleteFeatures_sample", {selected});  // what was selected is gone, and so it says
     Variant told;
     gp.call(L"GetMessages", {}, told);
     EXPECT_NE(told.text().view().find(L"0 of 5 rows"), std::wstring_view::npos) << narrow(told.text().view());
@@ -72,7 +75,9 @@ TEST_F(Selections, AreBackWithTheirData) {
   const struct {
     std::wstring workspace;
     const wchar_t* lots;
-  } places[] = {{path(), L"lots"}, {folder.path().wstring(), L"lots.shp"}, {path(), L"in_memory/lots"}};
+  } places[] = {{folder.path().wstring(), L"in_memory/lots"},
+                {path(), L"lots"},
+                {folder.path().wstring(), L"lots.shp"}};
   for (const auto& place : places) {
     const Variant lots(place.lots);
     gp.put(L"workspace", place.workspace.c_str());
@@ -85,7 +90,7 @@ TEST_F(Selections, AreBackWithTheirData) {
       EXPECT_EQ(outer.finish(E_FAIL, nullptr), E_FAIL);
     }
     EXPECT_EQ(rows(place.lots), 6) << narrow(place.lots);
-    call(L"DeleteFeatures_sample", {lots});
+    call(L"DeleteFeatures_sample", {L"lots"});
     EXPECT_EQ(rows(place.lots), 5) << narrow(place.lots);
   }
 }
@@ -142,6 +147,44 @@ TEST_F(Selections, AreNoneOfOtherDataOfTheName) {
   call(L"DeleteFeatures_sample", {L"lots"});
   EXPECT_EQ(rows(L"in_memory/lots"), 6);
   EXPECT_EQ(rows(L"lots"), 0);
+}
+
+// A path means the data, however it is written, and what is selected costs no open file.
+TEST_F(Selections, AreReachedByTheNameOfTheirLayerUntilSomebodyEndsThem) {
+  const std::wstring lots = folder.file(L"lots.shp");
+  call(L"CopyFeatures_sample", {path(L"all").c_str(), lots.c_str()});
+  call(L"SelectByLocation_sample", {lots.c_str(), L"INTERSECT", path(L"near").c_str()});
+  for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code gone;
+    EXPECT_EQ(std::filesystem::read_symlink(entry.path(), gone).string().find("lots."), std::string::npos);
+  }
+  const auto copied = [&](const std::wstring& words) {
+    call(L"CopyFeatures_sample", {words.c_str(), L"in_memory/copied"});
+    return rows(L"in_memory/copied");
+  };
+  EXPECT_EQ(copied(L"lots"), 1);
+  EXPECT_EQ(copied(lots), 6);
+  EXPECT_EQ(copied(folder.path().wstring() + L"/./lots.shp"), 6);
+  call(L"ClearSelection_management", {L"lots"});
+  gp.put(L"workspace", folder.path().wstring().c_str());
+  EXPECT_EQ(copied(L"lots.shp"), 6);
+}
+
+TEST_F(Selections, EndWithTheRequestForWhichTheyWereMade) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto isKnown = [&] {
+    ComPtr<ILayer> layer;
+    utilities->FindLayer(L"all", layer.out(), nullptr);
+    return layer != nullptr;
+  };
+  {
+    const ServerRequestScope request({});
+    call(L"SelectByLocation_sample", {path(L"all").c_str(), L"INTERSECT", path(L"near").c_str()});
+    EXPECT_TRUE(isKnown());
+    const ServerRequestScope other({});
+    EXPECT_FALSE(isKnown());
+  }
+  EXPECT_FALSE(isKnown());
 }
 
 }  // namespace

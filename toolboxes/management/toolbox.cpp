@@ -6,6 +6,7 @@ namespace management {
 namespace {
 
 constexpr sample::ToolEntry kTools[] = {
+    {L"ClearSelection", L"Clear Selection", L"Ends what is selected in a layer.", makeClearSelection},
     {L"CopyRaster", L"Copy Raster", L"Saves a raster in the format that its new name tells.", makeCopyRaster},
     {L"CopyRasterCatalogItems", L"Copy Raster Catalog Items",
      L"Copies the rasters of a catalog into another one, which is made when it is missing.",

@@ -18,6 +18,7 @@ inline constexpr CLSID CLSID_ManagementToolbox = "{033AF2DF-3D14-48D5-B1AD-AEE6D
 // The settings of a run with another configuration keyword; those of the run for an empty one.
 ComPtr<IGPEnvironmentManager> withKeyword(IGPEnvironmentManager* environments, const BString& keyword);
 
+ComPtr<IGPFunction> makeClearSelection();
 ComPtr<IGPFunction> makeCopyRaster();
 ComPtr<IGPFunction> makeCopyRasterCatalogItems();
 ComPtr<IGPFunction> makeCreateFileGDB();

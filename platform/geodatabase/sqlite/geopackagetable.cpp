@@ -61,6 +61,22 @@ bool GeoPackageTable::isSameTable(const std::shared_ptr<const TableSchema>& now)
   return !isReplaced_;
 }
 
+RecognisedTable::Test GeoPackageTable::recognise() {
+  const auto lock = store_->database().guard();
+  const auto before = schema();
+  if (store_->type() == qiroInMemoryWorkspace || before->key.empty()) return nullptr;
+  std::optional<KnownRows> rows;
+  if (!before->hasOwnEntry()) rows.emplace(store_->database(), *before);
+  return [entry = before->entry, key = before->key, rows = std::move(rows)](TableStore& now) {
+    auto* const table = dynamic_cast<GeoPackageTable*>(&now);
+    if (!table) return false;
+    const auto known = table->store().database().guard();
+    const auto current = table->schema();
+    return current->entry == entry && current->key == key &&
+           (!rows || rows->areIn(table->store().database(), *current));
+  };
+}
+
 std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
   const auto lock = store_->database().guard();
   auto now = schema();

@@ -4,16 +4,20 @@
 #include "platform/geodatabase/sqlite/contentsentry.h"
 #include "platform/geodatabase/sqlite/knownrows.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/recognisedtable.h"
 
 namespace qiro::store {
 
-class GeoPackageTable final : public TableStore, public std::enable_shared_from_this<GeoPackageTable> {
+class GeoPackageTable final : public TableStore,
+                              public RecognisedTable,
+                              public std::enable_shared_from_this<GeoPackageTable> {
  public:
   GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::wstring_view name);
   ~GeoPackageTable() override;
 
   std::shared_ptr<const TableInfo> info() override;
   bool isInPlace() override;
+  Test recognise() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   bool isSmall() override;

@@ -5,6 +5,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
@@ -130,7 +131,7 @@ HRESULT FIDSet::combine(IFIDSet* other, qiroSetOperation operation, IFIDSet** re
   if (!other || !result) return E_POINTER;
   return answer([&] {
     const auto* const own = dynamic_cast<FIDSet*>(other);
-    const bool isOther = own && own->selectedIn_ && (!selectedIn_ || replacedTableOf(other));
+    const bool isOther = own && own->selectedIn_ && (!selectedIn_ || areReplaced(other));
     return make<FIDSet>(SortedIds::combine(ids_, idsOf(other), operation),
                         isOther ? own->selectedIn_ : selectedIn_)
         .copyTo(result);
@@ -202,7 +203,9 @@ ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
   std::vector<std::int32_t> list;
   for (std::int32_t id = 0; ids->Next(&id) == S_OK;) list.push_back(id);
   selection->get_Target(table.out());
-  return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list)), query<IUnknown>(table)));
+  const auto* const own = dynamic_cast<SelectionSet*>(selection);
+  return ComPtr<IFIDSet>(
+      make<FIDSet>(SortedIds(std::move(list)), own ? own->selectedIn() : query<IUnknown>(table)));
 }
 
 SortedIds idsOf(IFIDSet* set) {

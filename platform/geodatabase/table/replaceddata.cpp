@@ -3,11 +3,31 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replacement.h"
-#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/store/recognisedtable.h"
+#include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
+namespace {
+
+// Stands for a table that was replaced while nobody had it open.
+struct ILostTable : IUnknown {
+  static constexpr GUID iid = "{3C1B7E52-90A4-4D0E-8B77-6A1E5D2F9C41}"_guid;
+  virtual HRESULT get_Name(BSTR* name) = 0;
+};
+class LostTable final : public Object<ILostTable> {
+ public:
+  explicit LostTable(std::wstring name) : name_(std::move(name)) {}
+  HRESULT get_Name(BSTR* name) override { return answerText(name_, name); }
+
+ private:
+  std::wstring name_;
+};
+
+}  // namespace
+
 bool isReplaced(IUnknown* data) {
+  if (query<ILostTable>(data)) return true;
   const auto held = query<ITable>(data);
   auto* const table = dynamic_cast<TableObject*>(held.get());
   if (!table) return false;
@@ -20,6 +40,36 @@ bool isReplaced(IUnknown* data) {
   }
 }
 
+RecognisesTable recognitionOf(ITable* table) {
+  auto* const own = dynamic_cast<TableObject*>(table);
+  auto* const store = own ? dynamic_cast<store::RecognisedTable*>(&own->store()) : nullptr;
+  const auto test = store && !isReplaced(query<IUnknown>(table).get()) ? store->recognise() : nullptr;
+  if (!test) return nullptr;
+  return [test](ITable& now) {
+    auto* const opened = dynamic_cast<TableObject*>(&now);
+    return opened && test(opened->store());
+  };
+}
+
+ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now) {
+  BString name;
+  if (const auto dataset = query<IDataset>(&now)) dataset->get_Name(name.out());
+  return ComPtr<IFIDSet>(
+      make<FIDSet>(idsOf(rows), query<IUnknown>(make<LostTable>(std::wstring(name.view())))));
+}
+
+ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now) {
+  auto* const own = dynamic_cast<TableObject*>(&now);
+  const auto* const lost = dynamic_cast<FIDSet*>(rows);
+  if (!own || !lost) return nullptr;
+  return ComPtr<ISelectionSet>(make<SelectionSet>(ComPtr<TableObject>(own), lost->ids(), lost->selectedIn()));
+}
+
+bool areReplaced(IFIDSet* rows) {
+  const auto* const own = dynamic_cast<FIDSet*>(rows);
+  return own && isReplaced(own->selectedIn().get());
+}
+
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
   return own && isReplaced(own->selectedIn().get()) ? query<ITable>(own->selectedIn()) : nullptr;
@@ -30,9 +80,12 @@ void refuseReplaced(IUnknown* selectedIn) {
   BString name;
   const KeptError quiet;
   if (const auto dataset = query<IDataset>(selectedIn)) dataset->get_Name(name.out());
+  if (const auto lost = query<ILostTable>(selectedIn)) lost->get_Name(name.out());
   throw Failure{E_FAIL, L"The data of '" + std::wstring(name.view()) +
                             L"' was written anew since rows of it were selected. Select them again."};
 }
-void refuseReplaced(IFIDSet* rows) { refuseReplaced(query<IUnknown>(replacedTableOf(rows)).get()); }
+void refuseReplaced(IFIDSet* rows) {
+  if (const auto* const own = dynamic_cast<FIDSet*>(rows)) refuseReplaced(own->selectedIn().get());
+}
 
 }  // namespace qiro

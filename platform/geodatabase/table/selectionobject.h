@@ -8,7 +8,10 @@ namespace qiro {
 
 class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
  public:
-  SelectionSet(ComPtr<TableObject> table, SortedIds ids) : table_(std::move(table)), ids_(std::move(ids)) {}
+  // `selectedIn`: a table that is no more, in place of this one.
+  SelectionSet(ComPtr<TableObject> table, SortedIds ids, ComPtr<IUnknown> selectedIn = nullptr)
+      : table_(std::move(table)), ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {}
+  ComPtr<IUnknown> selectedIn() const { return selectedIn_ ? selectedIn_ : query<IUnknown>(table_); }
 
   HRESULT get_Count(std::int32_t* count) override { return answerValue(ids_.list().size(), count); }
   HRESULT get_Target(ITable** table) override { return table_.copyTo(table); }
@@ -29,6 +32,7 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
 
   ComPtr<TableObject> table_;
   SortedIds ids_;
+  ComPtr<IUnknown> selectedIn_;
 };
 
 // The ids of any selection.
