@@ -22,6 +22,7 @@ namespace qiro::store {
 namespace {
 
 constexpr std::size_t kHeader = 32, kDescriptor = 32;
+constexpr std::size_t kMarkAt = 16;  // bytes that were meant for networks long gone
 constexpr std::size_t kLanguageByte = 29;
 constexpr char kEnd = '\x1A';  // behind the last row
 constexpr std::size_t kLongestName = 10, kWidestText = 254;
@@ -234,6 +235,17 @@ std::vector<std::string> DbfFile::sample(std::uint32_t number) const {
   return texts;
 }
 
+std::uint64_t DbfFile::mark() const {
+  FileWindow window(file_);
+  return littleAt<std::uint64_t>(window.read(0, kHeader), kMarkAt);
+}
+
+void DbfFile::putMark(std::uint64_t mark) {
+  std::string bytes;
+  appendLittle(bytes, mark);
+  file_.write(kMarkAt, bytes);
+}
+
 bool DbfFile::hasFields(FileWindow& window) const {
   if (file_.size() < headerSize_) return false;
   const std::string_view head = window.read(0, headerSize_);
@@ -423,6 +435,7 @@ void DbfFile::endBehindRows() {
 void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
   constexpr std::size_t kBlock = 1 << 18;
   std::string head(window_.read(0, headerSize_));
+  if (changes.withoutDeleted) head.replace(kMarkAt, sizeof(std::uint64_t), sizeof(std::uint64_t), '\0');
   std::string added;  // what the new field adds to a row
   std::size_t cutStart = rowSize_, cutWidth = 0;
   if (changes.added) {

@@ -28,6 +28,10 @@ class DbfFile final : public RecordFile {
   bool isInPlace() const;
   State state() const override { return {file_.writes(), file_.size(), file_.changedAt()}; }
   std::vector<std::string> sample(std::uint32_t number) const override;
+  // A mark in the header, where others keep nothing: it tells programs of ours that the rows are the same
+  // ones as before, whatever has been changed in them. 0 for none.
+  std::uint64_t mark() const;
+  void putMark(std::uint64_t mark);
 
   void append(std::span<const Cell> cells);
   void appendDeleted();

@@ -21,14 +21,24 @@ bool KnownRecords::areIn(const RecordFile& file) const {
   return 2 * static_cast<std::size_t>(changed) <= records_.size();
 }
 
-void KnownRecords::learn(const RecordFile& file) {
+bool KnownRecords::learn(const RecordFile& file) {
   const RecordFile::State now = file.state();
-  if (!records_.empty() && now == state_) return;
+  if (!records_.empty() && now == state_) return false;
   state_ = now;
   records_.clear();
   const std::uint32_t step = std::max(file.count() / kRecords, 1U);
   for (std::uint32_t number = 0; number < file.count(); number += step)
     records_.push_back({number, file.sample(number)});
+  return true;
+}
+
+// FNV-1a: the same in every process.
+std::uint64_t KnownRecords::checksum() const {
+  std::uint64_t sum = 14695981039346656037ULL;
+  for (const Record& record : records_)
+    for (const std::string& piece : record.sample)
+      for (const char c : piece) sum = (sum ^ static_cast<unsigned char>(c)) * 1099511628211ULL;
+  return sum;
 }
 
 void KnownRecords::forget(std::uint32_t first, std::uint32_t end) {

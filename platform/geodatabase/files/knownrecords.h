@@ -34,7 +34,9 @@ class KnownRecords {
   // Whether they are still there, but for edits: most of them are the same then. Costs next to nothing while
   // nobody else changes the file.
   bool areIn(const RecordFile& file) const;
-  void learn(const RecordFile& file);  // those that are there now
+  bool learn(const RecordFile& file);  // those that are there now; false when it knew them
+  bool areAny() const { return !records_.empty(); }
+  std::uint64_t checksum() const;
 
   // After own changes, which began when the records were there; those that changed are known no more.
   void written(const RecordFile& file) { state_ = file.state(); }

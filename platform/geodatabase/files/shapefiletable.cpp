@@ -1,6 +1,8 @@
 #include "platform/geodatabase/files/shapefiletable.h"
 
 #include <chrono>
+#include <random>
+#include <set>
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/shapefileparts.h"
@@ -99,6 +101,37 @@ std::vector<FieldInfo> attributesOf(const TableInfo& info) {
   return attributes;
 }
 
+// Tables of this process whose rows somebody knows by their places, though nobody has them open. They are not
+// packed.
+class PlacesInUse {
+ public:
+  explicit PlacesInUse(std::wstring base) : base_(std::move(base)) {
+    const std::lock_guard lock(mutex());
+    all().insert(base_);
+  }
+  ~PlacesInUse() {
+    const std::lock_guard lock(mutex());
+    all().erase(all().find(base_));
+  }
+  PlacesInUse(const PlacesInUse&) = delete;
+  PlacesInUse& operator=(const PlacesInUse&) = delete;
+  static bool areIn(const std::wstring& base) {
+    const std::lock_guard lock(mutex());
+    return all().contains(base);
+  }
+
+ private:
+  static std::mutex& mutex() {
+    static auto& only = *new std::mutex;
+    return only;
+  }
+  static std::multiset<std::wstring>& all() {
+    static auto& only = *new std::multiset<std::wstring>;
+    return only;
+  }
+  std::wstring base_;
+};
+
 }  // namespace
 
 class ShapefileWriter final : public RowWriter {
@@ -186,8 +219,9 @@ ShapefileTable::~ShapefileTable() {
       findExtent();
     }
     flush();
-    // While others use the table, its deleted rows stay where they are.
-    if (deleted_ && lock_.takeAlone()) {
+    // While others use the table, what was deleted or replaced stays where it is.
+    const bool hasGaps = deleted_ || (parts_.shapes && parts_.shapes->hasGaps());
+    if (hasGaps && !PlacesInUse::areIn(base_) && lock_.takeAlone()) {
       refresh();
       pack();
     }
@@ -217,12 +251,44 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
 bool ShapefileTable::isInPlace() {
   const std::lock_guard lock(mutex_);
   if (!hasOwnRows()) return false;
-  if (!changing_) knownRecords_.learn(records());
+  if (!changing_) learnRows();
   return true;
 }
 
+// Who packs the table takes its mark away.
+RecognisedTable::Test ShapefileTable::recognise() {
+  const std::lock_guard lock(mutex_);
+  if (changing_ || !hasOwnRows()) return nullptr;
+  learnRows();
+  const RecordFile::State before = records().state();
+  return [before, mark = mark_, places = std::make_shared<const PlacesInUse>(base_)](TableStore& now) {
+    auto* const table = dynamic_cast<ShapefileTable*>(&now);
+    if (!table) return false;
+    const std::lock_guard known(table->mutex_);
+    const RecordFile::State state = table->records().state();
+    return (state.size == before.size && state.changedAt == before.changedAt) ||
+           (mark != 0 && table->parts_.attributes->mark() == mark);
+  };
+}
+
 bool ShapefileTable::hasOwnRows() const {
-  return parts_.attributes->isInPlace() && (changing_ || knownRecords_.areIn(records()));
+  return parts_.attributes->isInPlace() &&
+         (changing_ || knownRecords_.areIn(records()) || (mark_ != 0 && parts_.attributes->mark() == mark_));
+}
+
+void ShapefileTable::learnRows() {
+  if (!knownRecords_.learn(records())) return;
+  mark_ = parts_.attributes->mark();
+  if (mark_ == 0 && knownRecords_.areAny())
+    mark_ = knownRecords_.checksum();  // as who changes them will mark them
+}
+
+// Before its first change.
+void ShapefileTable::markRows() {
+  if (std::exchange(isMarked_, true)) return;
+  learnRows();
+  while (mark_ == 0) mark_ = std::random_device()();
+  if (parts_.attributes->mark() != mark_) parts_.attributes->putMark(mark_);
 }
 
 const RecordFile& ShapefileTable::records() const {
@@ -266,6 +332,7 @@ void ShapefileTable::startChanging() {
   changing_ = true;
   shapeIndexesGone_ = attributeIndexesGone_ = false;
   refresh();
+  markRows();
   flushed_ = rows();
   // New shapes are added to the extent, so it must be there.
   if (parts_.shapes && !parts_.shapes->extent()) findExtent();

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/store/keptplaces.h"
+#include "platform/geodatabase/store/recognisedtable.h"
 
 namespace qiro::store {
 
@@ -19,6 +20,7 @@ class ShapefileWriter;
 
 class ShapefileTable final : public TableStore,
                              public KeptPlaces,
+                             public RecognisedTable,
                              public std::enable_shared_from_this<ShapefileTable> {
  public:
   // `base`: the path without its extension; `name`: what the workspace calls the table. Under the name of its
@@ -41,6 +43,7 @@ class ShapefileTable final : public TableStore,
   void renamed(const std::wstring& base, const std::wstring& name);
 
   bool isInPlace() override;
+  Test recognise() override;
   std::shared_ptr<const TableInfo> info() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
@@ -68,6 +71,8 @@ class ShapefileTable final : public TableStore,
   bool hasOwnRows() const;
   std::uint32_t insert(std::span<const Cell> row, const TableInfo& known, std::optional<std::int64_t> id);
   void leaveEmpty(std::int64_t end);
+  void learnRows();
+  void markRows();
   void takeBack(std::span<const Places> inserted);
   void cutBack(std::uint32_t count);
   void dropNewRows() noexcept;
@@ -92,6 +97,8 @@ class ShapefileTable final : public TableStore,
   OpenShapefile parts_;
   KnownRecords knownRecords_;
   bool keepsPlaces_ = false;
+  std::uint64_t mark_ = 0;  // that the file has, or gets when somebody changes it
+  bool isMarked_ = false;
   bool changing_ = false;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone

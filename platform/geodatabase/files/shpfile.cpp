@@ -147,6 +147,7 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
   bytes.append(record);
   shapes_.write(offset, bytes);
   const bool moved = number < count_ && offset == end_;
+  hasMoved_ = hasMoved_ || moved;
   end_ = std::max(end_, offset + bytes.size());
   extent_ = joined(extent_.value_or(Extent{}), extentOfRecord(record));
   changed_ = true;
@@ -182,6 +183,15 @@ void ShpFile::cutBack(std::uint32_t count) {
   writeHeader();
   index_.cut(entryOf(count));
   shapes_.cut(end_);
+}
+
+bool ShpFile::hasGaps() const {
+  if (!hasMoved_) return false;
+  FileWindow index(index_);
+  std::uint64_t used = 0;
+  for (std::uint32_t number = 0; number < count_; ++number)
+    used += std::uint64_t{static_cast<std::uint32_t>(bigAt(index.read(entryOf(number), 8), 4))} * 2 + 8;
+  return 2 * (end_ - kHeader) >= 3 * used;
 }
 
 std::vector<std::string> ShpFile::sample(std::uint32_t number) const {

@@ -51,6 +51,8 @@ class ShpFile final : public RecordFile {
   void flush(std::uint32_t count);    // records that count from now on
   void refresh();                     // sees the records that other programs have added
   void cutBack(std::uint32_t count);  // the records behind go, and their places
+  // Whether the records that have moved here have left a third of the file or more to nobody.
+  bool hasGaps() const;
 
   State state() const override {
     return {shapes_.writes() + index_.writes(), shapes_.size(), shapes_.changedAt()};
@@ -71,6 +73,7 @@ class ShpFile final : public RecordFile {
   std::uint64_t end_ = 100;  // of the records
   std::optional<Extent> extent_;
   bool changed_ = false;
+  bool hasMoved_ = false;  // a record
 };
 
 }  // namespace qiro::store

@@ -224,6 +224,19 @@ void readNotes(GeoPackageStore& store, TableInfo& info) {
   }
 }
 
+void eraseDocuments(Database& database, std::string_view table) {
+  database
+      .prepare(
+          "WITH others AS (SELECT md_file_id, md_parent_id FROM gpkg_metadata_reference WHERE table_name IS "
+          "NULL OR "
+          "table_name <> ?1 COLLATE NOCASE) DELETE FROM gpkg_metadata WHERE id IN (SELECT md_file_id FROM "
+          "gpkg_metadata_reference WHERE table_name = ?1 COLLATE NOCASE) AND id NOT IN (SELECT md_file_id "
+          "FROM others "
+          "UNION SELECT md_parent_id FROM others WHERE md_parent_id IS NOT NULL)")
+      .bind(1, Cell::text(table))
+      .run();
+}
+
 std::vector<Note> GeoPackageStore::notes(std::wstring_view table) {
   const auto lock = database_.guard();
   std::vector<Note> result;

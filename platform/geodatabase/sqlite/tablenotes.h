@@ -8,6 +8,9 @@ namespace qiro::store {
 // Titles and domains that the table's fields have there, where ours say nothing.
 void readNotes(GeoPackageStore& store, TableInfo& info);
 
+// Removes the documents that are about this table alone, as long as the file tells which these are.
+void eraseDocuments(Database& database, std::string_view table);
+
 // In words: the rules in the statement that made a table which copies do not have; empty for none.
 std::wstring ruleOfTable(std::string_view statement);
 

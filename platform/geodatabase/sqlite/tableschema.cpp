@@ -1,8 +1,10 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 
+#include "platform/base/characters.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
@@ -50,17 +52,34 @@ struct TableKind {
   bool hasShapeColumns = false;  // the file has a list of them
 };
 
+// A name that no column can mean: SQLite takes it for a text, as it takes one in double quotes.
+bool isBareWord(std::wstring_view text) {
+  for (const wchar_t* const meant :
+       {L"NULL", L"TRUE", L"FALSE", L"CURRENT_TIME", L"CURRENT_DATE", L"CURRENT_TIMESTAMP"})
+    if (equalNoCase(text, meant)) return false;
+  return !text.empty() && (isLetterOrDigit(text[0]) || text[0] == L'_') &&
+         !(text[0] >= L'0' && text[0] <= L'9') &&
+         std::ranges::all_of(text, [](wchar_t c) { return isLetterOrDigit(c) || c == L'_'; });
+}
+
+// The text that a default writes out; nothing for others.
+std::optional<std::wstring> textInDefault(std::wstring_view text) {
+  if (isBareWord(text)) return std::wstring(text);
+  const wchar_t quote = text.empty() ? L' ' : text.front();
+  if (text.size() < 2 || text.back() != quote || (quote != L'\'' && quote != L'"')) return {};
+  String inner(text.substr(1, text.size() - 2));
+  inner.Replace(std::wstring(2, quote).c_str(), std::wstring(1, quote).c_str());
+  return std::wstring(inner.view());
+}
+
 // The value of a default that is written out; what SQLite computes for a new row is no value of the field.
 Variant literalDefault(const std::wstring& text, qiroFieldType type) {
-  const bool isNumber = type <= qiroFieldTypeDouble;
-  if (!isNumber && text.size() >= 2 && text.front() == L'\'' && text.back() == L'\'') {
-    String inner(text.substr(1, text.size() - 2));
-    inner.Replace(L"''", L"'");
-    return valueFromCell(Cell::text(toUtf8(inner.view())), type);
-  }
+  const auto words = textInDefault(text);
+  if (type > qiroFieldTypeDouble) return words ? valueFromCell(Cell::text(toUtf8(*words)), type) : Variant();
+  const std::wstring& digits = words ? *words : text;
   wchar_t* end = nullptr;
-  const double number = std::wcstod(text.c_str(), &end);
-  return isNumber && !text.empty() && *end == 0 ? valueFromCell(Cell::of(number), type) : Variant();
+  const double number = std::wcstod(digits.c_str(), &end);
+  return !digits.empty() && *end == 0 ? valueFromCell(Cell::of(number), type) : Variant();
 }
 
 // What is worked out for each row is a rule of the table, and the table applies it.
@@ -68,7 +87,8 @@ void readDefault(const std::wstring& text, FieldInfo& field) {
   if (text.empty() || equalNoCase(text, L"NULL")) return;
   field.defaultValue = literalDefault(text, field.type);
   if (!field.defaultValue.isEmpty()) return;
-  field.defaultRule = text;
+  const auto words = textInDefault(text);
+  field.defaultRule = words ? fromUtf8(literal(*words)) : text;
   field.filledByStore = true;
 }
 
@@ -349,6 +369,7 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
 void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   Database& database = store.database();
   const auto schema = store.schemaOf(name);
+  if (store.findListed(L"gpkg_metadata_reference")) eraseDocuments(database, schema->name);
   // The index's triggers go with the table, in one step instead of six.
   database.run((schema->isView ? "DROP VIEW " : "DROP TABLE ") + identifier(schema->name));
   if (schema->index) schema->index->dropBehindTable();

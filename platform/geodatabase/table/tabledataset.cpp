@@ -1,6 +1,7 @@
 // Tables: what they have as datasets.
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/store/schemalock.h"
@@ -37,8 +38,11 @@ TablePart* TableObject::part() {
 }
 
 bool TableObject::QueryExtra(REFIID id, void** out) {
-  TablePart* const own = part();
-  *out = own ? own->ask(id) : nullptr;
+  const KeptError quiet;  // a table that was deleted is no catalog any more
+  *out = nullptr;
+  answer([&] {
+    if (TablePart* const own = part()) *out = own->ask(id);
+  });
   return *out != nullptr;
 }
 

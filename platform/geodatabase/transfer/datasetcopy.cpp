@@ -19,6 +19,7 @@
 #include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -114,6 +115,16 @@ void changeDefinition(IField& field, Change change) {
   check(query<IFieldEdit>(&field)->putref_GeometryDef(own.get()));
 }
 
+// All classes of a feature dataset have its system.
+ComPtr<ISpatialReference> referenceOfCopy(const CopyOptions& options) {
+  ComPtr<ISpatialReference> reference;
+  if (const auto dataset = query<IGeoDataset>(options.dataset))
+    check(dataset->get_SpatialReference(reference.out()));
+  return reference && !query<IUnknownCoordinateSystem>(reference)
+             ? reference
+             : ComPtr<ISpatialReference>(options.reference);
+}
+
 ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, const std::wstring& name,
                           IWorkspace& target, const CopyOptions& options) {
   const ComPtr<IFields>& fields = fieldsOfCopy.made;
@@ -141,9 +152,9 @@ ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, cons
   check(fieldsOfCopy.byPlace->get_Field(shape, shapeField.out()));
   check(shapeField->get_Name(shapeName.out()));
   ComPtr<IFeatureClass> copy;
-  if (options.reference) {
+  if (const auto reference = referenceOfCopy(options)) {
     changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
-      return definition.putref_SpatialReference(options.reference);
+      return definition.putref_SpatialReference(reference.get());
     });
   }
   VARIANT_BOOL ofFiles = VARIANT_FALSE;

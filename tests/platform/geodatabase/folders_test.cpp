@@ -519,5 +519,103 @@ TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
               FAILED(places->DeleteSearchedRows(nullptr)));
 }
 
+// A log may grow while it is read; what was written anew is another table.
+TEST_F(Folders, ATextTableHasTheRowsThatItsFileHasNow) {
+  const auto write = [&](const std::string& text, std::ios::openmode how = std::ios::trunc) {
+    std::ofstream(folder.path() / "towns.csv", std::ios::out | how) << text;
+  };
+  write("name,size\nKleinhausen,1\nGrosshausen,2\n");
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  ComPtr<ITable> towns;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ComPtr<ISelectionSet> selection;
+  ASSERT_OK(workspace->OpenTable(L"towns.csv", towns.out()));
+  ASSERT_OK(towns->Select(where(L"size = 2").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                          nullptr, selection.out()));
+  ASSERT_OK(towns->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  write("Neuhausen,3\n", std::ios::app);
+  EXPECT_OK(cursor->NextRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"name").text(), L"Grosshausen");
+  EXPECT_EQ(valuesOf(towns.get(), L"size"), "1 2 3");
+  EXPECT_OK(selection->Search(nullptr, VARIANT_TRUE, cursor.out()));
+
+  ASSERT_OK(towns->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  write("size,what,name\n10,village,Au\n20,village,Ou\n30,village,Iu\n40,village,Eu\n50,village,Uu\n");
+  EXPECT_TRUE(FAILED(cursor->NextRow(row.out())));
+  EXPECT_EQ(valuesOf(towns.get(), L"name"), "Au Ou Iu Eu Uu");
+  EXPECT_EQ(valuesOf(towns.get(), L"size", where(L"what = 'village'").get()), "10 20 30 40 50");
+  EXPECT_TRUE(FAILED(selection->Search(nullptr, VARIANT_TRUE, cursor.out())));
+}
+
+TEST_F(Folders, RowsThatAnotherProcessHasMovedAreStillTheSame) {
+  int ready[2], done[2];
+  ASSERT_EQ(pipe(ready) | pipe(done), 0);
+  const auto waitFor = [](int from) {
+    char byte = 0;
+    return ::read(from, &byte, 1) == 1;
+  };
+  const pid_t other = fork();
+  if (other == 0) {
+    ComPtr<ITable> roads;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    if (!waitFor(ready[0])) _exit(1);
+    shapefiles()->OpenTable(L"roads", roads.out());
+    roads->Update(nullptr, VARIANT_FALSE, cursor.out());
+    while (cursor->NextRow(row.out()) == S_OK) {
+      setValue(row.get(), L"Shape", line(1000 + valueOf(row.get(), L"LENGTH").number()));
+      cursor->UpdateRow(row.get());
+    }
+    cursor->Flush();
+    if (::write(done[1], "x", 1) != 1) _exit(1);
+    pause();
+  }
+  // Made by another program: nothing of ours is in its files yet.
+  ASSERT_EQ(
+      std::system(("printf 'WKT,LENGTH,LANES\n' > " + folder.path().string() +
+                   "/roads.csv; for i in 1 2 3 4 5 6 7 8; "
+                   "do printf '\"LINESTRING(0 1,%d 1)\",%d,1\n' $i $i; done >> " +
+                   folder.path().string() + "/roads.csv; ogr2ogr -oo AUTODETECT_TYPE=YES " +
+                   folder.path().string() + "/roads.shp " + folder.path().string() + "/roads.csv 2>/dev/null")
+                      .c_str()),
+      0);
+  ComPtr<ITable> roads;
+  ComPtr<IRow> row;
+  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+  ASSERT_OK(roads->GetRow(3, row.out()));
+  ASSERT_TRUE(::write(ready[1], "x", 1) == 1 && waitFor(done[0]));
+  EXPECT_OK(setValue(row.get(), L"LANES", Variant(7)));
+  EXPECT_OK(row->Store());
+  EXPECT_EQ(valuesOf(roads.get(), L"LENGTH", where(L"LANES = 7").get()), "4");
+  EXPECT_EQ(xMax(roads.get()), 1008);
+  kill(other, SIGKILL);
+  waitpid(other, nullptr, 0);
+}
+
+TEST_F(Folders, ShapesThatAreWrittenAgainDoNotMakeTheirFileGrow) {
+  insert(createRoads(shapefiles()).get(), L"Main", 7, 1);
+  const auto zigzag = create<IPointCollection>(CLSID_Polyline);
+  for (int i = 0; i < 1000; ++i) {
+    const auto point = create<IPoint>(CLSID_Point);
+    point->PutCoords(i, i % 2);
+    zigzag->AddPoint(point.get());
+  }
+  std::uintmax_t size = 0;
+  for (int time = 0; time < 4; ++time) {
+    ComPtr<ITable> roads;
+    ComPtr<IRow> row;
+    ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+    ASSERT_OK(roads->GetRow(0, row.out()));
+    ASSERT_OK(setValue(row.get(), L"Shape", Variant(query<IUnknown>(zigzag).get())));
+    ASSERT_OK(row->Store());
+    row.reset(), roads.reset();
+    if (time == 0) size = std::filesystem::file_size(folder.path() / "roads.shp");
+  }
+  EXPECT_EQ(std::filesystem::file_size(folder.path() / "roads.shp"), size);
+}
+
 }  // namespace
 }  // namespace qiro

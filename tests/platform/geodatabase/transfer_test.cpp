@@ -3,6 +3,7 @@
 #include <fstream>
 #include <set>
 
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/relationship.h"
 #include "tests/support/geodatabase.h"
@@ -214,6 +215,25 @@ TEST_F(Transfer, ExtractsWhatLiesInAnArea) {
   ComPtr<IEnvelope> extent;
   ASSERT_OK(query<IGeoDataset>(copy)->get_Extent(extent.out()));
   EXPECT_NEAR(envelopeOf(extent.get()).XMin, 3 * 111319.49, 0.1);
+}
+
+TEST_F(Transfer, ClassesInADatasetHaveItsSystem) {
+  const auto points = createPoints(L"points", 3);
+  ComPtr<IFeatureDataset> metres;
+  ASSERT_OK(features->CreateFeatureDataset(L"Metres", spatialReferenceOf(3857).get(), metres.out()));
+  const auto copy = copyTable(*points, L"copy", *workspace, {.dataset = metres.get()});
+  ComPtr<IEnvelope> extent;
+  WKSEnvelope box;
+  ASSERT_OK(query<IGeoDataset>(copy)->get_Extent(extent.out()));
+  ASSERT_OK(extent->QueryWKSCoords(&box));
+  EXPECT_NEAR(box.XMax, 222639, 1);
+}
+
+TEST_F(Transfer, ATableThatWasDeletedIsAskedWithoutHarm) {
+  const auto points = createPoints(L"points", 3);
+  ASSERT_OK(query<IDataset>(points)->Delete());
+  void* nothing = nullptr;
+  EXPECT_EQ(points->QueryInterface(IWorkspace::iid, &nothing), E_NOINTERFACE);
 }
 
 }  // namespace
