@@ -1,10 +1,12 @@
 #include "overlayrun.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/areafilters.h"
+#include "qiro/copying/selections.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -32,9 +34,20 @@ ComPtr<ISpatialReference> referenceOf(OverlayBase& overlay) {
 }  // namespace
 
 // Tables of other programs often hold geometries of any kind: the first feature tells which it is.
+// Ids of more than 32 bits have no room in the engine: such rows are kept until their pieces are written, as those of
+// views are.
+static bool haveRoom(IFeatureClass* features) {
+  ComPtr<IWorkspace> workspace;
+  VARIANT_BOOL ofFiles = VARIANT_FALSE;
+  if (const auto dataset = query<IDataset>(features)) dataset->get_Workspace(workspace.out());
+  if (workspace) workspace->IsDirectory(&ofFiles);
+  return ofFiles || GetMaximumOID(query<ITable>(features).get()) > 0;
+}
+
 HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
   RETURN_IF_FAILED(GPFunctionBase::DecodeFeatureLayerWithMapping(value, utilities, featureClass.out(),
                                                                  filter.out(), fieldInfo.out()));
+  haveIdsRoom = haveRoom(featureClass.get());
   RETURN_IF_FAILED(featureClass->get_ShapeType(&type));
   if (type != qiroGeometryAny) return S_OK;
   ComPtr<IFeatureCursor> features;
@@ -132,7 +145,8 @@ HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {
   if (!filter) filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   const auto area = makeEnvelope(wanted, reference_.get());
   // The attributes are read when a piece is written, unless the row cannot be found again.
-  layer.hasIds = SUCCEEDED(layer.featureClass->get_OIDFieldName(idName.out())) && !idName.IsEmpty();
+  layer.hasIds =
+      layer.haveIdsRoom && SUCCEEDED(layer.featureClass->get_OIDFieldName(idName.out())) && !idName.IsEmpty();
   const String fields = String(idName) + L"," + shapeName.c_str();
   RETURN_IF_FAILED(filter->put_SubFields(layer.hasIds ? fields.c_str() : L"*"));
   RETURN_IF_FAILED(filter->putref_Geometry(query<IGeometry>(area).get()));

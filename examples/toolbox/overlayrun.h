@@ -17,6 +17,7 @@ struct OverlayLayer : InputObject {
   ComPtr<IGPFieldInfo> fieldInfo;  // which fields, and under which names; may be null
   qiroGeometryType type = qiroGeometryNull;
   bool hasIds = true;  // by which its rows are found again
+  bool haveIdsRoom = true;
   // Where the engine is reading; null where nothing can be found.
   ComPtr<IFeatureCursor> rows;
   ComPtr<IFeature> row;

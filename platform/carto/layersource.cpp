@@ -50,13 +50,11 @@ void KeptSelection::set(ISelectionSet* selection) {
   ids_.reset();
 }
 
-void KeptSelection::letGo() {
+void KeptSelection::letGo(ITable& table) {
   if (!selection_) return;
   const auto ids = idSetOf(selection_.get());
-  if (!areReplaced(ids.get()))
-    ids_ = make<FIDSet>(idsOf(ids.get()));
-  else
-    ids_ = ids;
+  ids_ =
+      areReplaced(ids.get()) ? lostRows(ids.get(), table) : ComPtr<IFIDSet>(make<FIDSet>(idsOf(ids.get())));
   selection_.reset();
 }
 void KeptSelection::lose(ITable& now) {
@@ -78,15 +76,8 @@ const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
     if (const auto lost = lostSelection(ids_.get(), *table)) set(lost.get());
     return selection_;
   }
-  std::vector<std::int32_t> ids;
-  ids_->Reset();
-  for (std::int32_t id = 0; ids_->Next(&id) == S_OK;) ids.push_back(id);
-  ComPtr<ISelectionSet> made;
-  const HRESULT hr =
-      table->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, made.out());
-  if (SUCCEEDED(hr) && made && SUCCEEDED(made->AddList(static_cast<std::int32_t>(ids.size()), ids.data()))) {
-    set(made.get());
-  }
+  const KeptError quiet;
+  answer([&] { set(selectionIn(*table, ids_.get()).get()); });
   return selection_;
 }
 
@@ -166,9 +157,10 @@ void LayerSource::letGo() {
   if (!table_ || !name_) return;
   const KeptError quiet;
   answer([&] {
-    recognises_ = recognitionOf(table_.get());
+    const bool isGone = isReplaced(query<IUnknown>(table_).get());
+    recognises_ = isGone ? [](ITable&) { return true; } : recognitionOf(table_.get());
     if (!recognises_) return;
-    selection_.letGo(), definitionSelection_.letGo();
+    selection_.letGo(*table_), definitionSelection_.letGo(*table_);
     table_.reset(), shown_.reset();
   });
 }

@@ -28,7 +28,7 @@ class KeptSelection {
 
   const ComPtr<ISelectionSet>& on(ITable* table);  // null for none, and while there is no table
   void set(ISelectionSet* selection);
-  void letGo();                 // of the table; the ids stay
+  void letGo(ITable& table);    // the ids stay
   void lose(ITable& now);       // the table was replaced meanwhile
   ComPtr<IFIDSet> ids() const;  // a set of its own; null for none
 

@@ -10,23 +10,26 @@
 
 namespace qiro {
 
-// Ids in ascending order, each once. What comes out of this order waits behind the others, and is sorted in
+struct ITable;
+
+// Ids in ascending order, each once, as the stores have them: interfaces that hand them out have room for 32 bits, and
+// refuse larger ones by name. What comes out of this order waits behind the others, and is sorted in
 // when the set is read as a whole, or when there is so much of it that looking for an id would take long.
 class SortedIds {
  public:
   SortedIds() = default;
-  explicit SortedIds(std::vector<std::int32_t> ids) : ids_(std::move(ids)) {}
+  explicit SortedIds(std::vector<std::int64_t> ids) : ids_(std::move(ids)) {}
 
-  void add(std::int32_t id);
-  void remove(std::int32_t id);
-  bool contains(std::int32_t id) const;
+  void add(std::int64_t id);
+  void remove(std::int64_t id);
+  bool contains(std::int64_t id) const;
   void clear() { ids_.clear(), sorted_ = 0; }
-  const std::vector<std::int32_t>& list() const;
+  const std::vector<std::int64_t>& list() const;
 
   static SortedIds combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation);
 
  private:
-  mutable std::vector<std::int32_t> ids_;
+  mutable std::vector<std::int64_t> ids_;
   mutable std::size_t sorted_ = 0;  // so many of them stand in order
 };
 
@@ -73,16 +76,21 @@ class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPer
 SortedIds idsOf(IFIDSet* set);
 // The ids of a selection as a set of its own; null for no selection.
 ComPtr<IFIDSet> idSetOf(ISelectionSet* selection);
+// The other way round. Throws.
+ComPtr<ISelectionSet> selectionIn(ITable& table, IFIDSet* ids);
 
 class IdEnumeration final : public Object<IEnumIDs> {
  public:
-  explicit IdEnumeration(std::vector<std::int32_t> ids) : ids_(std::move(ids)) {}
+  explicit IdEnumeration(std::vector<std::int64_t> ids) : ids_(std::move(ids)) {}
   HRESULT Next(std::int32_t* id) override;
   HRESULT Reset() override;
 
  private:
-  std::vector<std::int32_t> ids_;
+  std::vector<std::int64_t> ids_;
   std::size_t next_ = 0;
 };
+
+// A row's id for interfaces that have room for 32 bits; one that does not fit is refused.
+std::int32_t objectIdOf(std::int64_t row);
 
 }  // namespace qiro

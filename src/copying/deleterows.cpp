@@ -126,8 +126,10 @@ HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, ITrackCancel*
   const auto base = baseTableOf(table);
   if (!base) return E_FAIL;
   const auto deletion = query<ITableSetDelete>(base);
-  return deletion ? deleteInBatches(base.get(), *deletion, selection, cancel)
-                  : deleteOneByOne(base.get(), selection, cancel);
+  const HRESULT deleted =
+      deletion ? deleteInBatches(base.get(), *deletion, selection, cancel) : DISP_E_OVERFLOW;
+  // Ids that have no room in a set: nothing is deleted yet.
+  return deleted == DISP_E_OVERFLOW ? deleteOneByOne(base.get(), selection, cancel) : deleted;
 }
 
 }  // namespace qiro

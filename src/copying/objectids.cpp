@@ -5,9 +5,11 @@
 #include <optional>
 #include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/variantvalue.h"
 #include "src/outputs/fieldlists.h"
@@ -24,11 +26,13 @@ ComPtr<IFIDSet> carriedSet(IQueryFilter* filter) {
   return set;
 }
 
+// Throws for ids that have no room here.
 Ids idsIn(IFIDSet* set) {
   Ids ids;
-  std::int32_t id = 0;
+  HRESULT next = S_OK;
   set->Reset();
-  while (set->Next(&id) == S_OK) ids.push_back(id);
+  for (std::int32_t id = 0; (next = set->Next(&id)) == S_OK;) ids.push_back(id);
+  check(next);
   std::ranges::sort(ids);
   return ids;
 }
@@ -106,9 +110,10 @@ HRESULT GenerateOIDs(ITable* table, IQueryFilter* filter, IFIDSet* idSet, std::i
     Ids searched;
     RETURN_IF_FAILED(searchIds(table, filter, searched));
     narrow(std::move(searched));
-    if (const auto carried = carriedSet(filter)) narrow(idsIn(carried.get()));
+    if (const auto carried = carriedSet(filter))
+      RETURN_IF_FAILED(answer([&] { narrow(idsIn(carried.get())); }));
   }
-  if (idSet) narrow(idsIn(idSet));
+  if (idSet) RETURN_IF_FAILED(answer([&] { narrow(idsIn(idSet)); }));
   if (found->empty()) found->push_back(kNoRow);
   *ids = new std::int32_t[found->size()];
   std::ranges::copy(*found, *ids);
@@ -124,7 +129,7 @@ void AddFIDSet2QF(ITable* table, IQueryFilter* filter, IFIDSet* idSet) {
   table->get_OIDFieldName(idField.out());
   std::wstring clause = std::wstring(idField.view()) + L" IN (";
   const wchar_t* separator = L"";
-  for (const std::int32_t id : idsIn(set.get())) {
+  for (const std::int64_t id : idsOf(set.get()).list()) {
     clause += separator + std::to_wstring(id);
     separator = L",";
   }

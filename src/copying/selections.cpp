@@ -5,6 +5,7 @@
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
@@ -23,39 +24,16 @@ ComPtr<IFIDSet> idsOf(IQueryFilter* filter) {
   return ids;
 }
 
-HRESULT emptySelection(ITable* table, ComPtr<ISelectionSet>& selection) {
-  return table->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out());
-}
-
-HRESULT addAll(IFIDSet* ids, ISelectionSet& selection) {
-  std::int32_t id = 0;
-  ids->Reset();
-  while (ids->Next(&id) == S_OK) RETURN_IF_FAILED(selection.Add(id));
-  return S_OK;
-}
-
-ComPtr<IFIDSet> idsOf(ISelectionSet* selection) {
-  auto set = create<IFIDSet>(CLSID_FIDSet);
-  ComPtr<IEnumIDs> ids;
-  std::int32_t id = 0;
-  if (!set || FAILED(selection->get_IDs(ids.out()))) return nullptr;
-  while (ids->Next(&id) == S_OK) set->Add(id);
-  return set;
-}
-
 // For selections that cannot be combined by themselves, as those of different kinds.
 HRESULT intersectByHand(ISelectionSet* first, ISelectionSet* second, ISelectionSet** result) {
-  const auto a = idsOf(first), b = idsOf(second);
+  const auto a = idSetOf(first), b = idSetOf(second);
   const auto operations = query<IFIDSetOperations>(a);
   ComPtr<IFIDSet> both;
   ComPtr<ITable> table;
-  ComPtr<ISelectionSet> made;
   if (!operations || !b) return E_FAIL;
   RETURN_IF_FAILED(operations->Intersect(b.get(), both.out()));
   RETURN_IF_FAILED(first->get_Target(table.out()));
-  RETURN_IF_FAILED(emptySelection(table.get(), made));
-  RETURN_IF_FAILED(addAll(both.get(), *made));
-  return made.copyTo(result);
+  return answer([&] { return selectionIn(*table, both.get()).copyTo(result); });
 }
 
 std::int32_t countByReading(ITable* table, IQueryFilter* filter) {
@@ -141,10 +119,7 @@ HRESULT MakeSelectionSet(ITable* table, IQueryFilter* filter, ISelectionSet** se
   const auto ids = idsOf(filter);
   if (!ids)
     return table->Select(filter, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection);
-  ComPtr<ISelectionSet> made;
-  RETURN_IF_FAILED(emptySelection(table, made));
-  RETURN_IF_FAILED(addAll(ids.get(), *made));
-  return made.copyTo(selection);
+  return answer([&] { return selectionIn(*table, ids.get()).copyTo(selection); });
 }
 
 HRESULT IntersectSelectionSets(ISelectionSet* first, ISelectionSet* second, ISelectionSet** result) {

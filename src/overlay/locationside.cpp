@@ -55,7 +55,9 @@ std::int32_t LocationSide::count() const {
 void LocationSide::passOver(ISelectionSet* features) {
   ComPtr<IEnumIDs> ids;
   check(features->get_IDs(ids.out()));
-  for (std::int32_t id = 0; ids->Next(&id) == S_OK;) passedOver_.push_back(id);
+  HRESULT next = S_OK;
+  for (std::int32_t id = 0; (next = ids->Next(&id)) == S_OK;) passedOver_.push_back(id);
+  check(next);
   std::ranges::sort(passedOver_);
 }
 

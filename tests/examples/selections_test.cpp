@@ -1,5 +1,6 @@
 // Selecting and deleting, as scripts do it: what was selected is deleted, wherever the data lies, and nothing
 // of what came later.
+#include "platform/carto/layer.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "platform/server/environment.h"
@@ -154,9 +155,12 @@ TEST_F(Selections, AreReachedByTheNameOfTheirLayerUntilSomebodyEndsThem) {
   const std::wstring lots = folder.file(L"lots.shp");
   call(L"CopyFeatures_sample", {path(L"all").c_str(), lots.c_str()});
   call(L"SelectByLocation_sample", {lots.c_str(), L"INTERSECT", path(L"near").c_str()});
+  call(L"CopyFeatures_sample",
+       {path(L"all").c_str(), L"in_memory/copied"});  // whose result takes the other's place
   for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
     std::error_code gone;
-    EXPECT_EQ(std::filesystem::read_symlink(entry.path(), gone).string().find("lots."), std::string::npos);
+    const std::string open = std::filesystem::read_symlink(entry.path(), gone).string();
+    EXPECT_FALSE(open.starts_with((folder.path() / "lots.").string())) << open;
   }
   const auto copied = [&](const std::wstring& words) {
     call(L"CopyFeatures_sample", {words.c_str(), L"in_memory/copied"});

@@ -83,7 +83,7 @@ TEST(LineIndex, FindsWhatBruteForceFinds) {
 
       if (takeApart) continue;
       constexpr double kReach = 60;
-      std::vector<std::int32_t> within;
+      std::vector<std::int64_t> within;
       for (const auto& [distance, id] : expected) {
         if (distance <= kReach && id != excluded) within.push_back(id);
       }

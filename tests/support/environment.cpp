@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "tests/support/arguments.h"
 #include "tests/support/mapcontent.h"
 
 namespace qiro::test {
@@ -42,10 +43,13 @@ void copyData(const std::string& name, const std::filesystem::path& folder) {
   }
 }
 
+std::vector<std::string> programArguments;
+
 }  // namespace qiro::test
 
 int main(int argc, char** argv) {
   ::testing::InitGoogleTest(&argc, argv);
+  qiro::test::programArguments.assign(argv + 1, argv + argc);
   // Settings of the machine's user must neither steer a test nor be changed by one.
   const qiro::test::TemporaryFolder settings;
   ::setenv("QIRO_CONFIG_HOME", settings.path().c_str(), 1);

@@ -54,7 +54,7 @@ void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable&
     field.required = row.truth(7);
     field.domain = domains.named(row.text(8));
     field.domainFixed = row.truth(9);
-    field.defaultValue = valueOf(row, 10, field.type);
+    if (!row.isNull(10)) field.defaultValue = valueOf(row, 10, field.type);
     if (at == schema.info.shape && !row.isNull(11))
       schema.shape.type = static_cast<qiroGeometryType>(row.integer(11));
   }

@@ -146,7 +146,7 @@ void readField(ServerSchema& schema, std::size_t at, IJSONObject* known, Domains
   if (isTrueIn(known, L"required")) field.required = true;
   field.domainFixed = isTrueIn(known, L"domainFixed");
   field.domain = domains.named(textIn(known, L"domain"));
-  field.defaultValue = valueIn(known, field.type);
+  if (Variant own = valueIn(known, field.type); !own.isEmpty()) field.defaultValue = std::move(own);
   if (static_cast<std::int32_t>(at) == schema.info.shape) {
     schema.shape.type = static_cast<qiroGeometryType>(wholeIn(known, L"shapes", schema.shape.type));
     schema.shape.reference =

@@ -50,6 +50,18 @@ constexpr const char* sequenceOf =
     "END AS name) s WHERE has_sequence_privilege(to_regclass(name)::oid, 'USAGE'))";
 constexpr const char* plainSequence = R"(^nextval\('(.*)'::regclass\)$)";
 
+// A default that is written out: 'none'::text, 5, true.
+constexpr const char* quotedDefault = R"(^'((?:[^']|'')*)'::[^'(]*(?:\([0-9, ]*\))?$)";
+constexpr const char* plainDefault = "^(-?[0-9.]+|true|false)$";
+
+Variant defaultIn(const AnswerRow& row, int column, qiroFieldType type) {
+  if (row.isNull(column)) return {};
+  std::string text = row.utf8(column);
+  const bool isTruth = type <= qiroFieldTypeDouble && (text == "true" || text == "false");
+  if (isTruth) text = text == "true" ? "1" : "0";
+  return valueFromCell(Cell::text(text), type);
+}
+
 ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   ServerColumn column;
   field.name = row.text(0);
@@ -66,6 +78,7 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   column.read = column.asSent(column.name);
   if (column.form == Form::json || column.form == Form::decimal) column.read += "::pg_catalog.text";
   column.hasDefault = column.isWritten && row.truth(9);
+  if (column.isWritten) field.defaultValue = defaultIn(row, 12, field.type);
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;
   field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
@@ -82,19 +95,21 @@ std::int32_t idOfBefore(const ServerSchema& schema, const ServerSchema* before) 
 void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration& shape) {
   TableInfo& info = schema.info;
   std::map<std::int64_t, std::size_t> key;  // fields by their place in it
-  for (const AnswerRow row : connection.ask(
-           std::string("SELECT a.attname, base.typname, base.modifier, a.attnotnull OR base.needed, "
-                       "a.attgenerated <> '', ") +
-               placeInKey + ", " + sequenceOf +
-               // The table behind a view has the defaults.
-               ", base.oid, (SELECT quote_ident(n.nspname) || '.' || quote_ident(base.typname) FROM "
-               "pg_namespace n WHERE n.oid = base.typnamespace), a.atthasdef OR a.attidentity <> '' OR "
-               "base.filled OR (SELECT relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum, "
-               "a.atttypid FROM pg_attribute a" +
-               kBaseType +
-               "LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum WHERE a.attrelid = "
-               "$1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
-           {schema.name.id, plainSequence})) {
+  for (
+      const AnswerRow row : connection.ask(
+          std::string("SELECT a.attname, base.typname, base.modifier, a.attnotnull OR base.needed, "
+                      "a.attgenerated <> '', ") +
+              placeInKey + ", " + sequenceOf +
+              // The table behind a view has the defaults.
+              ", base.oid, (SELECT quote_ident(n.nspname) || '.' || quote_ident(base.typname) FROM "
+              "pg_namespace n WHERE n.oid = base.typnamespace), a.atthasdef OR a.attidentity <> '' OR "
+              "base.filled OR (SELECT relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum, "
+              "a.atttypid, coalesce(replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $3), '''''', ''''), "
+              "substring(pg_get_expr(f.adbin, f.adrelid) FROM $4)) FROM pg_attribute a" +
+              kBaseType +
+              "LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum WHERE a.attrelid = "
+              "$1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
+          {schema.name.id, plainSequence, quotedDefault, plainDefault})) {
     FieldInfo field;
     ServerColumn column = readColumn(row, field);
     const std::size_t at = info.fields.size();

@@ -111,7 +111,7 @@ std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, co
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
   if (table.info()->oid < 0) throw Failure{E_FAIL, L"The table has no object ids."};
   SortedIds ids;
-  for (const std::int64_t row : rowsFound(table, filter, within)) ids.add(objectIdOf(row));
+  for (const std::int64_t row : rowsFound(table, filter, within)) ids.add(row);
   return ids;
 }
 

@@ -21,7 +21,7 @@ struct Search {
 // What the rows that a filter selects are changed and deleted by.
 std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter,
                                     const SortedIds* within = nullptr);
-// The same as object ids; refused when one has no place in a selection.
+// The same as a selection has them.
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within = nullptr);
 
 }  // namespace qiro

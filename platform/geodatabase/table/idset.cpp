@@ -5,8 +5,8 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/replaceddata.h"
-#include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geodatabase/table/selectionobject.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
 
@@ -50,28 +50,28 @@ const ClassRegistration idSetRegistration = registerClass<IdSet>(CLSID_IdSet, L"
 
 }  // namespace
 
-void SortedIds::add(std::int32_t id) {
+void SortedIds::add(std::int64_t id) {
   const bool isInOrder = sorted_ == ids_.size();
   if (isInOrder && !ids_.empty() && id == ids_.back()) return;
   if (isInOrder && (ids_.empty() || id > ids_.back())) ++sorted_;
   ids_.push_back(id);
 }
 
-void SortedIds::remove(std::int32_t id) {
+void SortedIds::remove(std::int64_t id) {
   list();
   const auto [first, last] = std::ranges::equal_range(ids_, id);
   ids_.erase(first, last);
   sorted_ = ids_.size();
 }
 
-bool SortedIds::contains(std::int32_t id) const {
+bool SortedIds::contains(std::int64_t id) const {
   const std::size_t waiting = ids_.size() - sorted_;
   if (waiting * waiting > ids_.size()) list();
   const auto behind = ids_.begin() + static_cast<std::ptrdiff_t>(sorted_);
   return std::binary_search(ids_.begin(), behind, id) || std::find(behind, ids_.end(), id) != ids_.end();
 }
 
-const std::vector<std::int32_t>& SortedIds::list() const {
+const std::vector<std::int64_t>& SortedIds::list() const {
   if (sorted_ == ids_.size()) return ids_;
   const auto behind = ids_.begin() + static_cast<std::ptrdiff_t>(sorted_);
   std::sort(behind, ids_.end());
@@ -123,8 +123,7 @@ HRESULT FIDSet::Next(std::int32_t* id) {
   if (!id) return E_POINTER;
   *id = -1;
   if (next_ >= ids_.list().size()) return S_FALSE;
-  *id = ids_.list()[next_++];
-  return S_OK;
+  return answer([&] { *id = objectIdOf(ids_.list()[next_++]); });
 }
 
 HRESULT FIDSet::combine(IFIDSet* other, qiroSetOperation operation, IFIDSet** result) {
@@ -146,7 +145,8 @@ HRESULT FIDSet::Difference(IFIDSet* other, IFIDSet** result) {
 }
 
 HRESULT FIDSet::Save(IStream* stream, BOOL) {
-  const std::vector<std::int32_t>& ids = ids_.list();
+  std::vector<std::int32_t> ids;
+  RETURN_IF_FAILED(answer([&] { std::ranges::transform(ids_.list(), std::back_inserter(ids), objectIdOf); }));
   RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
   RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(ids.size())));
   return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t)));
@@ -165,7 +165,7 @@ HRESULT FIDSet::Load(IStream* stream) {
   return answer([&] {
     std::vector<std::int32_t> ids(static_cast<std::size_t>(count));
     check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t))));
-    ids_ = SortedIds(std::move(ids));
+    ids_ = SortedIds({ids.begin(), ids.end()});
     selectedIn_.reset();
     next_ = 0;
   });
@@ -175,8 +175,9 @@ HRESULT FIDSet::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
   RETURN_IF_FAILED(data->SetTypeName(L"FIDSet"));
   RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
-  for (const std::int32_t id : ids_.list()) RETURN_IF_FAILED(data->AddInteger(L"Int", id));
-  return S_OK;
+  return answer([&] {
+    for (const std::int64_t id : ids_.list()) check(data->AddInteger(L"Int", objectIdOf(id)));
+  });
 }
 
 HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
@@ -199,13 +200,13 @@ HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
 ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
   ComPtr<IEnumIDs> ids;
   ComPtr<ITable> table;
+  if (const auto* const own = dynamic_cast<SelectionSet*>(selection))
+    return ComPtr<IFIDSet>(make<FIDSet>(own->ids(), own->selectedIn()));
   if (!selection || FAILED(selection->get_IDs(ids.out())) || !ids) return nullptr;
-  std::vector<std::int32_t> list;
+  std::vector<std::int64_t> list;
   for (std::int32_t id = 0; ids->Next(&id) == S_OK;) list.push_back(id);
   selection->get_Target(table.out());
-  const auto* const own = dynamic_cast<SelectionSet*>(selection);
-  return ComPtr<IFIDSet>(
-      make<FIDSet>(SortedIds(std::move(list)), own ? own->selectedIn() : query<IUnknown>(table)));
+  return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list)), query<IUnknown>(table)));
 }
 
 SortedIds idsOf(IFIDSet* set) {
@@ -213,8 +214,9 @@ SortedIds idsOf(IFIDSet* set) {
   SortedIds ids;
   if (!set) return ids;
   check(set->Reset());
-  std::int32_t id = 0;
-  while (set->Next(&id) == S_OK) ids.add(id);
+  HRESULT next = S_OK;
+  for (std::int32_t id = 0; (next = set->Next(&id)) == S_OK;) ids.add(id);
+  check(next);
   check(set->Reset());
   return ids;
 }
@@ -223,8 +225,7 @@ HRESULT IdEnumeration::Next(std::int32_t* id) {
   if (!id) return E_POINTER;
   *id = -1;
   if (next_ == ids_.size()) return S_FALSE;
-  *id = ids_[next_++];
-  return S_OK;
+  return answer([&] { *id = objectIdOf(ids_[next_++]); });
 }
 HRESULT IdEnumeration::Reset() {
   next_ = 0;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/com/valueobject.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/store/cellvalue.h"
 
 namespace qiro {
@@ -29,8 +30,6 @@ struct RowLayout {
   mutable ComPtr<IFields> fields_;
 };
 
-// A row's id for interfaces that have room for 32 bits; one that does not fit is refused.
-std::int32_t objectIdOf(std::int64_t row);
 [[noreturn]] void refuseWithoutKey(const store::TableInfo& table);
 
 // Whether cells of one table's field can stand in another's: shapes once they are projected, or all as they

@@ -23,7 +23,7 @@ HRESULT SelectionSet::RemoveList(std::int32_t count, const std::int32_t* ids) {
   if (!ids && count > 0) return E_POINTER;
   return answer([&] {
     if (count == 1) return ids_.remove(*ids);
-    const SortedIds gone(std::vector<std::int32_t>(ids, ids + std::max(count, 0)));
+    const SortedIds gone(std::vector<std::int64_t>(ids, ids + std::max(count, 0)));
     ids_ = SortedIds::combine(ids_, gone, qiroSetDifference);
   });
 }
@@ -71,12 +71,24 @@ HRESULT SelectionSet::Refresh() {
 }
 
 SortedIds idsOf(ISelectionSet* selection) {
+  if (const auto* const own = dynamic_cast<SelectionSet*>(selection)) return own->ids();
   SortedIds result;
   ComPtr<IEnumIDs> ids;
   check(selection->get_IDs(ids.out()));
   std::int32_t id = 0;
-  while (ids->Next(&id) == S_OK) result.add(id);
+  HRESULT next = S_OK;
+  while ((next = ids->Next(&id)) == S_OK) result.add(id);
+  check(next);
   return result;
+}
+
+ComPtr<ISelectionSet> selectionIn(ITable& table, IFIDSet* ids) {
+  if (auto* const own = dynamic_cast<TableObject*>(&table))
+    return ComPtr<ISelectionSet>(make<SelectionSet>(ComPtr<TableObject>(own), idsOf(ids)));
+  ComPtr<ISelectionSet> selection;
+  check(table.Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
+  for (const std::int64_t id : idsOf(ids).list()) check(selection->Add(objectIdOf(id)));
+  return selection;
 }
 
 }  // namespace qiro

@@ -11,6 +11,7 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
   // `selectedIn`: a table that is no more, in place of this one.
   SelectionSet(ComPtr<TableObject> table, SortedIds ids, ComPtr<IUnknown> selectedIn = nullptr)
       : table_(std::move(table)), ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {}
+  const SortedIds& ids() const { return ids_; }
   ComPtr<IUnknown> selectedIn() const { return selectedIn_ ? selectedIn_ : query<IUnknown>(table_); }
 
   HRESULT get_Count(std::int32_t* count) override { return answerValue(ids_.list().size(), count); }

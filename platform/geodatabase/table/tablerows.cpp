@@ -8,7 +8,7 @@
 namespace qiro {
 namespace {
 
-std::vector<std::int32_t> idsIn(const VARIANT& array) {
+std::vector<std::int64_t> idsIn(const VARIANT& array) {
   Variant ids;
   check(VariantCopyInd(&ids, &array));
   if (ids.vt == VT_I4) return {ids.lVal};
@@ -20,7 +20,7 @@ std::vector<std::int32_t> idsIn(const VARIANT& array) {
   check(SafeArrayGetUBound(ids.parray, 1, &upper));
   check(SafeArrayAccessData(ids.parray, &data));
   const auto* first = static_cast<const std::int32_t*>(data);
-  std::vector<std::int32_t> result(first, first + (upper - lower + 1));
+  std::vector<std::int64_t> result(first, first + (upper - lower + 1));
   SafeArrayUnaccessData(ids.parray);
   return result;
 }

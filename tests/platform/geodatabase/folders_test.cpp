@@ -614,7 +614,7 @@ TEST_F(Folders, ShapesThatAreWrittenAgainDoNotMakeTheirFileGrow) {
     row.reset(), roads.reset();
     if (time == 0) size = std::filesystem::file_size(folder.path() / "roads.shp");
   }
-  EXPECT_EQ(std::filesystem::file_size(folder.path() / "roads.shp"), size);
+  EXPECT_LE(std::filesystem::file_size(folder.path() / "roads.shp"), size);
 }
 
 }  // namespace

@@ -92,18 +92,22 @@ TEST_F(ForeignFiles, RowsAreToldApartByWhateverKeyTheyHave) {
   }
 }
 
-TEST_F(ForeignFiles, IdsThatDoNotFitAreRefusedAndNeverTakenForOthers) {
+TEST_F(ForeignFiles, IdsThatDoNotFitAreSelectedAndNeverTakenForOthers) {
   runElsewhere(
       "CREATE TABLE t (a INTEGER PRIMARY KEY, n TEXT); INSERT INTO t VALUES (1,'x'),(4294967297,'y')");
   const auto t = table(L"t");
   ComPtr<ISelectionSet> selection;
-  EXPECT_EQ(t->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection.out()),
-            DISP_E_OVERFLOW);
+  ASSERT_OK(t->Select(where(L"n = 'y'").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                      selection.out()));
+  ComPtr<IEnumIDs> ids;
+  std::int32_t id = 0;
+  ASSERT_OK(selection->get_IDs(ids.out()));
+  EXPECT_EQ(ids->Next(&id), DISP_E_OVERFLOW);  // there is no room for it
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  ASSERT_OK(t->Search(where(L"n = 'y'").get(), VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(selection->Search(nullptr, VARIANT_FALSE, cursor.out()));
   ASSERT_OK(cursor->NextRow(row.out()));
-  std::int32_t id = 0;
+  EXPECT_EQ(valueOf(row.get(), L"n").text(), L"y");
   EXPECT_EQ(row->get_OID(&id), DISP_E_OVERFLOW);
   EXPECT_OK(row->Delete());
   EXPECT_EQ(valuesOf(t.get(), L"n"), "x");

@@ -10,7 +10,7 @@ namespace {
 
 TEST(SortedIds, KnowWhatTheyHoldInWhateverOrderItCame) {
   std::mt19937 random(7);
-  std::set<std::int32_t> expected;
+  std::set<std::int64_t> expected;
   SortedIds ids;
   for (int i = 0; i < 20'000; ++i) {
     const auto id = static_cast<std::int32_t>(random() % 5000);
@@ -23,7 +23,7 @@ TEST(SortedIds, KnowWhatTheyHoldInWhateverOrderItCame) {
     }
   }
   const SortedIds some({9, 3, 9, 1});
-  EXPECT_EQ(SortedIds::combine(some, some, qiroSetUnion).list(), (std::vector<std::int32_t>{1, 3, 9}));
+  EXPECT_EQ(SortedIds::combine(some, some, qiroSetUnion).list(), (std::vector<std::int64_t>{1, 3, 9}));
   EXPECT_TRUE(SortedIds::combine(some, some, qiroSetIntersection).contains(9));
 }
 

@@ -67,12 +67,13 @@ TEST_F(PartitionRuns, DoesThoseOfAShapefileOnceToo) {
   ComPtr<IWorkspace> files;
   ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
                 ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
-  copyTable(*query<ITable>(createGrid(4)), L"parts", *files);
+  const auto parts = copyTable(*query<ITable>(createGrid(4)), L"parts", *files);
   gp.put(L"cartographicPartitions", folder.file(L"parts.shp").c_str());
   ASSERT_EQ(tally(0), S_OK) << messages();
   const auto done = tallied();
   EXPECT_EQ(done.size(), 16U);
   for (const auto& [partition, each] : done) EXPECT_TRUE(each.begun == 1 && each.done == 1) << partition;
+  EXPECT_EQ(count(parts.get(), where(L"STATUS = 2").get()), 16);
 }
 
 TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
