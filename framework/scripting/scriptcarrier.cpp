@@ -9,30 +9,16 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/carriedscripts.h"
-#include "platform/text/bstring.h"
+#include "platform/json/textlist.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {
 
-std::vector<String> textsIn(IJSONObject& object, const wchar_t* name) {
-  std::vector<String> texts;
-  const auto array = arrayIn(&object, name);
-  std::int32_t count = 0;
-  check(array->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString text;
-    VARIANT_BOOL found = VARIANT_FALSE;
-    check(array->GetText(i, text.out(), &found));
-    texts.emplace_back(text.c_str());
-  }
-  return texts;
-}
-
 class Uses {
  public:
   Uses(const String& script, IJSONObject& program) : tools_(script) {
-    for (const String& toolbox : textsIn(program, L"toolboxes")) tools_.addToolbox(toolbox);
+    for (const String& toolbox : textsIn(&program, L"toolboxes")) tools_.addToolbox(toolbox);
   }
 
   // Whether data is looked for by the texts that a call is given. In doubt it is.
@@ -102,6 +88,17 @@ ComPtr<IJSONArray> writersAmong(IJSONObject& program, Uses& uses) {
   return writers;
 }
 
+ComPtr<IJSONArray> calledTools(IJSONObject& program) {
+  const auto tools = create<IJSONArray>(CLSID_JSONArray);
+  std::set<String, LessNoCase> known;
+  for (const auto& script : objectsIn(arrayIn(&program, L"calls").get()))
+    for (const auto& call : objectsIn(arrayIn(script.get(), L"calls").get()))
+      if (const String name = textIn(call.get(), L"member");
+          CalledTools::isTool(name) && known.insert(name).second)
+        check(tools->AddVariant(Variant(name)));
+  return tools;
+}
+
 class ScriptCarrier final : public Object<IScriptCarrier> {
  public:
   HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
@@ -113,6 +110,7 @@ class ScriptCarrier final : public Object<IScriptCarrier> {
       Uses uses(path, *said);
       check(said->AddArray(L"opened", openedFolders(*said, uses).get()));
       check(said->AddArray(L"writers", writersAmong(*said, uses).get()));
+      check(said->AddArray(L"tools", calledTools(*said).get()));
       check(said->Remove(L"calls"));
       return said.copyTo(program);
     });

@@ -15,6 +15,7 @@
 #include "framework/tools/filetool.h"
 #include "framework/tools/heldobjects.h"
 #include "framework/tools/scriptfindings.h"
+#include "framework/tools/workingpackage.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
 #include "platform/gp/gpdatatype.h"
@@ -99,7 +100,10 @@ class PythonTool final : public Object<ParameterizedTool, IGPScriptTool> {
     const auto run = std::make_shared<ScriptToolRun>();
     run->parameters = parameters, run->settings = environments, run->cancel = cancel;
     run->function = tool_.name;
-    return runScript(file_, run, messages);
+    return answer([&] {
+      const String folder = FileSystemPath(file_).GetPath();
+      return runScript(placeInWorkingPackage(file_, folder, environments), run, messages);
+    });
   }
 
  private:

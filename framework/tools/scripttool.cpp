@@ -4,7 +4,9 @@
 #include "framework/scripting/scripttoolrun.h"
 #include "framework/tools/filetool.h"
 #include "framework/tools/scriptfindings.h"
+#include "framework/tools/workingpackage.h"
 #include "platform/gp/storagefolder.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
@@ -69,7 +71,11 @@ class ScriptTool final : public Object<ParameterizedTool, IGPScriptTool, IGPScri
       run->source = text_;
       if (text_.IsEmpty() && file_.IsEmpty())
         throw Failure{E_FAIL, L"The tool '" + tool_.name.str() + L"' has no script."};
-      return runScript(text_.IsEmpty() ? file_ : String(), run, messages);
+      BString toolbox;
+      if (toolbox_) check(toolbox_->get_PathName(toolbox.out()));
+      const String folder = FileSystemPath(toolbox.c_str()).GetPath();
+      return runScript(text_.IsEmpty() ? placeInWorkingPackage(file_, folder, environments) : String(), run,
+                       messages);
     });
   }
 

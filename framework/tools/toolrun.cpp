@@ -1,4 +1,5 @@
 #include "framework/tools/toolrun.h"
+#include "framework/tools/workingpackage.h"
 
 #include <chrono>
 #include <optional>
@@ -154,16 +155,21 @@ struct Surroundings {
   std::optional<ChosenTransformations> transformations;
 };
 
-// A tool of a toolbox file finds what lies beside that as "%packageWorkspace%".
-ComPtr<IGPEnvironmentManager> settingsFor(IGPTool* tool, IGPEnvironmentManager* environments) {
+// Empty for the tools of the installation.
+String folderOf(IGPTool* tool) {
   ComPtr<IGPToolbox> toolbox;
   BString path;
   if (SUCCEEDED(tool->get_Toolbox(toolbox.out())) && toolbox) toolbox->get_PathName(path.out());
-  if (path.IsEmpty()) return ComPtr<IGPEnvironmentManager>(environments);
+  return path.IsEmpty() ? String() : String(FileSystemPath(path.c_str()).GetPath());
+}
+
+// A tool of a toolbox file finds what lies beside that as "%packageWorkspace%".
+ComPtr<IGPEnvironmentManager> settingsFor(const String& folder, IGPEnvironmentManager* environments) {
+  if (folder.IsEmpty()) return ComPtr<IGPEnvironmentManager>(environments);
   const auto settings = settingsWithin(environments, nullptr);
   ComPtr<IGPEnvironment> package;
   check(settings->FindEnvironment(GPEnvConstants::c_packageWorkspace, package.out()));
-  check(settings->SetEnvironmentValue(package.get(), Variant(FileSystemPath(path.c_str()).GetPath())));
+  check(settings->SetEnvironmentValue(package.get(), Variant(workingPackage(folder, environments))));
   return settings;
 }
 
@@ -253,7 +259,9 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
                 IGPMessages* messages) {
   if (!tool || !parameters || !messages) return E_POINTER;
   return answer([&] {
-    const auto settings = settingsFor(tool, environments);
+    const String folder = folderOf(tool);
+    const auto settings = settingsFor(folder, environments);
+    const ValuesInWorkingPackage values(parameters, folder, settings.get());
     const ModelVariables variables(parameters);
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
@@ -266,10 +274,12 @@ HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCanc
                       IGPEnvironmentManager* environments, IGPMessages* messages,
                       ComPtr<IArray>& parameters) {
   return answer([&] {
-    const auto settings = settingsFor(tool, environments);
+    const String folder = folderOf(tool);
+    const auto settings = settingsFor(folder, environments);
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
     RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
+    const ValuesInWorkingPackage inPackage(parameters.get(), folder, settings.get());
     RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
     return execute(tool, parameters.get(), cancel, settings.get(), messages);
   });

@@ -11,12 +11,14 @@ struct IScriptCarrier : IUnknown {
   static constexpr GUID iid = "{9B6C2F0E-4A3D-4C55-8E0B-71D8F4A2C6B5}"_guid;
   // What a script needs of the files around it. `text`: of one that its toolbox keeps, else null; `path` is
   // where it lies, or would lie. The answer has these arrays:
-  //   scripts, files, geodatabases, toolboxes   paths of what its texts name, with the modules that it
-  //   imports whole      folders with code, or with what only a run names words, patterns in small letters:
-  //   names of data in the geodatabases paths      {script, line, path} for each whole path that a text says
-  //   unread     {script, line, reason} for those that Python does not understand
-  //   opened     {script, line, path, hasHome} for what only a run names; `hasHome`: among its own files
-  //   writers    scripts that write beside what they read
+  // - scripts, files, geodatabases, toolboxes: what its texts name, with the modules that it imports
+  // - whole: folders with code
+  // - tools: that it calls, by the names that it says
+  // - words, patterns: in small letters, for names of data in the geodatabases
+  // - paths: {script, line, path} for each whole path that a text says
+  // - opened: {script, line, path, hasHome} for what only a run names; `hasHome`: among its own files
+  // - writers: scripts that write beside what they read
+  // - unread: {script, line, reason} for those that Python does not understand
   virtual HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
                               IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",

@@ -9,7 +9,7 @@ import re
 import tokenize
 
 from knownnames import PACKAGE
-from saidpaths import said_paths
+from saidpaths import database_of, said_paths
 from scriptfiles import Places
 from scripttexts import is_text, package_path, texts_of, value_of
 
@@ -40,17 +40,17 @@ class _Variables:
         self.names, self.paths = {}, {}  # by what they stand for; what they stand for, by their names
         self.numbers = itertools.count(1)
 
-    def name_for(self, path, rest=""):
+    def name_for(self, path, rest="", place=None):
         """`rest`: what stands around it."""
         escape = next((escape for template, escape in _TEMPLATES if re.search(template, rest)), "")
-        if (path, escape) not in self.names:
+        value = _expression(place or self.places[path]) + escape
+        if (path, value) not in self.names:
             name = next(name for name in map("_package_data_%d".__mod__, self.numbers) if name not in self.taken)
-            self.names[path, escape], self.paths[name] = name, path
-        return self.names[path, escape]
+            self.names[path, value], self.paths[name] = name, path
+        return self.names[path, value]
 
     def lines(self):
-        return "".join("%s = %s%s\n" % (name, _expression(self.places[path]), escape)
-                       for (path, escape), name in self.names.items())
+        return "".join("%s = %s\n" % (name, value) for (_, value), name in self.names.items())
 
 
 class _Undone(ast.NodeTransformer):
@@ -147,7 +147,11 @@ class _Mover:
         self.changes, self.texts, self.stays = [], {}, []
         self.packed = {}  # what the new names of things in the package were
         self.named = set()  # the package's folder, where a path goes on
+        self.is_package = all(place.startswith("%") for place in places.values())
         for each in texts_of(self.tree):
+            if each.use == "scratch" and self.is_package and said_paths(each.value):
+                self._replace(each.node, self.variables.name_for(each.value, place=self._scratch(each.value)))
+                continue
             found = [path for _, path in said_paths(each.value, each.goes_on) if path in places]
             if found and not self._move(each, found):
                 self.stays += [{"line": each.node.lineno, "path": path} for path in found]
@@ -166,20 +170,27 @@ class _Mover:
         """Whether all of them have got new places."""
         if text.use in ("pattern", "inner"):
             return False
-        start, end = self._span(text.node)
-        is_code = text.use == "code" and self.places[found[0]].startswith("%")
+        is_code = text.use in ("code", "scratch") and self.places[found[0]].startswith("%")
         if is_code:
             code = self.variables.name_for(found[0]) if text.value == found[0] else self._with_variables(text, found)
         else:
             code = self._with_texts(text, found)
-        if code is None:
-            return False
+        if code is not None:
+            self._replace(text.node, code)
+        return code is not None
+
+    @staticmethod
+    def _scratch(path):
+        """The same kind of workspace, on whatever machine."""
+        return "%scratchGDB%" if database_of(path) or path.endswith(".gdb") else "%scratchFolder%"
+
+    def _replace(self, node, code):
+        start, end = self._span(node)
         lines = self.text.count("\n", start, end) - code.count("\n")
         code = "(%s%s)" % (code, "\n" * lines) if lines else code  # all others keep their numbers
         blanks = [" " * bool(re.fullmatch(r"\w\w", each)) for each in  # "return'/data'" needs none, and a name does
                   (self.text[start - 1:start] + code[0], code[-1] + self.text[end:end + 1])]
         self.changes.append((start, end, blanks[0] + code + blanks[1]))
-        return True
 
     def _with_variables(self, text, found):
         rest = text.value.replace("{}", "") if isinstance(text.node, ast.JoinedStr) else text.value
@@ -246,7 +257,7 @@ class _Mover:
         elif isinstance(node, ast.Attribute) and node.attr == "packageWorkspace" and node not in self.named:
             if self.places.get(self.home, _PACKAGE) != _PACKAGE:  # the folder of another toolbox
                 self.changes.append(self._span(node) + (self.variables.name_for(self.home),))
-        elif all(place.startswith("%") for place in self.places.values()):
+        elif self.is_package:
             self._rename(node)
 
     def _rename(self, node):

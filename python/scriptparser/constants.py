@@ -335,8 +335,12 @@ class Constants:
 
     def first(self, node):
         """The piece that a text begins with."""
-        pieces = self._pieces(node)
-        return self.first(pieces[0][0]) if pieces and pieces[0] else node
+        seen = set()  # of a name that stands for itself
+        while node not in seen:
+            seen.add(node)
+            pieces = self._pieces(node)
+            node = pieces[0][0] if pieces and pieces[0] else self.values.get(getattr(node, "id", None), node)
+        return node
 
     def has_folder(self, node):
         """Whether a text is put together as a path, and is no name alone."""

@@ -70,6 +70,7 @@ class _Program:
         self.scripts, self.unread = {}, []  # what they say, by their paths; null for those that Python cannot read
         self.paths, self.workspaces = [], []
         self.files, self.geodatabases, self.toolboxes, self.whole = set(), set(), set(), set()
+        self.named_toolboxes, self.opens_toolbox = set(), False  # those that only a run opens
         self._read(self.start, text)
         before = -1
         while before < self.words.count():  # scripts that are found say more
@@ -90,11 +91,11 @@ class _Program:
         script = self.scripts[path] = _Script(path, tree, constants.Constants(tree, path), tool_names(tree))
         for said in texts_of(tree):
             places = [place for _, place in said_paths(said.value, said.goes_on)]
-            for place in places:
+            for place in places if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)
             self.words.add(self._without_folders(said.value, places))
         for node in script.constants.outermost(tree):
-            text = script.constants.template(node)
+            text = self._meant(script.constants.template(node))
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
         for node in ast.walk(tree):
             self._read_node(script, node)
@@ -115,17 +116,23 @@ class _Program:
         elif isinstance(node, ast.ImportFrom):
             self.words.modules.update((node.module or "").split(".") + [alias.name for alias in node.names])
         elif isinstance(node, ast.Call):
-            if (member_of(node.func, script.names) or "").lower() in ("addtoolbox", "importtoolbox"):
-                self.toolboxes.update(filter(None, (self._toolbox(script, each) for each in arguments_of(node))))
+            if (member_of(node.func, script.names) or "").lower() == "addtoolbox":
+                found = [self._toolbox(script, each) for each in arguments_of(node)]
+                self.opens_toolbox |= None in found
+                self.toolboxes.update(filter(None, found))
             if package_path(node, self.home):
                 self._add_path(script.path, node, package_path(node, self.home))
         elif isinstance(node, ast.Assign):
             targets = [getattr(target, "attr", "").lower() for target in node.targets]
             if "workspace" in targets:
-                self.workspaces.append(script.constants.text(node.value))
+                self.workspaces.append(self._meant(script.constants.text(node.value)))
+
+    def _meant(self, text):
+        """Packed scripts name what lies beside their toolbox."""
+        return text and re.sub("^%packageWorkspace%", lambda _: self.home, text)
 
     def _toolbox(self, script, node):
-        text = script.constants.text(node) or ""
+        text = self._meant(script.constants.text(node)) or ""
         places = (os.path.dirname(script.path), self.home)
         return next(filter(os.path.isfile, (os.path.normpath(os.path.join(place, text)) for place in places)), None)
 
@@ -171,7 +178,9 @@ class _Program:
             self._look_into(path)
         elif name.endswith((".py", ".pyw")):
             self._read_all([path])
-        elif os.path.isfile(path) and not name.endswith(_TOOLBOXES):  # who calls its tools adds a toolbox
+        elif name.endswith(_TOOLBOXES):
+            self.named_toolboxes.add(path)
+        elif os.path.isfile(path):
             self.files.add(path)
 
     def _read_all(self, paths):
@@ -189,20 +198,23 @@ class _Program:
     def answer(self):
         scripts = [script for script in self.scripts.values() if script]
         outside = names_from_outside([script.tree for script in scripts])
-        opened, calls, writers = [], [], []
+        opened, calls = [], []
+        toolboxes = self.toolboxes | {said["path"] for said in self.paths if said["path"].lower().endswith(_TOOLBOXES)}
+        if self.opens_toolbox:
+            toolboxes |= self.named_toolboxes
         for script in scripts:
             known = RunKnown(script, outside)
             calls.append({"script": script.path, "writes": known.writes, "calls": known.calls})
-            opened += [{"script": script.path, "line": line, "uses": uses, "folders": self._meant(folder)}
+            opened += [{"script": script.path, "line": line, "uses": uses, "folders": self._folders(self._meant(folder))}
                        for line, folder, uses in known.folders]
         return {"scripts": [script.path for script in scripts], "unread": self.unread, "paths": self.paths,
                 "files": sorted(self.files), "geodatabases": sorted(self.geodatabases),
-                "toolboxes": sorted(self.toolboxes), "whole": sorted(self.whole),
+                "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns),
                 "opened": [each for each in opened if each["folders"]], "calls": calls}
 
-    def _meant(self, folder):
+    def _folders(self, folder):
         """`folder`: "" for the workspace; None for one that nobody knows. Those that hold the script are marked."""
         named = [said["path"] for said in self.paths]
         folders = [folder] if folder else named if folder is None or None in self.workspaces else self.workspaces

@@ -10,6 +10,7 @@ from saidpaths import said_paths
 # `value`: with "{}" for what only a run puts there. `use`: one of
 #   "code"      an expression like others
 #   "list"      several things in one text, as tools take them: "roads.shp;rails.shp"
+#   "scratch"   the scratch workspace
 #   "declared"  in what a Python toolbox says of itself
 #   "pattern"   of "match", where a name would mean something else
 #   "inner"     within an f-string, where it has no place of its own
@@ -121,6 +122,8 @@ def texts_of(tree):
             people.add(node.value)
         elif declares(node):
             uses.update(dict.fromkeys(ast.walk(node), "declared"))
+        elif isinstance(node, ast.Assign) and getattr(node.targets[0], "attr", "").lower() == "scratchworkspace":
+            uses[node.value] = "scratch"
         elif isinstance(node, ast.match_case):
             uses.update(dict.fromkeys(ast.walk(node.pattern), "pattern"))
         elif isinstance(node, ast.JoinedStr):

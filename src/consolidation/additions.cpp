@@ -71,7 +71,7 @@ HRESULT ConsolidateProjectClass::UpdatePythonScriptStrings(IArray* findings, con
   if (FAILED(hr) || session_->stores.swizzling) return hr;
   return goOn(*session_, [&] {
     const WithinToolbox here(*session_, home.c_str());
-    packFindings(*session_, script.c_str(), *others);
+    packFindings(*session_, *others);
   });
 }
 

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/toolbox.h"
+#include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/errortext.h"
@@ -105,7 +106,7 @@ Packed throughConnectionFile(Journey& journey) {
   if (journey.session.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0)
     return asItIs(journey);
   const String path = journey.session.connectionFiles.pathInPackage(
-      source.path, journey.session.folders.release(), source.workspace.get());
+      source.path, journey.session.folders.folderFor(source.path), source.workspace.get());
   // The copy is without the password, and whoever opens the package logs in with his own.
   const auto dataset = datasetAt(journey.session, path);
   return dataset ? recordCopy(journey.session, source, dataset) : Packed{source.dataset, false, path};
@@ -130,6 +131,14 @@ bool cameWithItsHolder(Journey& journey) {
     journey.found = below(journey.source.workspacePath,
                           target.isFolderCopied ? target.folderPath() : target.workspacePath());
   }
+  return journey.found != nullptr;
+}
+
+// Files that a script needs come by themselves, and keep their places.
+bool hasItsPlace(Journey& journey) {
+  if (!journey.source.isInFolder()) return false;
+  const String place = journey.session.folders.placeOf(journey.source.path);
+  journey.found = FileExists(place.view()) ? datasetAt(journey.session, place) : nullptr;
   return journey.found != nullptr;
 }
 
@@ -251,6 +260,7 @@ constexpr struct {
     {L"stays on its server", staysOnServer, throughConnectionFile},
     {L"in the package", isInPackage, asItIs},
     {L"came with its holder", cameWithItsHolder, asFound},
+    {L"in its place", hasItsPlace, asFound},
     {L"copied before", wasCopiedBefore, asFound},
     {L"feature dataset", isFeatureDataset, membersOfFeatureDataset},
     {L"attached to rows", cameWithItsRows, recorded},

@@ -10,6 +10,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/stringarray.h"
 #include "qiro/utilities/toolboxfiles.h"
+#include "src/consolidation/connectionfiles.h"
 #include "src/consolidation/warnings.h"
 #include "src/server/registeredstores.h"
 
@@ -82,7 +83,7 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
 void PackageFolders::goOn() {
   if (!isFolder(package_.view()))
     throw Failure{E_FAIL, L"There is no package that could take it. Pack something with this object first."};
-  had_.emplace();
+  had_.emplace(), kept_ = {};
   for (const String& folder : {release_, commonData_})
     if (isFolder(folder.view()))
       had_->merge(entriesOf(folder));
@@ -140,6 +141,12 @@ void PackageFolders::remove() {
     for (const std::wstring& entry : had_ ? entriesOf(folder) : std::set<std::wstring>())
       if (!had_->contains(entry)) removeTree(entry);
   *this = {};
+}
+
+String PackageFolders::folderFor(const String& path) const {
+  const String file = path.Left(static_cast<int>(endOfConnectionFile(path))), place = kept_.of(file);
+  const String folder = place.IsEmpty() ? release_ : String(FileSystemPath(place).GetPath());
+  return CreateDirectories(folder.view()) ? folder : release_;
 }
 
 bool PackageFolders::hold(const String& path) const {

@@ -20,6 +20,7 @@
 #include "platform/com/array.h"
 #include "platform/os/begunfolder.h"
 #include "platform/text/string.h"
+#include "src/consolidation/keptplaces.h"
 
 namespace qiro::consolidation {
 
@@ -49,12 +50,23 @@ class PackageFolders {
   const String& package() const { return package_; }
   const String& release() const { return release_; }
   const String& commonData() const { return commonData_; }
+  // From now on what lies here has the same place there, as seen from the folder of a toolbox (keptplaces.h).
+  // What is added to a package that is whole lies beside that.
+  void keepPlaces(const String& toolboxFolder) {
+    if (!had_) kept_.keep(toolboxFolder, release_);
+  }
+  bool arePlacesKept() const { return kept_.areKept(); }
+  // Empty while nothing is kept, and for folders of everybody.
+  String placeOf(const String& path) const { return kept_.of(path); }
+  // For a file that goes beside the toolboxes, or where it has a place of its own.
+  String folderFor(const String& file) const;
   // Whether a path lies in the package.
   bool hold(const String& path) const;
 
  private:
   std::wstring place_;  // of the package, without links
   String package_, release_, commonData_, userDataName_;
+  mutable KeptPlaces kept_;
   void add(const String& folder);
   void beginPackage();
 

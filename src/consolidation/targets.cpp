@@ -110,7 +110,7 @@ void Target::finish() {
   ComPtr<IDatasetName> first;
   const bool isEmpty = SUCCEEDED(workspace_->get_DatasetNames(qiroDTAny, names.out())) && names &&
                        names->Next(first.out()) == S_FALSE;
-  if (isEmpty && !isCopiedWhole) query<IDataset>(workspace_)->Delete();
+  if (isEmpty && !isCopiedWhole && !isNeeded) query<IDataset>(workspace_)->Delete();
   indexes_.reset();
   workspace_.reset();
 }
@@ -165,6 +165,47 @@ ComPtr<IFeatureDataset> Target::featureDataset(const String& nameInSource, ISpat
   return dataset;
 }
 
+Target::Target(const ComPtr<IWorkspace>& source, const Options& options) : source_(source) {
+  const bool isFromSqlite = factoryOf(*source) == CLSID_SqliteWorkspaceFactory;
+  isSqlite_ = isFromSqlite || options.isOfflinePackage();
+  takesWholeFile_ = isFromSqlite && options.copySqliteSources && !options.schemaOnly &&
+                    !options.spatialReference && (!options.extent || options.extentForDatabasesOnly);
+}
+
+// Where it lies as seen from the toolbox, unless something is there already. Without a path where places are
+// not kept, and for what is no file here.
+Target Targets::keptTarget(const ComPtr<IWorkspace>& source, qiroWorkspaceType type,
+                           const PackageFolders& folders, const Options& options) const {
+  BString path;
+  Target target(source, options);
+  if (type != qiroFileSystemWorkspace && type != qiroLocalDatabaseWorkspace) return target;
+  check(source->get_PathName(path.out()));
+  const String place = FileExists(path.view()) ? folders.placeOf(path.c_str()) : String();
+  if (place.IsEmpty()) return target;
+  const FileSystemPath file(place);
+  target.folder_ = file.GetPath() + L"/" + file.GetBaseName();
+  if (type ==
+      qiroFileSystemWorkspace) {  // what is converted goes into a geodatabase beside the folder, or in it
+    target.folder_ = place;
+    const bool isAll = place == folders.release();
+    const String base = isAll ? place + L"/" + baseNameOf(*source, type, targets_.size()) : place;
+    target.path_ = base + L".gdb";
+    for (int i = 1; isTakenPath(target.path_); ++i) target.path_ = String::formatted(L"%s%d.gdb", base, i);
+  } else {
+    target.path_ = place;
+    for (int i = 1; isTakenPath(target.path_); ++i)
+      target.path_ = target.folder_ + String::formatted(L"%d", i) + file.GetExtension();
+  }
+  target.commonFolder_ = target.folder_, target.isInItsPlace_ = true;
+  return target;
+}
+
+bool Targets::isTakenPath(const String& path) const {
+  return FileExists(path.view()) || std::ranges::any_of(targets_, [&](const Target& target) {
+           return target.path_.CompareNoCase(path) == 0;
+         });
+}
+
 Target& Targets::of(const ComPtr<IWorkspace>& source, const PackageFolders& folders, const Options& options) {
   if (!source) throw Failure{E_POINTER, L"The data lies in no workspace."};
   const std::wstring place = Place::of(source.get()).identity();
@@ -172,18 +213,18 @@ Target& Targets::of(const ComPtr<IWorkspace>& source, const PackageFolders& fold
 
   qiroWorkspaceType type = qiroFileSystemWorkspace;
   check(source->get_Type(&type));
+  if (Target kept = keptTarget(source, type, folders, options); !kept.path_.IsEmpty()) {
+    targets_.push_back(std::move(kept));
+    bySource_[place] = targets_.size() - 1;
+    return targets_.back();
+  }
   String base = baseNameOf(*source, type, targets_.size());
   if (const String qualifier = qualifierOf(*source); isTaken(base, folders) && !qualifier.IsEmpty())
     base = base + L"_" + qualifier;
   String name = base;
   for (int i = 1; isTaken(name, folders); ++i) name = String::formatted(L"%s%d", base, i);
 
-  Target target;
-  const bool isFromSqlite = factoryOf(*source) == CLSID_SqliteWorkspaceFactory;
-  target.source_ = source;
-  target.isSqlite_ = isFromSqlite || options.isOfflinePackage();
-  target.takesWholeFile_ = isFromSqlite && options.copySqliteSources && !options.schemaOnly &&
-                           !options.spatialReference && (!options.extent || options.extentForDatabasesOnly);
+  Target target(source, options);
   target.folder_ = folders.release() + L"/" + name;
   target.path_ = target.folder_ + (target.isSqlite_ ? L".geodatabase" : L".gdb");
   target.commonFolder_ = folders.commonData() + L"/" + name;
@@ -241,7 +282,7 @@ void Targets::close() {
   for (Target& target : targets_) {
     if (target.workspace_) target.finish();
     for (const String& folder : {target.folder_, target.commonFolder_})
-      RemoveDirectoryW(folder.view());  // empty ones
+      if (!target.isInItsPlace_) RemoveDirectoryW(folder.view());  // empty ones
   }
   targets_.clear();
   bySource_.clear();

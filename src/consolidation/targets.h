@@ -56,11 +56,14 @@ class Target {
   // one.
   bool isCopiedWhole = false;
   bool isFolderCopied = false;  // the same for a folder, whose copy is folderPath()
+  // Scripts write into it: it is there also without data.
+  bool isNeeded = false;
   // Rows were removed: what they left behind in the file goes at the end.
   bool needsCompacting = false;
 
  private:
   friend class Targets;
+  Target(const ComPtr<IWorkspace>& source, const Options& options);
   void make();
   void complete();
   void finish();
@@ -69,6 +72,7 @@ class Target {
   std::shared_ptr<LateIndexes> indexes_;  // of what is copied into the workspace
   String path_, folder_, commonFolder_;
   bool isSqlite_ = false, takesWholeFile_ = false;
+  bool isInItsPlace_ = false;  // in folders that others use as well
   std::shared_ptr<TargetNames> names_;
   std::map<String, String> featureDatasets_;  // by their names in the source
   std::map<std::wstring, String> fileBases_;  // the same for files, without endings
@@ -99,6 +103,9 @@ class Targets {
 
  private:
   bool isTaken(const String& base, const PackageFolders& folders) const;
+  bool isTakenPath(const String& path) const;
+  Target keptTarget(const ComPtr<IWorkspace>& source, qiroWorkspaceType type, const PackageFolders& folders,
+                    const Options& options) const;
 
   std::deque<Target> targets_;
   std::map<std::wstring, std::size_t> bySource_;  // by where the source lies

@@ -128,7 +128,7 @@ TEST_F(PackedToolboxes, RunElsewhere) {
   EXPECT_EQ(before, after);
   EXPECT_FALSE(holds(folder.path().string()));
   ASSERT_TRUE(readFile(folder.file(L"parts.py"), before));
-  ASSERT_TRUE(readFile((package / "v105/scripts/parts.py").wstring(), after));
+  ASSERT_TRUE(readFile((package / "v105/parts.py").wstring(), after));
   EXPECT_EQ(before, after) << "with whatever line ends";
 
   const auto elsewhere = folder.path() / "else where";
@@ -184,26 +184,6 @@ TEST_F(PackedToolboxes, GoOneByOne) {
   EXPECT_TRUE(std::filesystem::exists(package / "v105/Town.tbx"));
   EXPECT_FALSE(std::filesystem::exists(package / "v105/Other.tbx"));
   EXPECT_NE(textOf(messages.get(), 0).find("Other.tbx"), std::string::npos);
-}
-
-TEST_F(PackedToolboxes, TellOfPathsThatTheirScriptsPutTogether) {
-  addScript();
-  const std::string place = folder.path().string();
-  for (const char* const name : {"a", "b"}) std::filesystem::create_directory(folder.path() / name);
-  std::ofstream(folder.path() / "count.py", std::ios::app)
-      << "name = parts.__name__\nother = f'" + place + "/city.gdb/{name}'\n" + "other = '" + place +
-             "/a/roads_%s.shp' % name\nother = '{}/roads_{:>3}.shp'.format('" + place + "/b', name)\n" +
-             "tovask.env.workspace = tovask.GetParameterAsText(0)\ntovask.SearchCursor('wells')\n";
-  const auto messages = create<IGPMessages>(CLSID_GPMessages);
-  const RunningMessages running(messages.get());
-  ASSERT_OK(packToolbox()) << pendingError();
-  EXPECT_NE(textOf(messages.get(), 0).find("count.py"), std::string::npos);
-  std::string told;
-  std::int32_t count = 0;
-  messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
-  for (const char* const line : {"line 7", "line 8", "line 9", "reads 'wells'"})
-    EXPECT_NE(told.find(line), std::string::npos) << line << " in " << told;
 }
 
 // Where a script says all of a path, however it does, the data comes along; the folder that it had is
@@ -515,10 +495,11 @@ TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {
                 ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Make", packed.out()));
   ASSERT_OK(query<IGPScriptText>(packed)->get_Text(text.out()));
-  EXPECT_NE(narrow(text.view())
-                .find("\ntovask.CreateFileGDB_management('%scratchFolder%', 'a')\n"
-                      "tovask.CreateFileGDB_management('%scratchFolder%', 'b')\n"),
-            std::string::npos)
+  EXPECT_NE(
+      narrow(text.view())
+          .find("import CreateFileGDB_management as new\n"
+                "tovask.CreateFileGDB_management('%scratchFolder%', 'a')\nnew('%scratchFolder%', 'b')\n"),
+      std::string::npos)
       << narrow(text.view());
 }
 
@@ -603,7 +584,8 @@ TEST_F(PackedToolboxes, FindNamesInTheWorkspacesOfTheirScripts) {
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Count", L"1"), "1444224242");
 }
 
-// Only a run puts these names together. What is read comes along, and what is made goes into no package.
+// Only a run puts these names together. What is read comes along, and what is made goes into no package that
+// may not be written.
 TEST_F(PackedToolboxes, FindAndMakeWhatOnlyARunNames) {
   for (const auto& [name, text] :
        {std::pair{L"Find", L"made = 'point' + 's' * int(tovask.GetParameterAsText(0))\n"},
@@ -618,6 +600,7 @@ TEST_F(PackedToolboxes, FindAndMakeWhatOnlyARunNames) {
     ASSERT_OK(tool->Store());
     std::filesystem::remove_all(package), std::filesystem::create_directory(package);
     ASSERT_OK(packToolbox()) << pendingError();
+    test::run("chmod -R a-w '" + package.string() + "'");
     EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "5") << narrow(name);
     EXPECT_EQ(qiro::test::run("ogrinfo -q '" + (package / "v105/city.gdb/geodatabase.gpkg").string() + "'"),
               "1: points (Point)\n");
@@ -704,7 +687,7 @@ TEST_F(PackedToolboxes, SayWhatTheySaidBefore) {
     EXPECT_EQ(run(package / "v105/Town.tbx", name, L"1"), "points5a.b 5 points");
 }
 
-// What a script makes on its way lies here since its last run. Elsewhere it is made anew, and read there.
+// What a script makes on its way lies here since its last run, and comes along. Elsewhere it is made anew.
 TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
   const std::string place = folder.path().string();
   std::ofstream(folder.path() / "places.py")
@@ -733,12 +716,11 @@ TEST_F(PackedToolboxes, WriteAndReadTheirOwnFiles) {
     std::filesystem::remove_all(folder.path() / gone);
   EXPECT_EQ(run(package / "v105/Town.tbx", L"Steps", L"2"), "2 True") << "and not what the last run left";
   for (const char* const file : {"run.log", "note.txt"})
-    for (const auto& here : {folder.path(), package / "v105", package / "v105/scripts"})
-      EXPECT_FALSE(std::filesystem::exists(here / file)) << here << file;
+    EXPECT_FALSE(std::filesystem::exists(folder.path() / file)) << file;
 }
 
-// The data lies with what is only read: who unpacks it has to be able to write there.
-TEST_F(PackedToolboxes, TellWhichDataTheirScriptsChange) {
+// Who may not write into such a package works in a copy of it.
+TEST_F(PackedToolboxes, SayWhichOfTheirScriptsWrite) {
   const auto changed = parameterOf(L"changed", L"GPTableView", nullptr, qiroGPParameterTypeDerived,
                                    qiroGPParameterDirectionOutput);
   query<IGPParameterEdit>(changed)->AddDependency(L"rows");
@@ -753,7 +735,8 @@ TEST_F(PackedToolboxes, TellWhichDataTheirScriptsChange) {
       {L"tovask.UpdateCursor(points)", true},
       {L"tovask.env.workspace = '" + path() + L"'\ntovask.InsertCursor('points')", true},
       {L"tovask.SearchCursor(points)\ntovask.CopyFeatures_sample('%scratchGDB%/copy', points)", true},
-      {L"tovask.CopyFeatures_sample('%scratchGDB%/copy', points)\ntovask.UpdateCursor(points)", false},
+      {L"tovask.CopyFeatures_sample(points, tovask.GetParameterAsText(0))", false},
+      {L"open(tovask.GetParameterAsText(0) + '/log.txt', 'w')", false},
       {L"tovask.AddToolbox('" + folder.file(L"Town.tbx") + L"')\ntovask.Mark_town(points)", true},
       {L"tovask.env.workspace = '" + path() + L"'\nfor each in tovask.ListFeatureClasses():\n" +
            L"    tovask.CopyFeatures_sample(each, each + '_copy')",
@@ -761,18 +744,15 @@ TEST_F(PackedToolboxes, TellWhichDataTheirScriptsChange) {
       {L"open('" + folder.file(L"log.txt") + L"').read()\nopen('" + folder.file(L"log.txt") + L"', 'a')",
        true}};
   std::ofstream(folder.path() / "log.txt") << "first";
-  for (const auto& [text, isTold] : cases) {
-    const auto messages = create<IGPMessages>(CLSID_GPMessages);
-    const RunningMessages running(messages.get());
+  for (const auto& [text, writes] : cases) {
     ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
         (L"import tovask\npoints = '" + path() + L"/points'\n" + text + L"\n").c_str()));
     ASSERT_OK(tool->Store());
     std::filesystem::remove_all(package), std::filesystem::create_directory(package);
     ASSERT_OK(packToolbox()) << pendingError();
-    std::int32_t count = 0;
-    messages->get_Count(&count);
-    EXPECT_EQ(count, isTold) << narrow(text) << ": " << textOf(messages.get(), 0);
-    EXPECT_EQ(textOf(messages.get(), 0).find("' changes '") != std::string::npos, isTold);
+    std::string writers;
+    readFile((package / "v105/writes.txt").wstring(), writers);
+    EXPECT_EQ(writers, writes ? "Change\n" : "") << narrow(text);
   }
 }
 
@@ -823,7 +803,7 @@ TEST_F(PackedToolboxes, ShareModulesThatReadInTheirWorkspaces) {
   }
 }
 
-// Packages may be read-only: geodatabases that a script makes lie in the scratch places.
+// Packages may be read-only: geodatabases that a script makes lie in a copy then.
 TEST_F(PackedToolboxes, MakeGeodatabasesElsewhere) {
   const auto tool = toolOf(qiroGPToolKindScript, L"New", parametersOfCount());
   ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
@@ -836,6 +816,7 @@ TEST_F(PackedToolboxes, MakeGeodatabasesElsewhere) {
   ASSERT_OK(tool->Store());
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
+  test::run("chmod -R a-w '" + package.string() + "'");
   EXPECT_EQ(run(package / "v105/Town.tbx", L"New", L"1"), "5");
   EXPECT_FALSE(std::filesystem::exists(package / "v105/new.gdb"));
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "new.gdb"));
@@ -1726,8 +1707,7 @@ TEST_F(PackedTaskToolboxes, LeaveTheirDataAndModulesInAnotherPackage) {
   EXPECT_NE(read("v105/city.gdb/geodatabase.gpkg", "parks"), "");
   std::string text;
   ASSERT_TRUE(readFile(copy, text));
-  EXPECT_NE(text.find("ponds = os.path.join(tovask.env.packageWorkspace,'city1.gdb/ponds')"),
-            std::string::npos)
+  EXPECT_NE(text.find("_1 = os.path.join(tovask.env.packageWorkspace,'city1.gdb/ponds')"), std::string::npos)
       << text;
   EXPECT_FALSE(holds(folder.path().string()));
 
@@ -1788,9 +1768,8 @@ TEST_F(PackedTaskToolboxes, TakeListsOfChoices) {
   EXPECT_EQ(runThere("v105/package.tbx", "Sum_jobs()"), "7\n");
 }
 
-// A geodatabase does not take every name that a shapefile has for its fields: what scripts say to tools
-// follows, and a warning names the rest.
-TEST_F(PackedTaskToolboxes, NameFieldsInScriptsAsThePackedDataDoes) {
+// A geodatabase does not take every name that a shapefile has for its fields: what scripts read stays one.
+TEST_F(PackedTaskToolboxes, KeepTheFieldsThatTheirScriptsName) {
   const std::string lots = folder.path().string() + "/lots.shp";
   test::run("ogr2ogr '" + lots + "' '" + file() + "' -sql 'SELECT Shape, NUM AS \"NUM-A\" FROM points'");
   std::ofstream(folder.path() / "tally.py")
@@ -1801,14 +1780,7 @@ TEST_F(PackedTaskToolboxes, NameFieldsInScriptsAsThePackedDataDoes) {
              "rows = list(tovask.SearchCursor('%scratchFolder%/large_lots.shp'))\n"
              "tovask.SetParameterAsText(2, len(rows))\nother = 'NUM-A of a row'\n";
   addTasks();
-  const auto messages = create<IGPMessages>(CLSID_GPMessages);
-  const RunningMessages running(messages.get());
   ASSERT_OK(packTasks(true, true)) << pendingError();
-  std::string told;
-  std::int32_t count = 0;
-  messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
-  EXPECT_NE(told.find("'NUM_A'"), std::string::npos) << told;
   moveAway();
   EXPECT_EQ(runThere("v101/package.tbx", "Above_jobs('few')"), "2\n");
 }

@@ -1,108 +1,94 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 
 #include <filesystem>
-#include <optional>
-#include <utility>
 #include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tooledit.h"
+#include "platform/gp/writingscripts.h"
+#include "platform/json/textlist.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
-#include "platform/text/catalogpath.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/packagefolders.h"
+#include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
-#include "src/consolidation/scripts/newvalues.h"
-#include "src/consolidation/scripts/oldplaces.h"
+#include "src/consolidation/scripts/program.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
 
-void makeFolder(const String& folder) {
-  if (!CreateDirectories(folder.view()))
-    throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
-}
-
-// Scripts of one folder stay together: they import each other by their names.
-String targetFolder(Session& session, const String& source) {
-  String& folder = session.tools.scriptFolders[canonicalPath(source.view())];
-  if (folder.IsEmpty()) {
-    folder = freeFile(session.folders.release(), L"scripts");
-    makeFolder(folder);
+// Whether nobody has taken the script there yet.
+bool isNew(Session& session, const String& path, const String& copy) {
+  const std::wstring source = canonicalPath(path.view());
+  std::wstring& known = session.tools.scripts[copy.str()];
+  if (known == source) return false;
+  if (!known.empty())
+    throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
+                              L"' would have the same place in the package. Give one another name."};
+  // In these letters: to look for others would read the folder again for each script.
+  if (std::error_code ignored; std::filesystem::exists(toUtf8(copy.view()), ignored)) {
+    session.tools.scripts.erase(copy.str());
+    throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
   }
-  return folder;
+  known = source;
+  return true;
 }
 
-// A script in a Python package stays in that: it may import what lies above it.
-String placeFor(Session& session, const String& path) {
-  const FileSystemPath script(path);
-  String within = script.GetFile();
-  FileSystemPath folder(script.GetPath());
-  for (; !folder.IsEmpty() && FileExists((folder + L"/__init__.py").view()); folder = folder.GetPath())
-    within = folder.GetFile() + L"/" + within;
-  return targetFolder(session, folder) + L"/" + within;
-}
-
-// `path` is where the script lies here, `copy` where its copy will, or its text when a toolbox keeps it.
-String packedText(Session& session, IScriptParser& parser, const String& path, const String& copy,
-                  const OpenNames* importers, ToolState::SaidNames& said) {
-  ComPtr<IArray> findings;
+// One without paths has the same bytes.
+void write(Program& program, const String& path, const String& copy) {
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
   BString text;
-  check(parser.Parse(path, copy, VARIANT_FALSE, nullptr, findings.out()));
-  std::optional<OpenNames> own;
-  if (!importers) own.emplace(session, findings.get());
-  const ScriptInPackage script{
-      .path = path, .names = importers ? *importers : *own, .isModule = importers != nullptr, .said = said};
-  const ScriptFields fields = putNewValues(session, script, *findings);
-  check(parser.RebuildText(copy, findings.get(), text.out()));
-  fields.warnOfOldNames(path, text.c_str());
-  return withoutOldPlaces(session, path, *findings, text.c_str());
+  if (!CreateDirectories(FileSystemPath(copy).GetPath().view()))
+    throw Failure{lastErrorCode(), L"The folder of '" + copy.str() + L"' cannot be made."};
+  const bool isRead = SUCCEEDED(parser->GetText(path, text.out()));
+  const String now = isRead ? program.moved(path, text.c_str()) : String();
+  if (isRead && now != text.c_str()) return check(query<IScriptWriter>(parser)->WriteText(copy, now, path));
+  SetErrorInfo(0, nullptr);
+  if (!CopyFileW(path.view(), copy.view(), true))
+    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
+                                       L"': " + errorText(lastError())};
 }
 
-}  // namespace
+// What it imports lies beside it as it does here, wherever that is.
+String placeOfModule(Session& session, const String& module, const String& script, const String& copy) {
+  const String folder = FileSystemPath(script).GetPath(), kept = session.folders.placeOf(module);
+  const bool isBeside = module.StartsWith((folder + L"/").view());
+  const bool isMoved = copy != session.folders.placeOf(script);
+  return isBeside && (isMoved || kept.IsEmpty())
+             ? FileSystemPath(copy).GetPath() + module.Mid(folder.GetLength())
+             : kept;
+}
 
-void copyScript(Session& session, const String& path, const String& copy, const OpenNames* importers) {
-  const FileSystemPath target(copy);
+void copyProgram(Session& session, const String& path, const String& copy) {
   if (!mayBring(session, path))
     throw Failure{E_ACCESSDENIED, L"The script '" + path.str() +
                                       L"' lies in a private place of this machine. Copy it into "
                                       L"the toolbox's folder if it should go along."};
-  makeFolder(target.GetPath());
-  const std::wstring source = canonicalPath(path.view());
-  const std::wstring place = canonicalPath(target.GetPath().view()) + L"/" + target.GetFile().str();
-  std::wstring& known = session.tools.scripts[place];
-  ToolState::SaidNames& said = session.tools.saidNames[place];
-  if (known == source) {
-    if (!importers || !importers->areOpen(said.settled)) return;
-    DeleteFileW(copy.view());  // it is written anew, and leaves to the run what these scripts do
-  } else if (!known.empty()) {
-    throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
-                              L"' would have the same place in the package. Give one another name."};
-  }
-  // In these letters: to look for others would read the folder again for each script.
-  if (std::error_code ignored; std::filesystem::exists(toUtf8(copy.view()), ignored))
-    throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
-  known = source;
-  if (path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyt")) {
-    const auto parser = create<IScriptParser>(CLSID_ScriptParser);
-    ToolState::SaidNames names{.open = std::exchange(said, {}).open, .settled = {}};
-    const String text = packedText(session, *parser, path, copy, importers, names);
-    check(query<IScriptWriter>(parser)->WriteText(copy, text, path));
-    said = std::move(names);  // only now: scripts may import each other
-  } else if (!CopyFileW(path.view(), copy.view(), true)) {
-    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
-                                       L"': " + errorText(lastError())};
+  if (!isNew(session, path, copy)) return;
+  Program program(session, path, nullptr);
+  program.bring();
+  write(program, path, copy);
+  for (const String& module : program.scripts()) {
+    const String place = module == path ? String() : placeOfModule(session, module, path, copy);
+    if (!place.IsEmpty() && !session.folders.hold(module) && mayBring(session, module) &&
+        isNew(session, module, place))
+      write(program, module, place);
   }
 }
 
+}  // namespace
+
 String packScript(Session& session, const String& path) {
-  const String copy = placeFor(session, path);
-  copyScript(session, path, copy, nullptr);
+  String copy = session.folders.placeOf(path);
+  if (copy.IsEmpty())
+    copy = freeFile(session.folders.release(), L"scripts") + L"/" + FileSystemPath(path).GetFile();
+  copyProgram(session, path, copy);
   return copy;
 }
 
@@ -110,7 +96,7 @@ String packScript(Session& session, const String& path) {
 String packPythonToolbox(Session& session, const String& path) {
   const FileSystemPath source(path);
   const String copy = freeFile(session.folders.release(), source.GetFile());
-  copyScript(session, path, copy, nullptr);
+  copyProgram(session, path, copy);
   // What is said of it and of its tools: "Garden.xml", "Garden.Water.xml".
   const String name = source.GetBaseName(), newName = FileSystemPath(copy).GetBaseName();
   for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(source.GetPath().view()))) {
@@ -128,17 +114,31 @@ String packPythonToolbox(Session& session, const String& path) {
 }
 
 void packModule(Session& session, const String& path, const String& copy) {
-  ComPtr<IArray> findings;
-  check(create<IScriptParser>(CLSID_ScriptParser)
-            ->Parse(path, path, VARIANT_FALSE, session.tracker.get(), findings.out()));
-  const OpenNames names(session, findings.get());
-  copyScript(session, path, copy, &names);
+  copyProgram(session, path, copy);
 }
 
-void packFindings(Session& session, const String& path, IArray& findings) {
-  const OpenNames names(session, &findings);
-  ToolState::SaidNames said;  // nobody imports it
-  putNewValues(session, {.path = path, .names = names, .said = said}, findings);
+void packFindings(Session& session, IArray& findings) {
+  const auto parser = create<IScriptParser>(CLSID_ScriptParser);
+  for (const auto& finding : elementsOf<IScriptFinding>(&findings)) {
+    std::int32_t flags = 0, length = 0;
+    BString text, copy;
+    check(finding->get_Flags(&flags));
+    check(finding->get_Length(&length));
+    check(finding->get_Text(text.out()));
+    check(finding->get_NewValue(copy.out()));  // of an import: as seen from the copy of this script
+    if (flags & qiroScriptFindingImport && canonicalPath(copy.view()) != canonicalPath(text.view()))
+      packModule(session, text.c_str(), copy.c_str());
+    if (length != -1 || FileSystemPath(text.c_str()).IsRelative()) continue;
+    BString literal;
+    const String place = asSeenInPackage(session, packPath(session, text.c_str()));
+    const String name = place.Mid(String(kPackageWorkspace).GetLength() + 1);
+    if (place.IsEmpty()) continue;
+    check(parser->MakeLiteral(name, literal.out()));
+    check(finding->put_NewValue(
+        name.IsEmpty()
+            ? String(L"tovask.env.packageWorkspace")
+            : String::formatted(L"os.path.join(tovask.env.packageWorkspace,%s)", literal.c_str())));
+  }
 }
 
 void removeScripts(const Session& session) {
@@ -146,9 +146,19 @@ void removeScripts(const Session& session) {
     if (!source.empty()) DeleteFileW(copy);
 }
 
-void syncScripts(const Session& session) {
+void finishScripts(const Session& session) {
   std::vector<std::wstring> copies;
   for (const auto& [copy, source] : session.tools.scripts) copies.push_back(copy);
+  for (const String folder : session.tools.scriptFolders)  // archives lose empty ones
+    if (std::filesystem::is_empty(toSystemPath(folder.view())))
+      writeFileWhole((folder + L"/emptyPlaceHolder.txt").view(), "");
+  if (!session.tools.writers.empty()) {
+    const String mark = session.folders.release() + L"/" + kWritingScripts;
+    std::string names;
+    readFile(mark.view(), names);
+    for (const std::wstring& writer : session.tools.writers) names += toUtf8(writer) + "\n";
+    writeFileWhole(mark.view(), names);
+  }
   if (const std::wstring lost = saveTogether(copies); !lost.empty())
     throw Failure{lastErrorCode(),
                   L"The script '" + lost + L"' cannot be written: " + errorText(lastError())};
@@ -162,9 +172,11 @@ void packKeptScripts(Session& session, IGPScriptTool& tool) {
   check(tool.get_ValidationScript(validation.out()));
   const String place = session.tools.toolboxFolder + L"/" + name.c_str();
   const auto packed = [&](const BString& kept) {
-    ToolState::SaidNames said;  // nobody imports it
-    return packedText(session, *create<IScriptParser>(CLSID_ScriptParser), place, kept.c_str(), nullptr,
-                      said);
+    Program program(session, place, kept.c_str());
+    program.bring();
+    for (const String& module : program.scripts())
+      if (module != place) packScript(session, module);
+    return program.moved(place, kept.c_str());
   };
   if (!text.IsEmpty()) check(script->put_Text(packed(text)));
   if (!validation.IsEmpty()) check(tool.put_ValidationScript(packed(validation)));

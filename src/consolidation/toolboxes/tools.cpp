@@ -68,6 +68,14 @@ ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {
   return query<IGPToolbox>(opened);
 }
 
+bool hasScripts(IGPToolbox& toolbox) {
+  ComPtr<IEnumGPTool> tools;
+  check(toolbox.get_Tools(tools.out()));
+  for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;)
+    if (query<IGPScriptTool>(tool)) return true;
+  return false;
+}
+
 // The data that its user may choose comes along, under the same names.
 ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain) {
   std::int32_t count = 0;
@@ -232,6 +240,8 @@ ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& t
   for (const auto& known : session.tools.toolboxes)
     if (isSameObject(known.source, toolbox)) return known.copy;
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
+  if (isPython || hasScripts(*toolbox))
+    session.folders.keepPlaces(FileSystemPath(pathOf(toolbox.get())).GetPath());
   const auto copy = isPython ? copyPythonToolbox(session, *toolbox) : makeToolbox(session, *toolbox, name);
   session.tools.toolboxes.push_back({toolbox, copy});
   if (const auto changes = query<IGPToolboxChanges>(copy)) check(changes->BeginChanges());
@@ -239,7 +249,7 @@ ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& t
 }
 
 void storeToolboxes(Session& session) {
-  syncScripts(session);
+  finishScripts(session);
   for (const auto& known : session.tools.toolboxes)
     if (const auto changes = query<IGPToolboxChanges>(known.copy)) check(changes->EndChanges());
   session.tools = {};

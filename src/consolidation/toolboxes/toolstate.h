@@ -46,21 +46,16 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
-  // Texts of a packed script that have no meaning but in its run: who imports it may have set another
-  // workspace.
-  struct SaidNames {
-    std::set<std::wstring> open;     // names that stay as they are
-    std::set<std::wstring> settled;  // names and workspaces that mean what the script alone makes of them
-  };
-  std::map<std::wstring, SaidNames> saidNames;  // by its copy
-  ScratchPlaces outputs;                        // where they all write
-  std::set<std::wstring> madeHere;              // what earlier processes of the model make that is packed now
-  String toolboxFolder;                         // of the tool that is packed now
-  std::set<String, LessNoCase> openVariables;   // of the model that is packed now (opendata.h)
-  std::set<String, LessNoCase> outputPlaces;    // those of its parameters that say where outputs go
-  ComPtr<IGPEnvironmentManager> settings;       // that its values are read with (runsettings.h)
+  ScratchPlaces outputs;                       // where they all write
+  std::set<std::wstring> madeHere;             // what earlier processes of the model make that is packed now
+  String toolboxFolder;                        // of the tool that is packed now
+  std::set<String, LessNoCase> openVariables;  // of the model that is packed now (opendata.h)
+  std::set<String, LessNoCase> outputPlaces;   // those of its parameters that say where outputs go
+  ComPtr<IGPEnvironmentManager> settings;      // that its values are read with (runsettings.h)
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
-  std::map<std::wstring, String> scriptFolders;  // where scripts of a folder go, with what they import
+  std::set<std::wstring>
+      scriptFolders;               // that scripts may write into: they are there also when they are empty
+  std::set<std::wstring> writers;  // those that write beside their data
   std::map<std::pair<std::wstring, std::wstring>, bool> named;  // what toolboxes' folders may bring
   std::set<std::wstring> toldOwners;                            // of this machine (mentions.h)
   std::map<std::wstring, String> data;                          // what was packed, by the paths that name it

@@ -249,7 +249,7 @@ String packNewData(Session& session, const String& path) {
     if (!GPCatalogPath(path).GetDatabase().IsEmpty())  // services are never copied
       warn(L"'" + path +
            L"' cannot be reached now. The package has no copy, but a connection to its server.");
-    return session.connectionFiles.pathInPackage(path, session.folders.release());
+    return session.connectionFiles.pathInPackage(path, session.folders.folderFor(path));
   }
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEFolder>(element) && holdsHome(path)) {

@@ -1,0 +1,118 @@
+#include "framework/tools/workingpackage.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "framework/environment/scratch.h"
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/geodatabase/filecopy.h"
+#include "platform/gp/valuetext.h"
+#include "platform/gp/writingscripts.h"
+#include "platform/os/files.h"
+#include "platform/os/process.h"
+#include "platform/server/environment.h"
+#include "qiro/support/gpenvconstants.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A folder that nobody may write into stays as it is, whoever asks.
+bool mayWrite(const fs::path& folder) {
+  struct stat about = {};
+  return ::access(folder.c_str(), W_OK) == 0 && ::stat(folder.c_str(), &about) == 0 && (about.st_mode & 0222);
+}
+
+String settingText(IGPEnvironmentManager* settings, const wchar_t* name) {
+  ComPtr<IGPEnvironment> setting;
+  ComPtr<IGPValue> value;
+  if (settings) check(settings->FindEnvironment(name, setting.out()));
+  if (setting) check(setting->get_Value(value.out()));
+  return textOf(value.get());
+}
+
+void makeWritable(const fs::path& folder) {
+  const auto allow = [](const fs::path& path) {
+    fs::permissions(path, fs::perms::owner_write, fs::perm_options::add);
+  };
+  allow(folder);
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) allow(entry.path());
+}
+
+// Others may make the same at the same time: the first one counts.
+void makeCopy(const fs::path& package, const fs::path& copy) {
+  const fs::path begun = copy.string() + "." + std::to_string(GetCurrentProcessId());
+  std::error_code error;
+  fs::remove_all(begun);
+  copyFolder(fromUtf8(package.string()), fromUtf8(begun.string()));
+  makeWritable(begun);
+  fs::rename(begun, copy, error);
+  if (!error) return;
+  fs::remove_all(begun);
+  if (!fs::exists(copy))
+    throw Failure{E_FAIL, L"The package '" + fromUtf8(package.string()) +
+                              L"' may not be written, and cannot be " + L"copied into the scratch folder: " +
+                              fromUtf8(error.message())};
+}
+
+}  // namespace
+
+String workingPackage(const String& folder, IGPEnvironmentManager* settings) {
+  const fs::path package = toSystemPath(folder.view()), mark = package / toUtf8(kWritingScripts);
+  if (!FileExists(fromUtf8(mark.string()))) return folder;
+  const auto time = fs::last_write_time(mark).time_since_epoch().count();
+  const std::size_t place = std::hash<std::string>()(fs::canonical(package).string() + std::to_string(time));
+  const std::string name = "package_" + std::to_string(place);
+  // The tools of a script work where it does, also when it has set another scratch workspace.
+  const String now = settingText(settings, GPEnvConstants::c_packageWorkspace);
+  if (toSystemPath(now.view()).filename() == name) return now;
+  if (mayWrite(package) && !ServerRequestScope::current()) return folder;
+  const auto scratch = scratchPlace(GPEnvConstants::c_scratchFolder,
+                                    settingText(settings, GPEnvConstants::c_scratchWorkspace));
+  if (!scratch) throw Failure{E_FAIL, L"There is no scratch folder for the package's scripts to work in."};
+  const fs::path copy = toSystemPath(textOf(scratch.get()).view()) / name;
+  if (!fs::exists(copy)) makeCopy(package, copy);
+  return fromUtf8(copy.string());
+}
+
+String placeInWorkingPackage(const String& path, const String& folder, IGPEnvironmentManager* settings) {
+  const String place = settingText(settings, GPEnvConstants::c_packageWorkspace);
+  const bool isInside = !folder.IsEmpty() && path.StartsWith((folder + L"/").view());
+  return isInside && !place.IsEmpty() && place != folder ? place + path.Mid(folder.GetLength()) : path;
+}
+
+ValuesInWorkingPackage::ValuesInWorkingPackage(IArray* parameters, const String& folder,
+                                               IGPEnvironmentManager* settings) {
+  const std::wstring here = folder.str() + L"/";
+  const String place = placeInWorkingPackage(here, folder, settings);
+  if (place == here) return;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    ComPtr<IGPMessage> refusal;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    std::wstring text = textOf(value.get()).str();
+    std::size_t at = text.find(here);
+    if (at == text.npos) continue;
+    for (; at != text.npos; at = text.find(here, at + place.view().size()))
+      text.replace(at, here.size(), place.view());
+    const auto moved = cloneOf(value);
+    if (!moved || FAILED(moved->SetAsText(text.c_str(), refusal.out()))) continue;
+    check(GPFunctionBase::PackGPValue(moved.get(), parameter.get()));
+    before_.emplace_back(parameter, value);
+  }
+}
+
+ValuesInWorkingPackage::~ValuesInWorkingPackage() {
+  for (const auto& [parameter, value] : before_) {
+    auto direction = qiroGPParameterDirectionInput;
+    if (SUCCEEDED(parameter->get_Direction(&direction)) && direction == qiroGPParameterDirectionInput)
+      GPFunctionBase::PackGPValue(value.get(), parameter.get());
+  }
+}
+
+}  // namespace qiro

@@ -1,0 +1,39 @@
+// Where the tools of a package work whose scripts write beside their data: in the package itself, or, for who may
+// not write there and for services, in a copy in the scratch folder. All its tools share that.
+//
+//   const String place = workingPackage(L"/packages/town/v105", settings);
+//   settings->SetEnvironmentValue(packageWorkspace, place);
+//   const String script = placeInWorkingPackage(L"/packages/town/v105/count.py", folder, settings);
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "platform/com/array.h"
+#include "platform/gp/environment.h"
+#include "platform/gp/parameter.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+// `folder`: of the toolbox, which is answered for all other packages. The copy is made with the first question;
+// a package that was replaced since gets another one.
+String workingPackage(const String& folder, IGPEnvironmentManager* settings);
+
+// By what the settings have for "packageWorkspace".
+String placeInWorkingPackage(const String& path, const String& folder, IGPEnvironmentManager* settings);
+
+// While it lives, the values of a tool's parameters name the data where the tool works. What the tool has made
+// stays named like that.
+class ValuesInWorkingPackage {
+ public:
+  ValuesInWorkingPackage(IArray* parameters, const String& folder, IGPEnvironmentManager* settings);
+  ~ValuesInWorkingPackage();
+  ValuesInWorkingPackage(const ValuesInWorkingPackage&) = delete;
+  ValuesInWorkingPackage& operator=(const ValuesInWorkingPackage&) = delete;
+
+ private:
+  std::vector<std::pair<ComPtr<IGPParameter>, ComPtr<IGPValue>>> before_;
+};
+
+}  // namespace qiro

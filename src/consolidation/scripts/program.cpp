@@ -1,0 +1,341 @@
+#include "src/consolidation/scripts/program.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <utility>
+
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/json/textlist.h"
+#include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/relativepath.h"
+#include "qiro/server/publishing.h"
+#include "src/consolidation/mentions.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/privateplaces.h"
+#include "src/consolidation/scripts/scriptcopies.h"
+#include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/warnings.h"
+
+namespace qiro::consolidation {
+namespace {
+
+namespace fs = std::filesystem;
+
+// What scripts name is not converted for servers: its fields keep their names.
+class AsItIs {
+ public:
+  explicit AsItIs(Options& options)
+      : options_(options), before_(std::exchange(options.skipServerSupportTests, false)) {}
+  ~AsItIs() { options_.skipServerSupportTests = before_; }
+  AsItIs(const AsItIs&) = delete;
+  AsItIs& operator=(const AsItIs&) = delete;
+
+ private:
+  Options& options_;
+  const bool before_;
+};
+
+bool isDatabase(const String& path) { return GPCatalogPath(path).GetDatabase() == path; }
+bool isPlainFolder(const String& path) {
+  return isFolder(path.view()) && GPCatalogPath(path).GetDatabase().IsEmpty();
+}
+bool isScript(const String& path) { return path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyw"); }
+
+void makeFolder(const String& folder) {
+  if (!CreateDirectories(folder.view()))
+    throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
+}
+
+// "lots_*" for "lots_2024".
+bool isLike(std::wstring_view text, std::wstring_view pattern) {
+  std::size_t at = 0, in = 0, star = pattern.npos, again = 0;
+  while (at < text.size()) {
+    if (in < pattern.size() && pattern[in] == L'*') {
+      star = in++, again = at;
+    } else if (in < pattern.size() && (pattern[in] == L'?' || pattern[in] == text[at])) {
+      ++in, ++at;
+    } else if (star != pattern.npos) {
+      in = star + 1, at = ++again;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of(L'*', in) == pattern.npos;
+}
+
+void warnOfOldPlace(const String& script, const String& path, std::int32_t line) {
+  warn(String::formatted(L"The packed copy of '%s' still names '%s' in line %d. Elsewhere that is not there.",
+                         script, path, line));
+}
+
+std::int32_t lineIn(IJSONObject& object, const wchar_t* name) {
+  std::int32_t line = 0;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  check(object.GetLong(name, &line, &found));
+  return line;
+}
+
+}  // namespace
+
+String asSeenInPackage(const Session& session, const String& path) {
+  String relative;
+  if (path == session.folders.release()) return kPackageWorkspace;
+  if (!session.folders.hold(path) || !ConvertToRelativePath(session.folders.release(), path, relative))
+    return {};
+  if (relative.StartsWith(L".\\")) relative = relative.Mid(2);
+  relative.Replace(L'\\', L'/');
+  return String(kPackageWorkspace) + L"/" + relative;
+}
+
+String packPath(Session& session, const String& path) {
+  const AsItIs here(session.options);
+  if (isPlainFolder(path)) return {};
+  const bool isThere = FileExists(path.view()) || !dataPath(session, {}, path).IsEmpty();
+  return isThere ? packData(session, path) : String();
+}
+
+Program::Program(Session& session, const String& path, const wchar_t* text)
+    : session_(session),
+      path_(path),
+      home_(session.tools.toolboxFolder.IsEmpty() ? String(FileSystemPath(path).GetPath())
+                                                  : session.tools.toolboxFolder),
+      isKept_(text != nullptr),
+      carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)) {
+  check(carrier_->ReadProgram(path_, text, home_, needs_.out()));
+  for (const String& word : textsIn(needs_.get(), L"words")) words_.insert(word.str());
+  for (const String& pattern : textsIn(needs_.get(), L"patterns")) patterns_.push_back(pattern.str());
+}
+
+std::vector<String> Program::scripts() const { return textsIn(needs_.get(), L"scripts"); }
+
+String Program::nameOf(const String& script) const {
+  return isKept_ && script == path_ ? String(FileSystemPath(script).GetFile()) : script;
+}
+
+// --- What comes along ------------------------------------------------------------------------------------
+
+// What comes whole is first: then nobody copies it piece by piece.
+void Program::bring() {
+  const AsItIs here(session_.options);
+  for (const auto& script : objectsIn(arrayIn(needs_.get(), L"unread").get())) {
+    const String path = textIn(script.get(), L"script");
+    unread_.insert(path.str());
+    warn(String::formatted(L"'%s' goes along as it is, since Python cannot read its line %d (%s).",
+                           nameOf(path), lineIn(*script, L"line"), textIn(script.get(), L"reason").c_str()));
+  }
+  for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
+  for (const String& folder : textsIn(needs_.get(), L"whole")) bringFolder(folder);
+  bringTools();
+  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
+    const auto [place, isNew] = places_.try_emplace(textIn(said.get(), L"path"));
+    RunningTracker::goOn();
+    if (isNew) place->second = placeOf(place->first);
+  }
+  for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) bringDataOf(geodatabase);
+  for (const String& file : textsIn(needs_.get(), L"files")) bringFile(file);
+  bringLayers();
+  for (const String& writer : textsIn(needs_.get(), L"writers"))
+    session_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
+}
+
+void Program::bringOpened(IJSONObject& opened) {
+  const String script = nameOf(textIn(&opened, L"script")), path = textIn(&opened, L"path");
+  if (session_.folders.hold(path)) return;
+  if (isTrueIn(&opened, L"hasHome") || holdsHome(path))
+    return warn(
+        String::formatted(L"'%s' names in line %d what only its run can tell, among all that lies in "
+                          L"'%s'. That comes along only where a text of the script names it.",
+                          script, lineIn(opened, L"line"), path));
+  if (isPlainFolder(path)) return bringFolder(path);
+  if (mayBring(session_, path)) packData(session_, path);
+}
+
+void Program::bringFolder(const String& folder) {
+  const String place = session_.folders.placeOf(folder);
+  if (place.IsEmpty() || !mayBring(session_, folder)) return;
+  makeFolder(place);
+  for (const auto& entry : fs::directory_iterator(toSystemPath(folder.view()))) {
+    const String path = fromUtf8(entry.path().string()), name = fromUtf8(entry.path().filename().string());
+    RunningTracker::goOn();
+    if (name.StartsWith(L".") || name == L"__pycache__" || session_.folders.hold(path)) continue;
+    if (isPlainFolder(path))
+      bringFolder(path);
+    else if (isDatabase(path) && mayBring(session_, path))
+      packData(session_, path);
+    else if (isScript(path))
+      packScript(session_, path);
+    else
+      bringFile(path);
+  }
+}
+
+// One that a word names by chance does not stop anybody.
+void Program::bringFile(const String& path) {
+  const String place = session_.folders.placeOf(path);
+  if (FileExists(place.view()) || session_.folders.hold(path)) return;
+  if (place.IsEmpty()) return tellOfWord(path);
+  String copy;
+  if (!mayBring(session_, path)) return;
+  const HRESULT hr = answer([&] { copy = packData(session_, path); });
+  if (hr == E_ABORT) throw hr;
+  if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr);
+  if (!FileExists(place.view()) && session_.folders.hold(copy)) tellOfWord(path);
+}
+
+// Whole paths follow their data; only those do.
+void Program::tellOfWord(const String& path) const {
+  if (const auto said = places_.find(path.str()); said != places_.end() && !said->second.IsEmpty()) return;
+  warn(L"'" + nameOf(path_) + L"' may put the path of '" + path +
+       L"' together. That has another place in the package, and is not found there.");
+}
+
+// Of all that a geodatabase has, what scripts name. It is there also when that is nothing: they may write into
+// it.
+void Program::bringDataOf(const String& geodatabase) {
+  ComPtr<IUnknown> opened;
+  ComPtr<IEnumDatasetName> names;
+  if (session_.folders.hold(geodatabase) || !mayBring(session_, geodatabase)) return;
+  if (session_.folders.placeOf(geodatabase).IsEmpty()) return tellOfWord(geodatabase);
+  check(session_.utilities->OpenDatasetFromPath(geodatabase, opened.out()));
+  const auto workspace = query<IWorkspace>(opened);
+  if (!workspace || session_.targets.isCopiedWhole(workspace.get())) return;
+  Target& target = session_.targetOf(workspace);
+  target.isNeeded = true;
+  target.workspace();
+  check(workspace->get_DatasetNames(qiroDTAny, names.out()));
+  bringNamed(geodatabase, names.get());
+}
+
+void Program::bringNamed(const String& geodatabase, IEnumDatasetName* names) {
+  for (ComPtr<IDatasetName> name; names && names->Next(name.out()) == S_OK;) {
+    BString text;
+    ComPtr<IEnumDatasetName> members;
+    RunningTracker::goOn();
+    check(name->get_Name(text.out()));
+    if (isSaid(text.c_str()))
+      packData(session_, geodatabase + L"/" + text.c_str());
+    else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
+      bringNamed(geodatabase + L"/" + text.c_str(), members.get());
+  }
+}
+
+bool Program::isSaid(const String& name) const {
+  String lower = name;
+  lower.MakeLower();
+  return words_.contains(lower.str()) || std::ranges::any_of(patterns_, [&](const std::wstring& pattern) {
+           return isLike(lower.view(), pattern);
+         });
+}
+
+// One that is not here is not here for the script either.
+void Program::bringTools() {
+  const auto toolboxes = create<IArray>(CLSID_Array);
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  for (const String& path : textsIn(needs_.get(), L"toolboxes")) {
+    ComPtr<IUnknown> opened;
+    BString copy;
+    check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
+    const auto source = query<IGPToolbox>(opened);
+    check(toolboxes->Add(source.get()));
+    check(packagedToolbox(session_, source)->get_PathName(copy.out()));
+    places_[path.str()] = copy.c_str();
+  }
+  for (const String& name : textsIn(needs_.get(), L"tools")) {
+    ComPtr<IGPTool> tool;
+    const KeptError quiet;
+    if (SUCCEEDED(GeoprocessingUtil::OpenTool(geoprocessor.get(), toolboxes.get(), name, tool.out())) && tool)
+      packTool(session_, tool);
+  }
+}
+
+// Scripts may name what the open map shows.
+void Program::bringLayers() {
+  ComPtr<IArray> layers;
+  const auto map = query<IGPUtilitiesMap>(session_.utilities);
+  if (map) map->get_Layers(layers.out());
+  for (const auto& layer : elementsOf<ILayer>(layers)) {
+    BString name;
+    VARIANT_BOOL isValid = VARIANT_FALSE;
+    if (layer) check(layer->get_Name(name.out())), check(layer->get_Valid(&isValid));
+    if (isValid && isSaid(name.c_str())) packMapLayer(session_, layer, name.c_str(), true);
+  }
+}
+
+// --- Where it lies then ----------------------------------------------------------------------------------
+
+String Program::placeOf(const String& path) {
+  const String kept = session_.folders.placeOf(path);
+  if (session_.folders.hold(path)) return path;
+  if (!session_.folders.arePlacesKept()) return packPath(session_, path);
+  if (kept.IsEmpty() || holdsHome(path)) return {};
+  if (isPlainFolder(path)) return needFolder(kept), kept;
+  if (isDatabase(path)) return bringDataOf(path), placeOfNew(path);
+  if (dataPath(session_, {}, path).IsEmpty() && !FileExists(path.view())) return placeOfNew(path);
+  if (!session_.options.stagingLayout && mayBring(session_, path)) packWhatShows(session_, path, L"", true);
+  const String copy = packData(session_, path);
+  return FileExists(kept.view()) ? kept : copy;  // parts of a shapefile come with it
+}
+
+void Program::needFolder(const String& folder) {
+  if (folder.IsEmpty()) return;
+  makeFolder(folder);
+  session_.tools.scriptFolders.insert(folder.str());
+}
+
+// Of what a script makes: the folder or geodatabase for it has to be there.
+String Program::placeOfNew(const String& path) {
+  const String database = GPCatalogPath(path).GetDatabase(), kept = session_.folders.placeOf(path);
+  if (!FileExists(database.view())) {
+    const String folder = FileSystemPath(database.IsEmpty() ? path : database).GetPath();
+    if (isFolder(folder.view())) needFolder(session_.folders.placeOf(folder));
+    return kept;
+  }
+  ComPtr<IUnknown> opened;
+  if (path != database) bringDataOf(database);
+  check(session_.utilities->OpenDatasetFromPath(database, opened.out()));
+  const auto workspace = query<IWorkspace>(opened);
+  return workspace && !session_.folders.hold(database)
+             ? session_.targetOf(workspace).workspacePath() + path.Mid(database.GetLength())
+             : kept;
+}
+
+// --- What the scripts say --------------------------------------------------------------------------------
+
+String Program::moved(const String& script, const String& text) {
+  const auto places = create<IJSONObject>(CLSID_JSONObject);
+  ComPtr<IJSONObject> moved;
+  std::set<std::wstring> told;
+  if (unread_.contains(script.str())) return text;
+  const auto tellOf = [&](const String& path, std::int32_t line) {
+    if (told.insert(path.str()).second && isOfThisMachine(session_, path))
+      warnOfOldPlace(nameOf(script), path, line);
+  };
+  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
+    const String path = textIn(said.get(), L"path");
+    if (script != textIn(said.get(), L"script").c_str()) continue;
+    if (const String place = asSeenInPackage(session_, places_[path.str()]); !place.IsEmpty())
+      check(places->AddText(path, place));
+    else if (!session_.folders.hold(path))
+      tellOf(path, lineIn(*said, L"line"));
+  }
+  check(places->AddText(home_, asSeenInPackage(session_, session_.folders.placeOf(home_))));
+  check(carrier_->Move(text, places.get(), home_, moved.out()));
+  for (const auto& stays : objectsIn(arrayIn(moved.get(), L"stays").get()))
+    tellOf(textIn(stays.get(), L"path"), lineIn(*stays, L"line"));
+  const std::wstring now = textIn(moved.get(), L"text");
+  const Mention mention = told.empty() ? mentionIn(session_, now) : Mention();
+  const std::int32_t addedAt = lineIn(*moved, L"addedAt"), added = lineIn(*moved, L"added");
+  if (!mention.name.IsEmpty())
+    tellOf(mention.name, mention.line < addedAt + added ? mention.line : mention.line - added);
+  return now;
+}
+
+}  // namespace qiro::consolidation

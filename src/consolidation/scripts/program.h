@@ -1,0 +1,63 @@
+// A script with all that it needs of the files around it, on its way into a package. They lie there as they lie
+// here (keptplaces.h), and whole paths in the script become variables: so it finds and says what it did before.
+//
+//   Program program(session, L"/tools/count.py", nullptr);
+//   program.bring();                                           // data, files, tools
+//   for (const String& script : program.scripts()) …           // with the modules that it imports
+//     write(program.moved(script, textOf(script)));
+#pragma once
+
+#include <map>
+#include <set>
+#include <vector>
+
+#include "platform/gp/carriedscripts.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// Of a tool, or a toolbox, that is packed now.
+class Program {
+ public:
+  // `text`: of a script that its toolbox keeps under the name `path`; null for a file.
+  Program(Session& session, const String& path, const wchar_t* text);
+
+  void bring();
+  // The script itself is the first.
+  std::vector<String> scripts() const;
+  // Of one of them, as the package needs it. Warnings name the lines that go on naming this machine.
+  String moved(const String& script, const String& text);
+
+ private:
+  void needFolder(const String& folder);
+  void bringOpened(IJSONObject& opened);
+  void bringFolder(const String& folder);
+  void bringFile(const String& path);
+  void bringDataOf(const String& geodatabase);
+  void bringNamed(const String& geodatabase, IEnumDatasetName* names);
+  void bringTools();
+  void bringLayers();
+  String placeOf(const String& path);
+  String placeOfNew(const String& path);
+  bool isSaid(const String& name) const;
+  void tellOfWord(const String& path) const;
+  String nameOf(const String& script) const;
+
+  Session& session_;
+  const String path_, home_;
+  const bool isKept_;  // in its toolbox
+  const ComPtr<IScriptCarrier> carrier_;
+  ComPtr<IJSONObject> needs_;
+  std::set<std::wstring> words_, unread_;
+  std::vector<std::wstring> patterns_;
+  std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
+};
+
+// Packs data that a script names by its whole path, and answers where it lies then. Empty where there is none.
+String packPath(Session& session, const String& path);
+
+// Where data lies in the package, as its toolboxes and scripts say it: "%packageWorkspace%/city.gdb/roads".
+// Empty for what lies elsewhere.
+String asSeenInPackage(const Session& session, const String& path);
+
+}  // namespace qiro::consolidation

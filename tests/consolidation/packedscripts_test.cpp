@@ -1,0 +1,254 @@
+// Scripts as people write them, in packages: they do what they did, or packing has named the line that does not.
+#include <fstream>
+
+#include "framework/messages/runningmessages.h"
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/tooledit.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "tests/consolidation/packing.h"
+#include "tests/support/messages.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kBefore =
+    "import os, sys, tovask\ntovask.env.overwriteOutput = True\nhere = os.path.dirname(os.path.abspath(__file__))\n"
+    "def rows(data, where=''): return len(list(tovask.SearchCursor(data, where)))\n";
+constexpr const char* kBehind = "\ntovask.SetParameterAsText(2, str(told))\n";
+
+struct Case {
+  const char* name;
+  const char* script;  // HOME is the toolbox's folder, OTHER one elsewhere
+};
+constexpr Case kCases[] = {
+    {"Words",
+     "data = {'points': 'HOME/data/city.gdb/points'}\n"
+     "told = [name for name in data if os.path.basename(data[name]) == name], 'north'.upper()"},
+    {"FieldsLikeOutputs",
+     "tovask.CopyFeatures_sample('HOME/data/city.gdb/points', 'HOME/data/city.gdb/NUM')\n"
+     "told = [row.NUM for row in tovask.SearchCursor('HOME/data/city.gdb/NUM', 'NUM > 2')]"},
+    {"OneNameInTwoFolders",
+     "for name, where in ('a', 'NUM < 2'), ('b', 'NUM > 1'):\n"
+     "    tovask.CopyFeatures_sample('HOME/data/city.gdb/points', 'HOME/made/%s/part.shp' % name, where)\n"
+     "told = rows('HOME/made/a/part.shp'), rows('HOME/made/b/part.shp')"},
+    {"NewGeodatabases",
+     "for name in 'ab': tovask.CreateFileGDB_management('HOME/made', name)\n"
+     "tovask.CopyFeatures_sample('HOME/data/city.gdb/points', 'HOME/made/a.gdb/x')\n"
+     "told = sorted(name for name in os.listdir('HOME/made') if name.endswith('.gdb'))"},
+    {"Writer",
+     "tovask.CopyFeatures_sample('HOME/data/city.gdb/points', 'HOME/data/last.shp', 'NUM < 2')\n"
+     "told = rows(os.path.join(here, '..', 'data', 'last.shp'))"},
+    {"Reader", "told = rows(tovask.GetParameterAsText(1))"},  // what that has written
+    {"Template",
+     "out = os.path.join(tovask.GetParameterAsText(0), 'report.txt')\n"
+     "with open(out, 'w') as file: file.write(open(os.path.join(here, 'report.txt')).read() + '!')\n"
+     "told = open(out).read() + open(os.path.join(here, 'report.txt')).read()"},
+    {"Log",
+     "with open('HOME/data/log.txt', 'a') as file: file.write('more ')\ntold = open('HOME/data/log.txt').read()"},
+    {"Workspace",
+     "import glob\ntovask.env.workspace = 'HOME/data/shp'\nplace = tovask.env.workspace\n"
+     "told = [os.path.basename(each) for each in sorted(glob.glob(os.path.join(place, '*.shp')))]\n"
+     "told += sorted(tovask.ListFeatureClasses()) + [rows('north.shp'), place == os.path.join(os.path.dirname(here), 'data/shp')]"},
+    {"Composed",
+     "class Places: shapes = 'HOME/data/shp'\n"
+     "def path(name, folder=Places.shapes): return f'{folder}/{name}.shp'\n"
+     "told = [rows(path(name)) for name in 'north south'.split()]\n"
+     "told += [rows('%s/data/shp/%s.shp' % ('HOME', name)) for name in ('north', 'south')]\n"
+     "told += [rows(each) for each in 'HOME/data/shp/north.shp;HOME/data/city.gdb/points'.split(';')]"},
+    {"NamedByUsers",
+     "tovask.env.workspace = 'HOME/data/city.gdb'\ntold = rows(tovask.GetParameterAsText(3))"},
+    {"OwnPlace",
+     "import inspect, pathlib\nup = lambda file: os.path.dirname(os.path.dirname(os.path.abspath(file)))\n"
+     "told = [open(os.path.join(up(each), 'names.txt')).read() for each in (__file__, sys.argv[0],\n"
+     "        inspect.getfile(inspect.currentframe()))]\n"
+     "told += [(pathlib.Path(__file__).resolve().parents[1] / 'names.txt').read_text()]"},
+    {"Modules",
+     "import importlib, subprocess, words.german\nsys.path.append(os.path.join(here, 'more'))\nimport deep\n"
+     "plug = importlib.import_module('plug_' + 'in'[:2])\n"
+     "child = subprocess.run([sys.executable, os.path.join(here, 'child.py')], capture_output=True, text=True)\n"
+     "told = words.german.text, deep.text, plug.text, child.stdout"},
+    {"OtherNames",
+     "import tovask as gp\nfrom os import path as os_path\n"
+     "def place(short=False): return'HOME/names.txt'if short else'HOME/data/log.txt'\n"
+     "told = open(place(True)).read()"},
+    {"PlacesOfAll",
+     "told = '/dev/null', '/proc/self', '/etc/hosts', '/usr/bin', '/tmp', os.path.exists('/dev/null')"},
+    {"Elsewhere",
+     "told = rows('OTHER/gis/lots.shp'), sorted(os.listdir('OTHER/notes')), "
+     "open(os.path.join('OTHER', 'notes', 'b.txt')).read()"},
+};
+
+class PackedScripts : public Packing {
+ protected:
+  void SetUp() override {
+    Packing::SetUp();
+    createPoints(L"points", 5), createPoints(L"wells", 3);
+    workspace.reset(), features.reset();
+    for (const char* const name : {"scripts/words", "scripts/more", "data/shp", "made/a", "made/b"})
+      fs::create_directories(home / name);
+    for (const char* const name : {"gis", "notes"}) fs::create_directories(other / name);
+    fs::rename(folder.path() / "city.gdb", home / "data/city.gdb");
+    const std::string points =
+        "' '" + (home / "data/city.gdb/geodatabase.gpkg").string() + "' points -where 'NUM < ";
+    for (const auto& [file, most] : {std::pair{home / "data/shp/north.shp", "4'"},
+                                     {home / "data/shp/south.shp", "2'"},
+                                     {home / "data/last.shp", "9'"},
+                                     {other / "gis/lots.shp", "3'"}})
+      test::run("ogr2ogr '" + file.string() + points + most);
+    write(home / "names.txt", "names"), write(home / "data/log.txt", "log "),
+        write(home / "scripts/report.txt", "R");
+    write(home / "scripts/words/__init__.py", ""), write(home / "scripts/words/german.py", "text = 'und'\n");
+    write(home / "scripts/more/deep.py", "text = 'deep'\n"),
+        write(home / "scripts/plug_in.py", "text = 'in'\n");
+    write(home / "scripts/child.py", "print('child')\n");
+    write(other / "notes/a.txt", "a"), write(other / "notes/b.txt", "b");
+    fs::create_directories(folder.path() / "user's");
+    ComPtr<IWorkspace> toolboxes;
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(home.wstring().c_str(), 0, toolboxes.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", toolbox.out()));
+  }
+  void write(const fs::path& file, std::string text) {
+    for (const auto& [name, place] : {std::pair{"HOME/", home}, {"'HOME", home}, {"OTHER", other}})
+      for (std::size_t at; (at = text.find(name)) != text.npos;)
+        text.replace(at, std::strlen(name),
+                     name[0] == '\''  ? "'" + place.string()
+                     : name[0] == 'H' ? place.string() + "/"
+                                      : place.string());
+    std::ofstream(file, std::ios::binary) << text;
+  }
+  // A user's folder, data with a default, what it tells, and a name.
+  void addTool(const char* name, const std::string& script) {
+    ComPtr<IGPTool> tool;
+    const fs::path file = home / "scripts" / (std::string(name) + ".py");
+    const auto data = valueOf(L"DEFeatureClass", (home / "data/last.shp").wstring().c_str());
+    write(file, script + kBehind);
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, fromUtf8(name).c_str(), L"", L"", L"", nullptr,
+                                  tool.out()));
+    ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(
+        arrayOf<IGPParameter>({parameterOf(L"folder", L"GPString", nullptr),
+                               parameterOf(L"data", L"DEFeatureClass", data, qiroGPParameterTypeOptional),
+                               parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                           qiroGPParameterDirectionOutput),
+                               parameterOf(L"name", L"GPString", nullptr, qiroGPParameterTypeOptional)})
+            .get()));
+    ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(file.wstring().c_str()));
+    ASSERT_OK(tool->Store());
+  }
+  std::string runTool(const fs::path& file, const char* name) const {
+    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+    const auto values = create<IVariantArray>(CLSID_VariantArray);
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    BString words;
+    Variant value;
+    for (const std::wstring& text :
+         {(folder.path() / "user's").wstring(), std::wstring(L"#"), std::wstring(L"wells")})
+      values->Add(Variant(text.c_str()));
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.wstring().c_str()));
+    const HRESULT hr =
+        geoprocessor->Execute((fromUtf8(name) + L"_town").c_str(), values.get(), nullptr, result.out());
+    if (!result) return pendingError();
+    result->get_Messages(messages.out()), result->get_ReturnValue(value.out());
+    query<IGPMessage>(messages)->get_Description(words.out());
+    return toUtf8(FAILED(hr) ? words.view() : value.text().view());
+  }
+  std::vector<std::string> runAll(const fs::path& file) const {
+    std::vector<std::string> told;
+    for (const Case& each : kCases) told.push_back(runTool(file, each.name));
+    return told;
+  }
+  // Answers the messages.
+  std::string pack(const ComPtr<IGPToolbox>& from, const fs::path& to) {
+    ConsolidateProjectClass packing;
+    std::string told;
+    std::int32_t count = 0;
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    const auto set = create<ISet>(CLSID_Set);
+    const RunningMessages running(messages.get());
+    fs::create_directory(to), set->Add(from.get());
+    EXPECT_OK(packing.ConsolidateToolboxes(set.get(), true, true, to.wstring().c_str(), nullptr, false, L"",
+                                           nullptr, nullptr, nullptr))
+        << pendingError();
+    messages->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+    return told;
+  }
+
+  const fs::path home = folder.path() / "town", other = folder.path() / "else where";
+  ComPtr<IGPToolbox> toolbox;
+};
+
+// Nobody may write into the package, and nothing of the old place is left.
+TEST_F(PackedScripts, DoWhatTheyDid) {
+  const fs::path elsewhere = folder.path() / "only to read",
+                 again = folder.path() / "Ann's {new} 100%s package";
+  for (const Case& each : kCases) addTool(each.name, std::string(kBefore) + each.script);
+  test::run("cp -a '" + home.string() + "' '" + home.string() + ".old'");
+  const std::vector<std::string> before = runAll(home / "Town.tbx");
+  fs::remove_all(home), fs::rename(home.string() + ".old", home);
+  EXPECT_EQ(pack(toolbox, package).find("still names"), std::string::npos);
+  EXPECT_FALSE(holds(folder.path().string()));
+  toolbox.reset();
+  fs::rename(package, elsewhere), fs::remove_all(home), fs::remove_all(other);
+  test::run("chmod -R a-w '" + elsewhere.string() + "'");
+  const auto bytes = [&] {
+    return test::run("cd '" + elsewhere.string() + "' && find . -type f | sort | xargs -d '\n' cksum");
+  };
+  const std::string untouched = bytes();
+  const auto isSame = [&](const fs::path& release) {
+    const std::vector<std::string> after = runAll(release / "Town.tbx");
+    for (std::size_t i = 0; i < before.size(); ++i) EXPECT_EQ(after[i], before[i]) << kCases[i].name;
+  };
+  isSame(elsewhere / "v105");
+  EXPECT_EQ(bytes(), untouched);
+
+  ComPtr<IUnknown> opened;
+  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+                ->OpenToolbox((elsewhere / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  pack(query<IGPToolbox>(opened), again);
+  opened.reset();
+  test::run("chmod -R u+w '" + elsewhere.string() + "'");
+  fs::remove_all(elsewhere);
+  isSame(again / "v105");
+}
+
+TEST_F(PackedScripts, TellWhatTheyWillMiss) {
+  const std::string above = folder.path().string();
+  const struct {
+    const char* name;
+    std::string script, told;
+  } cases[] = {{"Above", "a = '" + above + "'\ntold = 1", "Above.py' still names '" + above + "' in line 1"},
+               {"Pattern", "x = 1\nmatch x:\n    case 'HOME/names.txt': pass\ntold = 1",
+                "Pattern.py' still names '" + home.string() + "/names.txt' in line 3"},
+               {"Settings", "told = open('HOME/data/paths.json').read()", "'paths.json' names"},
+               {"Old", "print 'HOME'\ntold = 1", "Python cannot read its line 1"},
+               {"Beside",
+                "import os, tovask\nhere = os.path.dirname(__file__)\n"
+                "told = open(os.path.join(here, tovask.GetParameterAsText(0))).read()",
+                "Beside.py' names in line 3"}};
+  write(home / "data/paths.json", "{'points': 'HOME/data/city.gdb/points'}");
+  for (const auto& each : cases) addTool(each.name, each.script);
+  const std::string told = pack(toolbox, package);
+  for (const auto& each : cases)
+    EXPECT_NE(told.find(each.told), std::string::npos) << each.told << " in " << told;
+}
+
+// Packing again, in the same program, looks anew.
+TEST_F(PackedScripts, TakeModulesThatAreNew) {
+  addTool("Late", "try: import newer\nexcept ImportError: pass\ntold = 1");
+  pack(toolbox, package);
+  write(home / "scripts/newer.py", "import newest\n"), write(home / "scripts/newest.py", "\n");
+  pack(toolbox, folder.path() / "second");
+  for (const char* const file : {"newer.py", "newest.py"}) {
+    EXPECT_FALSE(fs::exists(package / "v105/scripts" / file));
+    EXPECT_TRUE(fs::exists(folder.path() / "second/v105/scripts" / file));
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
