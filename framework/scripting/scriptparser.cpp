@@ -74,20 +74,7 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
     }
     return flags;
   }
-  return isAskedFor && !isTrueIn(&said, L"isOpen") ? qiroScriptFindingRead : 0;
-}
-
-bool isChanged(IJSONObject& said, CalledTools& tools) {
-  if (isTrueIn(&said, L"isChanged")) return true;
-  for (const auto& use : objectsIn(arrayIn(&said, L"uses").get())) {
-    const String member = textIn(use.get(), L"member");
-    const std::int32_t argument = tools.placeOf(*use);
-    const bool isCursor =
-        member.CompareNoCase(L"UpdateCursor") == 0 || member.CompareNoCase(L"InsertCursor") == 0;
-    if (isCursor ? argument == 0 : CalledTools::isTool(member) && tools.changes(member, argument))
-      return true;
-  }
-  return false;
+  return isAskedFor ? qiroScriptFindingRead : 0;
 }
 
 ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& tools) {
@@ -95,9 +82,7 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
       {L"isWorkspace", qiroScriptFindingWorkspace}, {L"isScratch", qiroScriptFindingScratch},
       {L"isToolbox", qiroScriptFindingToolbox},     {L"import", qiroScriptFindingImport},
       {L"joined", qiroScriptFindingJoined},         {L"begins", qiroScriptFindingBegins},
-      {L"unread", qiroScriptFindingUnread},         {L"isListed", qiroScriptFindingListed},
-      {L"isOpen", qiroScriptFindingOpen},           {L"isPiece", qiroScriptFindingPiece},
-      {L"isWritten", qiroScriptFindingOutput},      {L"isSaid", qiroScriptFindingSaid}};
+      {L"isWritten", qiroScriptFindingOutput}};
   std::int32_t flags = 0;
   ComPtr<IGPDataType> type;
   for (const auto& [mark, flag] : kMarks)
@@ -108,9 +93,6 @@ ComPtr<IScriptFinding> findingOf(const ComPtr<IJSONObject>& said, CalledTools& t
     if (tools.makesUnnamed(called, numberIn(said.get(), L"arguments"))) flags |= qiroScriptFindingOutput;
   }
   flags |= useOf(*said, tools, type);
-  if (!(flags & qiroScriptFindingOutput) && isChanged(*said, tools)) flags |= qiroScriptFindingChanged;
-  const bool isData = flags & (qiroScriptFindingInTool | qiroScriptFindingRead);
-  if (flags & qiroScriptFindingOpen && !isData) return nullptr;  // words for people
   return make<Finding>(said, flags, type);
 }
 

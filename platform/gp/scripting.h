@@ -178,16 +178,9 @@ enum qiroScriptFindingFlags : std::int32_t {
   qiroScriptFindingInTool = 32,
   qiroScriptFindingImport = 64,
   qiroScriptFindingCalculateField = 128,
-  qiroScriptFindingJoined = 256,   // put together from texts that the script has
-  qiroScriptFindingBegins = 512,   // the known beginning of a path; what follows only a run can tell
-  qiroScriptFindingUnread = 1024,  // given to a name that the script does not read
-  qiroScriptFindingListed = 2048,  // a workspace whose data the script lists
-  qiroScriptFindingOpen = 4096,    // a name without a folder that only a run can tell; it has no text here
-  qiroScriptFindingRead = 8192,    // given to a cursor, or to who else asks for data
-  qiroScriptFindingPiece = 16384,  // of a text that is told as a whole
-  qiroScriptFindingChanged =
-      32768,                      // data that is there before: the script changes it, or writes it anew later
-  qiroScriptFindingSaid = 65536,  // a script does more with the text than to hand it on
+  qiroScriptFindingJoined = 256,  // put together from texts that the script has
+  qiroScriptFindingBegins = 512,  // the known beginning of a path; what follows only a run can tell
+  qiroScriptFindingRead = 8192,   // given to a cursor, or to who else asks for data
 };
 struct IScriptFinding : IUnknown {
   static constexpr GUID iid = "{74F610FF-2DEA-4111-A408-FC514F45251A}"_guid;

@@ -80,16 +80,13 @@ class Constants:
 
     def __init__(self, tree, script):
         self.script = os.path.abspath(script)
-        self.values, self.modules, self.read = {}, {}, set()
+        self.values, self.modules = {}, {}
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
         self.known, self.pieces, self.path_types = {}, {}, {}  # by their expressions
         given, imports, folders = collections.Counter(), [], []
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
-                if isinstance(node.ctx, ast.Load):
-                    self.read.add(node.id)
-                else:
-                    given[node.id] += 1
+                given[node.id] += not isinstance(node.ctx, ast.Load)
             elif isinstance(node, ast.arg):
                 given[node.arg] += 1
             elif isinstance(node, ast.Assign) and len(node.targets) == 1:
@@ -277,41 +274,6 @@ class Constants:
             return self._beginning(rest[0])
         return pieces[1](known) + ("/" if pieces[1] != "".join else "")
 
-    def behind(self, node):
-        """What follows that folder, as the script says it: "f'{name}.shp'". None where it cannot be cut off."""
-        try:
-            rest = self._rest(node, self.folder(node))
-            return rest and ast.unparse(rest)
-        except ValueError:  # quotes within quotes
-            return None
-
-    def _rest(self, node, folder):
-        if isinstance(node, ast.JoinedStr):
-            known = list(itertools.takewhile(lambda text: text is not None, map(self.text, node.values)))
-            return known and ast.JoinedStr([ast.Constant("".join(known)[len(folder):])] + node.values[len(known):])
-        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
-            known = self.text(node.left)
-            if known == folder:
-                return node.right
-            left = self._rest(node.left, folder) if known is None else ast.Constant(known[len(folder):])
-            return left and ast.BinOp(left, node.op, node.right)
-        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mod):
-            template = self.text(node.left)
-            is_cut = template.startswith(folder) and "%" not in folder
-            return ast.BinOp(ast.Constant(template[len(folder):]), node.op, node.right) if is_cut else None
-        if not isinstance(node, ast.Call):
-            return None
-        if getattr(node.func, "attr", None) == "format":
-            template = self.text(node.func.value) or ""
-            format_rest = ast.Attribute(ast.Constant(template[len(folder):]), "format")
-            is_cut = template.startswith(folder) and not set("{}") & set(folder)
-            return ast.Call(format_rest, node.args, node.keywords) if is_cut else None
-        if self.called(node.func) != "os.path.join":
-            return None
-        known = list(itertools.takewhile(lambda piece: self.text(piece) is not None, node.args))
-        rest = node.args[len(known):] if known else [self._rest(node.args[0], folder)] + node.args[1:]
-        return rest[0] and (ast.Call(node.func, rest, []) if len(rest) > 1 else rest[0])
-
     def is_joined(self, node):
         return self._pieces(node) is not None
 
@@ -345,13 +307,6 @@ class Constants:
     def has_folder(self, node):
         """Whether a text is put together as a path, and is no name alone."""
         return any(map(self._has_folder, ast.walk(node)))
-
-    def is_open_name(self, node):
-        """Whether only a run can tell the text, but that it has no folder: "'lots_%d' % number"."""
-        node = self.values.get(node.id, node) if isinstance(node, ast.Name) else node
-        if not self.is_joined(node) or self.text(node) is not None:
-            return False
-        return not any(map(self._has_folder, ast.walk(node)))
 
     def _has_folder(self, part):
         if isinstance(part, ast.Call):

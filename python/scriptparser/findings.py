@@ -1,13 +1,12 @@
 """Places in a script that name data, a tool, a toolbox or another script."""
 import ast
-import collections
 import functools
 import itertools
 import os
 import re
 
 from constants import ADD_FOLDER, Constants, UNKNOWN, values_of
-from knownnames import LISTING, LONGEST, PACKAGE, PATTERN, PLACES
+from knownnames import LONGEST, PACKAGE, PATTERN, PLACES
 from neighbours import changed_at, module_files, parts_of
 from newtexts import declares
 from scriptfiles import Places, read
@@ -29,32 +28,23 @@ class _Reader(ast.NodeVisitor):
         self.numbers = itertools.count(1)
         self.constants = Constants(tree, name)
         self.assigned = {}  # what the script's names stand for: their last texts
-        self.returned = collections.defaultdict(list)  # paths that functions put together, by the functions' names
-        self.function = ""  # that is read now
         self.marked = {}  # lists of findings, and what they have been marked with
         self.modules, self.members, self.environments = set(), {}, set()
         self.workspace = self.scratch = ""  # in effect; empty where only a run can tell
         nodes = list(ast.walk(tree))
         self.only_workspace = self._only_workspace(nodes)
         self.setting_functions = self._setting_functions(nodes)
-        self.listed = None  # the finding of the workspace
-        self.lists_all = False  # or whichever is in effect there
+        self.setter = None  # the finding of the workspace
         self.is_piece = False  # of a text that is told as a whole
         self.has_begun = False  # the first piece of one whose beginning is told
         self.names = {node.id for node in nodes if isinstance(node, ast.Name)}
         self.names |= {alias.asname or alias.name for node in nodes
                        if isinstance(node, (ast.Import, ast.ImportFrom)) for alias in node.names}
         self.visit(tree)
-        for finding in self.findings:
-            if self.lists_all and finding.get("isWorkspace"):
-                finding["isListed"] = True
 
     # What stands in an f-string has no place of its own.
     def visit_JoinedStr(self, node):
-        if not self._add_joined(node):
-            for name in ast.walk(node):
-                if isinstance(name, ast.Name):
-                    self.visit_Name(name)
+        self._add_joined(node)
 
     def visit_BinOp(self, node):
         self._visit_pieces(node, [node.left, node.right])
@@ -83,26 +73,12 @@ class _Reader(ast.NodeVisitor):
         if text is None or re.search(PATTERN, text):
             folder = self.constants.folder(node)
             if os.path.isabs(folder) or folder.startswith(PLACES[PACKAGE]):
-                begins = self._finding(node, folder, begins=True)
-                behind = self.constants.behind(node) if text is None else None
-                if behind:  # another folder can take its place
-                    begins.update(behind=behind, oldVariable=ast.unparse(node))
-                    node.finding = begins
-                self.findings.append(begins)
+                self.findings.append(self._finding(node, folder, begins=True))
             return False
         if not (self.constants.script + "/").startswith(text.rstrip("/") + "/"):  # where it lies itself
             path_type = self.constants.path_type(node)
             self._add_text(node, text, joined=True, **({"pathType": path_type} if path_type else {}))
         return True
-
-    def visit_Name(self, node):
-        """Who does more with a text than to hand it on minds what it says."""
-        if isinstance(node.ctx, ast.Load) and not self.is_piece:
-            self._mark(self.assigned.get(node.id, []), "isSaid", True)
-
-    def _visit_handed_on(self, node):
-        if not isinstance(node, ast.Name):
-            self.visit(node)
 
     def visit_match_case(self, node):
         for child in ([node.guard] if node.guard else []) + node.body:
@@ -133,34 +109,26 @@ class _Reader(ast.NodeVisitor):
 
     def _visit_function(self, node):
         """It runs when it is called, in whatever workspace is set then."""
-        before, outer = (self.workspace, self.listed), self.function
-        self.workspace, self.listed, self.function = self.only_workspace, None, node.name
+        before = self.workspace, self.setter
+        self.workspace, self.setter = self.only_workspace, None
         self._visit_body(node)
-        self.function = outer
-        if self.listed is None:
-            self.workspace, self.listed = before
+        if self.setter is None:
+            self.workspace, self.setter = before
         else:
-            self.workspace, self.listed = self.only_workspace, None
+            self.workspace, self.setter = self.only_workspace, None
 
     visit_FunctionDef = visit_AsyncFunctionDef = _visit_function
 
-    def visit_Return(self, node):
-        self.generic_visit(node)
-        self._return(self.function, node.value)
-
-    def _return(self, function, value):
-        self.returned[function] += [text for text in self._texts(value) if text.get("begins")]
-
     def _visit_branches(self, *branches):
         """One of them runs: behind them only what all have set is known."""
-        before, ends = (self.workspace, self.listed), []
+        before, ends = (self.workspace, self.setter), []
         for branch in branches:
-            self.workspace, self.listed = before
+            self.workspace, self.setter = before
             for node in branch:
                 self.visit(node)
-            ends.append((self.workspace, self.listed))
+            ends.append((self.workspace, self.setter))
         is_same = len({workspace for workspace, _ in ends}) == 1
-        self.workspace, self.listed = ends[0] if is_same else (self.only_workspace, None)
+        self.workspace, self.setter = ends[0] if is_same else (self.only_workspace, None)
 
     def visit_If(self, node):
         self.visit(node.test)
@@ -168,7 +136,7 @@ class _Reader(ast.NodeVisitor):
 
     def visit_For(self, node):
         self.visit(node.target)
-        self._visit_handed_on(node.iter)
+        self.visit(node.iter)
         if isinstance(node.target, ast.Name):
             self.assigned[node.target.id] = self._texts(node.iter)
         self._visit_branches(node.body, [])
@@ -194,8 +162,6 @@ class _Reader(ast.NodeVisitor):
 
     def _add_text(self, node, text, **more):
         finding = self._finding(node, text, **more)
-        if self.is_piece:
-            finding["isPiece"] = True
         if text and len(text) < LONGEST and "\n" not in text and "\0" not in text:
             # A name without a folder means other data in another workspace.
             meaning = text if os.path.isabs(text) else (text, self.workspace, self.scratch)
@@ -283,10 +249,6 @@ class _Reader(ast.NodeVisitor):
             return self._texts(node.elt)
         if isinstance(node, ast.Name) and node.id in self.assigned:
             return self.assigned[node.id]
-        function = node.func if isinstance(node, ast.Call) else node  # or a property
-        name = getattr(function, "attr", getattr(function, "id", None))
-        if name in self.returned and not hasattr(node, "finding"):
-            return self.returned[name]
         return [node.finding] if hasattr(node, "finding") else []
 
     def _given(self, argument):
@@ -319,21 +281,17 @@ class _Reader(ast.NodeVisitor):
 
     def visit_Assign(self, node):
         first = len(self.findings)
-        self._visit_handed_on(node.value)
+        self.visit(node.value)
         if declares(node) and self.name.lower().endswith(".pyt"):
             for finding in self.findings[first:]:
                 finding["declared"] = True
         texts = self._texts(node.value)
         for target in node.targets:
             setting = self._setting(target)
-            if setting:
-                texts = [text for text in texts if not text.get("begins")]
             if setting == "workspace" and not texts and self.constants.text(node.value):
                 self._add_text(node.value, self.constants.text(node.value), joined=True)
                 texts = self._texts(node.value) or [self.findings[-1]]
-            if isinstance(target, ast.Name) and isinstance(node.value, ast.Lambda):
-                self._return(target.id, node.value.body)
-            elif isinstance(target, ast.Name):
+            if isinstance(target, ast.Name):
                 self._assign(target.id, texts)
             elif isinstance(target, ast.Tuple) and isinstance(node.value, ast.Tuple):
                 for name, value in values_of(target, node.value).items():
@@ -344,20 +302,18 @@ class _Reader(ast.NodeVisitor):
                     text["isWorkspace" if is_workspace else "isScratch"] = True
                     self._drop_variable(text)
                 if is_workspace and len(texts) > 1:  # one after the other
-                    self.workspace, self.listed = "", None
+                    self.workspace, self.setter = "", None
                 elif is_workspace:
-                    self.workspace, self.listed = texts[-1]["text"], texts[-1]
+                    self.workspace, self.setter = texts[-1]["text"], texts[-1]
                 else:
                     self.scratch = texts[-1]["text"]
             else:
                 if setting == "workspace":  # somebody gives it to the script
-                    self.workspace, self.listed = "", None
+                    self.workspace, self.setter = "", None
                 self.visit(target)
 
     def _assign(self, name, texts):
         self._mark(texts, "oldVariable", name)
-        if name not in self.constants.read:
-            self._mark(texts, "unread", True)
         self.assigned[name] = texts
 
     def _drop_variable(self, finding):
@@ -381,23 +337,15 @@ class _Reader(ast.NodeVisitor):
         if function in ("importlib.import_module", "__import__") and node.args and self.constants.text(node.args[0]):
             self._add_import(node, 0, self.constants.text(node.args[0]).split("."))
         pieces = [node.func] + node.args + [keyword.value for keyword in node.keywords]
-        if self._member(node.func) or self._file_of(node)[0] is not None:
-            pieces = [piece for piece in pieces if not isinstance(piece, ast.Name)]
         self._visit_pieces(node, pieces)
         if getattr(node.func, "id", getattr(node.func, "attr", None)) in self.setting_functions:
-            self.workspace, self.listed = self.only_workspace, None
+            self.workspace, self.setter = self.only_workspace, None
         member = self._member(node.func)
         if member is None:
             file, mode = self._file_of(node)
             if file is not None:
                 self._mark(self._given(file), "isWritten", bool(set(mode) & set("wax")))  # the first time counts
-                if set(mode) & set("wax+"):
-                    self._mark(self._given(file), "isChanged", True)
             return None
-        if member.lower() in LISTING and self.listed:
-            self.listed["isListed"] = True
-        elif member.lower() in LISTING:
-            self.lists_all = True
         if member.lower() == "addtoolbox":
             for text in [text for argument in node.args for text in self._texts(argument)]:
                 text["isToolbox"] = True
@@ -415,9 +363,6 @@ class _Reader(ast.NodeVisitor):
         uses += [({"member": member, "name": keyword.arg}, keyword.value) for keyword in node.keywords if keyword.arg]
         for use, argument in uses:
             self._use(self._given(argument), use)
-            if self.constants.is_open_name(argument):
-                self.findings.append(self._finding(argument, "", isOpen=True, oldVariable=ast.unparse(argument),
-                                                   uses=[use]))
             if hasattr(argument, "finding") and member.lower() not in ("createscratchname", "createuniquename"):
                 argument.finding["isArgument"] = True  # tools know what "%scratchGDB%" means
         return None

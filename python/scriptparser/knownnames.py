@@ -7,4 +7,3 @@ PLACES = dict(SCRATCH, **{PACKAGE: "%packageWorkspace%", "os.sep": os.sep})
 MODULES = "import os, sys, tovask"  # that new values need
 LONGEST = 4000  # no path is longer
 PATTERN = r"[*?[]"  # for the names of many files
-LISTING = ("listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles")

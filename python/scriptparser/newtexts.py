@@ -78,9 +78,6 @@ def rebuild(text, findings):
             value = "tovask." + value
         is_code = finding.get("called") or _is_expression(value)
         code = value if is_code else ascii(value)
-        if finding.get("begins"):
-            code = code[:-1] if code.startswith("os.path.join(") else "os.path.join(" + code
-            code += ",%s)" % finding["behind"]
         changed.append((finding, "%s(%s)" % (finding["pathType"], code) if finding.get("pathType") else code))
     changed = _outermost(changed)
     needed = any(re.match(r"([\w.]+\()?(os|sys|tovask)\.", value) for _, value in changed)

@@ -66,7 +66,7 @@ TEST_F(Scripts, TellWhatTheirTextsAreFor) {
   expected << "2:11+5 " << toUtf8(folder.file(L"parts.py")) << " " << qiroScriptFindingImport << "\n"
            << "3:23+13 /data/\xC3\xA4.gdb " << qiroScriptFindingWorkspace << "\n"
            << "4:9+6 copy " << (kInTool | qiroScriptFindingOutput) << "\n"
-           << "4:25+13 copy x " << (qiroScriptFindingJoined | qiroScriptFindingUnread) << "\n"
+           << "4:25+13 copy x " << qiroScriptFindingJoined << "\n"
            << "5:27+9 \xC3\xA4 roads " << kInTool << "\n"
            << "5:46+11 LANES > 2 " << kInTool << "\n"
            << "5:7+19 CopyFeatures_sample " << qiroScriptFindingTool << "\n"

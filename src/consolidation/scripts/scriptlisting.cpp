@@ -81,7 +81,7 @@ class Walk {
 
 bool namesData(const Said& said, bool inToolCalls) {
   constexpr auto kOthers = qiroScriptFindingWorkspace | qiroScriptFindingScratch | qiroScriptFindingTool |
-                           qiroScriptFindingToolbox | qiroScriptFindingBegins | qiroScriptFindingOpen;
+                           qiroScriptFindingToolbox | qiroScriptFindingBegins;
   return !said.is(kOthers) && said.is(qiroScriptFindingInTool) == inToolCalls &&
          !GeoprocessingUtil::IsExpressionDataType(said.type.get()) &&
          !GeoprocessingUtil::IsFieldDataType(said.type.get());

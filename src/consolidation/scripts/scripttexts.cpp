@@ -1,6 +1,7 @@
 #include "src/consolidation/scripts/scripttexts.h"
 
 #include <filesystem>
+#include <functional>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -13,10 +14,12 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/scripting/typetests.h"
 #include "src/consolidation/packagetokens.h"
-#include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/scratchplaces.h"
 
 namespace qiro::consolidation {
 namespace {
+
+using CellWork = std::function<void(IGPValue& cell, const ComPtr<IGPDataType>& type)>;
 
 String pathOfDataAt(const Session& session, const String& path) {
   const KeptError quiet;
@@ -36,7 +39,7 @@ String placeOfOutput(const ScriptPlaces& places, const String& path) {
 }
 
 // What a tool of the package makes lies in the scratch places, under the same name.
-String outputPath(const ScriptPlaces& places, const String& path, IGPDataType* type) {
+String outputPath(const String& path, IGPDataType* type) {
   const GPCatalogPath whole(path);
   const String folder = whole.GetPath().IsEmpty() ? path : whole.GetPath(), name = whole.GetFile();
   const bool isLayer = name.CompareNoCase(folder) == 0 && GeoprocessingUtil::IsLayerOrTableViewType(type);
@@ -44,7 +47,7 @@ String outputPath(const ScriptPlaces& places, const String& path, IGPDataType* t
   const bool isFile = name.EndsWithNoCase(L".shp") || name.EndsWithNoCase(L".dbf");
   const String database = GPCatalogPath(folder).GetDatabase();
   const bool inDatabase = startsWithPlace(folder, kScratchWorkspace) ? !isFile : !database.IsEmpty();
-  return (places.outputs ? *places.outputs : ScratchPlaces()).of(path, inDatabase);
+  return ScratchPlaces().of(path, inDatabase);
 }
 
 void addPath(const Session& session, const ScriptPlaces& places, const ScriptText& text, StringArray& paths) {
@@ -54,8 +57,22 @@ void addPath(const Session& session, const ScriptPlaces& places, const ScriptTex
   if (isWrittenFile && FileSystemPath(text.text).IsRelative()) return paths.Add(text.text), void();
   const bool isData = text.type ? namesData(text.type.get()) : isWrittenFile || !found.IsEmpty();
   const String meant =
-      isData && text.isOutput ? outputPath(places, placeOfOutput(places, path), text.type.get()) : path;
+      isData && text.isOutput ? outputPath(placeOfOutput(places, path), text.type.get()) : path;
   if (!meant.IsEmpty()) paths.Add(meant);
+}
+
+// Goes through what a list, a table or a field mapping names: who changes a cell changes the value. False for
+// a value that is none of these. The type is null where nobody knows it.
+bool forEachCell(IGPValue* value, const CellWork& work) {
+  const bool isList = static_cast<bool>(query<IGPMultiValue>(value));
+  const PartChange onData = [&](const ValuePart& part) -> ComPtr<IGPValue> {
+    ComPtr<IGPDataType> type = part.type;
+    if (isList) check(part.value->get_DataType(type.out()));
+    if (!isFilled(part.value.get()) || (type && !namesData(type.get()))) return nullptr;
+    work(*part.value, type);
+    return part.value;
+  };
+  return query<IGPFieldMapping>(value) ? changeParts(value, onData) : changeMembers(value, onData);
 }
 
 }  // namespace
@@ -90,33 +107,15 @@ String dataPath(const Session& session, const ScriptPlaces& places, const String
   if (text.str().find_first_not_of(L"./\\ ") == std::wstring::npos && given.IsRelative())
     return {};  // "." is a word
   const bool isWhole = !given.IsRelative() || staysOutside(text) || text.StartsWith(L"%");
-  const auto lookFor = [&](const String& path) {
-    if (!places.found) return pathOfDataAt(session, path);
-    const auto known = places.found->find(path.str());
-    if (known != places.found->end()) return known->second;
-    return places.found->emplace(path.str(), pathOfDataAt(session, path)).first->second;
-  };
-  if (isWhole) return lookFor(text);
+  if (isWhole) return pathOfDataAt(session, text);
   for (const String& place :
        {places.workspace.IsEmpty() ? places.scratch : places.workspace, places.folder}) {
     if (place.IsEmpty()) continue;
     GPCatalogPath path(place);
     path.AppendFile(text);
-    if (const String found = lookFor(path); !found.IsEmpty()) return found;
+    if (const String found = pathOfDataAt(session, path); !found.IsEmpty()) return found;
   }
   return {};
-}
-
-bool forEachCell(IGPValue* value, const CellWork& work) {
-  const bool isList = static_cast<bool>(query<IGPMultiValue>(value));
-  const PartChange onData = [&](const ValuePart& part) -> ComPtr<IGPValue> {
-    ComPtr<IGPDataType> type = part.type;
-    if (isList) check(part.value->get_DataType(type.out()));
-    if (!isFilled(part.value.get()) || (type && !namesData(type.get()))) return nullptr;
-    work(*part.value, type);
-    return part.value;
-  };
-  return query<IGPFieldMapping>(value) ? changeParts(value, onData) : changeMembers(value, onData);
 }
 
 StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text) {

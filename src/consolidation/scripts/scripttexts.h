@@ -5,23 +5,16 @@
 //   for (const String& path : pathsIn(session, places, {.text = L"roads.shp"})) …   // "/tools/roads.shp"
 #pragma once
 
-#include <functional>
-#include <map>
-
 #include "platform/gp/datatype.h"
 #include "platform/text/stringarray.h"
 #include "src/consolidation/session.h"
-#include "src/consolidation/toolboxes/scratchplaces.h"
 
 namespace qiro::consolidation {
 
 // Where names without a folder are looked for, in this order.
 struct ScriptPlaces {
-  String workspace, scratch;         // as the script has set them so far
-  String folder;                     // of the script
-  ScratchPlaces* outputs = nullptr;  // of the package; null where nothing is packed
-  std::map<std::wstring, String>* found =
-      nullptr;  // which data there is, for a run; null: each is looked for
+  String workspace, scratch;  // as the script has set them so far
+  String folder;              // of the script
 };
 
 struct ScriptText {
@@ -33,11 +26,6 @@ struct ScriptText {
 // Each path that a text names: the cells of tables one by one. Outputs lead into the scratch places, where
 // the package's tools write. A text that names no data is handed out as it is.
 StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text);
-
-// Goes through what a list, a table or a field mapping names: who changes a cell changes the value. False for
-// a value that is none of these. The type is null where nobody knows it.
-using CellWork = std::function<void(IGPValue& cell, const ComPtr<IGPDataType>& type)>;
-bool forEachCell(IGPValue* value, const CellWork& work);
 
 // The data that a text names, by its whole path; empty for none.
 String dataPath(const Session& session, const ScriptPlaces& places, const String& text);

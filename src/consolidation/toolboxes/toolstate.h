@@ -59,7 +59,6 @@ struct ToolState {
   std::map<std::pair<std::wstring, std::wstring>, bool> named;  // what toolboxes' folders may bring
   std::set<std::wstring> toldOwners;                            // of this machine (mentions.h)
   std::map<std::wstring, String> data;                          // what was packed, by the paths that name it
-  std::map<std::wstring, String> found;  // data that texts of scripts name; empty for none
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 };
 
