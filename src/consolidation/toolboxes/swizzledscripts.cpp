@@ -139,8 +139,7 @@ bool SwizzledScripts::change(IScriptFinding& finding, const String& folder) {
   check(finding.get_NewValue(next.out()));  // of an import: beside the copy of this script
   check(finding.get_DataType(type.out()));
   if (flags & qiroScriptFindingImport) return changeImport(own.c_str(), next.c_str()), false;
-  if (flags & (qiroScriptFindingTool | qiroScriptFindingBegins) || length == -1)
-    return false;
+  if (flags & (qiroScriptFindingTool | qiroScriptFindingBegins) || length == -1) return false;
   const String text = textMeant(own.c_str(), session_.stores.toolboxFolder);
   if (onToolbox_ && (flags & qiroScriptFindingToolbox)) {
     const String toolbox = FileSystemPath(text).IsRelative() ? folder + L"/" + text : text;
