@@ -119,8 +119,8 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
   utilities->RemoveLayer(L"shown");
 }
 
-// Whoever selects in X and then says X, or the layer's name, gets the selection, whatever X is.
-TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItAsBefore) {
+// Whoever selects in some data gets the selection by the layer's name, and all rows by a path.
+TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItsLayer) {
   createPoints(L"points", 5);
   test::copyData("shapefiles/russian", folder.path());
   Given::parameters = [] {
@@ -156,9 +156,10 @@ TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItAsBefore) {
     const std::wstring name = selectIn(words);
     for (const std::wstring& said : {words, name}) {
       EXPECT_EQ(run({Variant(said.c_str())}), "");
-      EXPECT_EQ(rows, 1) << test::narrow(said) << " after " << test::narrow(words);
+      const bool isPath = said.find(L'/') != std::wstring::npos;
+      EXPECT_EQ(rows == 1, !isPath) << test::narrow(said) << " after " << test::narrow(words);
     }
-    utilities->RemoveLayer(words.c_str());
+    utilities->RemoveLayer(name.c_str());
   }
   selectIn(L"points");
   EXPECT_EQ(run({Variant((gdb() + L"/points").c_str())}), "");
