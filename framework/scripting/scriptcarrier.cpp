@@ -101,12 +101,12 @@ ComPtr<IJSONArray> calledTools(IJSONObject& program) {
 
 class ScriptCarrier final : public Object<IScriptCarrier> {
  public:
-  HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
+  HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home, VARIANT_BOOL anywhere,
                       IJSONObject** program) override {
     if (!program) return E_POINTER;
     *program = nullptr;
     return answer([&] {
-      const auto said = readProgram(path, text, home);
+      const auto said = readProgram(path, text, home, anywhere);
       Uses uses(path, *said);
       check(said->AddArray(L"opened", openedFolders(*said, uses).get()));
       check(said->AddArray(L"writers", writersAmong(*said, uses).get()));

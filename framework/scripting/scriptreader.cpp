@@ -116,11 +116,13 @@ String rebuildScript(const String& text, IJSONArray& findings) {
   return textIn(ask(*question, L"").get(), L"answer");
 }
 
-ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home) {
+ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home,
+                                VARIANT_BOOL anywhere) {
   const auto question = request(L"program");
   check(question->AddText(L"name", path));
   if (text) check(question->AddText(L"text", text));
   check(question->AddText(L"home", home));
+  check(question->AddBoolean(L"anywhere", anywhere));
   return objectIn(ask(*question, path).get(), L"answer");
 }
 

@@ -30,7 +30,8 @@ void writeScript(const String& path, const String& text, const String& like);
 String rebuildScript(const String& text, IJSONArray& findings);
 // What IScriptCarrier answers (platform/gp/carriedscripts.h); of the calls in a script only what they are
 // given.
-ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home);
+ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home,
+                                VARIANT_BOOL anywhere);
 ComPtr<IJSONObject> moveScript(const String& text, IJSONObject& places, const String& home);
 // What a Python toolbox says of itself.
 ComPtr<IJSONObject> readPythonToolbox(const String& path);

@@ -19,8 +19,9 @@ struct IScriptCarrier : IUnknown {
   // - opened: {script, line, path, hasHome} for what only a run names; `hasHome`: among its own files
   // - writers: scripts that write beside what they read
   // - unread: {script, line, reason} for those that Python does not understand
+  // `anywhere`: paths count also when nothing lies there, as those of a server's clients.
   virtual HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
-                              IJSONObject** program) = 0;
+                              VARIANT_BOOL anywhere, IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",
   // "%scratchGDB%/roads", or a whole path. The answer: `text`; `stays`, {line, path} for what cannot change;
   // and `addedAt` and `added`, the first of the lines that are new, and their number.

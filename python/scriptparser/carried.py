@@ -8,6 +8,7 @@ import itertools
 import re
 import tokenize
 
+import saidpaths
 from knownnames import PACKAGE
 from saidpaths import database_of, said_paths
 from scriptfiles import Places
@@ -314,6 +315,7 @@ def moved(text, places, home):
 
     `home`: what "packageWorkspace" is to the script as it stands. "stays" has the lines and paths that nobody can change.
     """
+    saidpaths.anywhere = not all(place.startswith("%") for place in places.values())
     mover = _Mover(text, places, home)
     new, (line, count) = mover.result()
     if not mover.is_same(new):

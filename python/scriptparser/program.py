@@ -10,6 +10,7 @@ import os
 import re
 
 import constants
+import saidpaths
 from runknown import RunKnown, names_from_outside
 from saidpaths import OPEN, SHARED, database_of, is_here, said_paths
 from scriptfiles import read
@@ -223,7 +224,8 @@ class _Program:
                 if os.path.isdir(place) or database_of(place)]
 
 
-def program(name, text, home):
+def program(name, text, home, anywhere):
     """`text`: of a script that its toolbox keeps, or None; `home`: the toolbox's folder."""
+    saidpaths.anywhere = anywhere
     constants.forget()  # modules may have been added since
     return _Program(name, text, home).answer()

@@ -15,7 +15,7 @@ _OUTSIDE = {"GetParameterAsText", "GetParameter", "argv", "environ", "getenv", "
 _LISTING = {"listdir", "scandir", "walk", "glob", "iglob", "iterdir", "rglob", "copytree", "make_archive"}
 _SETS_LISTING = {"listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles"}
 _READING = ("searchcursor", "updatecursor", "insertcursor", "describe", "exists", "listfields", "listindexes")
-_WRITING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "unlink", "remove", "rmtree", "rename", "replace_file",
+_WRITING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "unlink", "remove", "rmtree", "rename",
             "copy", "copy2", "copyfile", "copytree", "move", "extractall", "make_archive", "to_csv", "to_excel", "to_file",
             "savefig", "FileHandler", "symlink_to", "removedirs", "rmdir"}
 _SAFE = ("%scratch", "in_memory")

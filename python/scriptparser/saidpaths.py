@@ -29,13 +29,16 @@ def _is_there(path):
     return os.path.exists(path) or bool(database and re.fullmatch(r"(/[\w.$-]+)*/?", path[len(database):]))
 
 
+anywhere = False  # whether paths count that lead to nothing here: those of a server's clients
+
+
 def is_here(path):
     """Whether a path leads into a folder that other machines do not have."""
     place = os.path.normpath(path)
     if place.split("/")[1] in _SYSTEM:
         return False
     while place not in SHARED:
-        if os.path.exists(place):
+        if anywhere or os.path.exists(place):
             return True
         place = os.path.dirname(place)
     return False

@@ -66,7 +66,7 @@ HRESULT ConsolidateProjectClass::UpdatePythonScriptStrings(IArray* findings, con
       if (isNewImport(*finding, importedScripts)) check(others->Add(finding.get()));
     }
     if (script.IsEmpty()) script = home;
-    if (session_->stores.swizzling) SwizzledScripts(*session_).changeFindings(script.c_str(), *others);
+    if (session_->stores.swizzling) SwizzledScripts(*session_).changeFindings(*others);
   });
   if (FAILED(hr) || session_->stores.swizzling) return hr;
   return goOn(*session_, [&] {

@@ -109,7 +109,7 @@ Program::Program(Session& session, const String& path, const wchar_t* text)
                                                   : session.tools.toolboxFolder),
       isKept_(text != nullptr),
       carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)) {
-  check(carrier_->ReadProgram(path_, text, home_, needs_.out()));
+  check(carrier_->ReadProgram(path_, text, home_, VARIANT_FALSE, needs_.out()));
   for (const String& word : textsIn(needs_.get(), L"words")) words_.insert(word.str());
   for (const String& pattern : textsIn(needs_.get(), L"patterns")) patterns_.push_back(pattern.str());
 }

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/gp/scripting.h"
+#include "platform/gp/carriedscripts.h"
 #include "src/consolidation/session.h"
 
 namespace qiro::consolidation {
@@ -27,21 +27,21 @@ class SwizzledScripts {
   void copyFile(const String& path, const String& copy);
   void removeCopies();
   // For who writes the script himself: what its parser has found.
-  void changeFindings(const String& path, IArray& findings);
+  void changeFindings(IArray& findings);
   // A script that the toolbox at `path` keeps; empty when it names nothing that changes.
   String changedText(const String& path, const String& script);
 
  private:
-  bool change(IScriptFinding& finding, const String& folder);
-  String withServersBeginnings(const String& path, const String& script);
-  void changeImport(const String& path, const String& copy);
-  String pathsOnServer(const String& text, IGPDataType* type);
+  ComPtr<IJSONObject> read(const String& path, const wchar_t* text);
+  void changeOne(IJSONObject& program, const String& script, const String& target);
+  String moved(IJSONObject& program, const String& script, const String& text);
 
   Session& session_;
   const OnToolbox onToolbox_;
   const ComPtr<IScriptParser> parser_;
+  const ComPtr<IScriptCarrier> carrier_;
   std::set<std::wstring> seen_;
-  std::vector<String> copies_;  // empty while scripts are changed where they stand
+  std::vector<String> copies_;
 };
 
 }  // namespace qiro::consolidation
