@@ -157,11 +157,17 @@ class Input {
       check(RasterDataToDataElement(raster.get(), parameter_, element.out()));
     if (const auto file = query<IGPDataFile>(sent))
       check(DataFileToDataElement(file.get(), parameter_, element.out()));
-    if (element) return query<IGPValue>(element);
+    if (element) return asFile(query<IGPValue>(element));
     if (const auto rows = query<IGPRecordSet>(sent)) check(rows->get_RecordSet(records.out()));
     if (!records) return withLayerRows(sent);
     check(records->get_Table(table.out()));
     return recordValue(*table, records, static_cast<bool>(query<IGPFeatureRecordSetLayer>(sent)));
+  }
+
+  // Tools may read such a file, and find no data behind it.
+  static ComPtr<IGPValue> asFile(const ComPtr<IGPValue>& element) {
+    if (leadsElsewhere(textOf(element.get()))) keepForeign(element.get());
+    return element;
   }
 
   static ComPtr<IGPValue> empty(IGPDataType* type) {

@@ -27,13 +27,6 @@
 namespace qiro {
 namespace {
 
-// Layer files and connection files lie in one place and lead to data in any other.
-bool leadsElsewhere(const String& path) {
-  String plain(path);
-  plain.Replace(L'\\', L'/');
-  return plain.EndsWithNoCase(L".lyr") || plain.EndsWithNoCase(L".pld") || plain.FindNoCase(L".pld/") >= 0;
-}
-
 bool accepts(IGPDataType* type, IGPValue* value) {
   ComPtr<IGPMessage> message;
   VARIANT_BOOL error = VARIANT_FALSE;
@@ -118,6 +111,13 @@ ComPtr<ITable> viewFor(ITable& table, const Rows& own, const Rows& wanted) {
 }
 
 }  // namespace
+
+bool leadsElsewhere(const String& path) {
+  String plain(path);
+  plain.Replace(L'\\', L'/');
+  return plain.EndsWithNoCase(L".lyr") || plain.EndsWithNoCase(L".mxd") || plain.EndsWithNoCase(L".pld") ||
+         plain.FindNoCase(L".pld/") >= 0;
+}
 
 OfferedData::OfferedData(IGPParameter* parameter, IArray* parameters) {
   if (parameter) parameter->get_Value(default_.out());

@@ -15,6 +15,9 @@ namespace qiro {
 // Where files and data of the thread's client lie.
 std::vector<String> clientFolders();
 
+// Layer files, maps and connection files lie in one place and lead to data in any other.
+bool leadsElsewhere(const String& path);
+
 class OfferedData {
  public:
   // `parameters`: of the whole tool. A table that an output derives from is edited where it lies.

@@ -5,6 +5,7 @@
 
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/clone.h"
 #include "platform/geodatabase/recordset.h"
@@ -46,7 +47,8 @@ std::vector<ComPtr<IGPDataType>> allTypes() {
   for (const wchar_t* const name :
        {L"GPString", L"GPVariant", L"GPExtent", L"GPFieldMapping", L"GPFeatureLayer", L"DEFeatureClass",
         L"GPTableView", L"DETable", L"GPLayer", L"GPRecordSet", L"GPFeatureRecordSetLayer", L"GPDouble",
-        L"GPCoordinateSystem", L"analysis_cell_size", L"GPGroupLayer", L"GPRasterLayer", L"DEWorkspace"})
+        L"GPCoordinateSystem", L"analysis_cell_size", L"GPGroupLayer", L"GPRasterLayer", L"DEWorkspace",
+        L"DEFile", L"DELayer"})
     types.push_back(dataTypeByName(name));
   types.push_back(oneOf({L"GPFeatureLayer", L"GPString"}));
   types.push_back(oneOf({L"GPFeatureLayer", L"GPDouble"}));
@@ -242,6 +244,12 @@ TEST_F(ClientInput, LeadsToNoDataThatIsNotOffered) {
   const auto variant = create<IGPVariant>(CLSID_GPVariant);
   variant->put_Value(Variant(ways["element"].get()));
   ways["variant"] = query<IGPValue>(variant);
+  // A file of its own that leads to the table.
+  const auto shown = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IFeatureClass> points;
+  features->OpenFeatureClass(L"secret", points.out()), shown->putref_FeatureClass(points.get());
+  ASSERT_OK(saveLayerFile(query<ILayer>(shown).get(), folder.file(L"client/mine.lyr").c_str()));
+  inputs({L"DEFile"}, {folder.file(L"client/mine.lyr")})->get_Element(0, ways["layer file"].out());
   const auto plain = ways;
   for (const auto& [name, value] : plain) {
     const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);

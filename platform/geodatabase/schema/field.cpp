@@ -42,6 +42,8 @@ constexpr std::uint16_t streamVersion = 1;
 
 // The switches of a field as bits of its stream.
 enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8 };
+constexpr int columnShift = 4;  // the kind of the column stands above them, in two bits
+constexpr std::uint8_t columnBits = 3;
 
 std::int32_t lengthOf(const store::FieldInfo& info) {
   return info.length ? info.length : traitsOf(info.type).length;
@@ -130,8 +132,10 @@ HRESULT Field::putref_RasterDef(IRasterDef* definition) {
 }
 
 HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
-  const std::uint8_t switches = (info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
-                                (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0);
+  const auto column = static_cast<std::uint8_t>(info_.column);
+  const auto switches = static_cast<std::uint8_t>(
+      (info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
+      (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0) | column << columnShift);
   RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
   RETURN_IF_FAILED(WriteString(stream, info_.name.c_str()));
   RETURN_IF_FAILED(WriteString(stream, info_.alias.c_str()));
@@ -171,6 +175,7 @@ HRESULT Field::Load(IStream* stream) {
     info.editable = switches & isEditable;
     info.required = switches & isRequired;
     info.domainFixed = switches & isDomainFixed;
+    info.column = static_cast<store::ColumnKind>(switches >> columnShift & columnBits);
     info_ = std::move(info);
   });
 }

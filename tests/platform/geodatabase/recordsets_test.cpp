@@ -52,6 +52,29 @@ TEST_F(RecordSets, BringTheirRowsAlong) {
   }
 }
 
+// Whole numbers of 64 bits lie in fields of doubles, which would round them.
+TEST_F(RecordSets, KeepLargeNumbersDaysAndTruthValues) {
+  createTable(L"people", makeFields({makeField(L"id", qiroFieldTypeOID)}));
+  closeWorkspace();
+  askSqlite(
+      file(),
+      "ALTER TABLE people ADD big INTEGER; ALTER TABLE people ADD born DATE; ALTER TABLE people ADD \"real\" "
+      "DOUBLE; INSERT INTO people VALUES (1, 9007199254740993, '1980-02-29', 0.5),"
+      "(2, -9223372036854775807, NULL, 9007199254740992)");
+  openWorkspace();
+  ComPtr<ITable> people, arrived;
+  ASSERT_OK(features->OpenTable(L"people", people.out()));
+  for (const auto& records :
+       {query<IRecordSet>(fromStoredForm(storedForm(recordsOf(people.get(), nullptr).get()))),
+        query<IRecordSet>(cloneOf(recordsOf(people.get(), nullptr)))}) {
+    ASSERT_OK(records->get_Table(arrived.out()));
+    EXPECT_EQ(valuesOf(arrived.get(), L"big"), "9007199254740993 -9223372036854775807");
+    EXPECT_EQ(count(arrived.get(), where(L"big = 9007199254740993").get()), 1);
+    for (const wchar_t* const name : {L"born", L"real"})
+      EXPECT_EQ(valuesOf(arrived.get(), name), valuesOf(people.get(), name));
+  }
+}
+
 // Other programs call fields as they like, and a tool counts by these names.
 TEST_F(RecordSets, KeepTheNamesOfTheirFields) {
   createTable(L"people",
