@@ -37,6 +37,9 @@ struct KnownLayer {
   ComPtr<IUnknown> object;
   bool isMade = false;  // by a tool
   std::wstring place;   // of the data of one that a tool made
+  // Where the tool worked: there the name means this layer, whatever else is called so, until a tool writes
+  // something of that name.
+  std::optional<String> workspace;
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
   std::thread::id thread = workingThread();
@@ -90,14 +93,22 @@ bool isName(const String& words, const String& name) {
 }
 bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'\\') >= 0; }
 
-// What a tool has made answers to its name alone: a path means the data, and all of it. Other data that is
-// called so where the tools work goes first.
+// In another workspace than the layer was made in, data of its own that is called so goes first. What merely lies
+// in the current folder does not.
+bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
+  const String workspace = currentWorkspace();
+  if (layer.workspace == workspace) return false;
+  const Place meant = placeOfWords(words);
+  return meant && !meant.name().IsEmpty() && meant.identity() != layer.place &&
+         (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
+}
+
+// What a tool has made answers to its name alone: a path means the data, and all of it.
 bool answersTo(const KnownLayer& layer, const String& words) {
   const String name = nameOfLayer(layer.object.get());
   if (!layer.isMade) return name.CompareNoCase(words) == 0;
   if (isPath(words) || (!isName(words, name) && words != wordsOfLayer(layer.object.get()))) return false;
-  const Place meant = placeOfWords(words);
-  if (meant && !meant.name().IsEmpty() && meant.identity() != layer.place) return false;
+  if (isOtherDataMeant(layer, words)) return false;
   const auto data = dataOf(layer.object.get());
   return data && !isReplaced(data.get());
 }
@@ -131,6 +142,7 @@ void add(IUnknown* object) {
   if (layer->isMade) {
     const auto request = ServerRequestScope::life();
     layer->place = placeOfData(object);
+    layer->workspace = currentWorkspace();
     layer->request = request;
     layer->isOfRequest = request != nullptr;
   }
@@ -229,6 +241,21 @@ void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
   }
 }
 
+// What a tool has written is meant by its name from then on.
+void giveNameTo(const Place& output) {
+  if (!output || output.name().IsEmpty()) return;
+  const String whole = output.name();
+  const String name =
+      output.isInFolder() ? FileSystemPath(whole).GetBaseName() : whole.Mid(whole.ReverseFind(L'.') + 1);
+  const std::lock_guard lock(mutex);
+  for (Known& each : known) {
+    if (!each->workspace || !isName(name, nameOfLayer(each->object.get()))) continue;
+    auto without = std::make_shared<KnownLayer>(*each);
+    without->workspace.reset();
+    each = std::move(without);
+  }
+}
+
 void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPValue*, IGPMessages*)) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
@@ -292,7 +319,9 @@ void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (!query<IDETable>(value)) continue;
-    const std::wstring place = identityOf(placeOfWords(textOf(value.get())));
+    const Place output = placeOfWords(textOf(value.get()));
+    const std::wstring place = identityOf(output);
+    giveNameTo(output);
     for (const Known& layer : layers) {
       const auto& object = layer->object;
       if (place.empty() || (layer->isMade ? layer->place : placeOfData(object.get())) != place) continue;

@@ -1,8 +1,8 @@
 // The layers and table views that this process knows by name: what tools made, and what an application
 // put there. All threads share them.
 //
-// All answer to their names, those that a tool made of some data unless other data is called so where the
-// tools work. A path always means the data itself, and all of its rows. What a tool has made for a request of
+// All answer to their names, those that a tool made in one workspace unless another has data that is called so,
+// or something of the name was written since. A path always means the data itself, and all of its rows. What a tool has made for a request of
 // a server is known to that request alone, and ends with it.
 #pragma once
 

@@ -1,6 +1,7 @@
 #include "src/outputs/fieldrecords.h"
 
 #include <algorithm>
+#include <set>
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlsyntax.h"
@@ -8,6 +9,39 @@
 #include "src/outputs/fieldlists.h"
 
 namespace qiro::outputs {
+
+namespace {
+
+// "population_2020" and "population_2021" are "population" and "populati_1" where names are short. The beginning
+// that such names share, without the number.
+std::wstring stemOf(const String& name) {
+  const std::wstring text = name.str();
+  const std::size_t line = text.find_last_not_of(L"0123456789");
+  return line != std::wstring::npos && line > 0 && line + 1 < text.size() && text[line] == L'_'
+             ? text.substr(0, line)
+             : text;
+}
+bool areOfOneKin(const String& one, const String& other) {
+  const std::wstring a = stemOf(one), b = stemOf(other);
+  const std::size_t shared = std::min(a.size(), b.size());
+  return (a.size() == b.size() || one.GetLength() == other.GetLength()) &&
+         String(a.substr(0, shared)).CompareNoCase(String(b.substr(0, shared))) == 0;
+}
+
+// Which of several shortened fields is meant is known only when all of them are there.
+bool isShortNameClear(const FieldMapObject& record, const BaseArray<FieldMapObject*>& records,
+                      IFields* output) {
+  const String& name = record.outputFieldName;
+  if (name.GetLength() == record.wantedFieldName.GetLength()) return true;  // only letters were exchanged
+  const auto fields = fieldsIn(output);
+  const auto there =
+      std::ranges::count_if(fields, [&](const auto& field) { return areOfOneKin(nameOf(field), name); });
+  return there == std::ranges::count_if(records, [&](const FieldMapObject* other) {
+           return other && other->outputFieldIndex != -1 && areOfOneKin(other->outputFieldName, name);
+         });
+}
+
+}  // namespace
 
 void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace,
                    OutputIs state) {
@@ -34,10 +68,15 @@ void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspa
   const bool byOldNames = state == OutputIs::found && (hasAll(&FieldMapObject::wantedFieldName) ||
                                                        !hasAll(&FieldMapObject::outputFieldName));
   std::vector<std::wstring> missing;
+  std::set<const FieldMapObject*> unclear;
+  if (state == OutputIs::found)
+    for (const FieldMapObject* record : records)
+      if (record && !isShortNameClear(*record, records, fields.get())) unclear.insert(record);
   for (FieldMapObject* record : records) {
     if (!record || record->outputFieldIndex == -1) continue;
     record->outputFieldIndex = byOldNames ? find(record->wantedFieldName) : -1;
-    if (record->outputFieldIndex == -1) record->outputFieldIndex = find(record->outputFieldName);
+    if (record->outputFieldIndex == -1 && !unclear.contains(record))
+      record->outputFieldIndex = find(record->outputFieldName);
     if (record->outputFieldIndex == -1)
       missing.push_back(L"the field '" + record->sourceFieldName.str() + L"'");
   }

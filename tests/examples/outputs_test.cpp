@@ -307,5 +307,35 @@ TEST_P(ToolRuns, ALayerObjectHasItsSelection) {
   EXPECT_EQ(valuesOf(old.get(), L"NUM"), "0 1 2");
 }
 
+// Where names are short "population" may be either of two fields: it takes no values of the other.
+TEST_F(ToolRunsIntoAFile, AFieldWhoseShortNameMayMeanAnotherStaysEmptyAndIsTold) {
+  for (const wchar_t* const name : {L"both", L"later"}) {
+    const auto table = createPoints(name, 1);
+    for (const int year : {2020, 2021}) {
+      if (year == 2020 && name == std::wstring(L"later")) continue;
+      const std::wstring field = L"population_" + std::to_wstring(year);
+      ASSERT_OK(table->AddField(makeField(field.c_str(), qiroFieldTypeInteger).get()));
+      ComPtr<IRowBuffer> values;
+      ASSERT_OK(table->CreateRowBuffer(values.out()));
+      ASSERT_OK(setValue(values.get(), field.c_str(), Variant(year)));
+      ASSERT_OK(table->UpdateSearchedRows(nullptr, values.get()));
+    }
+  }
+  const std::wstring file = folder.file(L"towns.shp");
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"both", file}));
+  ASSERT_OK(run(L"Append_sample", {L"later", file}));
+  EXPECT_TRUE(tells("'population_2021'")) << told;
+  ASSERT_OK(run(L"Append_sample", {L"both", file}));
+  ASSERT_OK(run(L"CopyFeatures_sample", {file, L"back"}));
+  EXPECT_EQ(ask("SELECT group_concat(coalesce(population, '-') || coalesce(populati_1, '-')) FROM back"),
+            "20202021,--,20202021");
+}
+
+TEST_F(ToolRunsIntoAFile, VariablesLeadIntoARelativeWorkspace) {
+  set(L"workspace", std::filesystem::relative(std::filesystem::path(path())).wstring());
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"%workspace%/places", L"%workspace%/copied"})) << told;
+  EXPECT_EQ(rowsIn("copied"), "3");
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -139,15 +139,37 @@ TEST_F(Selections, EndWhenAnotherProgramWritesTheirDataAnew) {
   }
 }
 
-TEST_F(Selections, AreNoneOfOtherDataOfTheName) {
+struct CurrentFolder {
+  explicit CurrentFolder(const std::filesystem::path& folder) { std::filesystem::current_path(folder); }
+  ~CurrentFolder() { std::filesystem::current_path(before); }
+  std::filesystem::path before = std::filesystem::current_path();
+};
+
+// The name means what was selected last, or written last; in another workspace it means that one's own data, and
+// what lies in the current folder by chance is never meant.
+TEST_F(Selections, AreReachedByTheirNameThoughOtherDataIsCalledSo) {
   const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  const Variant elsewhere(folder.file(L"elsewhere").c_str());
+  std::filesystem::create_directory(folder.path() / "elsewhere");
+  const CurrentFolder current(folder.path());
+  call(L"CopyFeatures_sample", {all, folder.file(L"lots.shp").c_str()});
   gp.put(L"workspace", path().c_str());
   call(L"CopyFeatures_sample", {all, L"lots"});
   call(L"CopyFeatures_sample", {all, L"in_memory/lots"});
+  const auto copied = [&] {
+    call(L"CopyFeatures_sample", {L"lots", L"in_memory/copied"});
+    return rows(L"in_memory/copied");
+  };
   call(L"SelectByLocation_sample", {L"in_memory/lots", L"INTERSECT", near});
-  call(L"DeleteFeatures_sample", {L"lots"});
-  EXPECT_EQ(rows(L"in_memory/lots"), 6);
-  EXPECT_EQ(rows(L"lots"), 0);
+  EXPECT_EQ(copied(), 1);
+  gp.put(L"workspace", elsewhere);
+  EXPECT_EQ(copied(), 1);
+  gp.put(L"workspace", folder.path().wstring().c_str());
+  EXPECT_EQ(copied(), 6) << "the shapefile of this workspace";
+  gp.put(L"workspace", path().c_str());
+  EXPECT_EQ(copied(), 1);
+  call(L"CopyFeatures_sample", {all, L"lots"});
+  EXPECT_EQ(copied(), 6) << "what was written last";
 }
 
 // A path means the data, however it is written, and what is selected costs no open file.

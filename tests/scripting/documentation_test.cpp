@@ -36,11 +36,26 @@ for row in tovask.SearchCursor("copy", "LANES > 2"):
 
 A list arrives as a list of values, a list of lists as a table of them, and `None` leaves a parameter as it is. Arguments of tools may have names: `tovask.CopyFeatures_sample("roads", where="LANES > 2", out_features="copy")`. Ctrl+C stops a tool, and leaves its old output.
 
-Three tools come with the library: `CreateFileGDB_management(folder, name)` makes a geodatabase, `CopyRaster_management` and `CopyRasterCatalogItems_management` copy rasters. `ListTools()` has the names of all, and `Usage(name)` tells what one takes.
+Four tools come with the library: `CreateFileGDB_management(folder, name)` makes a geodatabase, `CopyRaster_management` and `CopyRasterCatalogItems_management` copy rasters, and `ClearSelection_management(layer)` ends a selection. `ListTools()` has the names of all, and `Usage(name)` tells what one takes.
 
 Threads of a script take turns. What a thread sets holds for it, and the other settings are as the first thread has them. Work side by side is for processes: each has an `in_memory` of its own, a forked one with a copy of its parent's, and leaves its parent's rows alone.
 
 The script of a tool gets its values with `GetParameterAsText(0)` and hands on what it made with `SetParameterAsText`. `tovask.env.packageWorkspace` is the folder of its toolbox.
+
+## Selections
+
+A tool that selects rows leaves a layer with the name of their data. The name means the selected rows from then on, for tools and cursors; a path always means all rows:
+
+```python
+tovask.SelectByLocation_sample("/data/city.gdb/roads", "INTERSECT", "/data/city.gdb/lakes")
+tovask.CopyFeatures_sample("roads", "wet")                  # the selected ones
+tovask.CopyFeatures_sample("/data/city.gdb/roads", "all")
+tovask.ClearSelection_management("roads")
+```
+
+Other data of the name is reached by its path, and by its name when a tool has written it since, or when `workspace` is set to where it lies.
+
+A selection also ends when a tool writes the data anew, with the request for which a server made it, and with the process.
 
 ## Rows and shapes
 

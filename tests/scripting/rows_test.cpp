@@ -440,6 +440,12 @@ TEST_P(ScriptRows, PolygonsKeepTheirHoles) {
     row.put(L"Shape", parts.variant());
     rows.call(L"InsertRow", {row.variant()});
   }
+  {
+    Script rows = gp.call(L"InsertCursor", {areas}), flat = list();
+    Script row = rows.call(L"NewRow");
+    addRing(flat, 3, 3);
+    EXPECT_EQ(row.tryPut(L"Shape", flat.variant()), E_INVALIDARG) << "no row without a shape in its place";
+  }
   Script rows = gp.call(L"SearchCursor", {areas});
   Script shape(Script(rows.call(L"Next")).get(L"Shape"));
   EXPECT_EQ(shape.get(L"Area"), Variant(97.0));

@@ -90,7 +90,14 @@ HRESULT makeSimple(qiroGeometryType type, IGeometry* geometry) {
   VARIANT_BOOL simple = VARIANT_TRUE;
   const auto topology = query<ITopologicalOperator>(geometry);
   if ((type != qiroGeometryPolygon && type != qiroGeometryPolyline) || !topology) return S_OK;
-  return SUCCEEDED(topology->get_IsSimple(&simple)) && simple ? S_OK : topology->Simplify();
+  if (SUCCEEDED(topology->get_IsSimple(&simple)) && simple) return S_OK;
+  VARIANT_BOOL wasEmpty = VARIANT_FALSE, isEmpty = VARIANT_FALSE;
+  geometry->IsEmpty(&wasEmpty);
+  RETURN_IF_FAILED(topology->Simplify());
+  geometry->IsEmpty(&isEmpty);
+  if (wasEmpty || !isEmpty) return S_OK;
+  return reportError(E_INVALIDARG, type == qiroGeometryPolygon ? L"The points of the shape enclose no area."
+                                                               : L"The points of the shape make no line.");
 }
 
 }  // namespace
