@@ -40,7 +40,7 @@ StorageFile::StorageFile(const String& path, const wchar_t* kind, Use use) : pat
   SetErrorInfo(0, nullptr);  // the words of an earlier failure are not this file's
   const DWORD mode = STGM_TRANSACTED | STGM_SHARE_EXCLUSIVE | (use == Use::Read ? STGM_READ : STGM_READWRITE);
   if (use == Use::Read || use == Use::Change) {
-    if (BegunFolder::isHalf(toSystemPath(path.view()).parent_path())) refuse(kNotWhole);
+    if (BegunFolder::isHalf(toSystemPath(path.view()))) refuse(kNotWhole);
     check(StgOpenStorage(path, nullptr, mode, nullptr, 0, storage_.out()));
   } else {
     check(StgCreateDocfile(path, use == Use::Replace ? mode | STGM_CREATE : mode, 0, storage_.out()));

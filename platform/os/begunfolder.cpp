@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
 #include <set>
@@ -12,36 +13,15 @@
 #include <utility>
 #include <vector>
 
+#include "platform/com/answer.h"
+#include "platform/os/files.h"
+
 namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
 
 constexpr const char* kMark = ".begun";
-
-// Empty for what is no folder of this user.
-std::string numberOf(const fs::path& folder) {
-  struct stat status = {};
-  const bool isOwn =
-      ::lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
-  return isOwn ? std::to_string(status.st_ino) : std::string();
-}
-
-int openAndLock(const fs::path& mark, int how) {
-  const int file = ::open(mark.c_str(), how | O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
-  struct stat status = {};
-  if (file < 0 || (::fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
-                   ::flock(file, LOCK_EX | LOCK_NB) == 0))
-    return file;
-  ::close(file);
-  return -1;
-}
-
-bool says(int mark, const std::string& number) {
-  std::string text(number.size() + 1, 0);
-  const ssize_t size = ::pread(mark, text.data(), text.size(), 0);
-  return !number.empty() && size == std::ssize(number) && text.starts_with(number);
-}
 
 // The marks that this process holds.
 struct Held {
@@ -62,24 +42,123 @@ struct Held {
     else
       files.erase(idOf(status));
   }
+  bool contain(const struct stat& status) {
+    const std::lock_guard lock(mutex);
+    return files.contains(idOf(status));
+  }
 };
+
+// Each name ends with a zero.
+std::string namesIn(const fs::path& folder) {
+  std::string names;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    names += entry->path().filename().string() + '\0';
+  if (error) errno = error.value();
+  return error ? std::string(1, '/') : names;
+}
+
+bool fill(int file, const std::string& text) {
+  return ::flock(file, LOCK_EX | LOCK_NB) == 0 &&
+         ::write(file, text.data(), text.size()) == std::ssize(text) && ::fsync(file) == 0;
+}
+
+// It appears whole and locked. Not all systems know files without names: there it is locked a moment later.
+int makeMark(const fs::path& folder, const std::string& text) {
+  const fs::path mark = folder / kMark;
+  int file = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0644);
+  const bool isNamed = file < 0;
+  if (isNamed) file = ::open(mark.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0644);
+  if (file < 0) return -1;
+  const std::string made = "/proc/self/fd/" + std::to_string(file);
+  if (fill(file, text) &&
+      (isNamed || ::linkat(AT_FDCWD, made.c_str(), AT_FDCWD, mark.c_str(), AT_SYMLINK_FOLLOW) == 0))
+    return file;
+  const int error = errno;
+  if (isNamed) ::unlink(mark.c_str());
+  ::close(file);
+  errno = error;
+  return -1;
+}
+
+bool isLocked(const fs::path& mark) {
+  const int file = ::open(mark.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  const bool isFree = file < 0 || ::flock(file, LOCK_SH | LOCK_NB) == 0;
+  if (file >= 0) ::close(file);
+  return !isFree;
+}
+
+// Where everybody may write, a stranger's mark would keep all others from what lies below.
+bool isBelieved(const struct stat& mark, const fs::path& folder) {
+  struct stat status = {};
+  return ::stat(folder.c_str(), &status) == 0 &&
+         ((status.st_mode & S_IWOTH) == 0 || mark.st_uid == status.st_uid || mark.st_uid == ::geteuid());
+}
+
+// An empty name stands for the folder itself.
+bool isHalfIn(const fs::path& folder, const std::string& name) {
+  const fs::path mark = folder / kMark;
+  struct stat status = {};
+  std::string before;
+  if (::lstat(mark.c_str(), &status) != 0 || Held::all().contain(status) || !isBelieved(status, folder))
+    return false;
+  const bool isRead = S_ISREG(status.st_mode) && readFile(fromUtf8(mark.string()), before);
+  return name.empty() || !isRead || ('\0' + before).find('\0' + name + '\0') == std::string::npos;
+}
+
+// What has changed since the mark was written, and the folders in which it lies.
+std::vector<std::wstring> changedSince(const fs::path& folder, const struct stat& mark) {
+  const auto isOlder = [&](const timespec& time) {
+    return std::pair(time.tv_sec, time.tv_nsec) < std::pair(mark.st_mtim.tv_sec, mark.st_mtim.tv_nsec);
+  };
+  std::vector<std::wstring> changed{fromUtf8(folder.string())};
+  for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+    struct stat status = {};
+    if (::lstat(entry.path().c_str(), &status) == 0 && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)) &&
+        !isOlder(status.st_ctim))
+      changed.push_back(fromUtf8(entry.path().string()));
+  }
+  return changed;
+}
 
 }  // namespace
 
-BegunFolder::BegunFolder(const fs::path& folder) : mark_(folder / kMark) {
-  const std::string number = numberOf(folder);
-  if (!number.empty()) lock_ = openAndLock(mark_, O_CREAT | O_EXCL);
-  if (lock_ < 0) return;
-  Held::all().change(lock_, true);
-  if (::pwrite(lock_, number.data(), number.size(), 0) != std::ssize(number)) end();
+BegunFolder::BegunFolder(const fs::path& folder) : folder_(folder) {
+  const std::wstring place = L"'" + fromUtf8(folder.string()) + L"'";
+  const std::string before = namesIn(folder);
+  if (before != "/") lock_ = makeMark(folder, before);
+  const int error = errno;
+  if (lock_ >= 0) {
+    Held::all().change(lock_, true);
+    return;
+  }
+  if (error != EEXIST)
+    throw Failure{E_ACCESSDENIED, L"Nothing can be written into the folder " + place + L": " +
+                                      errorText(static_cast<std::uint32_t>(error))};
+  throw Failure{E_FAIL, place + (isLocked(folder / kMark)
+                                     ? L" is just being filled by another program."
+                                     : L" holds half of what a program that was ended has begun there. It "
+                                       L"may be deleted, with the file '.begun'.")};
 }
 
 BegunFolder::~BegunFolder() { release(); }
 
-bool BegunFolder::end() noexcept {
-  const bool isGone = lock_ < 0 || ::unlink(mark_.c_str()) == 0 || errno == ENOENT;
+void BegunFolder::end() {
+  struct stat mark = {};
+  if (lock_ < 0 || ::fstat(lock_, &mark) != 0) return;
+  if (const std::wstring lost = saveTogether(changedSince(folder_, mark)); !lost.empty())
+    throw Failure{E_FAIL, L"'" + lost + L"' cannot be saved: " + errorText(lastError())};
+  if (::unlink((folder_ / kMark).c_str()) != 0 && errno != ENOENT)
+    throw Failure{E_FAIL, L"'" + fromUtf8(folder_.string()) +
+                              L"' cannot be finished: the file '.begun' in it cannot be deleted. Use a "
+                              L"folder in which you may delete files."};
+  saveTogether({fromUtf8(folder_.string())});
   release();
-  return isGone;
+}
+
+void BegunFolder::giveUp() noexcept {
+  if (lock_ >= 0) ::unlink((folder_ / kMark).c_str());
+  release();
 }
 
 void BegunFolder::release() noexcept {
@@ -88,33 +167,14 @@ void BegunFolder::release() noexcept {
   ::close(std::exchange(lock_, -1));
 }
 
-bool BegunFolder::isHalf(const fs::path& folder) {
-  struct stat status = {};
-  if (::lstat((folder / kMark).c_str(), &status) != 0) return false;
-  const std::lock_guard lock(Held::all().mutex);
-  return !Held::all().files.contains(Held::idOf(status));
-}
-
-// The mark goes last: who dies meanwhile leaves the rest for the next one.
-bool BegunFolder::emptyAbandoned(const fs::path& folder) {
-  const fs::path mark = folder / kMark;
-  const int lock = openAndLock(mark, 0);
-  if (lock < 0) return false;
-  if (!says(lock, numberOf(folder))) return ::close(lock), false;
+bool BegunFolder::isHalf(const fs::path& path) {
   std::error_code error;
-  std::vector<fs::path> entries;
-  for (const auto& entry : fs::directory_iterator(folder, error))
-    if (entry.path() != mark) entries.push_back(entry.path());
-  for (const fs::path& entry : entries)
-    if (!error) fs::remove_all(entry, error);
-  if (!error) fs::remove(mark, error);
-  ::close(lock);
-  return !error;
-}
-
-bool BegunFolder::removeAbandoned(const fs::path& folder) {
-  std::error_code error;
-  return emptyAbandoned(folder) && fs::remove(folder, error);
+  fs::path entry = fs::weakly_canonical(path, error);
+  if (error) entry = fs::absolute(path, error).lexically_normal();
+  if (isHalfIn(entry, "")) return true;
+  for (fs::path folder = entry.parent_path(); folder != entry; entry = folder, folder = folder.parent_path())
+    if (isHalfIn(folder, entry.filename().string())) return true;
+  return false;
 }
 
 }  // namespace qiro

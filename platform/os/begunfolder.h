@@ -1,14 +1,12 @@
 // A folder that this process fills, marked as such until it is whole:
 //
-//   if (BegunFolder::removeAbandoned(path)) …   // what a dead process has begun there is gone
-//   makeFolder(path);
 //   BegunFolder begun(path);
 //   … fill it …
-//   if (!begun.end()) …             // nobody will take it for whole
+//   begun.end();
 //
-// The mark is a file in the folder, locked as long as its process lives. It says which number the folder has
-// in the file system: a copy of the folder, or one that was unpacked, is nobody's begun work, and not whole
-// either.
+// The mark is the file ".begun" in the folder, locked as long as its process lives. It names what lay there
+// before: all else is half until the end. What a dead process has begun stays as it is: files of the folder's
+// user may lie among it.
 #pragma once
 
 #include <filesystem>
@@ -17,26 +15,25 @@ namespace qiro {
 
 class BegunFolder {
  public:
-  explicit BegunFolder(const std::filesystem::path& folder);  // one that cannot be marked is left as it is
-  ~BegunFolder();                                             // the mark stays
+  // Throws, with words for its user, when the folder is marked already or cannot be.
+  explicit BegunFolder(const std::filesystem::path& folder);
+  ~BegunFolder();  // the mark stays
   BegunFolder(const BegunFolder&) = delete;
   BegunFolder& operator=(const BegunFolder&) = delete;
 
-  bool end() noexcept;  // false when the mark cannot be deleted: the folder still counts as half
+  // All that has come is on the disk, and then the mark goes. Throws when either fails: the folder still
+  // counts as half.
+  void end();
+  void giveUp() noexcept;  // what has come is gone again
 
-  // For who opens what lies there. What this process fills it may read.
-  static bool isHalf(const std::filesystem::path& folder);
-
-  // True when what a dead process has begun there is gone now. A folder without a mark, or whose process
-  // lives, stays as it is.
-  static bool emptyAbandoned(const std::filesystem::path& folder);
-  // With the folder itself.
-  static bool removeAbandoned(const std::filesystem::path& folder);
+  // For who opens what lies there: whether a folder above it was not filled to the end, or itself. What this
+  // process fills it may read.
+  static bool isHalf(const std::filesystem::path& path);
 
  private:
   void release() noexcept;
 
-  std::filesystem::path mark_;
+  std::filesystem::path folder_;
   int lock_ = -1;
 };
 

@@ -39,10 +39,9 @@ String wholePath(const String& path) {
   return fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string());
 }
 
-// One that exists belongs to somebody else, but for what a killed run has left.
+// One that exists belongs to somebody else.
 String newFolder(const String& parent, const String& name) {
   const String path = parent + L"/" + name;
-  BegunFolder::removeAbandoned(toSystemPath(path.view()));
   const HRESULT made = GeoprocessingUtil::CreateDirectoryW(path);
   if (made == S_FALSE) {
     report(qiroGPMessageTypeError, kFolderExists, path);
@@ -72,9 +71,9 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
                               : L"There is no folder '" + path.str() + L"'. Make it before you pack."};
   }
   package_ = path, place_ = canonicalPath(path.view());
-  if (withParts && !names.release.IsEmpty()) add(release_ = newFolder(path, names.release));
-  if (withParts && !names.commonData.IsEmpty()) add(commonData_ = newFolder(path, names.commonData));
-  if (!withParts) beginPackage();
+  begin();
+  if (withParts && !names.release.IsEmpty()) release_ = add(path, names.release);
+  if (withParts && !names.commonData.IsEmpty()) commonData_ = add(path, names.commonData);
   if (release_.IsEmpty()) release_ = path;
   if (commonData_.IsEmpty()) commonData_ = path;
   userDataName_ = names.userData;
@@ -83,41 +82,39 @@ void PackageFolders::make(const String& package, bool withParts, const Names& na
 void PackageFolders::goOn() {
   if (!isFolder(package_.view()))
     throw Failure{E_FAIL, L"There is no package that could take it. Pack something with this object first."};
+  begin();
   had_.emplace(), kept_ = {};
   for (const String& folder : {release_, commonData_})
     if (isFolder(folder.view()))
       had_->merge(entriesOf(folder));
     else  // it was empty
-      add(newFolder(package_, FileSystemPath(folder).GetFile()));
+      add(package_, FileSystemPath(folder).GetFile());
 }
 
-// One in which somebody has files already is not marked: they are whole.
-void PackageFolders::beginPackage() {
-  const std::filesystem::path folder = toSystemPath(package_.view());
-  BegunFolder::emptyAbandoned(folder);
-  if (std::filesystem::is_empty(folder)) begun_ = std::make_shared<BegunFolder>(folder);
+// Other files may lie there: those of the package's user.
+void PackageFolders::begin() {
+  try {
+    begun_ = std::make_shared<BegunFolder>(toSystemPath(package_.view()));
+  } catch (const Failure& failure) {
+    report(qiroGPMessageTypeError, kFolderExists, package_);
+    throw;
+  }
 }
 
 void PackageFolders::complete() {
-  const auto end = [](BegunFolder& begun, const String& folder) {
-    if (!begun.end())
-      throw Failure{E_FAIL, L"'" + folder.str() +
-                                L"' cannot be finished: the file '.begun' in it cannot be deleted. Pack into "
-                                L"a folder in which you may delete files."};
-  };
-  if (begun_) end(*begun_, package_);
-  for (const Made& folder : made_) end(*folder.begun, folder.path);
+  if (begun_) begun_->end();
 }
 
-void PackageFolders::add(const String& folder) {
-  made_.push_back({folder, std::make_shared<BegunFolder>(toSystemPath(folder.view()))});
+String PackageFolders::add(const String& parent, const String& name) {
+  made_.push_back(newFolder(parent, name));
+  return made_.back();
 }
 
 void PackageFolders::takeUserFiles(IStringArray* files) {
   const StringArray paths(files);
   if (paths.IsEmpty()) return;
   String folder = commonData_;
-  if (!userDataName_.IsEmpty()) add(folder = newFolder(commonData_, userDataName_));
+  if (!userDataName_.IsEmpty()) folder = add(commonData_, userDataName_);
   for (const String& path : paths) {
     RunningTracker::goOn();
     const String copy = freeFile(folder, FileSystemPath(path).GetFile());
@@ -130,16 +127,16 @@ void PackageFolders::takeUserFiles(IStringArray* files) {
 }
 
 void PackageFolders::removeEmpty() {
-  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->path.view());
+  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) RemoveDirectoryW(folder->view());
   made_.clear(), had_.reset();
 }
 
 void PackageFolders::remove() {
-  if (begun_) begun_->end();
-  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->path.view());
+  for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) removeTree(folder->view());
   for (const String& folder : {release_, commonData_})
     for (const std::wstring& entry : had_ ? entriesOf(folder) : std::set<std::wstring>())
       if (!had_->contains(entry)) removeTree(entry);
+  if (begun_) begun_->giveUp();
   *this = {};
 }
 

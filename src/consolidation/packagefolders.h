@@ -31,15 +31,15 @@ class PackageFolders {
   };
   static Names namesForStaging() { return {L"v101", L"cd", L"ud"}; }
 
-  // Makes the folders. Throws, after a message, when the package folder is missing or lies in a geodatabase,
-  // or when one of the others exists. What a run that was killed has left of them goes.
+  // Makes the folders. Throws, after a message, when the package folder is missing, lies in a geodatabase or
+  // holds half of a package, or when one of the others exists.
   void make(const String& package, bool withParts, const Names& names);
   // Each file under a name of its own. A warning names what is missing or cannot be copied.
   void takeUserFiles(IStringArray* files);
   // For more that comes into a package that is whole. Throws when there is none.
   void goOn();
-  // At the end of a run its folders are whole, and others may open them. Throws when one stays marked as
-  // begun.
+  // At the end of a run the package is whole and on the disk, and others may open it. Throws when it stays
+  // marked as begun.
   void complete();
   // Those that are empty go.
   void removeEmpty();
@@ -67,15 +67,11 @@ class PackageFolders {
   std::wstring place_;  // of the package, without links
   String package_, release_, commonData_, userDataName_;
   mutable KeptPlaces kept_;
-  void add(const String& folder);
-  void beginPackage();
+  void begin();
+  String add(const String& parent, const String& name);
 
-  struct Made {
-    String path;
-    std::shared_ptr<BegunFolder> begun;
-  };
-  std::vector<Made> made_;                     // the outer ones first
-  std::shared_ptr<BegunFolder> begun_;         // the package folder itself, when all goes into that
+  std::vector<String> made_;                   // the outer ones first
+  std::shared_ptr<BegunFolder> begun_;         // the package folder
   std::optional<std::set<std::wstring>> had_;  // what lay in a package that went on
 };
 

@@ -188,8 +188,8 @@ TEST_F(FolderPackages, LeaveNothingWhenTheyFail) {
   EXPECT_TRUE(fs::exists(package / "plan.pdf.xml"));
 }
 
-// Whoever opens what it has left is told.
-TEST_F(FolderPackages, AreMadeAnewWhereAKilledRunEnded) {
+// Whoever opens what it has left is told. Files of the folder's user lie among it, so nothing is deleted.
+TEST_F(FolderPackages, StayAsAKilledRunHasLeftThem) {
   createPoints(L"wells", 4);
   closeWorkspace();
   fs::rename(folder.path() / "city.gdb", town / "city.gdb");
@@ -200,26 +200,34 @@ TEST_F(FolderPackages, AreMadeAnewWhereAKilledRunEnded) {
   };
   bool wasKilled = true;
   for (int time = 3; wasKilled; time += 4) {
+    SCOPED_TRACE(time);
+    write("package/mine.txt", "mine");
     const pid_t packing = fork();
     if (packing == 0) _exit(packTown(package, make<CancelSoon>(time, true).get()) == S_OK ? 0 : 1);
     int status = 0;
     waitpid(packing, &status, 0);
     wasKilled = WIFSIGNALED(status);
-    EXPECT_EQ(BegunFolder::isHalf(package), wasKilled) << time;
-    EXPECT_EQ(packTown(package) == S_OK, wasKilled) << time << pendingError();
-    EXPECT_EQ(namesIn(package), namesIn(town)) << time;
+    EXPECT_EQ(BegunFolder::isHalf(package), wasKilled);
+    EXPECT_EQ(BegunFolder::isHalf(package / "city.gdb"), wasKilled);
+    EXPECT_FALSE(BegunFolder::isHalf(package / "mine.txt"));
+    write("package/late.txt", "late");
+    const std::string left = namesIn(package);
+    EXPECT_TRUE(FAILED(packTown(package)));
+    EXPECT_EQ(pendingError().find("holds half") != std::string::npos, wasKilled);
+    EXPECT_EQ(namesIn(package), left);
     fs::remove_all(package), fs::create_directory(package);
   }
 }
 
 TEST_F(FolderPackages, FailWhenTheyWouldStayMarkedAsBegun) {
+  const fs::path mark = package / ".begun";
   for (const bool withParts : {true, false}) {
-    const fs::path mark = (withParts ? package / "v105" : package) / ".begun";
     EXPECT_EQ(consolidation::run(session, {package.wstring(), withParts}, {},
                                  [&] { fs::remove(mark), fs::create_directories(mark / "stays"); }),
               E_FAIL);
     EXPECT_NE(pendingError().find(".begun"), std::string::npos);
     EXPECT_FALSE(fs::exists(package / "v105"));
+    fs::remove_all(mark);
   }
 }
 

@@ -269,7 +269,9 @@ TEST_F(BadDays, OldDataWaitsUntilNobodyHasTheNewOpen) {
   createPoints(L"aside_0123456789abcdef", 3);
   askSqlite(folder.path() / "city.gdb/geodatabase.gpkg",
             "INSERT INTO qiro_objects VALUES ('aside', 'aside_0123456789abcdef', '', CAST('" +
-                std::to_string(qiroDTFeatureClass) + " roads' AS BLOB)), ('made', 'roads', '', x'31')");
+                std::to_string(qiroDTFeatureClass) +
+                " roads' AS BLOB)), ('made', 'roads', '', (SELECT CAST(last_change AS BLOB) FROM "
+                "gpkg_contents WHERE table_name = 'roads'))");
   EXPECT_EQ(rowsNow(), 2);
   opened.reset();
   helper.reset();

@@ -193,6 +193,12 @@ void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
   });
 }
 
+std::string ServerStore::stateOf(std::wstring_view table) {
+  const auto session = this->session();
+  const auto found = findTable(session->connection(), table);
+  return found ? std::to_string(found->id) : std::string();
+}
+
 // Of tables by their numbers, of other datasets by name.
 std::wstring ServerStore::metadata(std::wstring_view dataset) {
   const auto session = this->session();

@@ -19,6 +19,7 @@
 #include "platform/geodatabase/postgres/references.h"
 #include "platform/geodatabase/postgres/serverlocks.h"
 #include "platform/geodatabase/postgres/session.h"
+#include "platform/geodatabase/store/tablestates.h"
 
 namespace qiro::store::postgres {
 
@@ -35,7 +36,9 @@ struct TableName {
   std::string quoted() const { return identifier(owner) + "." + identifier(table); }
 };
 
-class ServerStore final : public WorkspaceStore, public std::enable_shared_from_this<ServerStore> {
+class ServerStore final : public WorkspaceStore,
+                          public TableStates,
+                          public std::enable_shared_from_this<ServerStore> {
  public:
   explicit ServerStore(ServerLogin login);
   ~ServerStore() override;
@@ -70,6 +73,7 @@ class ServerStore final : public WorkspaceStore, public std::enable_shared_from_
   void createRelationship(const RelationshipInfo& relationship) override;
   std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
   void keepObject(std::wstring_view kind, const KeptObject& object) override;
+  std::string stateOf(std::wstring_view table) override;
 
   std::vector<LockInfo> locks(std::wstring_view table) override;
   void lock(std::wstring_view table, bool exclusive) override;

@@ -4,7 +4,7 @@ namespace qiro::store {
 
 void ContentsEntry::settle() {
   if (!changed_) return;
-  Statement contents = database_.prepare(
+  Statement contents = store_.database().prepare(
       "UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ','now'), "
       "min_x = min(coalesce(min_x, ?1), coalesce(?1, min_x)), "
       "min_y = min(coalesce(min_y, ?2), coalesce(?2, min_y)), "
@@ -12,7 +12,7 @@ void ContentsEntry::settle() {
       "max_y = max(coalesce(max_y, ?4), coalesce(?4, max_y)) WHERE table_name = ?5 COLLATE NOCASE");
   if (!grown_.IsEmpty())
     contents.bind(1, grown_.XMin).bind(2, grown_.YMin).bind(3, grown_.XMax).bind(4, grown_.YMax);
-  contents.bind(5, table_).run();
+  store_.changeState(table_, [&] { contents.bind(5, table_).run(); });
   abandon();
 }
 

@@ -2,14 +2,14 @@
 // and how far its shapes reach.
 #pragma once
 
-#include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/sqlite/pending.h"
 
 namespace qiro::store {
 
 class ContentsEntry final : public Pending {
  public:
-  ContentsEntry(Database& database, std::wstring table) : database_(database), table_(std::move(table)) {}
+  ContentsEntry(GeoPackageStore& store, std::wstring table) : store_(store), table_(std::move(table)) {}
 
   // True when this is the first change that waits.
   bool note(const Box& written) {
@@ -20,7 +20,7 @@ class ContentsEntry final : public Pending {
   void abandon() override { changed_ = false, grown_ = {}; }
 
  private:
-  Database& database_;
+  GeoPackageStore& store_;
   std::wstring table_;
   bool changed_ = false;
   Box grown_;

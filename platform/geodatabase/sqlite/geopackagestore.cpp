@@ -495,6 +495,28 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
   change(steps, isAlone ? std::function<void()>(forget) : nullptr);
 }
 
+// Other programs that delete a table leave what only we know of it.
+void GeoPackageStore::forgetDeleted(std::wstring_view table) {
+  if (!hasOwnTables()) return;
+  static const auto joined = [](const char* begin, const char* between, const char* end) {
+    std::string text;
+    for (const Mention& mention : mentionsOfTables())
+      if (std::string_view(mention.table).starts_with("qiro_"))
+        text += (text.empty() ? "" : between) + (begin + std::string(mention.table)) + " WHERE " +
+                mention.column + " = ?1 COLLATE NOCASE" + end;
+    return text;
+  };
+  static const std::string find = joined("SELECT 1 FROM ", " UNION ALL ", "");
+  if (!database_.prepare(find).bind(1, table).step()) return;
+  for (const Mention& mention : mentionsOfTables())
+    if (std::string_view(mention.table).starts_with("qiro_"))
+      database_
+          .prepare("DELETE FROM " + std::string(mention.table) + " WHERE " + mention.column +
+                   " = ? COLLATE NOCASE")
+          .bind(1, table)
+          .run();
+}
+
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
   const auto lock = turn();
   if (!equalNoCase(name, newName)) refuseTakenName(newName);
@@ -510,6 +532,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
   locks_.refuseExcluded(name);
   change([&] {
     stopReaders();
+    if (!equalNoCase(name, newName)) forgetDeleted(newName);
     if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
     if (type == qiroDTFeatureDataset) {
       replace("qiro_feature_datasets", "name");

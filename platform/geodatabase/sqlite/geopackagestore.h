@@ -19,6 +19,7 @@
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/shapes.h"
+#include "platform/geodatabase/store/tablestates.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
@@ -55,7 +56,9 @@ struct LessLikeSqlite {
 inline constexpr const char* kReferenceColumns =
     "s.srs_name, s.organization, s.organization_coordsys_id, s.definition";
 
-class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_from_this<GeoPackageStore> {
+class GeoPackageStore final : public WorkspaceStore,
+                              public TableStates,
+                              public std::enable_shared_from_this<GeoPackageStore> {
  public:
   // `path` is what callers call the workspace, `file` the file in it.
   GeoPackageStore(std::wstring path, std::wstring file, Database::Mode mode, CLSID factory);
@@ -93,6 +96,9 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void createRelationship(const RelationshipInfo& relationship) override;
   std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
   void keepObject(std::wstring_view kind, const KeptObject& object) override;
+  std::string stateOf(std::wstring_view name) override;
+  // Runs the steps that change the state of a table. A state that is kept follows, if it was right.
+  void changeState(std::wstring_view table, const std::function<void()>& steps);
   std::vector<LockInfo> locks(std::wstring_view table) override { return locks_.holders(table); }
   void lock(std::wstring_view table, bool exclusive) override;
   SchemaLocks& schemaLocks() { return locks_; }
@@ -187,6 +193,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   void notesChanged(std::wstring_view table);
   void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
+  void forgetDeleted(std::wstring_view table);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
   void tieAttachments(const RelationshipInfo& relationship);
   void untieAttachments(std::wstring_view table);
@@ -226,6 +233,7 @@ class GeoPackageStore final : public WorkspaceStore, public std::enable_shared_f
   bool hasNewVersion_ =
       false;  // others will see by the schema's version that this transaction has changed it
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
+  std::set<String, LessLikeSqlite> askedStates_;                // of tables whose state may be kept
   std::map<std::string, std::weak_ptr<SpatialIndex>> indexes_;  // by their R-trees
 };
 

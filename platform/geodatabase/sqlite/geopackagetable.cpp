@@ -12,7 +12,7 @@ namespace qiro::store {
 GeoPackageTable::GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::wstring_view name)
     : store_(std::move(store)), name_(name) {
   name_ = schema()->info.name;
-  contents_ = std::make_shared<ContentsEntry>(store_->database(), name_);
+  contents_ = std::make_shared<ContentsEntry>(*store_, name_);
   opened_ = schema_;
   store_->schemaLocks().opened(name_);
 }
@@ -26,7 +26,7 @@ void GeoPackageTable::renamed(std::wstring_view name) {
   const auto lock = store_->database().guard();
   store_->schemaLocks().release(name_);
   name_ = name;
-  contents_ = std::make_shared<ContentsEntry>(store_->database(), name_);
+  contents_ = std::make_shared<ContentsEntry>(*store_, name_);
   store_->schemaLocks().opened(name_);
 }
 

@@ -47,4 +47,40 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
   });
 }
 
+// A raster has no entry among the tables: the object that names its file tells.
+std::string GeoPackageStore::stateOf(std::wstring_view name) {
+  const auto lock = database_.guard();
+  askedStates_.insert(String(name));
+  std::string find = "SELECT last_change FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE";
+  if (hasOwnTables())
+    find += " UNION ALL SELECT value FROM qiro_objects WHERE kind = 'raster' AND name = ?1 COLLATE NOCASE";
+  Statement state = database_.prepare(find);
+  return state.bind(1, name).step() ? std::string(state.cell(0).data) : std::string();
+}
+
+void GeoPackageStore::changeState(std::wstring_view table, const std::function<void()>& steps) {
+  const auto lock = database_.guard();
+  const auto asked = askedStates_.find(String(table));
+  const bool follows =
+      asked != askedStates_.end() &&
+      database_
+          .prepare(
+              "SELECT 1 FROM qiro_objects o JOIN gpkg_contents c ON c.last_change = CAST(o.value AS "
+              "TEXT) WHERE o.kind = ?1 AND o.name = ?2 COLLATE NOCASE AND c.table_name = ?2 COLLATE "
+              "NOCASE")
+          .bind(1, kMade)
+          .bind(2, table)
+          .step();
+  if (!follows && asked != askedStates_.end()) askedStates_.erase(asked);
+  steps();
+  if (!follows) return;
+  database_
+      .prepare(
+          "UPDATE qiro_objects SET value = (SELECT CAST(last_change AS BLOB) FROM gpkg_contents WHERE "
+          "table_name = ?2 COLLATE NOCASE) WHERE kind = ?1 AND name = ?2 COLLATE NOCASE")
+      .bind(1, kMade)
+      .bind(2, table)
+      .run();
+}
+
 }  // namespace qiro::store

@@ -18,6 +18,7 @@
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/workspace/asiderows.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/asidefiles.h"
@@ -32,9 +33,6 @@ namespace {
 
 constexpr std::wstring_view kPrefix = L"aside_";
 constexpr std::size_t kDigits = 16;
-constexpr const wchar_t* kAside = L"aside";  // a row for each dataset that waits: its old name and type
-constexpr auto kNothing = static_cast<qiroDatasetType>(0);  // in such a row: none lay there
-constexpr const wchar_t* kMade = L"made";  // a row for each table that was made in the place of one
 
 thread_local ReplacingRun* currentRun = nullptr;
 
@@ -123,74 +121,19 @@ ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
   return nullptr;
 }
 
-bool wasMadeByRun(store::WorkspaceStore& store, const std::wstring& name) {
-  return std::ranges::any_of(store.keptObjects(kMade),
-                             [&](const store::KeptObject& made) { return equalNoCase(made.name, name); });
+// Who works on a place keeps it by a lock, which may be lost with a connection. The record tells for sure.
+void refuseEnded(store::WorkspaceStore& store, const AsideRow& row) {
+  if (!hasAsideRow(store, row))
+    throw Failure{E_FAIL, L"'" + row.name +
+                              L"' cannot be kept: another program took this run for dead and "
+                              L"has ended it."};
 }
 
-// A run may replace an output twice: the first new data is a run's as long as what it replaced still waits.
-void forgetMade(store::WorkspaceStore& store, const std::wstring& name, const std::wstring& hidden) {
-  const bool isFirst = std::ranges::none_of(store.keptObjects(kAside), [&](const store::KeptObject& old) {
-    const std::wstring text = fromUtf8(old.bytes);
-    return old.name != hidden && !text.starts_with(L'-') &&
-           equalNoCase(text.substr(text.find(L' ') + 1), name);
-  });
-  if (isFirst) store.keepObject(kMade, {name, L"", ""});
-}
-
-std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
-  const Place place = Place::of(static_cast<IWorkspace*>(&workspace));
-  std::wstring candidate = name + L"_replaced";
-  for (int number = 2; !place.called(candidate.c_str()).isFree(); ++number)
-    candidate = name + L"_replaced" + std::to_wstring(number);
-  return candidate;
-}
-
-// In place of what a run has made; what another program has put there meanwhile keeps the name.
-void comeBack(WorkspaceObject& workspace, const store::DatasetInfo& hidden, const std::wstring& name) {
-  inTransaction(&workspace, [&] {
-    store::WorkspaceStore& store = workspace.store();
-    std::wstring back = name;
-    const bool wasEmpty = hidden.type == kNothing, wasMade = wasMadeByRun(store, name);
-    const auto made = wasEmpty && !wasMade ? nullptr : openIn(workspace, name);
-    const bool goes = made && (!query<ITable>(made) || wasMade);
-    if (made && !goes) back = freeName(workspace, name);
-    if (goes && !wasEmpty && store.server()) {
-      workspace.takePlace(hidden.name, name, L"");  // others' views show the old table again
-    } else {
-      if (goes) check(made->Delete());
-      if (!wasEmpty) check(workspace.openDataset(hidden)->Rename(back.c_str()));
-    }
-    store.keepObject(kAside, {hidden.name, L"", ""});
-    forgetMade(store, name, hidden.name);
-  });
-}
-
-void deleteOld(WorkspaceObject& workspace, const store::DatasetInfo& hidden) {
-  inTransaction(&workspace, [&] {
-    check(workspace.openDataset(hidden)->Delete());
-    workspace.store().keepObject(kAside, {hidden.name, L"", ""});
-  });
-}
-
-// Calls `visit` with the row, the type and the name of all that stepped aside.
-template <class Visit>
-void visitAside(store::WorkspaceStore& store, Visit visit) {
-  for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
-    const std::wstring text = fromUtf8(old.bytes);
-    const std::size_t blank = text.find(L' ');
-    if (blank == std::wstring::npos) continue;
-    const auto type = static_cast<qiroDatasetType>(std::wcstol(text.c_str(), nullptr, 10));
-    visit(old.name, type, text.substr(blank + 1));
-  }
-}
-
-void endAbandoned(WorkspaceObject& workspace, const std::wstring& hidden, qiroDatasetType type,
-                  const std::wstring& name) {
-  if (type < 0)  // the new data counts
-    deleteOld(workspace, {hidden, static_cast<qiroDatasetType>(-type), L""});
+void endAbandoned(WorkspaceObject& workspace, const AsideRow& row) {
+  if (row.isDecided)
+    deleteOld(workspace, row);
   else
-    comeBack(workspace, {hidden, type, L""}, name);
+    comeBack(workspace, row);
 }
 
 // Who has just got a place finds there what a dead run has left. Its old data would come back later, in place
@@ -198,9 +141,8 @@ void endAbandoned(WorkspaceObject& workspace, const std::wstring& hidden, qiroDa
 void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {
   store::WorkspaceStore& store = workspace.store();
   if (!Places::all().isNew(store, place)) return;
-  visitAside(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
-    if (equalNoCase(name, place)) endAbandoned(workspace, hidden, type, name);
-  });
+  for (const AsideRow& row : asideRows(store))
+    if (equalNoCase(row.name, place)) endAbandoned(workspace, row);
 }
 
 }  // namespace
@@ -224,43 +166,45 @@ class Replacement::InDatabase final : public Old {
  public:
   InDatabase(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name,
              const std::wstring& draft)
-      : workspace_(std::move(workspace)), name_(name), hidden_{newName(kPrefix), qiroDTTable, L""} {
+      : workspace_(std::move(workspace)), row_{newName(kPrefix), name, qiroDTTable} {
     store::WorkspaceStore& store = workspace_->store();
-    if (query<ITable>(&old) == nullptr) hidden_.type = qiroDTRasterDataset;
-    Places::all().take(store, name_);
+    if (query<ITable>(&old) == nullptr) row_.type = qiroDTRasterDataset;
+    Places::all().take(store, name);
     try {
       inTransaction(workspace_.get(), [&] {
+        row_.isOfRun = isMade(store, name);
         if (draft.empty())
-          check(old.Rename(hidden_.name.c_str()));
+          check(old.Rename(row_.hidden.c_str()));
         else
-          workspace_->takePlace(draft, name_, hidden_.name);
-        if (!draft.empty()) store.keepObject(kMade, {name_, L"", "1"});
-        store.keepObject(kAside, {hidden_.name, L"", toUtf8(std::to_wstring(hidden_.type) + L" " + name_)});
+          workspace_->takePlace(draft, name, row_.hidden);
+        if (!draft.empty()) noteMade(store, name);
+        keepAsideRow(store, row_);
       });
     } catch (...) {
-      Places::all().giveBack(store, name_);
+      Places::all().giveBack(store, name);
       throw;
     }
   }
-  ~InDatabase() override { Places::all().giveBack(workspace_->store(), name_); }
+  ~InDatabase() override { Places::all().giveBack(workspace_->store(), row_.name); }
 
   // Takes next to no room: on a full disk the old data may have to wait to be deleted.
   void note() override {
-    const std::wstring decided = std::to_wstring(-hidden_.type) + L" " + name_;
-    workspace_->store().keepObject(kAside, {hidden_.name, L"", toUtf8(decided)});
-    forgetMade(workspace_->store(), name_, hidden_.name);
+    refuseEnded(workspace_->store(), row_);
+    AsideRow decided = row_;
+    decided.isDecided = true;
+    keepAsideRow(workspace_->store(), decided);
+    forgetMade(workspace_->store(), row_);
   }
   bool clear() override {
     const KeptError quiet;
-    return SUCCEEDED(answer([&] { deleteOld(*workspace_, hidden_); }));
+    return SUCCEEDED(answer([&] { deleteOld(*workspace_, row_); }));
   }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
-  void bringBack() override { comeBack(*workspace_, hidden_, name_); }
+  void bringBack() override { comeBack(*workspace_, row_); }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
-  std::wstring name_;
-  store::DatasetInfo hidden_;
+  AsideRow row_;
 };
 
 class Replacement::InFolder final : public Old {
@@ -341,9 +285,9 @@ class Replacement::Nothing final : public Old {
     if (!workspace_) return;
     store::WorkspaceStore& store = workspace_->store();
     if (store.hasTransactions()) {
-      name_ = fullNameOf(store, place.name().str());
-      Places::all().take(store, name_);
-      note(L"0 " + name_);
+      row_ = {newName(kPrefix), fullNameOf(store, place.name().str())};
+      Places::all().take(store, row_.name);
+      hasRow_ = keepRow();
     } else if (store.canWrite()) {
       files_ = workspace_->awaitNew(place.name().str());
     }
@@ -351,10 +295,13 @@ class Replacement::Nothing final : public Old {
   }
   ~Nothing() override {
     std::erase(all(), this);
-    if (!name_.empty()) Places::all().giveBack(workspace_->store(), name_);
+    if (!row_.name.empty()) Places::all().giveBack(workspace_->store(), row_.name);
   }
   void note() override {
-    if (!name_.empty()) note(L"");
+    if (!hasRow_) return;
+    refuseEnded(workspace_->store(), row_);
+    forgetAsideRow(workspace_->store(), row_);
+    forgetMade(workspace_->store(), row_);
   }
   void decide() override {
     if (files_) files_->drop();
@@ -362,10 +309,15 @@ class Replacement::Nothing final : public Old {
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   AsideFiles* files() override { return files_ ? &files_->files() : nullptr; }
   void bringBack() override {
+    if (hasRow_) return comeBack(*workspace_, row_);
     if (isMade_ && place_.existing()) check(query<IDataset>(place_.open())->Delete());
-    giveUp();
+    decide();
   }
-  void giveUp() override { note(), decide(); }
+  void giveUp() override {
+    const KeptError quiet;
+    answer([&] { note(); });
+    decide();
+  }
   bool isNewAt(const Place& place) const override { return place == place_; }
   static void arrived(IUnknown* table) {
     for (Nothing* const awaited : all())
@@ -373,14 +325,17 @@ class Replacement::Nothing final : public Old {
   }
 
  private:
-  void note(const std::wstring& text) {
-    const KeptError quiet;  // where a server keeps no notes, what a dead process has begun stays
-    answer([&] {
-      inTransaction(workspace_.get(), [&] {
-        workspace_->store().keepObject(kAside, {hidden_, L"", toUtf8(text)});
-        if (text.empty()) forgetMade(workspace_->store(), name_, hidden_);
-      });
-    });
+  // Where a server keeps no notes, what a dead process has begun stays.
+  bool keepRow() {
+    const KeptError quiet;
+    store::WorkspaceStore& store = workspace_->store();
+    return SUCCEEDED(answer([&] {
+             inTransaction(workspace_.get(), [&] {
+               keepAsideRow(store, row_);
+               if (isMade_) noteMade(store, row_.name);  // a finished table may have got the name before
+             });
+           })) &&
+           hasAsideRow(store, row_);
   }
   static std::vector<Nothing*>& all() {  // of this thread, as its runs are
     thread_local std::vector<Nothing*> awaited;
@@ -389,8 +344,9 @@ class Replacement::Nothing final : public Old {
 
   Place place_;
   ComPtr<WorkspaceObject> workspace_;
-  std::wstring name_, hidden_ = newName(kPrefix);  // of a geodatabase
-  std::unique_ptr<store::AsideDataset> files_;     // of a folder
+  AsideRow row_;  // of a geodatabase
+  bool hasRow_ = false;
+  std::unique_ptr<store::AsideDataset> files_;  // of a folder
   bool isMade_;
 };
 
@@ -556,32 +512,30 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
   if (!own || !own->store().hasTransactions()) return;
   const std::wstring full = fullNameOf(own->store(), name);
-  const auto aside = own->store().keptObjects(kAside);
-  const bool takesPlace = std::ranges::any_of(aside, [&](const store::KeptObject& old) {
-    const std::wstring text = fromUtf8(old.bytes);
-    if (!equalNoCase(std::wstring_view(text).substr(text.find(L' ') + 1), full)) return false;
-    return !text.starts_with(L"0 ") || Places::all().isOfThisThread(own->store(), full);
+  const bool takesPlace = std::ranges::any_of(asideRows(own->store()), [&](const AsideRow& row) {
+    return !row.isDecided && equalNoCase(row.name, full) &&
+           (row.type != kNothing || Places::all().isOfThisThread(own->store(), full));
   });
-  if (takesPlace) own->store().keepObject(kMade, {full, L"", "1"});
+  if (takesPlace) noteMade(own->store(), full);
 }
 
 namespace {
 
-// The same for runs that are dead.
+// Calls `visit` with the rows of runs that are dead.
 template <class Visit>
 void visitAbandoned(store::WorkspaceStore& store, Visit visit) {
-  visitAside(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
-    if (!Places::all().isTaken(store, name)) answer([&] { visit(hidden, type, name); });
-  });
+  for (const AsideRow& row : asideRows(store))
+    if (!Places::all().isTaken(store, row.name)) answer([&] { visit(row); });
 }
 
 void endAbandonedInDatabase(WorkspaceObject& workspace) {
   store::WorkspaceStore& store = workspace.store();
   if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
   workspace.endAbandonedParts();
-  visitAbandoned(store, [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
-    if (!store.locks(name).empty()) return;  // processes that helped it go on writing to what it has made
-    endAbandoned(workspace, hidden, type, name);
+  visitAbandoned(store, [&](const AsideRow& row) {
+    // Processes that helped it go on writing to what it has made.
+    if (!workspace.datasetsNamed(row.name).empty() && !store.locks(row.name).empty()) return;
+    endAbandoned(workspace, row);
   });
 }
 
@@ -602,15 +556,13 @@ void Replacement::keepAbandoned(const Place& place) {
   if (!own || !own->store().hasTransactions()) return;
   const std::wstring full = fullNameOf(own->store(), place.name().view());
   const KeptError quiet;
-  visitAbandoned(own->store(),
-                 [&](const std::wstring& hidden, qiroDatasetType type, const std::wstring& name) {
-                   if (!equalNoCase(name, full)) return;
-                   inTransaction(own, [&] {
-                     if (type > kNothing) check(own->openDataset({hidden, type, L""})->Delete());
-                     own->store().keepObject(kAside, {hidden, L"", ""});
-                     own->store().keepObject(kMade, {name, L"", ""});
-                   });
-                 });
+  visitAbandoned(own->store(), [&](const AsideRow& row) {
+    if (!equalNoCase(row.name, full)) return;
+    inTransaction(own, [&] {
+      deleteOld(*own, row);
+      forgetMade(own->store(), row);
+    });
+  });
 }
 
 void Replacement::endAbandoned(IWorkspace* workspace) {

@@ -1,0 +1,131 @@
+#include "platform/geodatabase/workspace/asiderows.h"
+
+#include <algorithm>
+#include <cwchar>
+#include <ranges>
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/store/tablestates.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/utf8.h"
+
+namespace qiro {
+namespace {
+
+constexpr const wchar_t* kAside = L"aside";
+
+ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
+  for (const store::DatasetInfo& dataset : workspace.datasetsNamed(name))
+    if (dataset.type != qiroDTRelationshipClass) return workspace.openDataset(dataset);
+  return nullptr;
+}
+
+// Null when somebody has deleted it by hand.
+ComPtr<IDataset> openHidden(WorkspaceObject& workspace, const AsideRow& row) {
+  if (row.type == kNothing) return nullptr;
+  try {
+    return workspace.openDataset({row.hidden, row.type, L""});
+  } catch (const Failure& failure) {
+    if (failure.code != STG_E_FILENOTFOUND) throw;
+    return nullptr;
+  }
+}
+
+std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
+  const Place place = Place::of(static_cast<IWorkspace*>(&workspace));
+  std::wstring candidate = name + L"_replaced";
+  for (int number = 2; !place.called(candidate.c_str()).isFree(); ++number)
+    candidate = name + L"_replaced" + std::to_wstring(number);
+  return candidate;
+}
+
+void putBack(WorkspaceObject& workspace, const AsideRow& row, const ComPtr<IDataset>& old) {
+  store::WorkspaceStore& store = workspace.store();
+  const auto lying = openIn(workspace, row.name);
+  const bool isOfRun = lying && isMade(store, row.name), isOfOthers = lying && !isOfRun;
+  forgetMade(store, row);
+  if (old && isOfRun && store.server()) {
+    workspace.takePlace(row.hidden, row.name, L"");  // others' views show the old table again
+  } else {
+    if (isOfRun) check(lying->Delete());
+    if (old && isOfOthers && row.isOfRun)
+      check(old->Delete());
+    else if (old)
+      check(old->Rename((isOfOthers ? freeName(workspace, row.name) : row.name).c_str()));
+  }
+  if (row.isOfRun && !isOfOthers) noteMade(store, row.name);
+}
+
+}  // namespace
+
+// "5 roads" waits, "5+ roads" too and was made by its run, "-5 roads" goes.
+std::vector<AsideRow> asideRows(store::WorkspaceStore& store) {
+  std::vector<AsideRow> rows;
+  for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
+    const std::wstring text = fromUtf8(old.bytes);
+    const std::size_t blank = text.find(L' ');
+    if (blank == std::wstring::npos) continue;
+    const long type = std::wcstol(text.c_str(), nullptr, 10);
+    rows.push_back({old.name, text.substr(blank + 1), static_cast<qiroDatasetType>(std::abs(type)),
+                    text.substr(0, blank).ends_with(L'+'), type < 0});
+  }
+  return rows;
+}
+
+void keepAsideRow(store::WorkspaceStore& store, const AsideRow& row) {
+  const std::wstring type = (row.isDecided ? L"-" : L"") + std::to_wstring(row.type);
+  store.keepObject(kAside, {row.hidden, L"", toUtf8(type + (row.isOfRun ? L"+ " : L" ") + row.name)});
+}
+void forgetAsideRow(store::WorkspaceStore& store, const AsideRow& row) {
+  store.keepObject(kAside, {row.hidden, L"", ""});
+}
+bool hasAsideRow(store::WorkspaceStore& store, const AsideRow& row) {
+  return std::ranges::count(store.keptObjects(kAside), row.hidden, &store::KeptObject::name) > 0;
+}
+
+static std::string stateOf(store::WorkspaceStore& store, const std::wstring& name) {
+  auto* const states = dynamic_cast<store::TableStates*>(&store);
+  return states ? states->stateOf(name) : std::string();
+}
+
+void noteMade(store::WorkspaceStore& store, const std::wstring& name) {
+  if (const std::string state = stateOf(store, name); !state.empty())
+    store.keepObject(store::kMade, {name, L"", state});
+}
+bool isMade(store::WorkspaceStore& store, const std::wstring& name) {
+  const auto made = store.keptObjects(store::kMade);
+  const auto own =
+      std::ranges::find_if(made, [&](const store::KeptObject& each) { return equalNoCase(each.name, name); });
+  return own != made.end() && own->bytes == stateOf(store, name);
+}
+void forgetMade(store::WorkspaceStore& store, const AsideRow& decided) {
+  const bool isFirst = std::ranges::none_of(asideRows(store), [&](const AsideRow& other) {
+    return other.hidden != decided.hidden && !other.isDecided && equalNoCase(other.name, decided.name);
+  });
+  if (isFirst) store.keepObject(store::kMade, {decided.name, L"", ""});
+}
+
+void comeBack(WorkspaceObject& workspace, const AsideRow& row) {
+  inTransaction(&workspace, [&] {
+    store::WorkspaceStore& store = workspace.store();
+    if (!hasAsideRow(store, row)) return;
+    const auto old = openHidden(workspace, row);
+    const bool isDeleted = !old && row.type != kNothing;
+    if (isDeleted)
+      forgetMade(store, row);
+    else
+      putBack(workspace, row, old);
+    forgetAsideRow(store, row);
+  });
+}
+
+void deleteOld(WorkspaceObject& workspace, const AsideRow& row) {
+  inTransaction(&workspace, [&] {
+    if (const auto old = openHidden(workspace, row)) check(old->Delete());
+    forgetAsideRow(workspace.store(), row);
+  });
+}
+
+}  // namespace qiro

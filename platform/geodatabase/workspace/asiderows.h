@@ -1,0 +1,46 @@
+// What a geodatabase notes of runs that replace its data, so that whoever comes after their death can end
+// them.
+//
+// A row "aside" is the record of one replacement. Whoever takes it away has ended the run: one that does not
+// find its own fails. A row "made" says in which state a run has left what lies in the place by now; in any
+// other state that is somebody else's, and stays.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/store/rowstore.h"
+
+namespace qiro {
+
+class WorkspaceObject;
+
+inline constexpr auto kNothing = static_cast<qiroDatasetType>(0);  // none lay there
+
+struct AsideRow {
+  std::wstring hidden;              // the old dataset's name as long as it waits
+  std::wstring name;                // its own
+  qiroDatasetType type = kNothing;  // what it is
+  bool isOfRun = false;             // an earlier step of the same run has made it
+  bool isDecided = false;           // the new data counts, and this goes
+};
+
+std::vector<AsideRow> asideRows(store::WorkspaceStore& store);  // the youngest first
+void keepAsideRow(store::WorkspaceStore& store, const AsideRow& row);
+void forgetAsideRow(store::WorkspaceStore& store, const AsideRow& row);
+bool hasAsideRow(store::WorkspaceStore& store, const AsideRow& row);
+
+// What lies there has just been made by the run of this process.
+void noteMade(store::WorkspaceStore& store, const std::wstring& name);
+bool isMade(store::WorkspaceStore& store, const std::wstring& name);
+// Once the replacement of the row is decided. The first new data stays the run's as long as what it replaced
+// still waits.
+void forgetMade(store::WorkspaceStore& store, const AsideRow& decided);
+
+// The old data gets its name back from what the run has made, or is called "…_replaced" where others have put
+// something. Nothing happens to a run that somebody has ended.
+void comeBack(WorkspaceObject& workspace, const AsideRow& row);
+void deleteOld(WorkspaceObject& workspace, const AsideRow& row);
+
+}  // namespace qiro
