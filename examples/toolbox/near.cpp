@@ -119,19 +119,21 @@ class Near final : public Object<GPFunctionBase> {
                            IGPMessages* messages, Visit visit) {
     BString shapeField, idField;
     check(layer.features->get_ShapeFieldName(shapeField.out()));
-    check(layer.features->get_OIDFieldName(idField.out()));
-    check(layer.filter->put_SubFields(String(idField) + L"," + shapeField));
+    const bool hasIds = SUCCEEDED(layer.features->get_OIDFieldName(idField.out())) && !idField.IsEmpty();
+    check(layer.filter->put_SubFields(hasIds ? String(idField) + L"," + shapeField : String(shapeField)));
+    if (!hasIds) takeErrorText(), messages->AddWarning(L"Rows without object ids are numbered as they come.");
     check(layer.filter->putref_OutputSpatialReference(shapeField, reference));
     ComPtr<IFeatureCursor> cursor;
     ComPtr<IFeature> feature;
     check(layer.features->Search(layer.filter.get(), VARIANT_TRUE, cursor.out()));
     const auto system = coordinateSystemOf(reference);
     HRESULT result;
+    std::int32_t number = 0;
     while ((result = cursor->NextFeature(feature.out())) == S_OK) {
-      std::int32_t id = 0;
+      std::int32_t id = ++number;
       ComPtr<IGeometry> shape;
       check(CheckTrackCancel(cancel, nullptr));
-      check(feature->get_OID(&id));
+      if (hasIds) check(feature->get_OID(&id));
       const HRESULT read = feature->get_Shape(shape.out());
       if (read == E_FAIL) {
         messages->AddWarning((String::formatted(L"Feature %d is left out. ", id) + takeErrorText()).c_str());

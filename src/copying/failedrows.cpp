@@ -20,7 +20,7 @@ FailedRows::FailedRows(IDataset* input, IGPMessages* messages) : messages_(messa
   name_.Replace(L'/', L'_');
 }
 
-void FailedRows::addFailed(std::int32_t id, const String& reason) {
+void FailedRows::addFailed(std::int64_t id, const String& reason) {
   if (messages_ && reason.IsEmpty())
     GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kFailed, messages_, id);
   else if (messages_)
@@ -28,25 +28,25 @@ void FailedRows::addFailed(std::int32_t id, const String& reason) {
   list(id);
 }
 
-void FailedRows::addOutside(std::int32_t id) {
+void FailedRows::addOutside(std::int64_t id) {
   if (any_) return list(id);
   addFailed(id, String(kOutsideText, resourceModule()));
 }
 
-void FailedRows::addNull(std::int32_t id, const String& fields) {
+void FailedRows::addNull(std::int64_t id, const String& fields) {
   if (messages_)
     GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kRefusesNull, messages_, id, fields);
   list(id);
 }
 
-void FailedRows::list(std::int32_t id) {
+void FailedRows::list(std::int64_t id) {
   if (!std::exchange(any_, true)) {
     const std::wstring path = GetTempFileNameW(temporaryFolder(), (name_ + L"fid").view());
     if (!path.empty()) file_.reset(std::fopen(toSystemPath(path).c_str(), "w+"));
     if (file_ && messages_)
       GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kListLiesAt, messages_, path);
   }
-  if (file_) std::fprintf(file_.get(), "%d\n", id);
+  if (file_) std::fprintf(file_.get(), "%lld\n", static_cast<long long>(id));
 }
 
 }  // namespace qiro

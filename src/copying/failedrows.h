@@ -17,16 +17,16 @@ class FailedRows {
   FailedRows(IDataset* input, IGPMessages* messages);
 
   // `reason` may be empty.
-  void addFailed(std::int32_t id, const String& reason);
+  void addFailed(std::int64_t id, const String& reason);
   // Shapes outside of the output's range come in crowds: only the first problem is worth a warning.
-  void addOutside(std::int32_t id);
-  void addNull(std::int32_t id, const String& fields);
+  void addOutside(std::int64_t id);
+  void addNull(std::int64_t id, const String& fields);
 
  private:
   struct Close {
     void operator()(std::FILE* file) const { std::fclose(file); }
   };
-  void list(std::int32_t id);
+  void list(std::int64_t id);
 
   String name_;
   IGPMessages* messages_;

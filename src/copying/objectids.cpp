@@ -11,6 +11,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/table.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "src/outputs/fieldlists.h"
 
@@ -136,11 +137,24 @@ void AddFIDSet2QF(ITable* table, IQueryFilter* filter, IFIDSet* idSet) {
   filter->put_WhereClause((clause + L")").c_str());
 }
 
+// Ids that have no room in an array are the store's to find.
+static HRESULT searchByKeys(ITable* table, IQueryFilter* filter, IFIDSet* idSet, VARIANT_BOOL recycling,
+                            ICursor** cursor) {
+  const auto search =
+      filter ? cloneOf(ComPtr<IQueryFilter>(filter)) : create<IQueryFilter>(CLSID_QueryFilter);
+  const auto carrier = query<IFilterFIDSet>(search);
+  if (!carrier) return DISP_E_OVERFLOW;
+  if (idSet) RETURN_IF_FAILED(carrier->putref_FIDSet(idSet));
+  return table->Search(search.get(), recycling, cursor);
+}
+
 HRESULT GetTableSearchCursor(ITable* table, IQueryFilter* filter, IFIDSet* idSet, VARIANT_BOOL recycling,
                              ICursor** cursor) {
   if (!table || !cursor) return E_POINTER;
   Variant ids;
-  RETURN_IF_FAILED(narrowed(table, filter, idSet, ids));
+  const HRESULT found = narrowed(table, filter, idSet, ids);
+  if (found == DISP_E_OVERFLOW) return takeErrorText(), searchByKeys(table, filter, idSet, recycling, cursor);
+  RETURN_IF_FAILED(found);
   return ids.isEmpty() ? table->Search(filter, recycling, cursor) : table->GetRows(ids, recycling, cursor);
 }
 
@@ -148,7 +162,15 @@ HRESULT GetFCSearchCursor(IFeatureClass* featureClass, IQueryFilter* filter, IFI
                           VARIANT_BOOL recycling, IFeatureCursor** cursor) {
   if (!featureClass || !cursor) return E_POINTER;
   Variant ids;
-  RETURN_IF_FAILED(narrowed(query<ITable>(featureClass).get(), filter, idSet, ids));
+  const auto table = query<ITable>(featureClass);
+  const HRESULT found = narrowed(table.get(), filter, idSet, ids);
+  if (found == DISP_E_OVERFLOW) {
+    ComPtr<ICursor> rows;
+    takeErrorText();
+    RETURN_IF_FAILED(searchByKeys(table.get(), filter, idSet, recycling, rows.out()));
+    return query<IFeatureCursor>(rows).copyTo(cursor);
+  }
+  RETURN_IF_FAILED(found);
   return ids.isEmpty() ? featureClass->Search(filter, recycling, cursor)
                        : featureClass->GetFeatures(ids, recycling, cursor);
 }

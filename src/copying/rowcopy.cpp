@@ -9,6 +9,7 @@
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/insertundo.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/rowmove.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/copying/transactions.h"
@@ -40,10 +41,10 @@ bool isStoreFailure(HRESULT code) {
          (code == E_ABORT || facility == storage || (facility == system && code != E_INVALIDARG));
 }
 
-std::int32_t idOf(IRow& row) {
-  std::int32_t id = -1;
+std::int64_t idOf(IRow& row) {
+  std::int64_t id = -1;
   const KeptError quiet;  // views have none
-  row.get_OID(&id);
+  answer([&] { id = keyOf(row); });
   return id;
 }
 

@@ -83,9 +83,9 @@ void LocationSearch::run(bool allPairs) {
     if (!area_.IsEmpty() && area_.Disjoint(input_.box())) continue;
     const std::uint32_t polygon = picture.around(reachOf(input_.box()));
     if (polygon == PolygonGrid::kUndecided) {
-      load({input_.id(), input_.box()});
+      load({input_.number(), input_.box()});
     } else if (polygon != PolygonGrid::kNone && surroundings_.inside) {
-      pairs_.push_back({input_.id(), ids_[polygon]});
+      pairs_.push_back({input_.number(), ids_[polygon]});
     }
     if (loadShapes_.points() >= limits_.load || candidates_.size() >= limits_.load) testLoad();
   }
@@ -135,7 +135,7 @@ void LocationSearch::readSelecting() {
     if (!area_.IsEmpty() && area_.Disjoint(selecting_.box())) continue;
     const bool fits = heldShapes_.points() < limits_.held;
     if (fits && !selecting_.hasShape()) continue;
-    ids_.push_back(selecting_.id());
+    ids_.push_back(selecting_.number());
     boxes_.push_back(selecting_.box());
     shapes_.push_back(fits ? heldShapes_.add(selecting_.shape()) : kNotHeld);
   }
@@ -260,7 +260,7 @@ void LocationSearch::testCandidates(const PolygonGrid& picture) {
   }
   if (!toRead.empty()) selecting_.find(toRead);
   while (!toRead.empty() && selecting_.next()) {
-    const auto place = std::ranges::lower_bound(ids_, selecting_.id());
+    const auto place = std::ranges::lower_bound(ids_, selecting_.number());
     const auto selecting = static_cast<std::uint32_t>(place - ids_.begin());
     const auto [from, to] = std::ranges::equal_range(candidates_, selecting, {}, &Candidate::selecting);
     if (from != to && selecting_.hasShape()) test(selecting_.shape(), {from, to});

@@ -2,7 +2,10 @@
 
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/awareness.h"
@@ -26,9 +29,12 @@ ComPtr<IFeatureClass> featuresOf(IDataset* layer) {
 LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialReference* reference)
     : layer_(layer), selection_(selection), reference_(reference), features_(featuresOf(layer)) {
   BString id;
-  check(features_->get_OIDFieldName(id.out()));
+  {
+    const KeptError quiet;  // views have no ids
+    hasIds_ = SUCCEEDED(features_->get_OIDFieldName(id.out())) && !id.IsEmpty();
+  }
   check(features_->get_ShapeFieldName(shapeField_.out()));
-  fields_ = BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str());
+  fields_ = hasIds_ ? BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str()) : shapeField_;
   if (const auto data = query<IGeoDataset>(features_)) check(data->get_SpatialReference(own_.out()));
   isProjected_ = !isSameSystem(own_.get(), reference);
   if (!isProjected_) ownSystem_ = coordinateSystemOf(own_.get());
@@ -52,14 +58,7 @@ std::int32_t LocationSide::count() const {
   return count;
 }
 
-void LocationSide::passOver(ISelectionSet* features) {
-  ComPtr<IEnumIDs> ids;
-  check(features->get_IDs(ids.out()));
-  HRESULT next = S_OK;
-  for (std::int32_t id = 0; (next = ids->Next(&id)) == S_OK;) passedOver_.push_back(id);
-  check(next);
-  std::ranges::sort(passedOver_);
-}
+void LocationSide::passOver(ISelectionSet* features) { passedOver_ = idsOf(idSetOf(features).get()).list(); }
 
 double LocationSide::heightUnit() const {
   const auto system = coordinateSystemOf(own_.get());
@@ -91,7 +90,9 @@ void LocationSide::find(const WKSEnvelope& area) {
   WKSEnvelope covered = extent();
   const double all = covered.Area();
   covered.Intersect(area);
-  if (area.IsEmpty() || covered.Area() * 4 > all) return search(filterFor(CLSID_QueryFilter).get());
+  wanted_.clear();
+  if (!hasIds_ || area.IsEmpty() || covered.Area() * 4 > all)
+    return search(filterFor(CLSID_QueryFilter).get());
   const auto filter = query<ISpatialFilter>(filterFor(CLSID_SpatialFilter));
   const auto box = makeEnvelope(area, reference_.get());
   check(filter->putref_Geometry(query<IGeometry>(box).get()));
@@ -99,16 +100,22 @@ void LocationSide::find(const WKSEnvelope& area) {
   search(filter.get());
 }
 
-void LocationSide::find(const std::vector<std::int32_t>& ids) {
+void LocationSide::find(const std::vector<std::int32_t>& numbers) {
   const auto filter = filterFor(CLSID_QueryFilter);
-  const auto set = create<IFIDSet>(CLSID_FIDSet);
-  for (const std::int32_t id : ids) check(set->Add(id));
-  check(query<IFilterFIDSet>(filter)->putref_FIDSet(set.get()));
+  if (hasIds_) {
+    SortedIds ids;
+    for (const std::int32_t number : numbers) ids.add(idOf(number));
+    check(query<IFilterFIDSet>(filter)->putref_FIDSet(make<FIDSet>(std::move(ids)).get()));
+  } else {
+    wanted_ = numbers;
+    std::ranges::sort(wanted_);
+  }
   search(filter.get());
 }
 
 void LocationSide::search(IQueryFilter* filter) {
   feature_.reset(), geometry_.reset(), cursor_.reset();
+  number_ = -1;
   if (selection_) {
     ComPtr<ICursor> rows;
     check(selection_->Search(filter, VARIANT_TRUE, rows.out()));
@@ -130,8 +137,14 @@ bool LocationSide::next() {
     check(found);
     if (found != S_OK) return false;
     ComPtr<IEnvelope> extent;
-    check(feature_->get_OID(&id_));
-    if (std::ranges::binary_search(passedOver_, id_)) continue;
+    if (hasIds_) {
+      const std::int64_t id = keyOf(*feature_);
+      if (std::ranges::binary_search(passedOver_, id)) continue;
+      number_ = numbers_.of(id);
+    } else {
+      ++number_;
+      if (!wanted_.empty() && !std::ranges::binary_search(wanted_, number_)) continue;
+    }
     if (!isAnswered(feature_->get_Extent(extent.out()))) continue;
     box_ = envelopeOf(extent.get());
     if (ownSystem_) box_ = boxWhenMended(box_, *ownSystem_);
@@ -142,7 +155,7 @@ bool LocationSide::next() {
 // What a feature alone is to blame for ends nothing but its part.
 bool LocationSide::isAnswered(HRESULT result) {
   if (result != E_FAIL) return check(result), true;
-  leaveOut(id_, std::wstring(takeErrorText().view()));
+  leaveOut(number_, std::wstring(takeErrorText().view()));
   return false;
 }
 
@@ -157,19 +170,20 @@ bool LocationSide::hasShape() {
   const bool isSound = !shape || std::ranges::all_of(shape->xy, [](WKSPoint at) {
     return std::isfinite(at.X) && std::isfinite(at.Y);
   });
-  if (!isSound) leaveOut(id_, L"Its shape has coordinates that are no numbers.");
+  if (!isSound) leaveOut(number_, L"Its shape has coordinates that are no numbers.");
   return isSound;
 }
 
-void LocationSide::leaveOut(std::int32_t id, const std::wstring& reason) {
+void LocationSide::leaveOut(std::int32_t number, const std::wstring& reason) {
   constexpr std::size_t kMostNamed = 20;
-  if (leftOut_.size() > kMostNamed || !leftOut_.insert(id).second) return;
+  if (leftOut_.size() > kMostNamed || !leftOut_.insert(number).second) return;
   BString name;
   layer_->get_Name(name.out());
   const std::wstring layer = L"'" + std::wstring(name.view()) + L"'";
   if (leftOut_.size() > kMostNamed)
     return warn(L"More features of " + layer + L" take no part in the selection.");
-  warn(L"Feature " + std::to_wstring(id) + L" of " + layer + L" takes no part in the selection. " + reason);
+  warn(L"Feature " + std::to_wstring(hasIds_ ? idOf(number) : number + 1) + L" of " + layer +
+       L" takes no part in the selection. " + reason);
 }
 
 ComPtr<IQueryFilter> LocationSide::definition() const {

@@ -15,6 +15,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/bstring.h"
+#include "src/overlay/rownumbers.h"
 
 namespace qiro {
 
@@ -37,15 +38,18 @@ class LocationSide {
 
   // Starts over with the features whose boxes meet the area, and maybe others; an empty area is everywhere.
   void find(const WKSEnvelope& area);
-  void find(const std::vector<std::int32_t>& ids);
+  void find(const std::vector<std::int32_t>& numbers);
   void passOver(ISelectionSet* features);  // from now on
   bool next();                             // false at the end; features without a shape are passed over
   // False, with a warning, for a shape that is damaged or cannot be shown in the common system.
   bool hasShape();
   // Names a feature that takes no part, once.
-  void leaveOut(std::int32_t id, const std::wstring& reason);
+  void leaveOut(std::int32_t number, const std::wstring& reason);
 
-  std::int32_t id() const { return id_; }
+  // What a search remembers of the current feature. In a view it is the place in the order.
+  std::int32_t number() const { return number_; }
+  std::int64_t idOf(std::int32_t number) const { return numbers_.keyOf(number); }
+  bool hasIds() const { return hasIds_; }
   const WKSEnvelope& box() const { return box_; }
   const Shape& shape();  // after hasShape()
   IGeometry* geometry();
@@ -60,7 +64,10 @@ class LocationSide {
   ComPtr<ISpatialReference> reference_;
   ComPtr<ISpatialReference> own_;  // of the data
   ComPtr<IFeatureClass> features_;
-  std::vector<std::int32_t> passedOver_;  // ascending
+  std::vector<std::int64_t> passedOver_;  // ids, ascending
+  RowNumbers numbers_;
+  bool hasIds_ = true;
+  std::vector<std::int32_t> wanted_;  // numbers in a view, ascending; empty for all
   std::set<std::int32_t> leftOut_;
   BString shapeField_;
   BString fields_;  // the id and the shape
@@ -71,7 +78,7 @@ class LocationSide {
   ComPtr<IFeatureCursor> cursor_;
   ComPtr<IFeature> feature_;
   ComPtr<IGeometry> geometry_;
-  std::int32_t id_ = -1;
+  std::int32_t number_ = -1;
   WKSEnvelope box_;
 };
 

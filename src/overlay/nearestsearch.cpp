@@ -79,10 +79,10 @@ NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
       progress.step();
       if ((!area.IsEmpty() && area.Disjoint(side.box())) || !side.hasShape()) continue;
       try {
-        use(side.id(), side.geometry());
+        use(side.number(), side.geometry());
       } catch (const Failure& failure) {
         if (failure.code != E_FAIL) throw;
-        side.leaveOut(side.id(), failure.words);
+        side.leaveOut(side.number(), failure.words);
       }
     }
   };

@@ -3,6 +3,7 @@
 #include "qiro/overlay/selectbylocation.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "qiro/copying/spatialreferences.h"
 #include "src/overlay/locationmessages.h"
@@ -57,6 +58,15 @@ ComPtr<ISelectionSet> emptySelection(IDataset* layer, IFeatureClass* features) {
   return table ? make(table.get()) : make(features);
 }
 
+void needIds(const LocationSide& side, IDataset* layer) {
+  BString name;
+  if (side.hasIds()) return;
+  layer->get_Name(name.out());
+  throw Failure{
+      E_FAIL, L"'" + std::wstring(name.view()) +
+                  L"' has no object ids, so its rows cannot be selected. Copy it to a table that has them."};
+}
+
 // Nothing is searched among features that the result cannot change.
 ISelectionSet* candidatesOf(const Request& request) {
   const bool amongSelected =
@@ -96,24 +106,44 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
                                              input.type(), request.distance));
   WarnOfUnknownSystems({input.reference(), selecting.reference()}, nullptr);
   LocationProgress progress(request.trackCancel);
-  if (asksForNearest(relationship))
-    return findNearest(input, selecting, {request.method, request.distance, allPairs}, request.area,
-                       request.reference, progress);
-  LocationSearch search(input, selecting, relationship, request.area, progress);
-  search.run(allPairs);
-  return {search.pairs(), {}};
+  NearestPairs found;
+  if (asksForNearest(relationship)) {
+    found = findNearest(input, selecting, {request.method, request.distance, allPairs}, request.area,
+                        request.reference, progress);
+  } else {
+    LocationSearch search(input, selecting, relationship, request.area, progress);
+    search.run(allPairs);
+    found.pairs = search.pairs();
+  }
+  if (!allPairs) return found;
+  needIds(input, request.input), needIds(selecting, request.selecting);
+  for (qiroRelationPair& pair : found.pairs) {
+    pair.left = objectIdOf(input.idOf(pair.left));
+    pair.right = objectIdOf(selecting.idOf(pair.right));
+  }
+  return found;
 }
 
 ComPtr<ISelectionSet> foundFeatures(const Request& request) {
   LocationSide input(request.input, candidatesOf(request), request.reference);
+  needIds(input, request.input);
   if (request.resultKind == qiroSelectionResultAdd && request.inputSelection)
     input.passOver(request.inputSelection.get());
   std::vector<std::int32_t> ids;
+  SortedIds all;  // as the store has them
   for (const qiroRelationPair& pair : relatedPairs(request, input, false).pairs) {
-    if (ids.empty() || ids.back() != pair.left) ids.push_back(pair.left);
+    if (!ids.empty() && ids.back() == pair.left) continue;
+    ids.push_back(pair.left);
+    all.add(input.idOf(pair.left));
   }
   auto found = emptySelection(request.input, input.features());
-  if (!ids.empty()) check(found->AddList(static_cast<std::int32_t>(ids.size()), ids.data()));
+  if (ids.empty()) return found;
+  if (all.list().back() > INT32_MAX) {  // a layer's own selection has no room for them
+    ComPtr<ITable> table;
+    check(found->get_Target(table.out()));
+    return selectionIn(*table, make<FIDSet>(std::move(all)).get());
+  }
+  check(found->AddList(static_cast<std::int32_t>(ids.size()), ids.data()));
   return found;
 }
 

@@ -196,6 +196,35 @@ TEST_F(Selections, AreReachedByTheNameOfTheirLayerUntilSomebodyEndsThem) {
   EXPECT_EQ(copied(L"lots.shp"), 6);
 }
 
+// Ids of more than 32 bits, and views, which have none.
+TEST_F(Selections, AreMadeInDataThatOtherProgramsHaveMade) {
+  const Variant near(path(L"near").c_str());
+  const std::string sql = "\"SELECT OBJECTID + 5000000000 AS fid, Shape, NUM FROM \\\"all\\\"\"";
+  ASSERT_EQ(std::system(
+                ("ogr2ogr " + (folder.path() / "big.gpkg").string() + " " + file() + " -nln big -sql " + sql)
+                    .c_str()),
+            0);
+  ask("CREATE VIEW shown AS SELECT * FROM near;"
+      "INSERT INTO gpkg_contents(table_name, data_type, identifier, srs_id) VALUES('shown', 'features', 'shown', 4326);"
+      "INSERT INTO gpkg_geometry_columns SELECT 'shown', column_name, geometry_type_name, srs_id, z, m FROM "
+      "gpkg_geometry_columns WHERE table_name = 'near'");
+  gp.put(L"workspace", path().c_str());
+  call(L"SelectByLocation_sample", {folder.file(L"big.gpkg/big").c_str(), L"INTERSECT", L"shown"});
+  Variant cursor, row;
+  ASSERT_OK(gp.call(L"SearchCursor", {L"big"}, cursor));
+  ASSERT_OK(LateBound(cursor).call(L"Next", {}, row));
+  EXPECT_TRUE(row.isObject());
+  ASSERT_OK(LateBound(cursor).call(L"Next", {}, row));
+  EXPECT_FALSE(row.isObject()) << "one is selected";
+  row = cursor = Variant();
+  call(L"DeleteFeatures_sample", {L"big"});
+  EXPECT_EQ(rows(folder.file(L"big.gpkg/big")), 5);
+  Variant result;
+  EXPECT_TRUE(FAILED(gp.call(L"SelectByLocation_sample", {L"shown", L"INTERSECT", near}, result)));
+  EXPECT_NE(gp.thrown().view().find(L"has no object ids"), std::wstring_view::npos)
+      << narrow(gp.thrown().view());
+}
+
 TEST_F(Selections, EndWithTheRequestForWhichTheyWereMade) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const auto isKnown = [&] {

@@ -172,12 +172,8 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
 HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor** cursor) {
   if (!selected) return table.Update(&filter, VARIANT_FALSE, cursor);
   ComPtr<ISelectionSet> selection;
-  std::int32_t count = 0, *ids = nullptr;
-  RETURN_IF_FAILED(GenerateOIDs(&table, &filter, nullptr, &count, &ids));
-  const std::unique_ptr<std::int32_t[]> owned(ids);
   RETURN_IF_FAILED(
-      table.Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionEmpty, nullptr, selection.out()));
-  RETURN_IF_FAILED(selection->AddList(count, ids));
+      table.Select(&filter, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection.out()));
   const auto updating = query<ISelectionSetUpdate>(selection);
   return updating ? updating->Update(nullptr, VARIANT_FALSE, cursor) : E_NOINTERFACE;
 }
