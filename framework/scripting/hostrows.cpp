@@ -22,13 +22,9 @@ std::int32_t nextNumber() {
 
 }  // namespace
 
-// The script does not hear of this end any more: what goes wrong is told with the messages.
 HostRows::~HostRows() {
-  for (auto& [number, rows] : cursors_) {
-    if (SUCCEEDED(rows->close())) continue;
-    const String words = takeErrorText();
-    tellLost_(words.IsEmpty() ? L"Rows that were written could not be kept." : words);
-  }
+  for (const auto& [number, cursor] : cursors_)
+    if (cursor.hasWritten) tellLost_(L"The script has gone while it wrote rows: they are not kept.");
 }
 
 bool HostRows::answer(PipeOperation operation) {
@@ -41,15 +37,16 @@ bool HostRows::answer(PipeOperation operation) {
   if (writes && FAILED(channel_.readBlob())) return false;
   if (operation == PipeOperation::clearCursor) {  // has no answer; the script may ask for the words
     if (found == cursors_.end()) return true;
-    const auto rows = std::move(found->second);
+    const auto rows = std::move(found->second.rows);
     cursors_.erase(found);
     if (SUCCEEDED(rows->close())) return takeErrorText(), true;
     return explain(E_FAIL, L"Rows that were written could not be kept."), true;
   }
   if (found == cursors_.end()) return channel_.writeWord(kFailed);
-  ScriptRows& rows = *found->second;
+  ScriptRows& rows = *found->second.rows;
   RowValues values;
   if (operation == PipeOperation::nextRow) return sendNext(rows);
+  found->second.hasWritten = true;
   if (operation == PipeOperation::deleteRow) return channel_.writeWord(statusOf(rows.remove()));
   if (FAILED(takeValues(rows, values))) return channel_.writeWord(kFailed);
   return channel_.writeWord(
@@ -95,7 +92,7 @@ bool HostRows::open(RowPurpose purpose) {
                     channel_.writeWord(kind.hasZ ? 1 : 0) && channel_.writeWord(kind.hasM ? 1 : 0) &&
                     channel_.writeWord(static_cast<std::uint32_t>(kind.geometryType)) &&
                     channel_.writeDouble(kind.defaultZ) && channel_.writeBlob();
-  cursors_.emplace(number, std::move(rows));
+  cursors_.emplace(number, Cursor{std::move(rows)});
   return sent;
 }
 

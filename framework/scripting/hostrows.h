@@ -12,11 +12,12 @@ namespace qiro {
 
 class HostRows {
  public:
-  // `tellLost` hears of rows that could not be kept when the script had gone.
+  // `tellLost` hears of rows that were not kept, since the script had gone.
   HostRows(PipeChannel& channel, ComPtr<IGPUtilities> utilities,
            std::function<void(const String& words)> tellLost)
       : channel_(channel), utilities_(std::move(utilities)), tellLost_(std::move(tellLost)) {}
-  // Cursors that a script left open end here; what it wrote is kept.
+  // A script that ends by itself ends its cursors first. One that was killed has done half of its work: that is
+  // undone, as it is without a host.
   ~HostRows();
 
   // Reads the rest of a request and answers it. False: the script is gone, or speaks another language.
@@ -31,7 +32,11 @@ class HostRows {
   PipeChannel& channel_;
   ComPtr<IGPUtilities> utilities_;
   std::function<void(const String& words)> tellLost_;
-  std::map<std::int32_t, std::unique_ptr<ScriptRows>> cursors_;
+  struct Cursor {
+    std::unique_ptr<ScriptRows> rows;
+    bool hasWritten = false;
+  };
+  std::map<std::int32_t, Cursor> cursors_;
 };
 
 }  // namespace qiro

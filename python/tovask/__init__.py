@@ -13,8 +13,10 @@ SetParameterAsText.
 """
 import atexit
 import functools
+import os
 import sys
 import types
+import weakref
 
 from . import _calls
 from ._calls import ExecuteError, Object
@@ -61,12 +63,46 @@ def _is_value(name):
     return name.lower() in _VALUES or name.lower() in _settings()
 
 
+_writers = weakref.WeakSet()  # cursors
+
+
+def _writing(cursor):
+    @functools.wraps(cursor)
+    def opened(*arguments, **named):
+        rows = cursor(*arguments, **named)
+        _writers.add(rows)
+        return rows
+    return opened
+
+
+def _end_writers():
+    """A script that ends keeps what it wrote, also through cursors that nobody has released."""
+    while _writers:
+        try:
+            _writers.pop()._end()
+        except ExecuteError:
+            sys.excepthook(*sys.exc_info())
+
+
+def _prepare_workers():
+    """Workers that are forked end without the steps of other scripts: multiprocessing has its own."""
+    util = sys.modules.get("multiprocessing.util")
+    if util and not _prepared:
+        _prepared.append(util)
+        util.register_after_fork(env, lambda _: util.Finalize(None, _end_writers, exitpriority=0))
+
+
+_prepared = []
+
+
 class _Module(types.ModuleType):
     """Settings are known here too: tovask.workspace is tovask.env.workspace."""
 
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
+        if name.lower() in ("insertcursor", "updatecursor"):
+            return _writing(_geoprocessor._method(name))
         return _geoprocessor._get(name) if _is_value(name) else _geoprocessor._method(name)
 
     def __setattr__(self, name, value):
@@ -84,4 +120,6 @@ def CreateObject(kind):
 _geoprocessor = _calls.start()
 env = _Environment()
 atexit.register(_geoprocessor._free)
+atexit.register(_end_writers)  # the last one is the first to run
+os.register_at_fork(before=_prepare_workers)
 sys.modules[__name__].__class__ = _Module

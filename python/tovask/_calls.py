@@ -153,7 +153,7 @@ class Object:
 
     All names that do not begin with "_" are the object's own: the fields of a row may have any."""
 
-    __slots__ = ("_handle", "_methods")
+    __slots__ = ("_handle", "_methods", "__weakref__")
 
     def __init__(self, handle):
         object.__setattr__(self, "_handle", handle)

@@ -3,9 +3,11 @@ import datetime
 import multiprocessing
 import os
 import shutil
+import signal
 import sqlite3
 import subprocess
 import sys
+import time
 from multiprocessing.pool import ThreadPool
 
 import tovask
@@ -180,6 +182,43 @@ def fork_with_rows():
     os.wait()
     rows.release()
     print(count(CITIES) - before)
+
+
+def insert_unreleased(end):
+    """Leaves its cursor to the end of the process."""
+    global left_open
+    left_open = tovask.InsertCursor(CITIES)
+    for _ in range(10):
+        left_open.InsertRow(left_open.NewRow())
+    end()
+
+
+def workers_that_end():
+    """By themselves, with their work, or killed, without."""
+    before = count(CITIES)
+    for end in int, sys.exit, lambda: os.kill(os.getpid(), signal.SIGKILL):
+        worker = multiprocessing.get_context("fork").Process(target=insert_unreleased, args=(end,))
+        worker.start()
+        worker.join()
+        for _ in range(100):  # a host may hear of the end a little later
+            if not os.path.exists("africa.gpkg-journal"):
+                break
+            time.sleep(0.1)
+        print(worker.exitcode, count(CITIES) - before)
+
+
+def fork_while_memory_is_written():
+    tovask.CopyFeatures_sample(CITIES, "in_memory/base")
+    rows = tovask.UpdateCursor("in_memory/base", "name = 'Lagos'")
+    row = rows.Next()
+    row.name = "Eko"
+    rows.UpdateRow(row)
+    if os.fork() == 0:
+        print(len(list(tovask.SearchCursor("in_memory/base"))), flush=True)
+        os._exit(0)
+    os.wait()
+    rows.release()
+    print(len(list(tovask.SearchCursor("in_memory/base", "name = 'Eko'"))))
 
 
 def values():

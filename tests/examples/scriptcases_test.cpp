@@ -11,6 +11,7 @@ namespace {
 struct Case {
   const char* name;  // of a function in scriptcases.py
   const char* printed;
+  const char* toldByHost = "";  // behind it
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
@@ -33,7 +34,7 @@ class ScriptCases : public ::testing::TestWithParam<Case> {
 TEST_P(ScriptCases, PrintTheSameAloneAndBehindAHost) {
   const std::string alone = run("");
   EXPECT_EQ(alone, GetParam().printed);
-  EXPECT_EQ(alone, run(SCRIPT_HOST));
+  EXPECT_EQ(alone + GetParam().toldByHost, run(SCRIPT_HOST));
 }
 
 constexpr Case kCases[] = {
@@ -72,6 +73,9 @@ constexpr Case kCases[] = {
     {"fork_with_rows",
      "refused: The rows belong to the process from which this one was forked. 57\n"
      "10\n"},
+    {"workers_that_end", "0 10\n0 20\n-9 20\n",
+     "script: The script has gone while it wrote rows: they are not kept.\n"},
+    {"fork_while_memory_is_written", "400\n1\n"},
     {"values",
      "None None 9999-12-31 23:59:59.999000 9999-12-31 23:59:59.999000\n"
      "9999-12-31 9999-12-31T23:59:59.999Z\n"

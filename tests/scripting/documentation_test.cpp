@@ -38,7 +38,7 @@ A list arrives as a list of values, a list of lists as a table of them, and `Non
 
 Four tools come with the library: `CreateFileGDB_management(folder, name)` makes a geodatabase, `CopyRaster_management` and `CopyRasterCatalogItems_management` copy rasters, and `ClearSelection_management(layer)` ends a selection. `ListTools()` has the names of all, and `Usage(name)` tells what one takes.
 
-Threads of a script take turns. What a thread sets holds for it, and the other settings are as the first thread has them. Work side by side is for processes: each has an `in_memory` of its own, a forked one with a copy of its parent's, and leaves its parent's rows alone.
+Threads of a script take turns. What a thread sets holds for it, and the other settings are as the first thread has them. Work side by side is for processes: each has an `in_memory` of its own, a forked one with a copy of its parent's, and leaves its parent's rows alone. Cursors of one process do not wait for each other: threads that change the same rows need a lock of the script's own.
 
 The script of a tool gets its values with `GetParameterAsText(0)` and hands on what it made with `SetParameterAsText`. `tovask.env.packageWorkspace` is the folder of its toolbox.
 
@@ -76,6 +76,8 @@ rows.release()                # keeps what was written, as the end of a loop doe
 ```
 
 A row keeps its values, wherever the cursor goes. The cursor changes and deletes the one that came last, and no other.
+
+A script or process that ends by itself keeps what its cursors have written; one that is killed while it writes leaves the data as they were before that cursor, where they lie in a geodatabase.
 
 While such a cursor is at work, others wait who want to write to the same file geodatabase. `row.GetValue("Main street")` and `SetValue` reach fields whose names are no names of Python.
 

@@ -127,7 +127,7 @@ class Database {
   // Writes all that is committed into a new file, also while others write, and sees it onto the disk. Not for
   // a connection in a transaction.
   void copyTo(const std::wstring& file);
-  // All that another one has, in place of what this one has.
+  // All that another one has, also what it has not committed yet, in place of what this one has.
   void fillFrom(Database& other);
 
   // From now on 64 MB of pages stay in memory: for writes all over the file, as an index gets them when rows

@@ -21,6 +21,14 @@ namespace {
 constexpr std::int64_t kPart = 8 << 20;     // bytes between two questions whether to go on
 constexpr std::int64_t kPiece = 128 << 10;  // stays in a core's cache; larger ones can take ten times as long
 
+void copyPages(sqlite3* from, sqlite3* to, const std::wstring& file) {
+  sqlite3_backup* const backup = sqlite3_backup_init(to, "main", from, "main");
+  if (!backup) throwSqliteFailure(to, sqlite3_errcode(to), file);
+  sqlite3_backup_step(backup, -1);
+  if (const int result = sqlite3_backup_finish(backup); result != SQLITE_OK)
+    throwSqliteFailure(to, result, file);
+}
+
 // Nobody may do more with a copy than with the original, but for its owner.
 void takeRights(const std::wstring& from, const std::wstring& to) {
   namespace fs = std::filesystem;
@@ -178,11 +186,21 @@ void Database::copyBytes(RandomFile& copy) {
 void Database::fillFrom(Database& other) {
   const auto lock = guard();
   const auto othersLock = other.guard();
-  sqlite3_backup* const backup = sqlite3_backup_init(handle_, "main", other.handle_, "main");
-  if (!backup) throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_);
-  sqlite3_backup_step(backup, -1);
-  if (const int result = sqlite3_backup_finish(backup); result != SQLITE_OK)
-    throwSqliteFailure(handle_, result, file_);
+  if (sqlite3_get_autocommit(other.handle_)) return copyPages(other.handle_, handle_, file_);
+  // One that is being written cannot be copied, but written down as it is.
+  sqlite3_int64 size = 0;
+  unsigned char* const bytes = sqlite3_serialize(other.handle_, "main", &size, 0);
+  if (!bytes) throwSqliteFailure(other.handle_, SQLITE_NOMEM, file_);
+  sqlite3* opened = nullptr;
+  const int result = sqlite3_open(":memory:", &opened);
+  const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> written(opened, sqlite3_close);
+  if (result != SQLITE_OK) {
+    sqlite3_free(bytes);
+    throwSqliteFailure(opened, result, file_);
+  }
+  const int taken = sqlite3_deserialize(opened, "main", bytes, size, size, SQLITE_DESERIALIZE_FREEONCLOSE);
+  if (taken != SQLITE_OK) throwSqliteFailure(opened, taken, file_);
+  copyPages(opened, handle_, file_);
 }
 
 }  // namespace qiro::store
