@@ -48,6 +48,7 @@ void ScriptHost::addError(const String& words) {
 void ScriptHost::serve() {
   separateCurrentDirectory();
   const ReplacingRun::Part part(run_ ? run_->outputs : nullptr);
+  const ClientWords::Part client(run_ ? run_->client : nullptr);
   while (geoprocessor_ && utilities_) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
     if (!answer(operation)) return;

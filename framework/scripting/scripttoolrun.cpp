@@ -88,6 +88,12 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
 
 namespace {
 
+String textOfScript(const String& script, const ScriptToolRun& run) {
+  std::string text;
+  if (!run.source.IsEmpty() || !readFile(script.view(), text)) return run.source;
+  return fromUtf8(text);
+}
+
 // Until the script has ended, and all that it said has arrived.
 DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun>& run,
                        const ComPtr<IGPMessages>& messages) {
@@ -110,6 +116,7 @@ DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun
 
 HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& run, IGPMessages* messages) {
   return answer([&]() -> HRESULT {
+    if (run->client) run->client->addOwn(textOfScript(script, *run));
     const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));
     if (code == 0) return S_OK;
     if (code == kNotFound) throw Failure{E_FAIL, L"The script needs python3, which is not installed here."};

@@ -11,6 +11,7 @@
 
 #include "platform/com/array.h"
 #include "platform/com/trackcancel.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
@@ -28,6 +29,7 @@ struct ScriptToolRun {
   String function;  // of the script, which does the work; empty for the script itself
   // The tools that the script runs are steps of this one: what they have made stays when all has succeeded.
   ReplacingRun* outputs = ReplacingRun::current();
+  ClientWords* client = ClientWords::current();  // who runs it through a service
   // They change what the caller's own cursors and transactions hold, as he waits for them. Scripts that the
   // script starts beside itself do not hold this, and wait for each other.
   const std::thread::id caller = workingThread();

@@ -6,6 +6,7 @@
 
 #include "framework/environment/setvalues.h"
 #include "framework/messages/runningmessages.h"
+#include "framework/tools/clientrun.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
@@ -263,10 +264,13 @@ HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
     const auto settings = settingsFor(folder, environments);
     const ValuesInWorkingPackage values(parameters, folder, settings.get());
     const ModelVariables variables(parameters);
+    ClientRun client(tool, parameters, settings.get());
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
     RETURN_IF_FAILED(prepare(tool, parameters, settings.get(), messages));
-    return execute(tool, parameters, cancel, settings.get(), messages);
+    const HRESULT hr = execute(tool, parameters, cancel, settings.get(), messages);
+    if (SUCCEEDED(hr)) client.succeeded();
+    return hr;
   });
 }
 
@@ -281,7 +285,10 @@ HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCanc
     RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
     const ValuesInWorkingPackage inPackage(parameters.get(), folder, settings.get());
     RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
-    return execute(tool, parameters.get(), cancel, settings.get(), messages);
+    ClientRun client(tool, parameters.get(), settings.get());
+    const HRESULT hr = execute(tool, parameters.get(), cancel, settings.get(), messages);
+    if (SUCCEEDED(hr)) client.succeeded();
+    return hr;
   });
 }
 

@@ -1,8 +1,10 @@
 #include "framework/utilities/catalog.h"
 
+#include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/os/files.h"
 #include "platform/text/errortext.h"
 
@@ -31,8 +33,15 @@ HRESULT openDatabaseOf(const Place& place) {
 
 }  // namespace
 
+HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer) {
+  RETURN_IF_FAILED(ClientWords::refuseFile(path));
+  RETURN_IF_FAILED(ClientWords::refuse(Place::at(path, L"")));
+  return openLayerFile(path, layer.out());
+}
+
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
   const Place place = Place::at(path, L"");
+  RETURN_IF_FAILED(ClientWords::refuse(place));
   if (const auto name = place.existing()) return name->Open(dataset.out());
   RETURN_IF_FAILED(openDatabaseOf(place));
   return reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");

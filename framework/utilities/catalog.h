@@ -6,6 +6,8 @@
 
 namespace qiro {
 
+struct ILayer;
+
 // The full form of a path: a relative one is looked for in the current workspace, then in the current
 // folder. What exists nowhere yet belongs into the current workspace.
 String fullCatalogPath(const String& path, const String& currentWorkspace);
@@ -16,6 +18,8 @@ String outputCatalogPath(const String& path, const String& currentWorkspace);
 // The name of the existing dataset, workspace, folder or file; null when there is none.
 ComPtr<IName> existingName(const String& path, const String& currentWorkspace = {});
 
+// Both refuse what a client has named and the service does not offer.
+HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer);
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
 // Why something that is there cannot be opened; empty for what opens, and where nothing is.
 String flawOfData(const String& path, const String& currentWorkspace);

@@ -3,6 +3,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -22,7 +23,9 @@ HRESULT GPUtilities::GetNameForPath(const wchar_t* path, IName** name) {
   if (!name) return E_POINTER;
   const auto found = existingName(path, workspaceOfThread);
   *name = nullptr;
-  return found ? found.copyTo(name) : S_FALSE;
+  if (!found) return S_FALSE;
+  RETURN_IF_FAILED(ClientWords::refuse(Place::of(found.get())));
+  return found.copyTo(name);
 }
 HRESULT GPUtilities::GetNameForDataElement(IDataElement* element, IName** name) {
   if (!element || !name) return E_POINTER;

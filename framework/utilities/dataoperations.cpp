@@ -5,6 +5,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/gp/gpvalue.h"
@@ -145,6 +146,9 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   // A layer goes, and its data stays.
   if (const auto own = layerObjectOf(plain.get())) return removeKnownLayer(own.get()), S_OK;
   if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
+  if (isForeign(plain.get()))
+    return reportError(E_ACCESSDENIED, L"'" + path.str() + L"' was written by a client.");
+  RETURN_IF_FAILED(ClientWords::refuse(Place::at(path, currentWorkspace())));
   const auto name = existingName(path, currentWorkspace());
   // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.
   if (name && query<IDETable>(plain) && !isOfRows(name.get()))

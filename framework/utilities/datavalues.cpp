@@ -4,6 +4,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
@@ -64,6 +65,7 @@ HRESULT GPUtilities::MakeDataElement(const wchar_t* path, IGPDataType* type, IDa
   *element = nullptr;
   const Place place = Place::at(path, currentWorkspace());
   const String full = place.path();
+  RETURN_IF_FAILED(ClientWords::refuse(place));
   const auto name = place.existing();
   if (!name) return E_FAIL;
   const auto found = elementOfName(name.get());

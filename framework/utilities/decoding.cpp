@@ -9,6 +9,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/replaceddata.h"
@@ -42,7 +43,10 @@ HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
   ComPtr<IName> name;
   BString path;
   if (const auto holder = query<IDataElementName>(element)) holder->get_NameObject(name.out());
-  if (name) return name->Open(data.out());
+  if (name) {
+    RETURN_IF_FAILED(ClientWords::refuse(Place::of(name.get())));
+    return name->Open(data.out());
+  }
   RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
   return openDatasetAt(fullCatalogPath(path.c_str(), currentWorkspace()), data);
 }
@@ -72,7 +76,7 @@ void takeRows(Value* value, DecodedValue& decoded) {
 
 HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   ComPtr<ILayer> layer;
-  RETURN_IF_FAILED(openLayerFile(path, layer.out()));
+  RETURN_IF_FAILED(openedLayerFile(path, layer));
   const auto value = valueOfLayer(query<IUnknown>(layer).get());
   if (const auto features = query<IGPFeatureLayer>(value)) takeRows(features.get(), decoded);
   decoded.data = dataOf(query<IUnknown>(layer).get());
@@ -237,6 +241,7 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
   // The data of a layer may have been deleted, and something else may have its name now.
   const auto name = full ? nullptr : existingName(path, currentWorkspace());
+  if (name) RETURN_IF_FAILED(ClientWords::refuse(Place::of(name.get())));
   if (name) full = elementOfName(name.get());
   if (name && !full && !found) return E_FAIL;  // with the words of what could not be opened
   return (full ? full : found).copyTo(element);
@@ -251,7 +256,7 @@ HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
   // The element of a layer file is the file; its rows are the layer's.
   if (const String name = found ? String() : textOf(value); name.EndsWithNoCase(L".lyr")) {
     ComPtr<ILayer> layer;
-    RETURN_IF_FAILED(openLayerFile(fullCatalogPath(name, currentWorkspace()), layer.out()));
+    RETURN_IF_FAILED(openedLayerFile(fullCatalogPath(name, currentWorkspace()), layer));
     found = query<IDETable>(elementIn(valueOfLayer(query<IUnknown>(layer).get()).get()));
   }
   return found.copyTo(table);

@@ -415,7 +415,10 @@ HRESULT GPUtilities::MakeValueOfLayer(IUnknown* object, IGPValue** value) {
 }
 HRESULT GPUtilities::SaveLayerFile(ILayer* layer, const wchar_t* path) { return saveLayerFile(layer, path); }
 HRESULT GPUtilities::OpenLayerFile(const wchar_t* path, ILayer** layer) {
-  return openLayerFile(fullPath(path), layer);
+  if (!layer) return E_POINTER;
+  ComPtr<ILayer> opened;
+  RETURN_IF_FAILED(openedLayerFile(fullPath(path), opened));
+  return opened.copyTo(layer);
 }
 
 }  // namespace qiro

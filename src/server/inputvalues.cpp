@@ -4,6 +4,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/tableview.h"
@@ -25,12 +26,9 @@
 #include "src/server/servicecontext.h"
 
 namespace qiro {
-namespace {
-thread_local std::vector<String> sharedFolders;
-}
 
 std::vector<String> clientFolders() {
-  std::vector<String> folders = sharedFolders;
+  std::vector<String> folders = sharedFoldersOfThread();
   folders.push_back(scratchWorkspace());
   return folders;
 }
@@ -306,8 +304,8 @@ class Input {
 }  // namespace
 
 ClientFolders::ClientFolders(std::vector<String> folders)
-    : outer_(std::exchange(sharedFolders, std::move(folders))) {}
-ClientFolders::~ClientFolders() { sharedFolders = std::move(outer_); }
+    : outer_(std::exchange(sharedFoldersOfThread(), std::move(folders))) {}
+ClientFolders::~ClientFolders() { sharedFoldersOfThread() = std::move(outer_); }
 
 HRESULT SetInputValues(IMdProcess* process, IGPValues* values) {
   if (!process || !values) return E_POINTER;

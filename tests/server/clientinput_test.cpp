@@ -76,6 +76,7 @@ class Reader final : public Object<GPFunctionBase> {
     ComPtr<IGPValue> value;
     UnpackGPValue(values, 0, value.out());
     text = test::textOf(value);
+    if (use) return use(value.get()), S_OK;
     read(value.get());
     return S_OK;
   }
@@ -85,6 +86,7 @@ class Reader final : public Object<GPFunctionBase> {
   static inline String text;
   static inline ComPtr<IGPValue> preset;
   static inline std::function<void(ITable*)> work;
+  static inline std::function<void(IGPValue*)> use;  // in place of reading
   static inline std::function<void(ILayer*)> look;
 
   static void read(IGPValue* value) {
@@ -101,6 +103,14 @@ class Reader final : public Object<GPFunctionBase> {
       if (work) work(table.get());
     }
     if (utilities->OpenDataset(value, dataset.out()) == S_OK && query<ITable>(dataset))
+      rows.push_back(count(query<ITable>(dataset).get()));
+    // Tools may open a text themselves.
+    const String path = test::textOf(value);
+    ComPtr<IName> name;
+    if (utilities->OpenDatasetFromPath(path, dataset.out()) == S_OK && query<ITable>(dataset))
+      rows.push_back(count(query<ITable>(dataset).get()));
+    if (utilities->GetNameForPath(path, name.out()) == S_OK && name->Open(dataset.out()) == S_OK &&
+        query<ITable>(dataset))
       rows.push_back(count(query<ITable>(dataset).get()));
     if (utilities->DecodeLayer(value, layer.out()) == S_OK && query<IFeatureLayer>(layer)) {
       if (look) look(layer.get());
@@ -163,7 +173,7 @@ class ClientInput : public ServiceTest {
     Reader::preset = test::valueOf(L"GPString", path(L"offered").c_str());
   }
   void TearDown() override {
-    Reader::preset.reset(), Reader::work = nullptr, Reader::isEditor = false;
+    Reader::preset.reset(), Reader::work = nullptr, Reader::use = nullptr, Reader::isEditor = false;
     setWorkspace(L"");
     ServiceTest::TearDown();
   }
@@ -209,7 +219,7 @@ class ClientInput : public ServiceTest {
 
 TEST_F(ClientInput, LeadsToNoDataThatIsNotOffered) {
   Reader::read(element(L"secret").get());  // who gets it from the server reads it
-  EXPECT_TRUE(Reader::rows.size() == 3 && Reader::rows[0] == kSecret && Reader::sawSecretArea);
+  EXPECT_TRUE(Reader::rows.size() == 5 && Reader::rows[0] == kSecret && Reader::sawSecretArea);
   const std::wstring secret = path(L"secret"), scratch = folder.file(L"jobs/j1/scratch/mine");
   const auto text = [](const std::wstring& words) { return test::valueOf(L"GPString", words.c_str()); };
   std::map<std::string, ComPtr<IGPValue>> ways = {
@@ -269,6 +279,15 @@ TEST_F(ClientInput, LeadsToNoDataThatIsNotOffered) {
       EXPECT_FALSE(Reader::sawSecretArea) << name << " for " << type;
     }
   }
+}
+
+TEST_F(ClientInput, DeletesNothingThatIsNotOffered) {
+  HRESULT deleted = S_OK;
+  Reader::use = [&](IGPValue* value) { deleted = create<IGPUtilities>(CLSID_GPUtilities)->Delete(value); };
+  EXPECT_OK(send(typeOf(L"GPString"), test::valueOf(L"GPString", path(L"secret").c_str())));
+  EXPECT_EQ(deleted, E_ACCESSDENIED);
+  EXPECT_OK(send(typeOf(L"GPString"), test::valueOf(L"GPString", path(L"offered").c_str())));
+  EXPECT_OK(deleted);
 }
 
 TEST_F(ClientInput, NamesWhatIsOfferedByItsPathItsChoiceAndItsLayer) {

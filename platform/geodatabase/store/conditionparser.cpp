@@ -3,6 +3,7 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/condition.h"
 #include "platform/geodatabase/store/conditionwords.h"
@@ -599,9 +600,27 @@ class Parser {
   int height_ = 0;
 };
 
+// By a query a client would ask tables that nobody has offered.
+void refuseQueriesOfClient(const Expression& expression) {
+  const ClientWords* const client = ClientWords::current();
+  if (!client || !client->haveQuery()) return;
+  forEachPart(expression, [](const Expression& part) {
+    if (!part.query.empty())
+      throw Failure{E_ACCESSDENIED, L"A condition of a client has no query of its own."};
+  });
+}
+
 }  // namespace
 
-Expression parsedCondition(std::wstring_view text) { return Parser(text).condition(); }
-std::vector<OrderTerm> parsedOrder(std::wstring_view text) { return Parser(text).order(); }
+Expression parsedCondition(std::wstring_view text) {
+  Expression condition = Parser(text).condition();
+  refuseQueriesOfClient(condition);
+  return condition;
+}
+std::vector<OrderTerm> parsedOrder(std::wstring_view text) {
+  std::vector<OrderTerm> order = Parser(text).order();
+  for (const OrderTerm& term : order) refuseQueriesOfClient(term.value);
+  return order;
+}
 
 }  // namespace qiro::store
