@@ -1,5 +1,6 @@
 // What was copied, where its copy is, and what its fields are called there: whoever uses a dataset gets the
-// one copy that was made for it. Where a dataset lies tells it apart, not how it is named.
+// one copy that was made for it. Where a dataset lies tells it apart, not how it is named. What is made of
+// tables lies nowhere: it is told apart by the way it is made.
 #pragma once
 
 #include <map>
@@ -11,6 +12,9 @@
 #include "platform/geodatabase/place.h"
 
 namespace qiro::consolidation {
+
+// Points of a table and joins. They have names that a dataset, or others made of the same table, may have too.
+bool isMadeOfTables(IName* source);
 
 class CopiedDatasets {
  public:
@@ -35,6 +39,10 @@ class CopiedDatasets {
   };
   ComPtr<IArray> list(ComPtr<IName> Pair::*name) const;
 
+  std::wstring keyOf(IName* source) const;  // empty for what was never seen, and for what lies nowhere
+  std::wstring newKeyOf(IName* source);
+
+  std::vector<ComPtr<IName>> made_;  // of tables
   std::vector<Pair> pairs_;
   std::map<std::wstring, std::size_t> bySource_;
   std::map<std::wstring, NamesInCopy> fields_;

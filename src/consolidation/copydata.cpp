@@ -119,6 +119,7 @@ bool isInPackage(Journey& journey) {
 
 // Its folder or workspace was copied as a whole, and has it at the same place.
 bool cameWithItsHolder(Journey& journey) {
+  if (isMadeOfTables(journey.source.name.get())) return false;  // its tables came, and it is made of these
   const Session& session = journey.session;
   const auto below = [&](const String& holder, const String& copy) {
     const String place = placeInCopy(journey.source.path, holder, copy);

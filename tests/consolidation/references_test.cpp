@@ -139,14 +139,15 @@ class References : public ::testing::Test {
     EXPECT_OK(query<ILabelClassCollectionEdit>(layer)->AddLabelClass(query<ILabelClass>(label).get()));
   }
 
-  ComPtr<ILayer> pointsOfTable(const ComPtr<ITable>& rows) {
+  ComPtr<ILayer> pointsOfTable(const ComPtr<ITable>& rows, const wchar_t* x = L"Lon E",
+                               const wchar_t* y = L"Lat N") {
     const auto points = create<IXYEventSourceName>(CLSID_XYEventSourceName);
     const auto fields = create<IPropertySet>(CLSID_PropertySet);
     ComPtr<IName> name;
     ComPtr<IUnknown> made;
     EXPECT_OK(query<IDataset>(rows)->get_FullName(name.out()));
-    EXPECT_OK(fields->SetProperty(L"XField", Variant(L"Lon E")));
-    EXPECT_OK(fields->SetProperty(L"YField", Variant(L"Lat N")));
+    EXPECT_OK(fields->SetProperty(L"XField", Variant(x)));
+    EXPECT_OK(fields->SetProperty(L"YField", Variant(y)));
     EXPECT_OK(points->putref_EventTableName(name.get()));
     EXPECT_OK(points->putref_EventProperties(fields.get()));
     EXPECT_OK(query<IName>(points)->Open(made.out()));
@@ -255,6 +256,26 @@ TEST_F(References, FollowThePackedData) {
                 "'3.5/3.25/w3' \n'4.5/4.25/w4' \n");
     }
     for (const auto& [name, text] : before) EXPECT_EQ(after[name], text) << way.what << ": " << name;
+  }
+}
+
+// All three are called "places_events".
+TEST_F(References, TellPointsOfOneTableApart) {
+  run("cd '" + sources.string() + "' && ogr2ogr -f 'ESRI Shapefile' files town.gpkg places 2>/dev/null && " +
+      "ogr2ogr -update town.gpkg town.gpkg lots -nln places_events");
+  const auto town = opened(CLSID_SqliteWorkspaceFactory, sources / "town.gpkg");
+  pointsOfTable(table(town, L"places"));
+  pointsOfTable(table(town, L"places"), L"Lat N", L"Lon E");
+  layer(L"a table", table(town, L"places_events"));
+  pointsOfTable(table(opened(CLSID_ShapefileWorkspaceFactory, sources / "files"), L"places"));
+  writeMap();
+  const std::string before = mapContent(document_.wstring());
+  for (const auto& extent : {ComPtr<IEnvelope>(), southOf(50)}) {
+    fs::remove_all(package), fs::create_directory(package);
+    ASSERT_OK(pack(true, extent.get(), L""));
+    fs::rename(sources, folder.path() / "gone");
+    EXPECT_EQ(mapContentElsewhere((package / "v105/town.mxd").wstring()), before) << (extent ? "extent" : "");
+    fs::rename(folder.path() / "gone", sources);
   }
 }
 

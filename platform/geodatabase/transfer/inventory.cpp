@@ -157,7 +157,10 @@ Inventory::Inventory(ITable& source) {
   if (!own) return;
   store::WorkspaceStore& store = own->workspace().store();
   const auto table = own->info();
-  Contents contents{table, store.notes(table->name), own->store().indexes(), store.keptObjects(L"")};
+  Contents contents{table, {}, own->store().indexes(), {}};
+  // What is made of a table is called like none, or like another one.
+  if (!own->store().derivedName())
+    contents.notes = store.notes(table->name), contents.objects = store.keptObjects(L"");
   std::erase_if(contents.objects,
                 [&](const auto& object) { return !equalNoCase(object.table, table->name); });
   std::erase_if(contents.indexes, [&](const auto& index) { return isOfTableItself(index, *table); });

@@ -25,6 +25,15 @@ std::wstring identityOf(ITable& table) {
   return place ? place.identity() : std::wstring();
 }
 
+// Servers that no file leads to have no path.
+String nameToTell(ITable& table) {
+  const auto dataset = query<IDataset>(&table);
+  const String path = catalogPathOf(dataset.get());
+  BString name;
+  if (path.IsEmpty()) check(dataset->get_Name(name.out()));
+  return path.IsEmpty() ? String(name) : path;
+}
+
 class Recorder {
  public:
   explicit Recorder(MapState::Needs& needs) : needs_(needs) {}
@@ -146,7 +155,7 @@ bool isNeededWhole(Session& session, ITable& table) {
   const std::wstring place = needs.whole.empty() ? std::wstring() : identityOf(table);
   if (!needs.whole.contains(place)) return false;
   if (needs.told.insert(place).second)
-    warn(L"'" + catalogPathOf(query<IDataset>(&table).get()) +
+    warn(L"'" + nameToTell(table) +
          L"' is packaged with what lies outside of the extent: other data is joined or related to it, or "
          L"chosen "
          L"by it.");

@@ -44,7 +44,9 @@ bool isSameData(IUnknown* a, IUnknown* b) {
   const auto one = query<IDataset>(a), other = query<IDataset>(b);
   if (!one || !other || FAILED(one->get_FullName(first.out())) || FAILED(other->get_FullName(second.out())))
     return false;
-  return isEqualObject(first.get(), second.get()) || Place::of(first.get()) == Place::of(second.get());
+  if (isEqualObject(first.get(), second.get())) return true;
+  return !isMadeOfTables(first.get()) && !isMadeOfTables(second.get()) &&
+         Place::of(first.get()) == Place::of(second.get());
 }
 
 ComPtr<ITable> packagedTable(Session& session, const ComPtr<ITable>& table);
