@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <functional>
 #include <set>
+#include <thread>
 
 #include "framework/scripting/scripthost.h"
 #include "platform/gp/scripting.h"
@@ -111,11 +112,12 @@ class BothWays : public Geodatabase {
   // The lines of the script in its own process, after they were compared with those behind a host.
   std::string run(const std::function<void(Session&)>& script) {
     std::vector<std::string> alone, hosted;
-    {
+    // On a thread of its own: with its end, the names that it has chosen are free again for the host.
+    std::thread([&] {
       Session session(folder.path().string());
       script(session);
       alone = session.lines;
-    }
+    }).join();
     {
       const ScriptServer server(at(L"pipe"), nullptr);
       setenv("GP_PIPE_NAME", toUtf8(at(L"pipe")).c_str(), 1);
