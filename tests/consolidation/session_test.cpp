@@ -73,8 +73,8 @@ TEST_F(Packing, TakesMoreOnceItIsWhole) {
   EXPECT_NE(read("v105/city.gdb/geodatabase.gpkg", "roads"), "");
 }
 
-// A copy of what it left, or what a living run is at, is somebody's. Nobody takes either for a whole package.
-TEST_F(Packing, GoesOnWhereAKilledRunEnded) {
+// What it left, a copy of that, or what a living run is at, is somebody's. Nobody takes any for a whole package.
+TEST_F(Packing, IsRefusedWhereAKilledRunEnded) {
   const auto makeToolbox = [&] {
     ComPtr<IWorkspace> toolboxes;
     ComPtr<IGPToolbox> made;
@@ -106,10 +106,13 @@ TEST_F(Packing, GoesOnWhereAKilledRunEnded) {
     EXPECT_TRUE(FAILED(open(half)));
     EXPECT_NE(pendingError().find("not made to the end"), std::string::npos);
   }
-  EXPECT_EQ(consolidation::run(session, {copied.wstring()}, {}, [] {}), E_FAIL);
+  for (const auto& half : {package, copied}) {
+    EXPECT_EQ(consolidation::run(session, {half.wstring()}, {}, [] {}), E_FAIL);
+    EXPECT_TRUE(std::filesystem::exists(half / "v105" / "half.txt"));
+  }
 
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
   ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    EXPECT_FALSE(std::filesystem::exists(package / "v105" / "half.txt"));
     consolidation::Session other;
     EXPECT_EQ(consolidation::run(other, {package.wstring()}, {}, [] {}), E_FAIL);
     ASSERT_OK(makeToolbox());
