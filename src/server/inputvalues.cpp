@@ -260,7 +260,10 @@ class Input {
       return area && SUCCEEDED(extent->PutExtent(qiroGPExtentGiven, area.get())) ? query<IGPValue>(extent)
                                                                                  : nullptr;
     }
-    check(type->CreateValue(textOf(data.get()), value.out()));
+    // A layer's name says nothing of its cells.
+    ComPtr<IDataElement> raster;
+    check(create<IGPUtilities>(CLSID_GPUtilities)->DecodeDataElement(data.get(), raster.out()));
+    check(type->CreateValue(textOf(query<IGPValue>(raster).get()), value.out()));
     if (!value || query<IGPCellSize>(value)->get_CellSize(&size, ignored.out()) != S_OK) return nullptr;
     return check(query<IGPCellSize>(value)->put_CellSize(Variant(size))), value;
   }

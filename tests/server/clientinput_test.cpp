@@ -13,9 +13,11 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "tests/server/service.h"
+#include "tests/support/rasters.h"
 
 namespace qiro {
 namespace {
@@ -353,6 +355,41 @@ TEST_F(ClientInput, KeepsTheJoinsOfAnOfferedLayer) {
   EXPECT_EQ(joined, "p0 p1 p2");
   Reader::look = nullptr;
   utilities->RemoveLayer(L"town");
+}
+
+// "As that layer" is said by numbers: those of a layer, or of data in the client's folder.
+TEST_F(ClientInput, TakesTheExtentsAndCellSizesOfWhatIsOffered) {
+  const auto town = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto heights = create<IRasterLayer>(CLSID_RasterLayer);
+  const std::wstring raster = sampleData("elevation.tif").wstring(),
+                     own = folder.file(L"jobs/j1/scratch/own.tif");
+  ComPtr<IFeatureClass> points;
+  features->OpenFeatureClass(L"offered", points.out());
+  town->putref_FeatureClass(points.get()), query<ILayer>(town)->put_Name(L"town");
+  ASSERT_OK(heights->CreateFromFilePath(raster.c_str()));
+  query<ILayer>(heights)->put_Name(L"heights");
+  std::filesystem::copy_file(raster, own);
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  for (const auto& layer : {query<ILayer>(town), query<ILayer>(heights)}) utilities->AddLayer(layer.get());
+  const auto sizeOf = [](IGPValue* value) {
+    double cells = 0;
+    BString text;
+    query<IGPCellSize>(value)->get_CellSize(&cells, text.out());
+    return cells;
+  };
+  const double cells = sizeOf(test::valueOf(L"analysis_cell_size", raster.c_str()).get());
+  double arrived = 0;
+  EXPECT_OK(send(typeOf(L"GPExtent"), test::valueOf(L"GPString", L"town")));
+  EXPECT_EQ(Reader::text, L"0 0 2 2");
+  Reader::use = [&](IGPValue* value) { arrived = sizeOf(value); };
+  for (const std::wstring& name : {std::wstring(L"heights"), own}) {
+    arrived = 0;
+    EXPECT_OK(send(typeOf(L"analysis_cell_size"), test::valueOf(L"GPString", name.c_str())));
+    EXPECT_EQ(arrived, cells) << narrow(name);
+    EXPECT_EQ(Reader::text.Find(L'/'), -1) << "the tool gets a number";
+  }
+  EXPECT_EQ(send(typeOf(L"analysis_cell_size"), test::valueOf(L"GPString", raster.c_str())), E_ACCESSDENIED);
+  for (const wchar_t* const name : {L"town", L"heights"}) utilities->RemoveLayer(name);
 }
 
 // A tool of another request has left a layer of its rows.
