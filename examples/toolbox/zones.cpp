@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
@@ -105,7 +106,7 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
     });
   }
 
-  HRESULT ProcessPartition(IPolygon* partition, double, IGPMessages*, ITrackCancel* cancel,
+  HRESULT ProcessPartition(IPolygon* partition, double, IGPMessages* messages, ITrackCancel* cancel,
                            std::vector<Variant> arguments) override {
     return answer([&] {
       const auto output = query<IFeatureClass>(arguments[kTarget].object());
@@ -125,7 +126,7 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
         ComPtr<IGeometry> shape;
         check(CheckTrackCancel(cancel, nullptr));
         check(feature->get_Shape(shape.out()));
-        if (shape) zones.push_back(buffered(*shapeOf(shape.get()), distance));
+        if (shape) addZone(*feature, *shapeOf(shape.get()), distance, messages, zones);
       }
       check(result);
       Shape zone = unionOfAll(zones);
@@ -136,6 +137,21 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
   HRESULT OnOutOfMemory() override { return S_OK; }
 
  private:
+  // A damaged shape costs its own zone alone.
+  static void addZone(IFeature& feature, const Shape& shape, double distance, IGPMessages* messages,
+                      std::vector<Shape>& zones) {
+    try {
+      zones.push_back(buffered(shape, distance));
+    } catch (const Failure& failure) {
+      if (failure.code != E_FAIL || !messages) throw;
+      const String name = hasId(feature) ? String(std::to_wstring(keyOf(feature))) : String(L"without an id");
+      messages->AddWarning((L"Feature " + name + L" is left out. " + failure.words.c_str()).c_str());
+    }
+  }
+  static bool hasId(IFeature& feature) {
+    VARIANT_BOOL has = VARIANT_FALSE;
+    return SUCCEEDED(feature.get_HasOID(&has)) && has;
+  }
   static ComPtr<IFields> fieldsIn(ISpatialReference* reference) {
     const auto fields = create<IFieldsEdit>(CLSID_Fields);
     const auto shapes = create<IGeometryDefEdit>(CLSID_GeometryDef);

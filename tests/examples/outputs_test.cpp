@@ -337,5 +337,19 @@ TEST_F(ToolRunsIntoAFile, VariablesLeadIntoARelativeWorkspace) {
   EXPECT_EQ(rowsIn("copied"), "3");
 }
 
+TEST_F(ToolRunsIntoAFile, AFeatureWhoseRingIsNoneIsNamedAndCostsNoOtherItsZone) {
+  std::ofstream(folder.path() / "areas.csv")
+      << "WKT,n\n\"POLYGON((0 0,1 1,0 0))\",1\n\"POLYGON((0 0,1 0,1 1,0 0))\",2\n";
+  ASSERT_EQ(
+      std::system(
+          ("cd " + folder.path().string() +
+           " && ogr2ogr areas.gpkg areas.csv -a_srs EPSG:25833 -nlt POLYGON -oo GEOM_POSSIBLE_NAMES=WKT")
+              .c_str()),
+      0);
+  ASSERT_OK(run(L"Zones_sample", {folder.file(L"areas.gpkg/areas"), L"zones", L"1"})) << told;
+  EXPECT_TRUE(tells("Feature 1 is left out")) << told;
+  EXPECT_EQ(rowsIn("zones"), "1");
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -1,6 +1,7 @@
 #include "tests/randomruns/model.h"
 
 #include <array>
+#include <chrono>
 
 namespace qiro::test {
 namespace {
@@ -8,6 +9,14 @@ namespace {
 std::wstring textOf(const Value& value) {
   if (const int* const whole = std::get_if<int>(&value)) return std::to_wstring(*whole);
   if (const double* const real = std::get_if<double>(&value)) return std::to_wstring(*real);
+  if (const Day* const day = std::get_if<Day>(&value)) {
+    using namespace std::chrono;
+    const year_month_day date(sys_days(1899y / December / 30) + days(day->number));
+    const auto digits = [](unsigned number) { return (number < 10 ? L"0" : L"") + std::to_wstring(number); };
+    return L"DATE '" + std::to_wstring(static_cast<int>(date.year())) + L"-" +
+           digits(static_cast<unsigned>(date.month())) + L"-" + digits(static_cast<unsigned>(date.day())) +
+           L"'";
+  }
   return L"'" + std::get<std::wstring>(value) + L"'";
 }
 
@@ -17,6 +26,7 @@ std::optional<Value> Chance::value(FieldKind kind) {
   if (once(6)) return {};
   if (kind == FieldKind::whole) return Value(below(2000) - 500);
   if (kind == FieldKind::real) return Value(below(400) / 4.0 - 20);
+  if (kind == FieldKind::day) return Value(Day{25500 + below(20000)});
   static constexpr std::array words{L"ash", L"beech", L"it's oak", L"Käfer", L"ash tree", L"x"};
   return Value(std::wstring(words[static_cast<std::size_t>(below(words.size()))]));
 }
@@ -55,6 +65,14 @@ Condition Chance::simple(const ModelFields& fields, int greatest) {
     for (std::size_t at = 1; (at = quoted.find(L'\'', at)) != std::wstring::npos && at + 1 < quoted.size();
          at += 2)
       quoted.insert(at, 1, L'\'');
+    const std::wstring text = std::get<std::wstring>(*other);
+    if (once(3))
+      return {name + L" LIKE " + quoted.substr(0, quoted.size() - 1) + L"%'",
+              compare([=](const Value& own) { return std::get<std::wstring>(own).starts_with(text); })};
+    if (once(3))
+      return {name + L" IN ('x', " + quoted + L")",
+              compare([=](const Value& own) { return own == *other || own == Value(std::wstring(L"x")); })};
+    if (once(3)) return {name + L" <> " + quoted, compare([=](const Value& own) { return own != *other; })};
     return {name + L" = " + quoted, compare([=](const Value& own) { return own == *other; })};
   }
   if (once(2)) return {name + L" < " + quoted, compare([=](const Value& own) { return own < *other; })};

@@ -11,7 +11,11 @@
 
 namespace qiro::test {
 
-using Value = std::variant<int, double, std::wstring>;
+struct Day {
+  int number = 0;  // as dates count them
+  friend auto operator<=>(const Day&, const Day&) = default;
+};
+using Value = std::variant<int, double, std::wstring, Day>;
 
 struct ModelRow {
   std::map<std::wstring, Value> values;  // none for a field without a value
@@ -20,7 +24,7 @@ struct ModelRow {
 };
 using ModelRows = std::map<int, ModelRow>;  // by NUM, which no two rows share
 
-enum class FieldKind { whole, real, text };
+enum class FieldKind { whole, real, text, day };
 using ModelFields = std::map<std::wstring, FieldKind>;
 
 struct Condition {

@@ -5,6 +5,7 @@
 //
 // It ends at the first difference, with the last steps and what repeats them.
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
@@ -52,14 +53,18 @@ class Run {
     const auto fields =
         makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
                     makeField(L"NUM", qiroFieldTypeInteger), makeField(L"AGE", qiroFieldTypeInteger),
-                    makeField(L"SHARE", qiroFieldTypeDouble), makeField(L"KIND", qiroFieldTypeString, 20)});
+                    makeField(L"SHARE", qiroFieldTypeDouble), makeField(L"KIND", qiroFieldTypeString, 20),
+                    makeField(L"BUILT", qiroFieldTypeDate)});
     ComPtr<IFeatureClass> points;
     done(query<IFeatureWorkspace>(workspace_)
              ->CreateFeatureClass(L"points", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                   points.out()),
          "create the class");
     table_ = query<ITable>(points);
-    fields_ = {{L"AGE", FieldKind::whole}, {L"SHARE", FieldKind::real}, {L"KIND", FieldKind::text}};
+    fields_ = {{L"AGE", FieldKind::whole},
+               {L"SHARE", FieldKind::real},
+               {L"KIND", FieldKind::text},
+               {L"BUILT", FieldKind::day}};
     gp_.put(L"OverwriteOutput", true);
   }
   ~Run() {
@@ -71,7 +76,8 @@ class Run {
         {5, &Run::insert},         {4, &Run::storeOnTheWay}, {4, &Run::updateByCursor},
         {2, &Run::updateSearched}, {2, &Run::erase},         {3, &Run::select},
         {1, &Run::changeFields},   {1, &Run::changeIndexes}, {2, &Run::readMeanwhile},
-        {1, &Run::copyByTool},     {1, &Run::reopen}};
+        {1, &Run::copyByTool},     {1, &Run::reopen},        {1, &Run::selectNearby},
+        {1, &Run::append}};
     int all = 0;
     for (const auto& [weight, work] : steps) all += weight;
     int choice = chance_.below(all);
@@ -127,6 +133,8 @@ class Run {
         [](const auto& value) {
           if constexpr (std::is_same_v<std::decay_t<decltype(value)>, std::wstring>)
             return Variant(value.c_str());
+          else if constexpr (std::is_same_v<std::decay_t<decltype(value)>, Day>)
+            return Variant::date(value.number);
           else
             return Variant(value);
         },
@@ -145,6 +153,7 @@ class Run {
       if (kind == FieldKind::whole) values.values[name] = value.integer();
       if (kind == FieldKind::real) values.values[name] = value.number();
       if (kind == FieldKind::text) values.values[name] = std::wstring(value.text().view());
+      if (kind == FieldKind::day) values.values[name] = Day{static_cast<int>(value.VARIANT::date)};
     }
     const auto point = query<IPoint>(valueOf(&row, L"Shape").object());
     need(point != nullptr, "a row has lost its shape");
@@ -309,11 +318,12 @@ class Run {
       return;
     }
     const std::wstring name = L"F" + std::to_wstring(nextField_++);
-    const auto kind = static_cast<FieldKind>(chance_.below(3));
+    const auto kind = static_cast<FieldKind>(chance_.below(4));
     note(L"add the field " + name);
     done(table_->AddField(makeField(name.c_str(),
                                     kind == FieldKind::whole  ? qiroFieldTypeInteger
                                     : kind == FieldKind::real ? qiroFieldTypeDouble
+                                    : kind == FieldKind::day  ? qiroFieldTypeDate
                                                               : qiroFieldTypeString,
                                     kind == FieldKind::text ? 20 : 0)
                               .get()),
@@ -357,23 +367,85 @@ class Run {
       need(!before.contains(number) || met.contains(number),
            "row " + std::to_string(number) + " does not come");
   }
+  std::wstring data() const {
+    return place() + (kind_.factory == CLSID_ShapefileWorkspaceFactory ? L"/points.shp" : L"/points");
+  }
+  void call(const wchar_t* tool, const std::vector<Variant>& arguments) {
+    Variant result;
+    done(gp_.call(tool, arguments, result), toUtf8(gp_.thrown().view()).c_str());
+  }
+  ComPtr<ITable> tableInMemory(const wchar_t* name) {
+    ComPtr<IWorkspace> memory;
+    ComPtr<ITable> table;
+    done(create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)
+             ->OpenFromFile(L"in_memory", 0, memory.out()),
+         "open");
+    done(query<IFeatureWorkspace>(memory)->OpenTable(name, table.out()), "open a copy");
+    return table;
+  }
   void copyByTool() {
     if (isTogether_ || isOnServer()) return insert();
     const Condition condition = anyCondition();
     note(L"CopyFeatures where " + condition.text);
-    const std::wstring data =
-        place() + (kind_.factory == CLSID_ShapefileWorkspaceFactory ? L"/points.shp" : L"/points");
-    Variant result;
-    done(
-        gp_.call(L"CopyFeatures_sample", {data.c_str(), L"in_memory/copied", condition.text.c_str()}, result),
-        toUtf8(gp_.thrown().view()).c_str());
-    ComPtr<IWorkspace> memory;
-    ComPtr<ITable> copied;
-    done(create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)
-             ->OpenFromFile(L"in_memory", 0, memory.out()),
-         "open");
-    done(query<IFeatureWorkspace>(memory)->OpenTable(L"copied", copied.out()), "open the copy");
-    need(static_cast<std::size_t>(count(copied.get())) == countOf(condition), "the copy has other rows");
+    call(L"CopyFeatures_sample", {data().c_str(), L"in_memory/copied", condition.text.c_str()});
+    need(static_cast<std::size_t>(count(tableInMemory(L"copied").get())) == countOf(condition),
+         "the copy has other rows");
+  }
+  // The layer's name means the selected rows, a path all.
+  void selectNearby() {
+    if (isTogether_ || isOnServer() || rows_.empty()) return insert();
+    const auto [spot, values] = *chance_.any(rows_);
+    const double x = values.x, y = values.y, reach = chance_.below(100) / 4.0 + 0.1037;
+    const auto isNear = [=](int, const ModelRow& row) { return std::hypot(row.x - x, row.y - y) <= reach; };
+    const std::wstring where = L"NUM = " + std::to_wstring(spot);
+    const Condition condition = anyCondition();
+    note(L"select within " + std::to_wstring(reach) + L" of " + where + L", and " + condition.text);
+    call(L"CopyFeatures_sample", {data().c_str(), L"in_memory/spot", where.c_str()});
+    call(L"SelectByLocation_sample",
+         {data().c_str(), L"WITHIN_A_DISTANCE", L"in_memory/spot", Variant(reach)});
+    const std::size_t near = countOf({L"", isNear});
+    call(L"CopyFeatures_sample", {L"points", L"in_memory/copied"});
+    need(static_cast<std::size_t>(count(tableInMemory(L"copied").get())) == near,
+         "the selected rows are others");
+    call(L"CopyFeatures_sample", {data().c_str(), L"in_memory/copied"});
+    need(static_cast<std::size_t>(count(tableInMemory(L"copied").get())) == rows_.size(),
+         "a path means some rows");
+    if (chance_.once(2)) {
+      call(L"DeleteFeatures_sample", {L"points", condition.text.c_str()});
+      std::erase_if(rows_, [&](const auto& row) {
+        return isNear(row.first, row.second) && condition.holds(row.first, row.second);
+      });
+    }
+    call(L"ClearSelection_management", {L"points"});
+  }
+  void append() {
+    constexpr std::size_t kMany = 1500;  // it may double them
+    if (isTogether_ || isOnServer() || rows_.size() > kMany) return insert();
+    const Condition condition = anyCondition();
+    note(L"append copies where " + condition.text);
+    call(L"CopyFeatures_sample", {data().c_str(), L"in_memory/copied", condition.text.c_str()});
+    const auto copied = tableInMemory(L"copied");
+    ComPtr<ICursor> cursor;
+    done(copied->Update(nullptr, VARIANT_FALSE, cursor.out()), "update cursor");
+    std::map<int, int> numbers;  // each row has a number of its own
+    forEach(cursor, [&](int number, IRow& row) {
+      numbers[number] = next_++;
+      done(setValue(&row, L"NUM", Variant(numbers[number])), "put a number");
+      done(cursor->UpdateRow(&row), "update by cursor");
+    });
+    done(cursor->Flush(), "flush");
+    cursor.reset();
+    call(L"Append_sample", {L"in_memory/copied", data().c_str()});
+    for (const auto& [from, to] : numbers) {
+      ModelRow row = rows_.at(from);
+      // Copies into shapefiles have zeros for missing numbers.
+      for (const auto& [name, kind] : fields_) {
+        if (kind_.factory != CLSID_ShapefileWorkspaceFactory || row.values.contains(name)) continue;
+        if (kind == FieldKind::whole) row.values[name] = 0;
+        if (kind == FieldKind::real) row.values[name] = 0.0;
+      }
+      rows_[to] = std::move(row);
+    }
   }
   void reopen() {
     if (isTogether_) return insert();
