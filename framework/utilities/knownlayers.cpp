@@ -241,12 +241,13 @@ void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
   }
 }
 
-// What a tool has written is meant by its name from then on.
+// What a tool has written where it works is meant by its name from then on.
 void giveNameTo(const Place& output) {
   if (!output || output.name().IsEmpty()) return;
   const String whole = output.name();
   const String name =
       output.isInFolder() ? FileSystemPath(whole).GetBaseName() : whole.Mid(whole.ReverseFind(L'.') + 1);
+  if (identityOf(placeOfWords(name)) != identityOf(output)) return;  // it lies elsewhere, and has a path
   const std::lock_guard lock(mutex);
   for (Known& each : known) {
     if (!each->workspace || !isName(name, nameOfLayer(each->object.get()))) continue;

@@ -168,6 +168,8 @@ TEST_F(Selections, AreReachedByTheirNameThoughOtherDataIsCalledSo) {
   EXPECT_EQ(copied(), 6) << "the shapefile of this workspace";
   gp.put(L"workspace", path().c_str());
   EXPECT_EQ(copied(), 1);
+  call(L"CopyFeatures_sample", {L"lots", folder.file(L"elsewhere/lots.shp").c_str()});
+  EXPECT_EQ(copied(), 1) << "what is written elsewhere has a path";
   call(L"CopyFeatures_sample", {all, L"lots"});
   EXPECT_EQ(copied(), 6) << "what was written last";
 }
