@@ -109,9 +109,13 @@ void ServerLocks::exclude(std::uint32_t table, std::wstring_view name) {
 }
 
 // Whoever waits at the server comes next: those who look at the table again and again do not come before him.
+// The time may be over in the moment that the lock comes. A session would then have it without knowing: so a
+// transaction waits, and the session takes what that has.
 bool ServerLocks::waitFor(std::uint32_t table) {
+  const std::string key = "(" + keyOf(table) + ")";
   try {
-    connection().run("SET LOCAL lock_timeout = 200; SELECT pg_advisory_lock(" + keyOf(table) + ")");
+    connection().run("SET LOCAL lock_timeout = 200; SELECT pg_advisory_xact_lock" + key +
+                     "; SELECT pg_advisory_lock" + key);
     return true;
   } catch (const Failure& failure) {
     if (failure.code != HRESULT_FROM_WIN32(33)) throw;

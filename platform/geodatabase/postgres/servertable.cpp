@@ -82,16 +82,26 @@ Box alongSide(Box box, std::size_t side) {
   return box;
 }
 
+// A trigger, rule or policy keeps rows that were to be deleted.
+struct KeptRows : Failure {};
+
+// Whoever changes a row stores it in another place.
+const std::string placeOfRow =
+    std::string("pg_catalog.concat(") + kSearched + ".tableoid, ' ', " + kSearched + ".ctid)";
+
 // Who deletes rows that somebody else has deleted has what he wants; not so where they are still there, and
-// where nobody can tell.
-void requireGone(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids) {
+// where nobody can tell. Triggers that mark rows as deleted have moved them: `places` are those of before.
+void requireGone(Session& session, const ServerSchema& schema, const std::string& rows,
+                 const std::optional<std::vector<std::string>>& places) {
   if (!schema.key.isUnique) refuseUnknownRows(schema);
-  const Answer left =
-      session.connection().ask("SELECT pg_catalog.count(*) FROM " + schema.name.quoted() + " AS " +
-                               kSearched + " WHERE " + schema.key.isOneOf(kSearched, ids));
+  std::string sql = "SELECT pg_catalog.count(*)" + rows;
+  if (places)
+    sql += " AND " + placeOfRow + " OPERATOR(pg_catalog.=) ANY (" + literal(arrayText(*places)) +
+           "::pg_catalog.text[])";
+  const Answer left = session.connection().ask(sql);
   if (left[0].integer(0) == 0) return;
-  throw Failure{E_ACCESSDENIED, left[0].text(0) + L" of the rows to delete from '" + schema.info.name +
-                                    L"' would stay: a trigger, rule or policy of the table keeps them."};
+  throw KeptRows{{E_ACCESSDENIED, left[0].text(0) + L" of the rows to delete from '" + schema.info.name +
+                                      L"' would stay: a trigger, rule or policy of the table keeps them."}};
 }
 
 }  // namespace
@@ -320,17 +330,27 @@ void ServerTable::removeRows(Session& session, std::span<const std::int64_t> ids
 }
 
 void ServerTable::removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids) {
+  const std::string rows =
+      " FROM " + schema.name.quoted() + " AS " + kSearched + " WHERE " + schema.key.isOneOf(kSearched, ids);
+  std::optional<std::vector<std::string>> places;
+  const auto removeAll = [&] {
+    Connection& connection = session.connection();
+    if (places)
+      for (const AnswerRow row : connection.ask("SELECT " + placeOfRow + rows))
+        places->push_back(row.utf8(0));
+    const Answer deleted = connection.ask("DELETE" + rows);
+    requireSameTable(session, schema);
+    if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(schema);
+    if (deleted.changed() < static_cast<std::int64_t>(ids.size())) requireGone(session, schema, rows, places);
+  };
   try {
-    session.together(
-        [&] {
-          const Answer deleted =
-              session.connection().ask("DELETE FROM " + schema.name.quoted() + " AS " + kSearched +
-                                       " WHERE " + schema.key.isOneOf(kSearched, ids));
-          requireSameTable(session, schema);
-          if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(schema);
-          if (deleted.changed() < static_cast<std::int64_t>(ids.size())) requireGone(session, schema, ids);
-        },
-        Session::Names::users);
+    try {
+      session.together(removeAll, Session::Names::users);
+    } catch (const KeptRows&) {
+      if (schema.name.kind != "TABLE") throw;
+      places.emplace();  // once more, to see whether they were marked
+      session.together(removeAll, Session::Names::users);
+    }
   } catch (const Failure&) {
     explainFailure(session.connection(), schema);
     throw;

@@ -12,6 +12,15 @@
 namespace qiro::store::postgres {
 namespace {
 
+// Where a table has its rows, and where its sequences have their numbers. Also for statements that are in the
+// user's names.
+constexpr const char* storedIn = R"(
+  pg_catalog.pg_relation_filenode(c.oid)::pg_catalog.text, (SELECT pg_catalog.string_agg(
+    pg_catalog.pg_relation_filenode(d.objid)::pg_catalog.text, ' ' ORDER BY d.objid) FROM pg_catalog.pg_depend d
+    JOIN pg_catalog.pg_class s ON s.oid OPERATOR(pg_catalog.=) d.objid AND s.relkind OPERATOR(pg_catalog.=) 'S'
+    WHERE d.refobjid OPERATOR(pg_catalog.=) c.oid AND d.classid OPERATOR(pg_catalog.=) c.tableoid
+    AND d.refclassid OPERATOR(pg_catalog.=) c.tableoid) FROM pg_catalog.pg_class c WHERE c.oid OPERATOR(pg_catalog.=) )";
+
 // What the table is, beside its columns.
 struct Facts {
   bool hasChildren = false;  // that inherit from it: their rows are its rows, and their keys may be the same
@@ -24,8 +33,8 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
       "c.oid), EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT "
       "tgisinternal AND tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT "
       "row_security_active(c.oid), relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE'), NOT "
-      "EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND is_instead AND ev_type <> '1') FROM "
-      "pg_class c WHERE oid = $1",
+      "EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND is_instead AND ev_type <> '1'), " +
+          std::string(storedIn) + "$1",
       {schema.name.id});
   if (found.empty())
     throw Failure{STG_E_FILENOTFOUND, L"There is no table '" + schema.info.name + L"' any more."};
@@ -33,6 +42,8 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
   schema.takesCopies = row.truth(2);
   schema.canLock = row.truth(3);
   schema.returnsRows = row.truth(4);
+  schema.identity.rows = row.utf8(5);
+  schema.identity.sequences = row.utf8(6);
   return {row.truth(0), row.truth(1)};
 }
 
@@ -189,6 +200,8 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumb
     schema.newIds = NewIds::counted;
   else if (!column.sequence.empty() && !facts.hasTriggers && column.form != Form::int2)  // small ones run out
     schema.newIds = NewIds::fromSequence;
+  schema.identity.isNumbered = !key.isWhole();
+  schema.identity.hasChildren = facts.hasChildren;
 }
 
 }  // namespace
@@ -240,12 +253,14 @@ SELECT pg_catalog.to_regclass($1)::pg_catalog.oid,
       AND a.attnum OPERATOR(pg_catalog.=) w.number AND NOT a.attisdropped
       AND a.atttypid OPERATOR(pg_catalog.=) w.type AND a.attname::pg_catalog.text OPERATOR(pg_catalog.=) w.name)),
   (SELECT pg_catalog.array_to_string(i.indkey[0:i.indnkeyatts OPERATOR(pg_catalog.-) 1], ' ')
-    FROM pg_catalog.pg_index i WHERE i.indrelid OPERATOR(pg_catalog.=) $5 AND i.indisprimary))";
-  const Answer found = connection.ask(question, {schema.name.quoted(), arrayText(numbers), arrayText(types),
-                                                 arrayText(names), schema.name.id});
+    FROM pg_catalog.pg_index i WHERE i.indrelid OPERATOR(pg_catalog.=) $5 AND i.indisprimary),)";
+  const Answer found = connection.ask(
+      std::string(question) + storedIn + "$5",
+      {schema.name.quoted(), arrayText(numbers), arrayText(types), arrayText(names), schema.name.id});
   const AnswerRow row = found[0];
-  if (row.isNull(0)) return Found::none;
+  if (found.empty() || row.isNull(0)) return Found::none;
   if (row.integer(0) != schema.name.id) return Found::other;
+  if (row.bytes(3) != schema.identity.rows && row.bytes(4) != schema.identity.sequences) return Found::other;
   if (!row.isNull(1)) refuseChangedField(schema, row.text(1));
   // A table that has lost its key has the same rows, and a new one gets its key behind them.
   std::string key;

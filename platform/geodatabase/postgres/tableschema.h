@@ -45,8 +45,17 @@ class SystemsOfShapes;
 // What makes a table the one that somebody opened, whatever its name and those of its columns are by now.
 struct TableIdentity {
   std::uint32_t table = 0;
-  std::vector<int> key;  // the numbers of its columns; of all that the table has, without a key
-  bool operator==(const TableIdentity&) const = default;
+  std::vector<int> key;      // the numbers of its columns; of all that the table has, without a key
+  bool isNumbered = false;   // its rows have ids of ours
+  bool hasChildren = false;  // then the same key may stand in several tables
+  // What its rows and its sequences are stored in. Who empties the table and counts anew has both changed,
+  // and gives old ids to new rows. Other work changes one of them.
+  std::string rows, sequences;
+
+  bool operator==(const TableIdentity& other) const {
+    return table == other.table && key == other.key && isNumbered == other.isNumbered &&
+           hasChildren == other.hasChildren && (rows == other.rows || sequences == other.sequences);
+  }
 };
 
 // Everything about a table, and what its rows are read and written with.

@@ -1,6 +1,7 @@
 // Locks on schemas while other clients come and go.
 #include <chrono>
 #include <future>
+#include <thread>
 
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "tests/support/geodatabase.h"
@@ -37,6 +38,30 @@ TEST_F(LocksOnServer, WaitForThoseWhoOnlyLook) {
       EXPECT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
       EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
     }
+  }
+}
+
+// On a busy machine the time to wait is over while the lock is being given.
+TEST_F(LocksOnServer, AreNotKeptByWhoHasGivenUpWaiting) {
+  const auto points = createPoints(L"points", 1);
+  const auto lock = query<ISchemaLock>(points);
+  for (int round = 0; round < 3 && !HasFailure(); ++round) {
+    std::future<HRESULT> own;
+    const auto other = std::async(std::launch::async, [&] {
+      return ask("SELECT pg_advisory_lock_shared(" + key + "); SELECT pg_sleep(1.5)");
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    own = std::async(std::launch::async, [&] { return lock->ChangeSchemaLock(qiroExclusiveSchemaLock); });
+    std::string process;
+    while (process.empty() && own.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+      process = ask("SELECT pid FROM pg_locks WHERE NOT granted AND locktype = 'advisory'");
+    if (!process.empty()) answerOf("kill -STOP " + process);
+    other.wait();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    if (!process.empty()) answerOf("kill -CONT " + process);
+    EXPECT_OK(own.get());
+    EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
+    EXPECT_EQ(heldAlone(), "0");
   }
 }
 

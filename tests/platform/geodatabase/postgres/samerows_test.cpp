@@ -1,6 +1,8 @@
 // What another client does to a table while it is open here: the rows that were meant are changed, or their
 // author is told, and no others change.
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "tests/support/geodatabase.h"
 
@@ -114,6 +116,9 @@ TEST_F(SameRowsOnServer, AreMeantWhateverOthersDo) {
       {"DROP TABLE t; ALTER TABLE u RENAME TO t", told, told, told, told},
       {"ALTER TABLE t DROP CONSTRAINT t_pkey; UPDATE t SET b = 4 - id; ALTER TABLE t ADD PRIMARY KEY (b)",
        told, told, told, told},
+      // A load that counts its rows anew.
+      {"TRUNCATE t RESTART IDENTITY; INSERT INTO t (mark) VALUES ('p1'), ('p2'), ('p3')", told, told, told,
+       told},
       // Rows are deleted by their ids alone: nobody needs to know the other fields, or the name.
       {"ALTER TABLE t SET SCHEMA aside", told, right, either, told},
       {"ALTER TABLE t RENAME TO old", told, right, either, told},
@@ -150,6 +155,29 @@ TEST_F(SameRowsOnServer, AreToldApartByOtherKeysToo) {
       expect(use, swap, told);
     }
   }
+}
+
+TEST_F(SameRowsOnServer, AreDeletedWhereATriggerMarksThem) {
+  makeTables("id serial PRIMARY KEY");
+  ASSERT_EQ(ask("CREATE FUNCTION retire() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN UPDATE t SET b = 9 "
+                "WHERE id = OLD.id; RETURN NULL; END'; CREATE TRIGGER retire BEFORE DELETE ON t FOR EACH ROW "
+                "EXECUTE FUNCTION retire()"),
+            "");
+  const auto table = open();
+  EXPECT_OK(meantRow(table.get())->Delete());
+  EXPECT_EQ(ask("SELECT string_agg(mark || b, ' ' ORDER BY id) FROM t"), "o10 o29 o30");
+}
+
+// The ids of its rows are others then: they may stand in both.
+TEST_F(SameRowsOnServer, AreSelectedAnewWhenATableGetsAPart) {
+  makeTables("id serial PRIMARY KEY");
+  const auto table = open();
+  const auto row = meantRow(table.get());
+  ASSERT_EQ(ask("CREATE TABLE part () INHERITS (t)"), "");
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it is noticed then at the latest
+  EXPECT_LT(row->Delete(), 0);
+  EXPECT_OK(meantRow(open().get())->Delete());
+  EXPECT_EQ(seen(), "n1 n2 n3 o1 o3");
 }
 
 // The rows of one cursor, and the connection that ends beneath them, are no business of the others.
