@@ -55,10 +55,8 @@ TEST_F(LocksOnServer, AreNotKeptByWhoHasGivenUpWaiting) {
     std::string process;
     while (process.empty() && own.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
       process = ask("SELECT pid FROM pg_locks WHERE NOT granted AND locktype = 'advisory'");
-    if (!process.empty()) answerOf("kill -STOP " + process);
-    other.wait();
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    if (!process.empty()) answerOf("kill -CONT " + process);
+    ASSERT_FALSE(process.empty()) << pendingError();
+    answerOf("kill -STOP " + process + "; sleep 2; kill -CONT " + process);
     EXPECT_OK(own.get());
     EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
     EXPECT_EQ(heldAlone(), "0");
