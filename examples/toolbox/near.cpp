@@ -51,11 +51,15 @@ class Near final : public Object<GPFunctionBase> {
                   IGPMessages* messages) override {
     return answer([&] {
       const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-      const Layer inputs = openLayer(values, kFeatures, utilities.get(), environments),
-                  candidates = openLayer(values, kNearFeatures, utilities.get(), nullptr);
+      Layer inputs = openLayer(values, kFeatures, utilities.get(), environments),
+            candidates = openLayer(values, kNearFeatures, utilities.get(), nullptr);
+      const bool isSameClass = isSameObject(inputs.features, candidates.features);
       ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
-      WarnOfUnknownSystems({referenceOf(inputs), referenceOf(candidates)}, messages);
-      if (!reference) reference = referenceOf(inputs);
+      const std::vector references{referenceOf(inputs), referenceOf(candidates)};
+      WarnOfUnknownSystems(references, messages);
+      if (!reference) reference = references[0];
+      for (Layer* layer : {&inputs, &candidates})
+        layer->features = TakenToLieIn(FirstKnownSystem(references), layer->features.get());
 
       LineIndex index;
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
@@ -71,7 +75,6 @@ class Near final : public Object<GPFunctionBase> {
       ComPtr<ITable> table;
       check(createTable(query<IDataElement>(made.draft()).get(), utilities.get(), kColumns, table.out()));
       index.SetOutputTable(table.get(), L"", 0, 0, 1000);
-      const bool isSameClass = isSameObject(inputs.features, candidates.features);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
       WarnOfDegrees(radius, reference.get(), messages);

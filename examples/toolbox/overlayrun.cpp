@@ -7,6 +7,7 @@
 #include "platform/text/errortext.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/copying/selections.h"
+#include "qiro/copying/spatialreferences.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -59,6 +60,18 @@ HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
   return shape ? shape->get_GeometryType(&type) : S_OK;
 }
 
+// Shapes of inputs without a coordinate system lie in that of the others.
+HRESULT OverlayRun::placeInputs() {
+  std::vector<ComPtr<ISpatialReference>> references(task_.layers.size());
+  for (std::size_t i = 0; i < references.size(); ++i)
+    RETURN_IF_FAILED(
+        query<IGeoDataset>(task_.layers[i].featureClass)->get_SpatialReference(references[i].out()));
+  return answer([&] {
+    for (OverlayLayer& layer : task_.layers)
+      layer.shapes = TakenToLieIn(FirstKnownSystem(references), layer.featureClass.get());
+  });
+}
+
 OverlayRun::OverlayRun(const OverlayTask& task)
     : OverlayBase(inputsOf(task.layers), nullptr, task.output,
                   GPFunctionBase::GetOutputSpatialRef(task.environments).get(), task.operation, 0, 0, 0,
@@ -70,6 +83,7 @@ OverlayRun::OverlayRun(const OverlayTask& task)
       output_(task_, reference_.get()) {}
 
 HRESULT OverlayRun::execute(int keep) {
+  RETURN_IF_FAILED(placeInputs());
   RETURN_IF_FAILED(findArea());
   RETURN_IF_FAILED(checkInputs());
   const auto transaction = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
@@ -152,7 +166,7 @@ HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {
   RETURN_IF_FAILED(filter->putref_Geometry(query<IGeometry>(area).get()));
   RETURN_IF_FAILED(filter->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   RETURN_IF_FAILED(filter->putref_OutputSpatialReference(shapeName, reference_.get()));
-  return layer.featureClass->Search(filter.get(), VARIANT_FALSE, layer.rows.out());
+  return layer.shapes->Search(filter.get(), VARIANT_FALSE, layer.rows.out());
 }
 
 HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {

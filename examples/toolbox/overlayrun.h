@@ -13,6 +13,7 @@ namespace sample {
 struct OverlayLayer : InputObject {
   HRESULT open(IGPValue* value, IGPUtilities* utilities);
 
+  ComPtr<IFeatureClass> shapes;    // the same features where they are taken to lie
   ComPtr<IQueryFilter> filter;     // what the layer shows; may be null
   ComPtr<IGPFieldInfo> fieldInfo;  // which fields, and under which names; may be null
   qiroGeometryType type = qiroGeometryNull;
@@ -48,6 +49,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   HRESULT Stage(TE_Stage stage, std::int32_t done, std::int32_t of) override;
   void Complain(std::int32_t input, std::int32_t id, const wchar_t* why) override;
 
+  HRESULT placeInputs();
   HRESULT findArea();
   const WKSEnvelope& areaOf(std::int32_t input) const { return input == 0 ? area_ : meeting_; }
   HRESULT checkInputs();

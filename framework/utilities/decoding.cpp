@@ -3,6 +3,7 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
@@ -37,6 +38,13 @@ ComPtr<IUnknown> openedBy(IUnknown* layer, IDataElement* element) {
   if (!data || !element) return data;
   element->get_CatalogPath(path.out());
   return Place::of(data.get()) == Place::at(path.c_str(), currentWorkspace()) ? data : nullptr;
+}
+
+// Rows and fields of a layer with joins are those of the join: who leaves it out gets rows that nobody sees.
+void takeJoin(IUnknown* layer, DecodedValue& decoded) {
+  ComPtr<ITable> table;
+  if (const auto display = query<IDisplayTable>(layer)) check(display->get_DisplayTable(table.out()));
+  if (query<IRelQueryTable>(table)) decoded.joined = query<IUnknown>(table);
 }
 
 HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
@@ -81,7 +89,7 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   if (const auto features = query<IGPFeatureLayer>(value)) takeRows(features.get(), decoded);
   decoded.data = dataOf(query<IUnknown>(layer).get());
   return decoded.data
-             ? S_OK
+             ? answer([&] { takeJoin(query<IUnknown>(layer).get(), decoded); })
              : reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that is there.");
 }
 
@@ -110,7 +118,7 @@ HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilt
   if (filter) *filter = nullptr;
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
-  const auto found = query<Kind>(decoded.data);
+  const auto found = query<Kind>(decoded.shown());
   if (!found) return reportError(E_FAIL, L"'" + textOf(value).str() + L"' is no " + what + L".");
   RETURN_IF_FAILED(answerFilter(decoded, filter));
   return found.copyTo(object);
@@ -153,10 +161,16 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   }
 
   // A layer has its data open already.
-  if (const auto own = layerObjectOf(value.get())) decoded.data = dataOf(own.get());
-  if (!decoded.data && !query<IDataElement>(value))
-    decoded.data = openedBy(layerNamed(name).get(), data.get());
-  RETURN_IF_FAILED(answer([&] { refuseReplaced(decoded.ids.get()); }));
+  auto layer = layerObjectOf(value.get());
+  if (layer) decoded.data = dataOf(layer.get());
+  if (!decoded.data && !query<IDataElement>(value)) {
+    layer = layerNamed(name);
+    decoded.data = openedBy(layer.get(), data.get());
+  }
+  RETURN_IF_FAILED(answer([&] {
+    refuseReplaced(decoded.ids.get());
+    if (decoded.data) takeJoin(layer.get(), decoded);
+  }));
   if (isReplaced(decoded.data.get()))
     return openDatasetAt(Place::of(decoded.data.get()).path(), decoded.data);
   if (decoded.data) return S_OK;
@@ -214,7 +228,7 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
     RETURN_IF_FAILED(made->put_Name(name));
     return made.copyTo(layer);
   }
-  const auto features = query<IFeatureClass>(decoded.data);
+  const auto features = query<IFeatureClass>(decoded.shown());
   const auto made = features ? create<IFeatureLayer>(CLSID_FeatureLayer) : nullptr;
   if (!made) return S_FALSE;
   RETURN_IF_FAILED(made->putref_FeatureClass(features.get()));
@@ -267,7 +281,7 @@ HRESULT GPUtilities::GetSelectionSet(IGPValue* value, IUnknown* areaOfInterest, 
   *selection = nullptr;
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
-  const auto table = query<ITable>(decoded.data);
+  const auto table = query<ITable>(decoded.shown());
   const auto area = query<IFeatureClass>(table) ? areaIn(areaOfInterest, decoded.data.get()) : nullptr;
   if (!table || (!decoded.ids && !area)) return S_OK;
   const auto filter = create<IQueryFilter>(area ? CLSID_SpatialFilter : CLSID_QueryFilter);

@@ -125,6 +125,8 @@ class GPUtilities final : public Object<IGPUtilities, IGPUtilities2, IGPUtilitie
 // What a value stands for: its opened data, and the rows of it that count.
 struct DecodedValue {
   ComPtr<IUnknown> data;
+  ComPtr<IUnknown> joined;  // what its layer shows where tables are joined to the data; else null
+  const ComPtr<IUnknown>& shown() const { return joined ? joined : data; }
   String where;
   ComPtr<IFIDSet> ids;  // null for no selection
 };

@@ -259,6 +259,17 @@ Shape withoutRepeated(const Shape& shape) {
   return result;
 }
 
+// What several parts or loops cover stays covered, once.
+Geometry madeValid(const Geometry& polygon) {
+  const std::unique_ptr<GEOSMakeValidParams, void (*)(GEOSMakeValidParams*)> rules(
+      GEOSMakeValidParams_create_r(engine()),
+      [](GEOSMakeValidParams* made) { GEOSMakeValidParams_destroy_r(engine(), made); });
+  if (!rules) fail();
+  GEOSMakeValidParams_setMethod_r(engine(), rules.get(), GEOS_MAKE_VALID_STRUCTURE);
+  GEOSMakeValidParams_setKeepCollapsed_r(engine(), rules.get(), 0);
+  return made(GEOSMakeValidWithParams_r(engine(), polygon.get(), rules.get()));
+}
+
 }  // namespace
 
 Shape simplified(const Shape& shape) {
@@ -285,7 +296,7 @@ Shape simplified(const Shape& shape) {
   if (clean.type != qiroGeometryPolygon || clean.isEmpty()) return clean;
   arrangeRings(clean);
   if (!isValidShape(clean)) {
-    clean = fromGeos(made(GEOSMakeValid_r(engine(), toGeos(clean).get())), 2, shape.hasZ);
+    clean = fromGeos(madeValid(toGeos(clean)), 2, shape.hasZ);
     clean.setAware(shape.hasZ, shape.hasM, shape.hasIds);
   }
   orientRings(clean);

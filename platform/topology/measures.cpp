@@ -10,11 +10,13 @@ struct Edge {
   std::uint32_t from, to;  // vertices
 };
 
-std::vector<Edge> edgesOf(const Shape& polygon) {
+std::vector<Edge> edgesOf(const Shape& shape) {
   std::vector<Edge> edges;
-  for (std::size_t part = 0; part < polygon.parts.size(); ++part) {
-    const auto from = polygon.parts[part].start, to = static_cast<std::uint32_t>(polygon.partEnd(part));
-    for (std::uint32_t i = from; i < to; ++i) edges.push_back({i, i + 1 < to ? i + 1 : from});
+  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+    const auto from = shape.parts[part].start, to = static_cast<std::uint32_t>(shape.partEnd(part));
+    for (std::uint32_t i = from; i < to; ++i) {
+      if (i + 1 < to || shape.isRing()) edges.push_back({i, i + 1 < to ? i + 1 : from});
+    }
   }
   return edges;
 }
@@ -25,13 +27,33 @@ struct Between {
   double share = 0;  // of the right one
 };
 
-// Inside of a polygon: the edges to the left and to the right.
+// Edges of a line or polygon, found by places. `room` is how far beside them a place may lie.
 class Crossings {
  public:
-  explicit Crossings(const Shape& polygon)
-      : polygon_(polygon), edges_(edgesOf(polygon)), bands_(edges_.size(), [this](std::uint32_t i) {
-          return std::minmax(polygon_.xy[edges_[i].from].Y, polygon_.xy[edges_[i].to].Y);
+  explicit Crossings(const Shape& shape, double room = 0)
+      : polygon_(shape), edges_(edgesOf(shape)), room_(room), bands_(edges_.size(), [this](std::uint32_t i) {
+          const auto [low, high] = std::minmax(polygon_.xy[edges_[i].from].Y, polygon_.xy[edges_[i].to].Y);
+          return std::pair(low - room_, high + room_);
         }) {}
+
+  // On the nearest edge; none where all are farther away than there is room.
+  Origin on(WKSPoint place) const {
+    Origin found;
+    double least = room_ * room_;
+    for (const std::uint32_t i : bands_.at(place.Y)) {
+      const WKSPoint from = polygon_.xy[edges_[i].from], to = polygon_.xy[edges_[i].to];
+      const double dx = to.X - from.X, dy = to.Y - from.Y, length2 = dx * dx + dy * dy;
+      const double along =
+          length2 > 0 ? std::clamp(((place.X - from.X) * dx + (place.Y - from.Y) * dy) / length2, 0.0, 1.0)
+                      : 0;
+      const double x = from.X + along * dx - place.X, y = from.Y + along * dy - place.Y;
+      if (const double distance = x * x + y * y; distance <= least)
+        least = distance, found = {edges_[i].from, edges_[i].to, along};
+    }
+    return found;
+  }
+
+  // Inside of a polygon: between the edges to the left and to the right.
 
   Between at(WKSPoint place) const {
     Between found;
@@ -53,6 +75,7 @@ class Crossings {
  private:
   const Shape& polygon_;
   std::vector<Edge> edges_;
+  const double room_;
   Bands bands_;
 };
 
@@ -66,6 +89,15 @@ double valueAt(const std::vector<double>& values, const Origin& origin) {
 double valueAt(const std::vector<double>& values, const Between& place) {
   const double left = valueAt(values, place.left);
   return place.share == 0 ? left : std::lerp(left, valueAt(values, place.right), place.share);
+}
+
+void takeHeightsOfPoints(const Shape& points, double room, Shape& piece) {
+  for (std::size_t i = 0; i < piece.size(); ++i) {
+    for (std::size_t j = 0; j < points.size(); ++j) {
+      const double distance = std::hypot(points.xy[j].X - piece.xy[i].X, points.xy[j].Y - piece.xy[i].Y);
+      if (distance <= room) piece.z[i] = points.z[j];
+    }
+  }
 }
 
 }  // namespace
@@ -87,6 +119,20 @@ void giveMeasures(const Shape& feature, Picked& piece) {
       if (place.left.along == 0) shape.ids[i] = feature.ids[place.left.from];
       if (place.left.along == 1) shape.ids[i] = feature.ids[place.left.to];
     }
+  }
+}
+
+void takeHeights(const Shape& other, double tolerance, Shape& piece) {
+  if (other.isEmpty()) return;
+  piece.setAware(true, piece.hasM, piece.hasIds);
+  if (!other.hasParts()) return takeHeightsOfPoints(other, 2 * tolerance, piece);
+  const Crossings edges(other, 2 * tolerance);
+  for (std::size_t i = 0; i < piece.size(); ++i) {
+    const Origin onEdge = edges.on(piece.xy[i]);
+    if (onEdge.from != Origin::none)
+      piece.z[i] = valueAt(other.z, onEdge);
+    else if (other.isRing())
+      piece.z[i] = valueAt(other.z, edges.at(piece.xy[i]));
   }
 }
 

@@ -20,6 +20,7 @@
 #include "platform/raster/rastercatalog.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/deleterows.h"
 #include "src/copying/governingfields.h"
 #include "src/copying/rowcopy.h"
 #include "src/outputs/fieldlists.h"
@@ -103,7 +104,7 @@ class CopyDelete {
   void addDescriptions();
   HRESULT processRows();
   HRESULT finish(HRESULT result);
-  bool deletesInPlace() const { return call_.deleteRows && isSameObject(output_, input_); }
+  bool deletesInPlace() const { return call_.deleteRows && isSameObject(output_, baseTableOf(input_.get())); }
   bool needsOutput() const { return call_.output && !deletesInPlace(); }
 
   HRESULT fail(std::int32_t code, HRESULT result) {
@@ -170,25 +171,28 @@ HRESULT CopyDelete::openInput() {
              FAILED(decoded)) {
     return fail(kNoLayerOrTable, textOf(call_.input), decoded);
   }
-  if ((!call_.deleteRows && !call_.editing) || isWritable(input_.get())) return S_OK;
+  if ((!call_.deleteRows && !call_.editing) || isWritable(baseTableOf(input_.get()).get())) return S_OK;
   return call_.messages ? fail(kInputIsReadOnly, textOf(call_.input), kReadOnly) : kReadOnly;
 }
 
 HRESULT CopyDelete::findOutput() {
   if (!call_.output) return S_OK;
-  output_ = query<ITable>(call_.output);
+  output_ = baseTableOf(query<ITable>(call_.output).get());
   outputExists_ = output_ != nullptr;
   if (output_) return S_OK;
   if (!outputValue_) return E_FAIL;
   VARIANT_BOOL exists = VARIANT_FALSE;
   RETURN_IF_FAILED(call_.utilities->Exists(outputValue_.get(), &exists));
   outputExists_ = exists != VARIANT_FALSE;
-  return exists ? call_.utilities->DecodeTableView(outputValue_.get(), output_.out(), nullptr) : S_OK;
+  if (!exists) return S_OK;
+  RETURN_IF_FAILED(call_.utilities->DecodeTableView(outputValue_.get(), output_.out(), nullptr));
+  output_ = baseTableOf(output_.get());  // a join is read, never written
+  return S_OK;
 }
 
 HRESULT CopyDelete::checkPair() {
   if (!call_.checkInputOutput || !outputExists_) return S_OK;
-  const bool same = isSameObject(input_, output_);
+  const bool same = isSameObject(baseTableOf(input_.get()), output_);
   if (same && !call_.deleteRows) return fail(kSameOutput, E_FAIL);
   if (!same && call_.deleteRows) return fail(kOtherOutput, E_FAIL);
   const bool intoFeatures = query<IFeatureClass>(output_) && !query<IFeatureClass>(input_);
@@ -411,13 +415,22 @@ HRESULT CopyDelete::processRows() {
   const bool selects =
       HasSelection(input_.get(), filter_.get()) || GPFunctionBase::GetAOI(call_.environments, nullptr);
   const HRESULT result =
-      call_.deleteRows
-          ? GPPerformDelete(call_.input, input_.get(), call_.selection,
-                            deletesInPlace() ? nullptr : output_.get(), records_, call_.messages,
-                            call_.environments, call_.cancel, progressor.get())
-          : GPPerformCopy(selects ? call_.input : nullptr, input_.get(), call_.selection, filter_.get(),
-                          output_.get(), hasSubtype_ ? VARIANT_TRUE : VARIANT_FALSE, subtypeCode_, records_,
-                          call_.editing, call_.messages, call_.environments, call_.cancel, progressor.get());
+      call_.deleteRows ? GPPerformDelete(call_.input, input_.get(), call_.selection,
+                                         deletesInPlace() ? nullptr : output_.get(), records_, call_.messages,
+                                         call_.environments, call_.cancel, progressor.get())
+                       : CopyChosenRows(selects ? call_.input : nullptr, {.input = input_.get(),
+                                                                          .selection = call_.selection,
+                                                                          .filter = filter_.get(),
+                                                                          .output = output_.get(),
+                                                                          .hasSubtype = hasSubtype_,
+                                                                          .subtypeCode = subtypeCode_,
+                                                                          .records = records_,
+                                                                          .editing = call_.editing,
+                                                                          .messages = call_.messages,
+                                                                          .environments = call_.environments,
+                                                                          .cancel = call_.cancel,
+                                                                          .progressor = progressor.get(),
+                                                                          .isNewOutput = created_});
   if (progressor && !call_.progressor) progressor->Hide();
   if (SUCCEEDED(result) && belongings_)
     RETURN_IF_FAILED(answer([&] { belongings_->offerIndexesTo(*output_, nameInOutput()); }));

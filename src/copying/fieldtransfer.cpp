@@ -54,7 +54,13 @@ FieldTransfer::FieldTransfer(const BaseArray<FieldMapObject*>& records, ComPtr<I
                              const Options& options)
     : buffer_(std::move(buffer)), copier_(query<IRowValueTransfer>(buffer_)), options_(options) {
   ComPtr<IFields> fields;
+  VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
+  if (!options.isNew) limits_ = query<IFieldLimits>(buffer_);
+  if (const auto subtypes = query<ISubtypes>(options.output);
+      subtypes && SUCCEEDED(subtypes->get_HasSubtype(&hasSubtypes)) && hasSubtypes)
+    subtypes_ = subtypes;
   buffer_->get_Fields(fields.out());
+  if (subtypes_) findUnmapped(records, fields.get());
   std::vector<const FieldMapObject*> merged;  // into the field of an earlier record
   for (std::int32_t i = 0; i < records.GetCount(); ++i) {
     const FieldMapObject* const record = records[i];
@@ -63,6 +69,7 @@ FieldTransfer::FieldTransfer(const BaseArray<FieldMapObject*>& records, ComPtr<I
       continue;
     }
     if (record->sourceFieldIndex < 0) {
+      if (subtypes_) sourceless_.push_back(targetOf(record, fields.get()));
       GPFunctionBase::SetDefaultValue(buffer_.get(), record->outputFieldIndex, false, false);
       continue;
     }
@@ -82,6 +89,7 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
   ComPtr<IField> field;
   if (fields && SUCCEEDED(fields->get_Field(target.field, field.out())) && field) {
     VARIANT_BOOL editable = VARIANT_TRUE;
+    field->get_Name(target.name.out());
     field->get_VarType(&target.type);
     field->get_Editable(&editable);
     target.editable = editable != VARIANT_FALSE;
@@ -107,17 +115,34 @@ void FieldTransfer::divide(IRow* row) {
   std::erase_if(targets_, [&](const Target& target) {
     if (!isCopyable(target, row)) return false;
     copied_.push_back({target.first->sourceFieldIndex, target.field});
+    copiedTargets_.push_back(target);
     return true;
   });
 }
 
+std::int32_t FieldTransfer::nextBeyondLimits(IRow* row, std::int32_t from) const {
+  if (!limits_) return -1;
+  const HRESULT found =
+      limits_->FindBeyond(row, static_cast<std::int32_t>(copied_.size()), copied_.data(), &from);
+  return SUCCEEDED(found) ? from : -1;
+}
+
 HRESULT FieldTransfer::TransferMappedFields(IRow* row, String& notes) {
   notes.Empty();
+  missing_.clear();
   if (!divided_) divide(row);
   if (!copied_.empty()) {
     RETURN_IF_FAILED(copier_->TakeValues(row, static_cast<std::int32_t>(copied_.size()), copied_.data()));
+    for (std::int32_t i = nextBeyondLimits(row, 0); i >= 0; i = nextBeyondLimits(row, i + 1))
+      RETURN_IF_FAILED(transfer(copiedTargets_[static_cast<std::size_t>(i)], row, notes));
   }
   for (Target& target : targets_) RETURN_IF_FAILED(transfer(target, row, notes));
+  for (const Target* target : missing_) putOwnDefault(*target);
+  for (const Target& target : sourceless_) putOwnDefault(target);
+  for (const auto& [field, name] : unmapped_) {
+    const Variant value = defaultOfSubtype(name);
+    buffer_->put_Value(field, value.isEmpty() ? Variant::null() : value);
+  }
   return S_OK;
 }
 
@@ -134,7 +159,7 @@ HRESULT FieldTransfer::transfer(Target& target, IRow* row, String& notes) {
     target.holdsDefault = false;
     return copier_->TakeValues(row, 1, &pair);
   }
-  MergedValue merged(first.mergeRule, first.joinDelimiter, target.type == VT_BSTR);
+  MergedValue merged(first.mergeRule, first.joinDelimiter, target.type);
   for (const FieldMapObject* source : target.sources) {
     RETURN_IF_FAILED(sourceValue(target, *source, row, value));
     if (!merged.add(value)) return refuse(target, value, row);
@@ -153,15 +178,19 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
     value = Variant(ConvertVariantToString(value).Mid(source.startTextPosition, count));
   }
   const VARTYPE kind = kindOf(target.type);
-  if (kind == VT_EMPTY || value.vt == kind || SUCCEEDED(value.ChangeType(kind))) return S_OK;
+  const bool isLargeNumber = value.vt == VT_I8 && target.type == VT_R8;  // a double would round it
+  if (kind == VT_EMPTY || value.vt == kind || isLargeNumber || SUCCEEDED(value.ChangeType(kind))) return S_OK;
   return refuse(target, value, row);
 }
 
 HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, String& notes) {
   Variant checked(result);
-  if (!checked.isEmpty() && checked.vt != target.type && kindOf(target.type) != VT_EMPTY &&
-      FAILED(checked.ChangeType(target.type))) {
-    return refuse(target, result, row);
+  const bool isLargeNumber = checked.vt == VT_I8 && target.type == VT_R8;
+  if (!checked.isEmpty() && checked.vt != target.type && kindOf(target.type) != VT_EMPTY && !isLargeNumber) {
+    if (FAILED(checked.ChangeType(target.type))) return refuse(target, result, row);
+    const bool isWhole = target.type == VT_I2 || target.type == VT_I4;
+    if (isWhole && result.vt == VT_R8 && result.dblVal != checked.number())
+      Losses::count(target.first->sourceFieldName.str(), L"rounded");
   }
   const bool isNull = checked.isEmpty();
   if (target.type == VT_BSTR && !isNull) {
@@ -199,8 +228,47 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
 }
 
 void FieldTransfer::putDefault(Target& target) {
-  if (!std::exchange(target.holdsDefault, true))
+  if (subtypes_)
+    missing_.push_back(&target);
+  else if (!std::exchange(target.holdsDefault, true))
     GPFunctionBase::SetDefaultValue(buffer_.get(), target.field, false, false);
+}
+
+// That of the row's subtype, or else the field's; empty where neither has one.
+Variant FieldTransfer::defaultOfSubtype(const String& field) const {
+  const auto row = query<IRowSubtypes>(buffer_);
+  std::int32_t code = 0;
+  Variant value;
+  if (row && SUCCEEDED(row->get_SubtypeCode(&code))) subtypes_->get_DefaultValue(code, field, value.out());
+  return value;
+}
+
+// Those that have a default: the buffer has one from the beginning, but maybe that of another subtype.
+void FieldTransfer::findUnmapped(const BaseArray<FieldMapObject*>& records, IFields* fields) {
+  std::int32_t count = 0;
+  if (!fields || FAILED(fields->get_FieldCount(&count))) return;
+  for (std::int32_t i = 0; i < count; ++i) {
+    const auto isHere = [&](const FieldMapObject* record) { return record && record->outputFieldIndex == i; };
+    ComPtr<IField> field;
+    ComPtr<IEnumSubtype> subtypes;
+    if (i == options_.subtypeField || std::ranges::any_of(records, isHere) ||
+        FAILED(fields->get_Field(i, field.out())) || FAILED(subtypes_->get_Subtypes(subtypes.out())))
+      continue;
+    const String name = outputs::nameOf(field);
+    bool hasDefault = false;
+    BString label;
+    for (std::int32_t code = 0; !hasDefault && subtypes->Next(&code, label.out()) == S_OK;) {
+      Variant value;
+      hasDefault = SUCCEEDED(subtypes_->get_DefaultValue(code, name, value.out())) && !value.isEmpty();
+    }
+    if (hasDefault) unmapped_.emplace_back(i, name);
+  }
+}
+
+void FieldTransfer::putOwnDefault(const Target& target) {
+  const Variant value = defaultOfSubtype(target.name.c_str());
+  if (!value.isEmpty() && SUCCEEDED(buffer_->put_Value(target.field, value))) return;
+  GPFunctionBase::SetDefaultValue(buffer_.get(), target.field, false, false);
 }
 
 void FieldTransfer::note(const Target& target, String& notes) const {

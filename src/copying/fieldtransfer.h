@@ -9,7 +9,9 @@
 
 #include <vector>
 
-#include "platform/geodatabase/cursor.h"
+#include "platform/geodatabase/domain.h"
+#include "platform/geodatabase/fieldlimits.h"
+#include "platform/geodatabase/table.h"
 #include "platform/gp/messages.h"
 #include "qiro/outputs/fieldmap.h"
 #include "src/copying/mergedvalue.h"
@@ -22,6 +24,8 @@ class FieldTransfer {
     std::int32_t subtypeField = -1;  // a field of the output that is left alone
     bool editing = false;            // nulls that a field refuses are noted
     bool toShapefile = false;        // no nulls, and short texts
+    bool isNew = false;              // the output was made for this copy, and holds what its input holds
+    ITable* output = nullptr;        // whose subtypes have defaults of their own; may be null
     IGPMessages* messages = nullptr;
   };
 
@@ -36,6 +40,7 @@ class FieldTransfer {
     const FieldMapObject* first;
     std::vector<const FieldMapObject*> sources;
     std::int32_t field;
+    BString name{};  // of the output's field
     VARTYPE type = VT_EMPTY;
     std::int32_t length = 0;
     bool editable = true;
@@ -45,22 +50,32 @@ class FieldTransfer {
   };
 
   Target targetOf(const FieldMapObject* first, IFields* fields) const;
+  std::int32_t nextBeyondLimits(IRow* row, std::int32_t from) const;
   bool isCopyable(const Target& target, IRow* row) const;
   void divide(IRow* row);
   HRESULT transfer(Target& target, IRow* row, String& notes);
   HRESULT sourceValue(const Target& target, const FieldMapObject& source, IRow* row, Variant& value) const;
   HRESULT store(Target& target, const Variant& result, IRow* row, String& notes);
   void putDefault(Target& target);
+  void putOwnDefault(const Target& target);
+  Variant defaultOfSubtype(const String& field) const;
+  void findUnmapped(const BaseArray<FieldMapObject*>& records, IFields* fields);
   void note(const Target& target, String& notes) const;
   HRESULT refuse(const Target& target, const Variant& value, IRow* row) const;
   void describe(const FieldMapObject& record, IRow* row);
 
   ComPtr<IRowBuffer> buffer_;
   ComPtr<IRowValueTransfer> copier_;
+  ComPtr<IFieldLimits> limits_;  // null for a new output
+  ComPtr<ISubtypes> subtypes_;   // null where there are none
   Options options_;
   bool divided_ = false;
-  std::vector<FieldPair> copied_;  // as they are
-  std::vector<Target> targets_;    // all others
+  std::vector<FieldPair> copied_;      // as they are
+  std::vector<Target> copiedTargets_;  // the same ones, for values that their fields cannot hold
+  std::vector<Target> targets_;        // all others
+  std::vector<Target> sourceless_;     // where every row has defaults of its own
+  std::vector<std::pair<std::int32_t, String>> unmapped_;  // fields that no record names, likewise
+  std::vector<const Target*> missing_;  // of the row: they get defaults when its subtype is known
 };
 
 }  // namespace qiro

@@ -4,12 +4,13 @@
 
 namespace qiro {
 
-MergedValue::MergedValue(std::int32_t rule, const String& delimiter, bool outputIsText)
+MergedValue::MergedValue(std::int32_t rule, const String& delimiter, VARTYPE output)
     : rule_(rule),
       delimiter_(delimiter),
       keepsText_(
           rule == qiroGPFieldMapMergeRuleJoin ||
-          (outputIsText && (rule == qiroGPFieldMapMergeRuleMin || rule == qiroGPFieldMapMergeRuleMax))),
+          (output == VT_BSTR && (rule == qiroGPFieldMapMergeRuleMin || rule == qiroGPFieldMapMergeRuleMax))),
+      isDate_(output == VT_DATE),
       numbers_(rule == qiroGPFieldMapMergeRuleMedian || rule == qiroGPFieldMapMergeRuleMode) {}
 
 bool MergedValue::add(const Variant& value) {
@@ -55,6 +56,7 @@ void MergedValue::addText(const String& text) {
 Variant MergedValue::result() const {
   if (keepsText_) return Variant(text_);
   if (rule_ == qiroGPFieldMapMergeRuleCount) return Variant(count_);
+  if (count_ == 0 && isDate_) return Variant::null();
   if (rule_ == qiroGPFieldMapMergeRuleSum) return Variant(numbers_.Sum());
   if (rule_ == qiroGPFieldMapMergeRuleMean) return Variant(count_ ? numbers_.Mean() : 0.0);
   if (count_ == 0) return Variant::null();

@@ -53,21 +53,26 @@ HRESULT GPPerformCopy(IGPValue* input, ITable* inputTable, ISelectionSet* select
                       const BaseArray<FieldMapObject*>& records, bool editing, IGPMessages* messages,
                       IGPEnvironmentManager* environments, ITrackCancel* cancel,
                       IStepProgressor* progressor) {
+  return CopyChosenRows(input, {.input = inputTable,
+                                .selection = selection,
+                                .filter = filter,
+                                .output = output,
+                                .hasSubtype = hasSubtype != VARIANT_FALSE,
+                                .subtypeCode = subtypeCode,
+                                .records = records,
+                                .editing = editing,
+                                .messages = messages,
+                                .environments = environments,
+                                .cancel = cancel,
+                                .progressor = progressor});
+}
+
+HRESULT CopyChosenRows(IGPValue* input, CopyTask task) {
   ComPtr<ISelectionSet> rows;
-  const Rows wanted{input, inputTable, filter, selection, environments};
+  const Rows wanted{input, task.input, task.filter, task.selection, task.environments};
   RETURN_IF_FAILED(wanted.select(rows));
-  return PerformCopyRows({.input = inputTable,
-                          .selection = rows.get(),
-                          .filter = filter,
-                          .output = output,
-                          .hasSubtype = hasSubtype != VARIANT_FALSE,
-                          .subtypeCode = subtypeCode,
-                          .records = records,
-                          .editing = editing,
-                          .messages = messages,
-                          .environments = environments,
-                          .cancel = cancel,
-                          .progressor = progressor});
+  task.selection = rows.get();
+  return PerformCopyRows(task);
 }
 
 HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* selection, ITable* output,

@@ -26,11 +26,15 @@ struct CopyTask {
   IGPEnvironmentManager* environments;
   ITrackCancel* cancel;
   IStepProgressor* progressor;
+  bool isNewOutput = false;  // made for this copy
 };
 
 // Copies the rows, then what belongs to them: attachments, and global ids where the output has no type
 // for them.
 HRESULT PerformCopyRows(const CopyTask& task);
+
+// The same for the rows that a value selects and, of them, those of the task's selection.
+HRESULT CopyChosenRows(IGPValue* input, CopyTask task);
 
 // What a copy cannot take along goes to the caller's messages; without any, the running tool's user hears it.
 Losses::Teller warningsTo(IGPMessages* messages);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
@@ -65,6 +66,10 @@ double smallestToleranceOf(ISpatialReference* reference) {
   return tolerance;
 }
 
+bool isKnown(const ComPtr<ISpatialReference>& reference) {
+  return coordinateSystemOf(reference.get()) != nullptr;
+}
+
 }  // namespace
 
 int CompareSRDatum(ISpatialReference* first, ISpatialReference* second) {
@@ -111,10 +116,26 @@ double GetMinClusterTolerance(ISpatialReference* reference) {
   return usualToleranceOf(cloneOf(ComPtr<ISpatialReference>(reference)).get());
 }
 
+ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs) {
+  const auto known = std::ranges::find_if(inputs, isKnown);
+  return known == inputs.end() ? nullptr : known->get();
+}
+
+ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features) {
+  const auto table = query<ITable>(features);
+  const auto dataset = query<IGeoDataset>(features);
+  ComPtr<ISpatialReference> own;
+  if (dataset) dataset->get_SpatialReference(own.out());
+  if (!system || isKnown(own) || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
+  TableView view;
+  view.allFields = true;
+  view.reference = ComPtr<ISpatialReference>(system);
+  return query<IFeatureClass>(viewOf(*table, view));
+}
+
 void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages) {
   constexpr wchar_t text[] =
       L"Some of the inputs have no coordinate system: their coordinates are taken for those of the others.";
-  const auto isKnown = [](const auto& reference) { return coordinateSystemOf(reference.get()) != nullptr; };
   const auto known = std::ranges::count_if(inputs, isKnown);
   if (known == 0 || known == std::ssize(inputs)) return;
   if (messages)

@@ -133,7 +133,9 @@ OverlayBase::OverlayBase(IFeatureClass* inputClass, IFeatureClass* overlayClass,
     const auto reference = referenceOf(overlayClass);
     const auto further = extentOf(overlayClass);
     noteReference(reference.get());
-    setReference(further.get(), reference.get());
+    for (const auto& envelope : {m_allInputs, m_envelope, m_overlapEnvelope})
+      setReference(envelope.get(), placeOf(m_spatialRef.get()));
+    setReference(further.get(), placeOf(reference.get()));
     project(further.get(), m_spatialRef.get());
     grow(further.get(), tolerance);
     m_allInputs->Union(further.get());
@@ -218,6 +220,8 @@ OverlayBase::~OverlayBase() {
 
 void OverlayBase::prepareList(const InputList& list) {
   if (list.output) m_spatialRef = referenceOf(list.output);
+  for (const InputObject* input : list.inputs) noteReference(referenceOf(input->featureClass.get()).get());
+  if (list.extra) noteReference(referenceOf(list.extra).get());
   for (const InputObject* input : list.inputs) addInput(input->featureClass.get(), true, list.combinations);
   for (IEnvelope* envelope : {m_envelope.get(), m_overlapEnvelope.get(), m_allInputs.get()})
     setReference(envelope, m_spatialRef.get());
@@ -235,9 +239,8 @@ void OverlayBase::addInput(IFeatureClass* featureClass, bool fillsReference,
   const auto extent = extentOf(featureClass);
   const auto reference = referenceOf(featureClass);
   if (fillsReference && !m_spatialRef) m_spatialRef = reference;
-  noteReference(reference.get());
   if (isEmpty(extent.get())) return;
-  setReference(extent.get(), reference.get());
+  setReference(extent.get(), placeOf(reference.get()));
   project(extent.get(), m_spatialRef.get());
   grow(extent.get(), m_fuzzyTol);
   m_allInputs->Union(extent.get());
@@ -259,10 +262,7 @@ void OverlayBase::finishExtents(IEnvelope* given, qiroGPExtentEnum kind) {
   project(m_allInputs.get(), m_spatialRef.get());
   growByRatio(m_allInputs.get());
   if (kind == qiroGPExtentGiven && given && !isEmpty(given)) {
-    const auto known = std::ranges::find_if(
-        m_inputReferences, [](const auto& one) { return coordinateSystemOf(one.get()) != nullptr; });
-    ISpatialReference* const ofData = known == m_inputReferences.end() ? nullptr : known->get();
-    m_envelope->Intersect(placedExtent(given, ofData, m_spatialRef.get()).get());
+    m_envelope->Intersect(placedExtent(given, FirstKnownSystem(m_inputReferences), m_spatialRef.get()).get());
     m_extentGiven = true;
   }
   takeExtent(m_allInputs.get());
@@ -272,6 +272,12 @@ void OverlayBase::finishExtents(IEnvelope* given, qiroGPExtentEnum kind) {
 void OverlayBase::takeExtent(IEnvelope* envelope) {
   if (isEmpty(envelope)) return;
   need(SUCCEEDED(envelope->QueryCoords(&m_xMin, &m_yMin, &m_xMax, &m_yMax)));
+}
+
+// Inputs without a system lie in that of the others.
+ISpatialReference* OverlayBase::placeOf(ISpatialReference* reference) const {
+  ISpatialReference* const others = FirstKnownSystem(m_inputReferences);
+  return coordinateSystemOf(reference) || !others ? reference : others;
 }
 
 void OverlayBase::noteReference(ISpatialReference* reference) {

@@ -94,12 +94,6 @@ ComPtr<IUnknown> layerOver(ITable& table, const String& name) {
   return query<IUnknown>(view);
 }
 
-bool isJoined(IUnknown* layer, ITable& plain) {
-  ComPtr<ITable> shown;
-  if (const auto display = query<IDisplayTable>(layer)) check(display->get_DisplayTable(shown.out()));
-  return shown && !isSameObject(shown.get(), &plain);
-}
-
 // Null for tables that no view can be made of, such as those of hosts.
 ComPtr<ITable> viewFor(ITable& table, const Rows& own, const Rows& wanted) {
   if (!isViewable(table)) return nullptr;
@@ -200,7 +194,7 @@ ComPtr<IGPValue> OfferedData::forTool(const ComPtr<IGPValue>& own, IGPValue* sen
   check(utilities->DecodeDETable(own.get(), element.out()));
   const String name = textOf(own.get());
   // A view has no joins: such a layer stays the server's.
-  const bool staysOwn = isEdited_ || isJoined(layerObjectOf(own.get()).get(), *table);
+  const bool staysOwn = isEdited_ || query<IRelQueryTable>(table);
   const auto view = staysOwn ? nullptr : viewFor(*table, rows, wanted);
   const bool isAsItWas = !view && wanted.where.IsEmpty() && !wanted.ids;
   if (isAsItWas) return own;

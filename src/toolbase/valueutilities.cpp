@@ -152,7 +152,9 @@ void GPFunctionBase::SetDefaultValue(IRowBuffer* row, std::int32_t field, bool n
     row->put_Value(field, Variant(-1));
     return;
   }
-  const FieldDefault otherwise = defaultOf(type);
+  FieldDefault otherwise = defaultOf(type);
+  Variant own;
+  if (SUCCEEDED(definition->get_DefaultValue(own.out())) && !own.isEmpty()) otherwise = {false, own};
   const bool null = nullable && (nullWhenAllowed || (otherwise.special && nullForSpecialKinds));
   row->put_Value(field, null ? Variant::null() : otherwise.value);
 }

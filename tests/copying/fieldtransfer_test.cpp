@@ -111,6 +111,61 @@ TEST_F(FieldTransfer, CutsConvertsAndRefuses) {
   EXPECT_EQ(first(qiroFieldTypeString, L"longer than twenty letters", qiroFieldTypeString), "failed 1156");
 }
 
+TEST_F(FieldTransfer, FindsNoMeanDateOfNone) {
+  EXPECT_EQ(merged(qiroGPFieldMapMergeRuleMean, qiroFieldTypeDate, {Variant::null(), Variant::null()},
+                   qiroFieldTypeDate),
+            "-");
+}
+
+TEST_F(FieldTransfer, KeepsLargeNumbersThatItMerges) {
+  closeWorkspace();
+  askSqlite(
+      file(),
+      "CREATE TABLE a (id INTEGER PRIMARY KEY, x INTEGER, y INTEGER); "
+      "INSERT INTO a VALUES (1, NULL, 9007199254740993); CREATE TABLE b (id INTEGER PRIMARY KEY, x INTEGER)");
+  openWorkspace();
+  BaseArray<FieldMapObject*> records;
+  const AutoCleanupFieldMapObject cleanup(records);
+  for (const std::int32_t field : {1, 2})
+    records.Add(
+        new FieldMapObject(L"x", 0, field, 1, false, false, qiroGPFieldMapMergeRuleFirst, L"", -1, -1));
+  ASSERT_OK(GPPerformCopy(nullptr, open(L"a").get(), nullptr, nullptr, open(L"b").get(), VARIANT_FALSE, 0,
+                          records, false, messages.get(), environments.get(), nullptr, nullptr));
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "SELECT x FROM b"), "9007199254740993");
+}
+
+TEST_F(FieldTransfer, GivesMissingValuesTheDefaultsOfTheirSubtype) {
+  const auto input = createTable(
+      L"in", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"KIND", qiroFieldTypeInteger),
+                         makeField(L"STATE", qiroFieldTypeString, 20)}));
+  const auto state = makeField(L"STATE", qiroFieldTypeString, 20),
+             paint = makeField(L"PAINT", qiroFieldTypeString, 20);
+  for (const auto& [field, value] : {std::pair(state, L"open"), std::pair(paint, L"grey")}) {
+    ASSERT_OK(query<IFieldEdit>(field)->put_IsNullable(VARIANT_FALSE));
+    ASSERT_OK(query<IFieldEdit>(field)->put_DefaultValue(Variant(value)));
+  }
+  const auto output =
+      createTable(L"out", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                      makeField(L"KIND", qiroFieldTypeInteger), state, paint}));
+  for (const int kind : {1, 2}) {
+    ComPtr<IRow> row;
+    ASSERT_OK(input->CreateRow(row.out()));
+    ASSERT_OK(row->put_Value(1, Variant(kind)));
+    ASSERT_OK(row->Store());
+  }
+  ASSERT_OK(copy(L"in", inCity(L"out"), qiroCopyToTable)) << codes();
+  EXPECT_EQ(valuesOf(output.get(), L"STATE"), "open open");
+  const auto subtypes = query<ISubtypes>(output);
+  ASSERT_OK(subtypes->put_SubtypeFieldName(L"KIND"));
+  for (const int code : {1, 2}) ASSERT_OK(subtypes->AddSubtype(code, std::to_wstring(code).c_str()));
+  ASSERT_OK(subtypes->put_DefaultValue(2, L"STATE", Variant(L"closed")));
+  ASSERT_OK(subtypes->put_DefaultValue(2, L"PAINT", Variant(L"red")));
+  ASSERT_OK(copy(L"in", inCity(L"out"), qiroCopyToTable)) << codes();
+  EXPECT_EQ(valuesOf(open(L"out").get(), L"STATE"), "open open open closed");
+  EXPECT_EQ(valuesOf(open(L"out").get(), L"PAINT"), "grey grey grey red");
+}
+
 TEST_F(FieldTransfer, KnowsWhichFieldsAMappingMayConnect) {
   struct Case {
     Type from;

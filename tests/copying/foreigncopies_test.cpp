@@ -60,6 +60,27 @@ TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
   EXPECT_EQ(ask("SELECT count(*) FROM copy WHERE a_b = 'x' AND a_b_1 = 'y'"), "2");
 }
 
+// Files of other programs hold more than their columns allow. In the table of somebody else it would be unreadable.
+TEST_F(ForeignCopies, AppendNothingBeyondTheLimitsOfAField) {
+  const auto own = createTable(
+      L"own", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"n", qiroFieldTypeInteger),
+                          makeField(L"s", qiroFieldTypeSmallInteger), makeField(L"r", qiroFieldTypeInteger),
+                          makeField(L"name", qiroFieldTypeString, 10)}));
+  runElsewhere(
+      "CREATE TABLE large (id INTEGER PRIMARY KEY, n MEDIUMINT, s SMALLINT, r REAL, name TEXT(10)); "
+      "INSERT INTO large VALUES (1, 7, 70000, 0.3, 'ten létter'), (2, 3000000000, 8, 4, 'b'); "
+      "CREATE TABLE long (id INTEGER PRIMARY KEY, name TEXT(10)); "
+      "INSERT INTO long VALUES (1, 'a'), (2, 'more than ten letters')");
+  ASSERT_OK(copy(L"large", inCity(L"own"), qiroCopyToTable)) << told();
+  expectTold({"1 value of 'n' was too large for the field", "1 value of 's' was too large for the field",
+              "1 value of 'r' was rounded"});
+  EXPECT_EQ(valuesOf(open(L"own").get(), L"n"), "7 -");
+  EXPECT_EQ(valuesOf(open(L"own").get(), L"s"), "- 8");
+  EXPECT_TRUE(FAILED(copy(L"long", inCity(L"own"), qiroCopyToTable)));
+  EXPECT_NE(codes().find("1156"), std::string::npos);
+  EXPECT_EQ(count(open(L"own").get()), 2);
+}
+
 TEST_F(ForeignCopies, TellThatPointsInNamesOfFieldsAreGone) {
   runElsewhere("CREATE TABLE t (id INTEGER PRIMARY KEY, [old.name] TEXT)");
   ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();

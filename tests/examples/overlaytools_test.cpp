@@ -229,6 +229,28 @@ TEST_F(OverlayTools, AndTheirNeighboursTellWhenOneSideAloneHasASystem) {
   EXPECT_NE(told.find("1 features selected"), std::string::npos) << told;
 }
 
+// Coordinates of an unknown system are those of the others, whatever system the output gets.
+TEST_F(OverlayTools, TakeLooseCoordinatesForThoseOfTheOthers) {
+  for (const wchar_t* const name : {L"known", L"loose"})
+    createPolygons(name, name, {box(400'000, 5'000'000, 100, 100)},
+                   name == std::wstring_view(L"known") ? 32633 : 0);
+  for (const wchar_t* const system : {L"", L"32632"}) {
+    gp.put(L"outputCoordinateSystem", system);
+    for (const auto& [first, second] : {std::pair(L"known", L"loose"), std::pair(L"loose", L"known")}) {
+      for (const wchar_t* const tool : {L"Intersect_sample", L"Clip_sample", L"Identity_sample"}) {
+        const std::wstring output = L"out" + std::to_wstring(++outputs);
+        const std::string told = run(tool, first, second, output.c_str());
+        ASSERT_TRUE(succeeded) << told;
+        ASSERT_EQ(shapesOf(output.c_str()).size(), 1U) << narrow(output) << told;
+        EXPECT_NEAR(areaOf(shapesOf(output.c_str())[0]), 10'000, 100);
+      }
+      const std::wstring near = L"near" + std::to_wstring(++outputs);
+      run(L"Near_sample", first, second, near.c_str());
+      EXPECT_EQ(valuesOf(open(near.c_str()).get(), L"NEAR_DIST"), "0");
+    }
+  }
+}
+
 TEST_F(OverlayTools, AndTheirNeighboursTellWhenADistanceIsInDegrees) {
   Variant messages;
   createPolygons(L"known", L"CROP", {box(0, 0, 10, 10)});

@@ -1,6 +1,9 @@
 // Selecting and deleting, as scripts do it: what was selected is deleted, wherever the data lies, and nothing
 // of what came later.
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "platform/server/environment.h"
@@ -35,6 +38,11 @@ class Selections : public Geodatabase {
     EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(words.c_str(), table.out()));
     if (table) query<ITable>(table)->RowCount(nullptr, &count);
     return count;
+  }
+  ComPtr<ITable> open(const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_OK(features->OpenTable(name, table.out()));
+    return table;
   }
   LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
 };
@@ -242,6 +250,54 @@ TEST_F(Selections, EndWithTheRequestForWhichTheyWereMade) {
     EXPECT_FALSE(isKnown());
   }
   EXPECT_FALSE(isKnown());
+}
+
+// What a layer shows of its join is what tools read; what they write goes to its own table.
+TEST_F(Selections, OfAJoinedLayerAreWhatItShows) {
+  openWorkspace();
+  const auto notes = createPoints(L"notes", 4), lots = createPoints(L"lots", 6);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IRelationshipClass> related;
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(lots).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"noted lots"));
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
+                                        query<IObjectClass>(lots).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  utilities->AddLayer(query<ILayer>(layer).get());
+  gp.put(L"workspace", path().c_str());
+  const Variant shown(L"noted lots");
+
+  call(L"CopyFeatures_sample", {shown, L"copy"});
+  EXPECT_EQ(valuesOf(open(L"copy").get(), L"NAME_1"), valuesOf(notes.get(), L"NAME"));
+  call(L"CopyFeatures_sample", {shown, L"few", L"notes.NAME > 'p1'"});
+  EXPECT_EQ(rows(path(L"few")), 2);
+  call(L"Near_sample", {shown, L"all", L"nearest"});
+  EXPECT_EQ(rows(path(L"nearest")), 4);
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"notes.NAME <> 'p0'"));
+  call(L"CopyFeatures_sample", {shown, L"defined"});
+  EXPECT_EQ(rows(path(L"defined")), 3);
+
+  Variant cursor, row, value;
+  ASSERT_OK(gp.call(L"SearchCursor", {shown, L"notes.NAME = 'p2'", L"", L"NUM"}, cursor));
+  ASSERT_OK(LateBound(cursor).call(L"Next", {}, row));
+  ASSERT_OK(LateBound(row).get(L"NUM", value));
+  EXPECT_EQ(value.integer(), 2);
+  cursor = row = Variant();
+  ASSERT_OK(gp.call(L"UpdateCursor", {shown}, cursor));
+  for (LateBound list(cursor); list.call(L"Next", {}, row) == S_OK && row.isObject();) {
+    ASSERT_OK(LateBound(row).put(L"NAME", Variant(L"new")));
+    ASSERT_OK(list.call(L"UpdateRow", {row}, value));
+  }
+  cursor = row = Variant();
+  EXPECT_EQ(valuesOf(lots.get(), L"NAME"), "p0 new new new p4 p5");
+  call(L"Append_sample", {L"near", shown});
+  EXPECT_EQ(rows(path(L"lots")), 7);
+  call(L"DeleteFeatures_sample", {shown, L"notes.NAME = 'p3'"});
+  EXPECT_EQ(rows(path(L"lots")), 6);
+  utilities->RemoveLayer(L"noted lots");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 namespace qiro {
 
+struct IFeatureClass;
 struct IGeometry;
 struct IGPMessages;
 struct ISpatialReference;
@@ -22,6 +23,10 @@ double GetMinClusterTolerance(ISpatialReference* reference);
 // For whoever compares the coordinates of several inputs: a warning when some have no coordinate system and
 // others do. Null for the messages of the running tool.
 void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages);
+// How they are compared: the first known one, in which all without a system lie. Null where none is known.
+ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs);
+// The features, to be read as if they lay in the given system, if they have none of their own.
+ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);
 // For whoever measures in the unit of a coordinate system: a warning when a distance is one in degrees.
 void WarnOfDegrees(double distance, ISpatialReference* reference, IGPMessages* messages);
 

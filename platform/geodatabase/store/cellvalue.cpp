@@ -1,5 +1,6 @@
 #include "platform/geodatabase/store/cellvalue.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -210,6 +211,30 @@ std::optional<double> numberIn(std::string_view text) {
   double number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+}
+
+bool isWithinLimits(const FieldInfo& field, const Cell& cell) {
+  if (cell.isNull()) return true;
+  const auto isWhole = [&](std::int64_t least, std::int64_t most) {
+    return cell.kind == Cell::Kind::integer && cell.integer >= least && cell.integer <= most;
+  };
+  switch (field.type) {
+    case qiroFieldTypeSmallInteger:
+      return isWhole(INT16_MIN, INT16_MAX);
+    case qiroFieldTypeInteger:
+      return isWhole(INT32_MIN, INT32_MAX);
+    case qiroFieldTypeSingle:
+    case qiroFieldTypeDouble:
+      return cell.kind == Cell::Kind::integer || cell.kind == Cell::Kind::real;
+    case qiroFieldTypeString: {
+      const auto longest = static_cast<std::size_t>(std::max(field.length, 0));
+      if (longest == 0 || cell.kind != Cell::Kind::text || cell.data.size() <= longest) return true;
+      const auto isLetter = [](char c) { return (c & 0xC0) != 0x80; };
+      return static_cast<std::size_t>(std::ranges::count_if(cell.data, isLetter)) <= longest;
+    }
+    default:
+      return true;
+  }
 }
 
 void requireValue(const FieldInfo& field, const Cell& cell) {

@@ -18,6 +18,9 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
 // The number that the whole text is, apart from blanks around it.
 std::optional<double> numberIn(std::string_view text);
 
+// Whether a field takes the cell of another one of its type as it is.
+bool isWithinLimits(const FieldInfo& field, const Cell& cell);
+
 // Throws for a null in a field that must have a value. Rows without an id get one later.
 void requireValue(const FieldInfo& field, const Cell& cell);
 

@@ -4,6 +4,7 @@
 
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/store/joinstore.h"
 #include "platform/geodatabase/table/tableobject.h"
 
 namespace qiro {
@@ -24,6 +25,7 @@ std::vector<std::int32_t> fieldsNamed(const store::TableInfo& info, std::wstring
     if (field < 0 && name.rfind(L'.') != std::wstring_view::npos) {
       field = info.find(name.substr(name.rfind(L'.') + 1));
     }
+    if (field < 0) field = store::joinedField(info, name);
     if (field < 0) {
       throw Failure{E_INVALIDARG,
                     L"The table '" + info.name + L"' has no field '" + std::wstring(name) + L"'."};

@@ -216,19 +216,20 @@ HRESULT RowObject::get_Value(std::int32_t index, VARIANT* value) {
   });
 }
 
-// Other programs put texts into columns of numbers and dates. Readers are refused those that mean none; a
-// copy goes on without them and tells it.
+// Other programs put texts into columns of numbers and dates, and numbers that are too large for them. Readers
+// are refused what means none there; a copy goes on without it and tells it.
 void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT* value) const {
   try {
     store::decodeCell(cell, field.type, layout_->shape.reference.get(), value);
   } catch (const Failure& failure) {
     const bool isBlank =
         cell.kind == Cell::Kind::text && cell.data.find_first_not_of(' ') == std::string::npos;
-    if (failure.code != DISP_E_TYPEMISMATCH || cell.kind != Cell::Kind::text ||
-        !(isBlank || Losses::areHeard()))
-      throw;
-    Losses::count(field.name, isBlank ? L"an empty text in place of another type, and left out"
-                                      : L"of another type, and left out");
+    const bool isTooLarge = failure.code == DISP_E_OVERFLOW;
+    const bool isForeign = failure.code == DISP_E_TYPEMISMATCH && cell.kind == Cell::Kind::text;
+    if (!(isForeign && isBlank) && !((isForeign || isTooLarge) && Losses::areHeard())) throw;
+    Losses::count(field.name, isBlank      ? L"an empty text in place of another type, and left out"
+                              : isTooLarge ? L"too large for the field, and left out"
+                                           : L"of another type, and left out");
     VariantClear(value);
     value->vt = VT_NULL;
   }
@@ -287,6 +288,20 @@ HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const Fiel
       }
       changed(pair.target);
     }
+  });
+}
+
+HRESULT RowObject::FindBeyond(IRowBuffer* source, std::int32_t count, const FieldPair* fields,
+                              std::int32_t* index) {
+  const auto row = query<RowObject>(source);
+  if (!row || !index) return E_INVALIDARG;
+  return answer([&] {
+    for (; *index < count; ++*index) {
+      const FieldPair& pair = fields[*index];
+      const store::FieldInfo& field = layout_->info->fields[static_cast<std::size_t>(pair.target)];
+      if (!store::isWithinLimits(field, row->cell(pair.source))) return;
+    }
+    *index = -1;
   });
 }
 

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/com/valueobject.h"
+#include "platform/geodatabase/fieldlimits.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/store/cellvalue.h"
 
@@ -39,7 +40,7 @@ bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to,
 
 class RowObject final
     : public Object<IFeature, IFeatureBuffer, IRowSubtypes, IRowBufferDirect, IRowValueSetter,
-                    IFeatureProject, IFeatureShapeInput, IRowValueTransfer> {
+                    IFeatureProject, IFeatureShapeInput, IRowValueTransfer, IFieldLimits> {
  public:
   // Asked for by this id, a row of ours gives itself: ComPtr<RowObject> own = query<RowObject>(buffer).
   static constexpr GUID iid = "{E42741C0-A400-4212-8972-9175FBE79C60}"_guid;
@@ -106,6 +107,8 @@ class RowObject final
   HRESULT SetValue(std::int32_t index, const VARIANT& value) override { return put_Value(index, value); }
   HRESULT CanTakeValue(IRowBuffer* source, const FieldPair& fields) override;
   HRESULT TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) override;
+  HRESULT FindBeyond(IRowBuffer* source, std::int32_t count, const FieldPair* fields,
+                     std::int32_t* index) override;
 
  private:
   struct Slot {

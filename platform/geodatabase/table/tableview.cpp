@@ -7,6 +7,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/wkb.h"
 
 namespace qiro {
@@ -134,7 +135,7 @@ class ViewStore final : public store::TableStore {
     if (view.type) column.type = *view.type;
     if (view.hasZ) column.z = *view.hasZ;
     if (view.hasM) column.m = *view.hasM;
-    if (!column.reference) column.reference = view.reference;
+    if (view.reference && !coordinateSystemOf(column.reference.get())) column.reference = view.reference;
     if (column.z != hadZ || column.m != hadM) fitted_ = column;
     return store::definitionOf(column);
   }

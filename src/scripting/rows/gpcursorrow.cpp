@@ -51,6 +51,11 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     for (std::size_t i = 0; i < columns.size(); ++i)
       places.try_emplace(key(columns[i].name), static_cast<std::int32_t>(i));
   }
+  // Those of joined tables are called "towns.NAME", and without their table mean the first of that name.
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const String& name = columns[i].name;
+    places.try_emplace(inSmallLetters(name.Mid(name.ReverseFind(L'.') + 1)), static_cast<std::int32_t>(i));
+  }
 }
 
 std::int32_t CursorTraits::find(std::wstring_view field) const {

@@ -4,6 +4,8 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
 #include "platform/text/stringarray.h"
@@ -79,6 +81,16 @@ void UpdateQueryFilter(IQueryFilter* filter, const String& where) {
                                            : L"( ( " + before + L" ) AND ( " + where + L" ) )");
 }
 
+// Rows are written to the first table of a join, and only those that the layer shows.
+void goBehindJoin(ComPtr<ITable>& table, ComPtr<IQueryFilter>& filter) {
+  if (!query<IRelQueryTable>(table)) return;
+  ComPtr<ISelectionSet> shown;
+  check(table->Select(filter.get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, shown.out()));
+  filter.reset();
+  check(query<IFilterFIDSet>(needFilter(filter))->putref_FIDSet(idSetOf(shown.get()).get()));
+  table = tablesIn(table).front();
+}
+
 // The table behind the value; of features also what their shapes are like.
 HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
                     RowsKind& kind, ComPtr<ITable>& table, ComPtr<IFeatureClass>& features,
@@ -97,7 +109,12 @@ HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironme
     if (const auto view = qiro::query<IGPTableView>(query.value)) view->get_FieldInfo(kind.fieldInfo.out());
   }
   if (query.reference) kind.reference = query.reference;
-  return table ? table->get_Fields(kind.fields.out()) : E_FAIL;
+  if (!table) return E_FAIL;
+  if (kind.purpose != RowPurpose::search) {
+    RETURN_IF_FAILED(answer([&] { goBehindJoin(table, filter); }));
+    features = qiro::query<IFeatureClass>(table);
+  }
+  return table->get_Fields(kind.fields.out());
 }
 
 struct SortItem {

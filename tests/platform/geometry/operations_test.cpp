@@ -105,6 +105,13 @@ TEST(SetOperations, RefuseInvalidPolygonsByPlace) {
   EXPECT_DOUBLE_EQ(areaOf(differenceOf(square, simplified(flat))), 100 - 40.5);
 }
 
+TEST(Operations, KeepWhatTwoPartsCoverWhenTheyRepair) {
+  const Shape parts = wkt("MULTIPOLYGON (((0 0, 10 0, 10 10, 0 10, 0 0)), ((5 5, 15 5, 15 15, 5 15, 5 5)))");
+  EXPECT_DOUBLE_EQ(areaOf(simplified(parts)), 175);
+  const Shape loop = wkt("POLYGON ((0 0, 10 0, 10 10, 4 10, 4 4, 14 4, 14 6, 6 6, 6 12, 0 12, 0 0))");
+  EXPECT_TRUE(related(simplified(loop), Shape::point(5, 5), Relation::contains));
+}
+
 TEST(Operations, TakeEmptyShapes) {
   const Shape square = wkt(kSquare), point(qiroGeometryPoint);
   EXPECT_EQ(areaOf(unionOf(point, square)), 100);

@@ -321,6 +321,29 @@ TEST(OverlayResults, HaveTheHeightsAndMeasuresOfTheirFeature) {
   }
 }
 
+TEST(OverlayResults, OfFlatFeaturesHaveTheHeightsOfWhatTheyShareThemWith) {
+  const auto slope = [](WKSPoint at) { return 700 + at.X + 2 * at.Y; };
+  const auto high = [&](Shape shape) {
+    shape.setAware(true, false, false);
+    for (std::size_t i = 0; i < shape.size(); ++i) shape.z[i] = slope(shape.xy[i]);
+    return shape;
+  };
+  Shape road(qiroGeometryPolyline);
+  road.beginPart();
+  for (const WKSPoint at : {WKSPoint{-5, 3}, {5, 4}, {20, 3}}) road.add(at);
+  const Shape lot = Shape::envelope({0, 0, 10, 10}), over = Shape::envelope({4, 2, 30, 8});
+  for (const auto& [flat, other] :
+       {std::pair(lot, over), std::pair(road, over), std::pair(lot, road), std::pair(Shape::point(5, 5), lot),
+        std::pair(Shape::point(4, 8), over), std::pair(Shape::point(5, 5), Shape::point(5, 5))}) {
+    MemoryClient client({{flat}, {high(other)}});
+    ASSERT_EQ(overlay(client, te_pieces, kTolerance).code, 0);
+    ASSERT_EQ(client.results.size(), 1U);
+    const Shape& piece = client.results[0].shape;
+    ASSERT_TRUE(piece.hasZ);
+    for (std::size_t i = 0; i < piece.size(); ++i) EXPECT_NEAR(piece.z[i], slope(piece.xy[i]), 1e-9);
+  }
+}
+
 TEST(OverlayResults, LeaveOutAndNameWhatLiesNowhere) {
   const Shape lot = Shape::envelope({0, 0, 10, 10});
   Shape road(qiroGeometryPolyline);
