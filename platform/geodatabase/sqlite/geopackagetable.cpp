@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
+#include "platform/geodatabase/sqlite/shapeform.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 
@@ -122,14 +123,19 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
                                                   " WHERE " + current->key + " = ?");
     updatedFields_.assign(fields.begin(), fields.end());
     updateSchema_ = current;
+    updatedForm_.reset();
   }
   Box box;
   bool moves = false;
   for (std::size_t i = 0; i < values.size(); ++i) {
-    updateStatement_.bind(static_cast<int>(i) + 1, current->asStored(fields[i], values[i]));
-    if (fields[i] != current->info.shape) continue;
+    const int place = static_cast<int>(i) + 1;
+    if (fields[i] != current->info.shape) {
+      updateStatement_.bind(place, current->asStored(fields[i], values[i]));
+      continue;
+    }
     moves = true;
-    if (!values[i].isNull()) box = readShapeBlob(values[i].data).box;
+    if (!updatedForm_) updatedForm_ = std::make_shared<ShapeForm>(*store_, *current);
+    updateStatement_.bind(place, values[i].isNull() ? values[i] : updatedForm_->stored(values[i], box));
   }
   store_->database().writeHeldRows();
   updateStatement_.bind(static_cast<int>(values.size()) + 1, id).run();

@@ -8,6 +8,8 @@
 
 namespace qiro::store {
 
+class ShapeForm;
+
 class GeoPackageTable final : public TableStore,
                               public RecognisedTable,
                               public std::enable_shared_from_this<GeoPackageTable> {
@@ -65,6 +67,7 @@ class GeoPackageTable final : public TableStore,
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;
   std::shared_ptr<const TableSchema> updateSchema_;
+  std::shared_ptr<ShapeForm> updatedForm_;
 };
 
 }  // namespace qiro::store

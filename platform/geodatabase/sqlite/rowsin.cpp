@@ -151,16 +151,8 @@ class Writer final : public RowWriter, public HeldRows {
 
   // Shapes from elsewhere carry the id that their reference had there.
   Cell storedShape(const Cell& cell, Box& box) {
-    const ShapeBlob shape = readShapeBlob(cell.data);
-    if (!shape.valid) throw Failure{E_INVALIDARG, L"The shape is damaged."};
     if (!form_) form_.emplace(table_->store(), *schema_);
-    const std::string_view wkb = form_->fitted(shape.wkb, formed_);
-    box = shape.box;
-    if (shape.reference == schema_->referenceId && wkb.data() == shape.wkb.data()) return cell;
-    patched_.clear();
-    appendShapeHeader(patched_, schema_->referenceId, shape.box, cell.data.size() - shape.wkb.size() > 8);
-    patched_ += wkb;
-    return Cell::bytes(patched_);
+    return form_->stored(cell, box);
   }
 
   std::int64_t insertAlone(std::optional<std::int64_t> id, const Box& box) {
@@ -293,7 +285,6 @@ class Writer final : public RowWriter, public HeldRows {
   std::vector<bool> left_;        // by their fields: which the statement leaves to the table; empty for none
   bool fills_ = false;            // the table has such fields
   std::vector<Cell> values_;      // of the row that comes
-  std::string patched_, formed_;
   std::optional<ShapeForm> form_;
 
   RowBatch batch_;

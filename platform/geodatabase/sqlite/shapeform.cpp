@@ -1,7 +1,11 @@
 #include "platform/geodatabase/sqlite/shapeform.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 
+#include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geometry/wkb.h"
 #include "platform/geometry/wkbtype.h"
 #include "platform/os/utf8.h"
 
@@ -13,11 +17,12 @@ constexpr const char* kCurves[] = {"CIRCULARSTRING", "COMPOUNDCURVE", "CURVEPOLY
                                    "MULTISURFACE",   "CURVE",         "SURFACE"};
 constexpr std::size_t kHead = 5;  // the order of the bytes, and the kind
 
-std::uint32_t codeIn(std::string_view wkb) {
-  std::uint32_t code = 0;
-  std::memcpy(&code, wkb.data() + 1, sizeof code);
-  return wkb[0] == 1 ? code : __builtin_bswap32(code);
+std::uint32_t wordAt(std::string_view wkb, std::size_t place) {
+  std::uint32_t word = 0;
+  std::memcpy(&word, wkb.data() + place, sizeof word);
+  return wkb[0] == 1 ? word : __builtin_bswap32(word);
 }
+std::uint32_t codeIn(std::string_view wkb) { return wordAt(wkb, 1); }
 
 }  // namespace
 
@@ -25,22 +30,60 @@ ShapeForm::ShapeForm(GeoPackageStore& store, const TableSchema& schema)
     : store_(store),
       table_(schema.name),
       column_(toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name)),
-      declared_(schema.declaredShapes) {
+      declared_(schema.declaredShapes),
+      mayLackZ_(schema.mayLackZ),
+      mayLackM_(schema.mayLackM),
+      reference_(schema.referenceId) {
+  if (declared_ == "LINESTRING") whole_ = 2 + kToMulti;
+  if (declared_ == "POLYGON") whole_ = 3 + kToMulti;
   if (declared_ == "MULTILINESTRING") single_ = 2;
   if (declared_ == "MULTIPOLYGON") single_ = 3;
 }
 
-std::string_view ShapeForm::fitted(std::string_view wkb, std::string& bytes) {
-  if (wkb.size() < kHead + sizeof(std::uint32_t)) return wkb;
+Cell ShapeForm::stored(const Cell& cell, Box& box) {
+  const ShapeBlob shape = readShapeBlob(cell.data);
+  if (!shape.valid) throw Failure{E_INVALIDARG, L"The shape is damaged."};
+  const std::string_view wkb = fitted(shape.wkb, fitted_);
+  box = shape.box;
+  if (shape.reference == reference_ && wkb.data() == shape.wkb.data()) return cell;
+  patched_.clear();
+  appendShapeHeader(patched_, reference_, shape.box, cell.data.size() - shape.wkb.size() > 8);
+  patched_ += wkb;
+  return Cell::bytes(patched_);
+}
+
+// Without values for z or m that are all missing, where the column wants none.
+std::string_view ShapeForm::withoutMissing(std::string_view wkb, std::string& bytes) const {
+  const auto isMissing = [](const std::vector<double>& values) {
+    return std::ranges::all_of(values, [](double value) { return std::isnan(value); });
+  };
+  const WkbType type = wkbTypeOf(codeIn(wkb));
+  Shape shape;
+  if (!(type.z && mayLackZ_) && !(type.m && mayLackM_)) return wkb;
+  if (type.kind >= kFirstCurve || !readWkb(wkb, shape) || shape.isEmpty()) return wkb;
+  const bool keepsZ = shape.hasZ && !(mayLackZ_ && isMissing(shape.z));
+  const bool keepsM = shape.hasM && !(mayLackM_ && isMissing(shape.m));
+  if (keepsZ == shape.hasZ && keepsM == shape.hasM) return wkb;
+  shape.setAware(keepsZ, keepsM, false);
+  bytes.clear();
+  appendWkb(shape, bytes, type.kind > kToMulti);
+  return bytes;
+}
+
+std::string_view ShapeForm::fitted(std::string_view given, std::string& bytes) {
+  if (given.size() < kHead + sizeof(std::uint32_t)) return given;
+  const std::string_view wkb = withoutMissing(given, bytes);
   const std::uint32_t code = codeIn(wkb), kind = wkbTypeOf(code).kind;
   if (kind >= kFirstCurve && !admitted_.contains(kind)) admit(kind);
+  if (kind == whole_ && wordAt(wkb, kHead) == 1) return wkb.substr(kHead + sizeof code);
   if (kind != single_) return wkb;
   const std::uint32_t outer = code + kToMulti;
   const std::uint32_t count = wkb.size() > kHead + sizeof code ? 1 : 0;  // an empty one has no members
-  bytes = '\1';
-  bytes.append(reinterpret_cast<const char*>(&outer), sizeof outer);
-  bytes.append(reinterpret_cast<const char*>(&count), sizeof count);
-  return count == 0 ? bytes : bytes += wkb;
+  std::string head(1, '\1');
+  head.append(reinterpret_cast<const char*>(&outer), sizeof outer);
+  head.append(reinterpret_cast<const char*>(&count), sizeof count);
+  if (count != 0) head += wkb;  // which may lie in `bytes`
+  return bytes = std::move(head);
 }
 
 // SQLite does not change the type of a column; its documentation tells how the statement is written anew.

@@ -1,8 +1,9 @@
-// The forms of shapes that a column is declared for: one of MULTIPOLYGON holds no single polygon, and no
-// curve. Others' data comes in all forms, and other programs go by what is declared.
+// The forms of shapes that a column is declared for: one of MULTIPOLYGON holds no single polygon, one of POLYGON
+// no whole of one, and neither a curve. Others' data comes in all forms, and other programs go by what is
+// declared. Where heights are left to each shape, one without any does not get a place for them.
 //
 //   ShapeForm form(store, schema);
-//   statement.bind(column, Cell::bytes(form.fitted(blob, bytes)));
+//   statement.bind(column, form.stored(cell, box));      // good until the next one
 #pragma once
 
 #include "platform/geodatabase/sqlite/geopackagestore.h"
@@ -14,18 +15,24 @@ class ShapeForm {
  public:
   ShapeForm(GeoPackageStore& store, const TableSchema& schema);
 
-  // The well-known binary of a shape as the column has it: single ones go into a whole of one, in `bytes`.
-  // For a curve the column is declared anew.
-  std::string_view fitted(std::string_view wkb, std::string& bytes);
+  // A shape as the column has it, with the column's reference, and its box. For a curve the column is declared
+  // anew. Throws for a damaged one.
+  Cell stored(const Cell& shape, Box& box);
 
  private:
+  std::string_view fitted(std::string_view wkb, std::string& bytes);
   void admit(std::uint32_t curve);
+  std::string_view withoutMissing(std::string_view wkb, std::string& bytes) const;
 
   GeoPackageStore& store_;
   const std::string table_, column_;
   std::string declared_;
+  const bool mayLackZ_, mayLackM_;
+  std::uint32_t whole_ = 0;           // the kind of which a whole of one is written as its member; 0 for none
   std::uint32_t single_ = 0;          // the kind that goes into a whole; 0 for none
   std::set<std::uint32_t> admitted_;  // kinds of curves
+  const std::int32_t reference_;
+  std::string fitted_, patched_;
 };
 
 }  // namespace qiro::store

@@ -40,6 +40,8 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   schema.declaredShapes = upper(columns.text(1));
   schema.shape = {shapeTypeNamed(schema.declaredShapes), columns.integer(3) != 0, columns.integer(4) != 0,
                   std::move(reference)};
+  constexpr int optional = 2;
+  schema.mayLackZ = columns.integer(3) == optional, schema.mayLackM = columns.integer(4) == optional;
   FieldInfo& field = info.fields[static_cast<std::size_t>(info.shape)];
   field.type = qiroFieldTypeGeometry;
   field.length = 0;

@@ -4,6 +4,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/lateindexes.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
@@ -34,6 +35,8 @@ bool goesIntoExisting(INameMapping& mapping) {
   if (container) check(container->get_NewContainer(&isNew));
   return !isNew;
 }
+
+std::wstring identityOf(IUnknown* data) { return Place::of(data).identity(); }
 
 // Goes through all that a copy would read.
 bool isReadable(IDatasetName& source) {
@@ -125,7 +128,7 @@ void DatasetTransfer::prepare(IEnumNameMapping& mappings, TargetNames& names) {
     const HRESULT open = answer([&] { table = query<ITable>(opened(source.get())); });
     if (FAILED(open)) leaveOut(*source, open);
     if (const auto attachments = table ? attachmentsOf(*table) : nullptr)
-      attachments_.insert(String(datasetNameOf(attachments.get())));
+      attachments_.insert(identityOf(attachments.get()));
   }
 }
 
@@ -165,13 +168,13 @@ void DatasetTransfer::copyAll(IEnumNameMapping& mappings, const Place& place) {
       relationships_.push_back(mapping);
     else if (type == qiroDTFeatureDataset)
       copyContainer(*mapping, *source, place);
-    else if (!attachments_.contains(String(nameOf(source.get()))))
+    else if (!attachments_.contains(identityOf(source.get())))
       copyOrLeaveOut(*source, targetName(*mapping), place);
   }
 }
 
 void DatasetTransfer::copyOrLeaveOut(IDatasetName& source, const std::wstring& name, const Place& place) {
-  if (leftOut_.contains(String(nameOf(&source)))) return;
+  if (leftOut_.contains(identityOf(&source))) return;
   const HRESULT copied = answer([&] { copyOne(source, name, place); });
   if (SUCCEEDED(copied)) return;
   if (!isOfSource(source, copied)) throw copied;
@@ -181,7 +184,7 @@ void DatasetTransfer::copyOrLeaveOut(IDatasetName& source, const std::wstring& n
 void DatasetTransfer::leaveOut(IDatasetName& source, HRESULT why) {
   const Failure failure{why, takeErrorText().str()};
   if (leftOut_.empty()) firstFailure_ = failure;
-  leftOut_.insert(String(nameOf(&source)));
+  leftOut_.insert(identityOf(&source));
   const Losses losses(nameOf(&source));
   Losses::tell(L"it cannot be read and is left out" + (failure.words.empty() ? L"" : L": " + failure.words));
 }
@@ -196,11 +199,13 @@ void DatasetTransfer::copyOne(IDatasetName& source, const std::wstring& name, co
                       .reference = withShapes ? options_.reference : nullptr};
   options.mayLoseShapes = true;  // one that is damaged, or that files do not know, must not stop all others
   if (options_.chooseRows) options_.chooseRows(source, options);
-  if (table)
-    copied_[String(nameOf(&source))] = copyTable(*table, name, *place.workspace, options);
-  else
-    copyWhole(object, nameOf(&source), name, place.rasters ? *place.rasters : *place.workspace,
-              options.schemaOnly);
+  if (!table)
+    return copyWhole(object, nameOf(&source), name, place.rasters ? *place.rasters : *place.workspace,
+                     options.schemaOnly);
+  Copied copied;
+  options.namesInCopy = &copied.fields;
+  copied.table = copyTable(*table, name, *place.workspace, options);
+  copied_[identityOf(&source)] = std::move(copied);
 }
 
 // Rasters and others without rows.
@@ -255,8 +260,7 @@ void DatasetTransfer::copyRelationship(INameMapping& mapping, const Place& place
   auto cardinality = qiroRelCardinalityOneToMany;
   check(relationship->get_OriginClass(origin.out()));
   check(relationship->get_DestinationClass(destination.out()));
-  const auto from = copied_.find(String(datasetNameOf(origin.get())));
-  const auto to = copied_.find(String(datasetNameOf(destination.get())));
+  const auto from = copied_.find(identityOf(origin.get())), to = copied_.find(identityOf(destination.get()));
   if (from == copied_.end() || to == copied_.end())
     return Losses::missing({L"the relationship: it does not have both of its classes"});
   check(relationship->get_ForwardPathLabel(forward.out()));
@@ -264,11 +268,16 @@ void DatasetTransfer::copyRelationship(INameMapping& mapping, const Place& place
   check(relationship->get_OriginPrimaryKey(primary.out()));
   check(relationship->get_OriginForeignKey(foreign.out()));
   check(relationship->get_Cardinality(&cardinality));
+  const std::wstring* const ownKey = from->second.fields.find(primary.view());
+  const std::wstring* const otherKey = to->second.fields.find(foreign.view());
+  if (!ownKey || ownKey->empty() || !otherKey || otherKey->empty())
+    return Losses::missing({L"the relationship: the copies do not have both of its keys"});
   const auto workspace = query<IFeatureWorkspace>(place.workspace);
   ComPtr<IRelationshipClass> copy;
-  check(workspace->CreateRelationshipClass(
-      targetName(mapping).c_str(), query<IObjectClass>(from->second).get(),
-      query<IObjectClass>(to->second).get(), forward, backward, cardinality, primary, foreign, copy.out()));
+  check(workspace->CreateRelationshipClass(targetName(mapping).c_str(),
+                                           query<IObjectClass>(from->second.table).get(),
+                                           query<IObjectClass>(to->second.table).get(), forward, backward,
+                                           cardinality, ownKey->c_str(), otherKey->c_str(), copy.out()));
 }
 
 }  // namespace qiro

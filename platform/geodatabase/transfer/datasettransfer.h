@@ -55,9 +55,15 @@ class DatasetTransfer {
   bool ofFiles_ = false;
   Options options_;
   std::int32_t count_ = 0;
-  std::map<String, ComPtr<ITable>, LessNoCase> copied_;  // by the names of their sources
-  std::set<String, LessNoCase> attachments_;             // tables that go with the rows they belong to
-  std::set<String, LessNoCase> leftOut_;
+  // By the places of their sources: names are not enough, for they may come from several workspaces, and those of
+  // servers may differ in letter case alone.
+  struct Copied {
+    ComPtr<ITable> table;
+    NamesInCopy fields;
+  };
+  std::map<std::wstring, Copied> copied_;
+  std::set<std::wstring> attachments_;  // tables that go with the rows they belong to
+  std::set<std::wstring> leftOut_;
   Failure firstFailure_;                             // that has left out something
   std::vector<ComPtr<INameMapping>> relationships_;  // made last, between the copies
   std::vector<ComPtr<IDataset>> others_;             // copies that no transaction takes back

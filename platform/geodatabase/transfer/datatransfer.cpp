@@ -1,35 +1,38 @@
 // The object that callers transfer datasets with: it says what the copies will be called, and makes them.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/datasettransfer.h"
 
 namespace qiro {
 namespace {
 
-using Names = std::set<String, LessNoCase>;
+using Identities = std::set<std::wstring>;
 
-void collectNames(IEnumNameMapping& mappings, Names& names) {
+std::wstring identityOf(IUnknown* data) { return Place::of(data).identity(); }
+
+void collect(IEnumNameMapping& mappings, Identities& sources) {
   ComPtr<INameMapping> mapping;
   check(mappings.Reset());
   while (mappings.Next(mapping.out()) == S_OK) {
     ComPtr<IEnumNameMapping> children;
-    names.insert(String(nameOf(sourceOf(*mapping).get())));
+    sources.insert(identityOf(sourceOf(*mapping).get()));
     check(mapping->get_Children(children.out()));
-    if (children) collectNames(*children, names);
+    if (children) collect(*children, sources);
   }
   check(mappings.Reset());
 }
 
 // Relationships stand beside the classes that they join, and come along when both do.
 void addRelationships(MappingList& list, IWorkspace& source) {
-  Names names;
-  collectNames(list, names);
+  Identities sources;
+  collect(list, sources);
   ComPtr<IEnumDatasetName> relationships;
   ComPtr<IDatasetName> name;
   check(source.get_DatasetNames(qiroDTRelationshipClass, relationships.out()));
   while (relationships->Next(name.out()) == S_OK) {
-    if (names.contains(String(nameOf(name.get())))) continue;
+    if (sources.contains(identityOf(name.get()))) continue;
     ComPtr<IUnknown> object;
     ComPtr<IObjectClass> origin, destination;
     VARIANT_BOOL ofAttachments = VARIANT_FALSE;
@@ -39,8 +42,7 @@ void addRelationships(MappingList& list, IWorkspace& source) {
     if (ofAttachments) continue;  // made with the attachments
     check(relationship->get_OriginClass(origin.out()));
     check(relationship->get_DestinationClass(destination.out()));
-    if (names.contains(String(datasetNameOf(origin.get()))) &&
-        names.contains(String(datasetNameOf(destination.get()))))
+    if (sources.contains(identityOf(origin.get())) && sources.contains(identityOf(destination.get())))
       list.add(make<NameMapping>(name));
   }
 }

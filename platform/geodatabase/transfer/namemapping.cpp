@@ -1,5 +1,6 @@
 #include "platform/geodatabase/transfer/namemapping.h"
 
+#include "platform/geodatabase/place.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -62,8 +63,7 @@ HRESULT MappingList::FindMapping(const wchar_t* name, qiroDatasetType type, INam
 ComPtr<INameMapping> MappingList::addAgain(const ComPtr<IDatasetName>& source) {
   const auto isOfSource = [&](const ComPtr<INameMapping>& mapping) {
     const auto other = sourceOf(*mapping);
-    return typeOf(other.get()) == typeOf(source.get()) &&
-           equalNoCase(nameOf(other.get()), nameOf(source.get()));
+    return typeOf(other.get()) == typeOf(source.get()) && Place::of(other.get()) == Place::of(source.get());
   };
   const auto before = std::ranges::find_if(removed_, isOfSource);
   if (before == removed_.end()) {

@@ -231,6 +231,7 @@ class RecordSet final
     ComPtr<ITable> result = copyTable(*table_, L"selection", memory(), {.schemaOnly = true});
     ComPtr<ICursor> rows, inserts;
     ComPtr<IRow> row;
+    const KeepIds ids(*result);
     check(table_->Search(filter_.get(), VARIANT_TRUE, rows.out()));
     check(result->Insert(VARIANT_TRUE, inserts.out()));
     HRESULT more = S_OK;

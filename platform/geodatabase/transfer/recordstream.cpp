@@ -6,6 +6,7 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
 #include "platform/text/bstring.h"
@@ -60,22 +61,6 @@ Variant loadShape(IStream& stream, ISpatialReference* reference) {
   return Variant(makeGeometry(std::move(shape), reference).get());
 }
 
-// Rows come with the ids that they had.
-class KeptIds {
- public:
-  explicit KeptIds(ITable& table) : table_(query<ITableKeepIds>(&table)) {
-    if (table_) check(table_->BeginKeepObjectIDs(nullptr));
-  }
-  ~KeptIds() {
-    if (table_) table_->EndKeepObjectIDs(nullptr);
-  }
-  KeptIds(const KeptIds&) = delete;
-  KeptIds& operator=(const KeptIds&) = delete;
-
- private:
-  const ComPtr<ITableKeepIds> table_;
-};
-
 }  // namespace
 
 void saveRecords(IStream& stream, IFields& fields, ICursor& rows) {
@@ -103,7 +88,7 @@ void loadRecords(IStream& stream, RecordTarget& target) {
   if (!fields) throw STG_E_READFAULT;
   const std::vector<Column> columns = columnsOf(*fields);
   const ComPtr<ITable> table = target.makeTable(*fields);
-  const KeptIds ids(*table);
+  const KeepIds ids(*table);
   ComPtr<ICursor> inserts;
   ComPtr<IRowBuffer> buffer;
   check(table->Insert(VARIANT_TRUE, inserts.out()));

@@ -173,6 +173,44 @@ TEST_F(ForeignFiles, NewRowsAndCopiesHaveTheDefaultsOfTheirColumns) {
   EXPECT_EQ(askSqlite(file(), "SELECT a, b, c FROM copy WHERE id = 9"), "5|x'y|1.5");
 }
 
+// What the column of another program says of its shapes holds for ours: single ones, each with heights or without.
+TEST_F(ForeignFiles, GetShapesOfTheFormThatTheyDeclare) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  askSqlite(
+      file(),
+      "CREATE TABLE roads (fid INTEGER PRIMARY KEY, geom LINESTRING, n INTEGER); "
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) VALUES ('roads', 'features', "
+      "'roads', 4326); INSERT INTO gpkg_geometry_columns VALUES ('roads', 'geom', 'LINESTRING', 4326, 2, 0)");
+  openWorkspace();
+  ComPtr<IFeatureClass> roads;
+  ASSERT_OK(features->OpenFeatureClass(L"roads", roads.out()));
+  Shape line(qiroGeometryPolyline);
+  line.beginPart();
+  for (const WKSPoint at : {WKSPoint{1, 2}, {3, 4}}) line.add(at);
+  for (const bool isHigh : {false, true}) {
+    ComPtr<IFeature> feature;
+    line.setAware(isHigh, false, false);
+    if (isHigh) line.z = {5, 6};
+    ASSERT_OK(roads->CreateFeature(feature.out()));
+    ASSERT_OK(feature->putref_Shape(makeGeometry(line).get()));
+    ASSERT_OK(feature->Store());
+  }
+  const auto kinds = [&] {
+    return askSqlite(file(), "SELECT group_concat(hex(substr(geom, 42, 4)), ' ') FROM roads");
+  };
+  EXPECT_EQ(kinds(), "02000000 EA030000");
+  for (const std::int32_t id : {1, 2}) {
+    ComPtr<IFeature> feature;
+    ComPtr<IGeometry> shape;
+    ASSERT_OK(roads->GetFeature(id, feature.out()));
+    ASSERT_OK(feature->get_ShapeCopy(shape.out()));
+    ASSERT_OK(feature->putref_Shape(shape.get()));
+    ASSERT_OK(feature->Store());
+  }
+  EXPECT_EQ(kinds(), "02000000 EA030000");
+}
+
 TEST_F(ForeignFiles, CurvesAreCopiedAndNotCalledDamaged) {
   createPoints(L"lines", 0);
   // A circular string over three points, in a blob without an envelope.

@@ -52,6 +52,28 @@ TEST_F(RecordSets, BringTheirRowsAlong) {
   }
 }
 
+TEST_F(RecordSets, KeepTheIdsOfTheirRows) {
+  const auto table = createTable(L"lots", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                      makeField(L"GLOBALID", qiroFieldTypeGlobalID, 0, false),
+                                                      makeField(L"NUM", qiroFieldTypeInteger)}));
+  for (int i = 0; i < 4; ++i) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    ASSERT_OK(row->put_Value(2, Variant(i)));
+    ASSERT_OK(row->Store());
+  }
+  const auto idsOf = [](ITable* rows) {
+    return valuesOf(rows, L"OBJECTID") + " " + valuesOf(rows, L"GLOBALID");
+  };
+  const auto records = recordsOf(table.get(), where(L"NUM > 1").get());
+  ComPtr<ITable> some, read;
+  ASSERT_OK(records->get_Table(some.out()));
+  EXPECT_EQ(idsOf(some.get()), valuesOf(table.get(), L"OBJECTID", where(L"NUM > 1").get()) + " " +
+                                   valuesOf(table.get(), L"GLOBALID", where(L"NUM > 1").get()));
+  ASSERT_OK(query<IRecordSet>(fromStoredForm(storedForm(records.get())))->get_Table(read.out()));
+  EXPECT_EQ(idsOf(read.get()), idsOf(some.get()));
+}
+
 // Whole numbers of 64 bits lie in fields of doubles, which would round them.
 TEST_F(RecordSets, KeepLargeNumbersDaysAndTruthValues) {
   createTable(L"people", makeFields({makeField(L"id", qiroFieldTypeOID)}));

@@ -92,6 +92,38 @@ TEST_F(Transfer, CopiesAWorkspaceWithDatasetsAndRelationships) {
   EXPECT_EQ(askSqlite(copy, "SELECT count(*) FROM points"), "3");
 }
 
+// Two workspaces may have datasets of one name, and copies may call keys otherwise.
+TEST_F(Transfer, RelatesTheCopiesOfTheClassesThatWereRelated) {
+  ComPtr<IWorkspace> other;
+  ComPtr<ITable> wells, notes, lots, owners;
+  ComPtr<IRelationshipClass> noted, owned;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"other.gdb").c_str(), 0, other.out()));
+  const auto place = query<IFeatureWorkspace>(other);
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"WELL", qiroFieldTypeInteger)});
+  ASSERT_OK(place->CreateTable(L"wells", fields.get(), nullptr, nullptr, L"", wells.out()));
+  ASSERT_OK(place->CreateTable(L"notes", fields.get(), nullptr, nullptr, L"", notes.out()));
+  ASSERT_OK(place->CreateRelationshipClass(L"noted", query<IObjectClass>(wells).get(),
+                                           query<IObjectClass>(notes).get(), L"", L"", 2, L"WELL", L"WELL",
+                                           noted.out()));
+  createPoints(L"wells", 3);
+  closeWorkspace();
+  askSqlite(file(),
+            "CREATE TABLE lots (id INTEGER PRIMARY KEY, [parcel no] INTEGER); "
+            "CREATE TABLE owners (id INTEGER PRIMARY KEY, [parcel no] INTEGER)");
+  openWorkspace();
+  ASSERT_OK(features->OpenTable(L"lots", lots.out()));
+  ASSERT_OK(features->OpenTable(L"owners", owners.out()));
+  ASSERT_OK(features->CreateRelationshipClass(L"owned", query<IObjectClass>(lots).get(),
+                                              query<IObjectClass>(owners).get(), L"", L"", 2, L"parcel no",
+                                              L"parcel no", owned.out()));
+  transfer(names({nameOf(other.get()), nameOf(workspace.get())}), target.get());
+  const std::string copy = (folder.path() / "copy.gdb" / "geodatabase.gpkg").string();
+  EXPECT_EQ(askSqlite(copy, "SELECT origin, destination FROM qiro_relationships ORDER BY 1"),
+            "lots|owners\nwells|notes");
+}
+
 TEST_F(Transfer, TakesAlongWhatBelongsToAClass) {
   const auto points = createPoints(L"points", 2);
   const auto attachments = query<ITableAttachments>(points);
