@@ -1,4 +1,5 @@
 // Which fields an output gets, and from which fields of its inputs. Text form: a field map a record.
+#include <algorithm>
 #include <map>
 #include <set>
 
@@ -24,6 +25,45 @@ bool isMapped(IField* field) {
   field->get_Editable(&editable);
   if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) return false;
   return type == qiroFieldTypeGlobalID || !required || editable;
+}
+
+bool isNumber(qiroFieldType type) { return type <= qiroFieldTypeDouble; }
+
+// The length of a text that holds all values of the field; 0 for any.
+std::int32_t lengthAsText(IField& field, qiroFieldType type) {
+  constexpr std::int32_t kNumberOrDate = 32;
+  std::int32_t length = 0;
+  if (type != qiroFieldTypeString) return kNumberOrDate;
+  field.get_Length(&length);
+  return length;
+}
+
+// An output field that several fill holds the values of all: the widest numbers, the longest texts.
+void widen(IGPFieldMap& map, IField& further) {
+  ComPtr<IField> field;
+  auto own = qiroFieldTypeUnknown, other = qiroFieldTypeUnknown;
+  if (FAILED(map.get_OutputField(field.out())) || !field) return;
+  field->get_Type(&own), further.get_Type(&other);
+  const auto edit = query<IFieldEdit>(field);
+  const auto holdsBoth = [&](qiroFieldType type) {
+    if (type == own) return;
+    edit->put_Type(type), edit->put_Precision(0), edit->put_Scale(0);
+    edit->putref_Domain(nullptr);  // of values of another type
+  };
+  if (isNumber(own) && isNumber(other)) {
+    // Singles know fewer whole numbers than integers.
+    const auto [narrow, wide] = std::minmax(own, other);
+    holdsBoth(narrow == qiroFieldTypeInteger && wide == qiroFieldTypeSingle ? qiroFieldTypeDouble : wide);
+  } else if (own == qiroFieldTypeString || other == qiroFieldTypeString) {
+    const auto isText = [](qiroFieldType type) {
+      return isNumber(type) || type == qiroFieldTypeString || type == qiroFieldTypeDate;
+    };
+    if (!isText(own) || !isText(other)) return;
+    const std::int32_t first = lengthAsText(*field, own), second = lengthAsText(further, other);
+    holdsBoth(qiroFieldTypeString);
+    edit->put_Length(first == 0 || second == 0 ? 0 : std::max(first, second));
+  }
+  map.putref_OutputField(field.get());
 }
 
 String pathOf(IUnknown* table) {
@@ -66,7 +106,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     inputs_ = tables;
     MapsByName maps;
     for (const auto& table : elementsOf<IDETable>(tables)) {
-      if (table) RETURN_IF_FAILED(addFieldsOf(table.get(), maps));
+      if (table) RETURN_IF_FAILED(addFieldsOf(table.get(), maps, true));
     }
     return workspace ? fitNamesTo(workspace) : S_OK;
   }
@@ -159,8 +199,9 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     return maps;
   }
 
-  // Fields of one name feed one output field, which looks like the first of them.
-  HRESULT addFieldsOf(IDETable* table, MapsByName& maps) {
+  // Fields of one name feed one output field. It looks like the first of them, and is as wide as all need where
+  // nobody has settled it yet.
+  HRESULT addFieldsOf(IDETable* table, MapsByName& maps, bool areNew = false) {
     ComPtr<IFields> fields;
     std::int32_t fieldCount = 0;
     RETURN_IF_FAILED(table->get_Fields(fields.out()));
@@ -178,6 +219,8 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
         map->putref_OutputField(field.get());
         map->put_MergeRule(qiroGPFieldMapMergeRuleFirst);
         RETURN_IF_FAILED(AddFieldMap(map.get()));
+      } else if (areNew) {
+        widen(*map, *field);
       }
       RETURN_IF_FAILED(map->AddInputField(path, name));
     }

@@ -307,7 +307,7 @@ std::vector<std::wstring> CopyDelete::fieldsLeftOut() const {
     check(fields->get_Field(i, field.out()));
     check(field->get_Type(&type));
     const String name = outputs::nameOf(field);
-    if (type == qiroFieldTypeBlob && !namesInOutput_.contains(name))
+    if ((type == qiroFieldTypeBlob || type == qiroFieldTypeXML) && !namesInOutput_.contains(name))
       missing.push_back(L"the field '" + name.str() + L"'");
   }
   return missing;

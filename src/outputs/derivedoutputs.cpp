@@ -164,7 +164,8 @@ void fitInto(IWorkspace* workspace, IFields* fields, GP_ATTRIBUTES mode) {
     const auto edit = query<IFieldEdit>(field);
     if (type == qiroFieldTypeGlobalID && keepsIds) {
       edit->put_Name(L"GlobalID"), edit->put_Type(qiroFieldTypeString), edit->put_Length(38);
-    } else if (type == qiroFieldTypeGlobalID || (type == qiroFieldTypeBlob && toDirectory)) {
+    } else if (type == qiroFieldTypeGlobalID ||
+               ((type == qiroFieldTypeBlob || type == qiroFieldTypeXML) && toDirectory)) {
       query<IFieldsEdit>(fields)->DeleteField(field.get());
     }
   }

@@ -32,7 +32,7 @@ bool areOfOneKin(const String& one, const String& other) {
 bool isShortNameClear(const FieldMapObject& record, const BaseArray<FieldMapObject*>& records,
                       IFields* output) {
   const String& name = record.outputFieldName;
-  if (name.GetLength() == record.wantedFieldName.GetLength()) return true;  // only letters were exchanged
+  if (name.GetLength() >= record.wantedFieldName.GetLength()) return true;  // not shortened
   const auto fields = fieldsIn(output);
   const auto there =
       std::ranges::count_if(fields, [&](const auto& field) { return areOfOneKin(nameOf(field), name); });

@@ -93,6 +93,14 @@ TEST_F(ForeignCopies, InFilesTellTheValuesThatHaveNoPlaceThere) {
   expectTold({"1 value of 'n' was", "in row 2", "of 'a_b' was"});
 }
 
+TEST_F(ForeignCopies, InFilesTellThatDocumentsStayBehind) {
+  createTable(L"noted",
+              makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"N", qiroFieldTypeInteger),
+                          makeField(L"NOTES", qiroFieldTypeXML)}));
+  ASSERT_OK(copy(L"noted", folder.file(L"noted.dbf"), qiroCopyToTable)) << told();
+  expectTold({"the field 'NOTES'"});
+}
+
 TEST_F(ForeignCopies, TellTheRowsThatTheOutputsDatabasePassesOver) {
   runElsewhere(
       "CREATE TABLE t (id INTEGER PRIMARY KEY, n INTEGER); CREATE TABLE u (id INTEGER PRIMARY KEY, n "

@@ -219,6 +219,46 @@ TEST(FieldMapping, GathersFieldsOfOneNameAndFollowsItsInputs) {
   EXPECT_EQ(inputOf(*mapping.get(), L"name", 1), "/c");
 }
 
+TEST(FieldMapping, OutputsHoldTheValuesOfAllInputs) {
+  constexpr struct {
+    qiroFieldType first;
+    std::int32_t firstLength;
+    qiroFieldType second;
+    std::int32_t secondLength;
+    qiroFieldType output;
+    std::int32_t length;
+  } cases[] = {{qiroFieldTypeSmallInteger, 0, qiroFieldTypeInteger, 0, qiroFieldTypeInteger, -1},
+               {qiroFieldTypeDouble, 0, qiroFieldTypeInteger, 0, qiroFieldTypeDouble, -1},
+               {qiroFieldTypeSingle, 0, qiroFieldTypeInteger, 0, qiroFieldTypeDouble, -1},
+               {qiroFieldTypeString, 10, qiroFieldTypeString, 40, qiroFieldTypeString, 40},
+               {qiroFieldTypeString, 40, qiroFieldTypeString, 10, qiroFieldTypeString, 40},
+               {qiroFieldTypeInteger, 0, qiroFieldTypeString, 50, qiroFieldTypeString, 50}};
+  for (const auto& each : cases) {
+    const auto tables = create<IArray>(CLSID_Array);
+    for (const auto& [type, length] :
+         {std::pair(each.first, each.firstLength), std::pair(each.second, each.secondLength)}) {
+      const auto table = tableElement(L"/a", {L"F"});
+      ComPtr<IFields> fields;
+      ComPtr<IField> field;
+      table->get_Fields(fields.out()), fields->get_Field(0, field.out());
+      query<IFieldEdit>(field)->put_Type(type);
+      if (length > 0) query<IFieldEdit>(field)->put_Length(length);
+      tables->Add(table.get());
+    }
+    const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
+    ASSERT_EQ(mapping->Initialize(tables.get(), nullptr), S_OK);
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    auto type = qiroFieldTypeUnknown;
+    std::int32_t length = 0;
+    ASSERT_EQ(mapping->get_Fields(fields.out()), S_OK);
+    ASSERT_EQ(fields->get_Field(0, field.out()), S_OK);
+    field->get_Type(&type), field->get_Length(&length);
+    EXPECT_EQ(type, each.output);
+    EXPECT_TRUE(each.length < 0 || length == each.length) << length;
+  }
+}
+
 // What its user has left out stays out when another table comes.
 TEST(FieldMapping, AddedInputsJoinWhatIsThere) {
   const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);

@@ -188,7 +188,8 @@ void Transfer::transfer(std::int32_t step, bool byEntries) {
   }
   const bool isRaster = candidate.type == qiroFieldTypeRaster;
   const bool rasterFits = kind == 3 || rasterField != -1 || !outputHasRaster;
-  if ((candidate.type == qiroFieldTypeBlob && toDirectory) || (isRaster && !rasterFits)) {
+  const bool isForDatabases = candidate.type == qiroFieldTypeBlob || candidate.type == qiroFieldTypeXML;
+  if ((isForDatabases && toDirectory) || (isRaster && !rasterFits)) {
     record(candidate.name, candidate.position, -1);
     if (isChosen(candidate.position) && (candidate.entry < 0 || info.entry(candidate.entry).visible)) {
       const auto errors = query<IGPErrorService>(create<IGPUtilities>(CLSID_GPUtilities));
