@@ -59,6 +59,12 @@ bool reachesAll(const Layout& bands, const Layout& added) {
   return !isProjected && room.Contains(bands.grid.extent());
 }
 
+// A number for missing cells that none of the others can have.
+void makeRoomForMissing(Layout& layout) {
+  layout.type = roomierType(layout.type);
+  layout.noData = rangeOf(layout.type)->smallest;
+}
+
 bool haveSameMissing(const Layout& bands, const std::shared_ptr<CellSource>& added) {
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(added);
   if (raster::isEndless(added->layout().grid)) return true;
@@ -85,8 +91,7 @@ class StackedBands final : public CellSource {
     if (!given_.empty()) layout.type = commonType(layout_.type, added.type);
     if (!given_.empty() && !haveSameMissing(layout_, band.source)) {
       // What is missing in one band may be a number like others in the next.
-      layout.type = roomierType(layout.type);
-      layout.noData = rangeOf(layout.type)->smallest;
+      makeRoomForMissing(layout);
     }
     layout.bands = static_cast<std::int32_t>(all.size());
     return std::make_shared<StackedBands>(layout, std::move(all));
@@ -324,6 +329,9 @@ std::shared_ptr<CellSource> cellsOf(IUnknown* object) {
     if (!own) return nullptr;
     raster::View view{own->cells, {own->index}, own->cells->layout()};
     view.layout.bands = 1;
+    // A mask belongs to the whole raster: what it hides would be numbers in a band by itself.
+    const auto file = std::dynamic_pointer_cast<raster::RasterFile>(own->cells);
+    if (file && file->hasMask() && !view.layout.noData) makeRoomForMissing(view.layout);
     return raster::engine().evaluate(view);
   }
   const auto raster = query<IRaster>(object);

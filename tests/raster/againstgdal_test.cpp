@@ -1,4 +1,5 @@
 // Kinds of rasters × tools × settings: each output has the cells that gdalwarp puts there.
+#include <algorithm>
 #include <cmath>
 #include <fstream>
 
@@ -157,6 +158,54 @@ TEST_F(RasterTools, LossyPackingSparesMissingCellsAndColours) {
     ASSERT_EQ(tool(L"CopyRaster_management", {L"bytes.tif", L"copy.tif"}), S_OK) << messages;
     EXPECT_EQ(cellsOf("copy.tif"), cellsOf("bytes.tif"));
     EXPECT_NE(messages.find("without loss"), std::string::npos) << messages;
+  }
+}
+
+// Such cells are packed without loss.
+TEST_F(RasterTools, CellsThatCannotBePackedAsWishedAreCopied) {
+  save(relief({.type = PixelU8, .noData = std::nullopt}).get(), L"relief.tif", L"TIFF");
+  gp.put(L"compression", L"LERC 0");
+  for (const char* const kind : {"-ot Int64", "-ot UInt64", "-scale 0 200 0 1 -co NBITS=1"}) {
+    run("gdal_translate -q " + std::string(kind) + " " + file("relief.tif") + " " + file("source.tif"));
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"source.tif", L"copy.tif"}), S_OK) << kind << messages;
+    EXPECT_EQ(cellsOf("copy.tif"), cellsOf("source.tif")) << kind;
+  }
+}
+
+TEST_F(RasterTools, AnMrfFileKnowsWhichCellsAreMissing) {
+  save(relief().get(), L"relief.tif", L"TIFF");
+  run("gdal_translate -q -ot Float32 -a_nodata 150 " + file("relief.tif") + " " + file("source.tif"));
+  ASSERT_EQ(tool(L"CopyRaster_management", {L"source.tif", L"copy.mrf"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("copy.mrf"), cellsOf("source.tif"));
+  Variant missing;
+  query<IRasterProps>(open(L"copy.mrf"))->get_NoDataValue(missing.out());
+  EXPECT_EQ(missing.number(), 150);
+}
+
+TEST_F(RasterTools, AMaskHidesCellsOfABandByItself) {
+  save(relief({.type = PixelU8, .noData = std::nullopt}).get(), L"relief.tif", L"TIFF");
+  run("gdal_translate -q -scale 100 200 0 255 " + file("relief.tif") + " " + file("dark.tif"));
+  run("gdal_translate -q -b 1 -b 1 -b 1 -mask 1 --config GDAL_TIFF_INTERNAL_MASK YES " + file("dark.tif") +
+      " " + file("masked.tif"));
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"dark.tif", L"0 0.5 7000", L"numbers.tif"}), S_OK) << messages;
+  EXPECT_GT(std::ranges::count(cellsOf("numbers.tif"), 7000), 0) << "the cells that are hidden";
+  for (const wchar_t* const input : {L"masked.tif", L"masked.tif/Band_1", L"masked.tif/Band_2"}) {
+    ASSERT_EQ(tool(L"ReplaceValues_raster", {input, L"0 0.5 7000", L"seen.tif"}), S_OK) << messages;
+    EXPECT_EQ(std::ranges::count(cellsOf("seen.tif"), 7000), 0) << toUtf8(input);
+  }
+}
+
+TEST_F(RasterTools, ACopyThatTheExtentMissesIsToldToBeWhole) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 9}).get(), L"snap.tif", L"TIFF");
+  for (const wchar_t* const snap : {L"", L"snap.tif"}) {
+    gp.put(L"snapRaster", snap);
+    gp.put(L"extent", L"0 0 1000 1000");
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"dem.tif", L"copy.tif"}), S_OK) << messages;
+    EXPECT_NE(messages.find("whole raster"), std::string::npos) << messages;
+    gp.put(L"extent", L"500100 5399000 501000 5399900");
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"dem.tif", L"copy.tif"}), S_OK) << messages;
+    EXPECT_EQ(messages.find("whole raster"), std::string::npos) << messages;
   }
 }
 

@@ -36,8 +36,17 @@ class Options {
 // Tiles of a TIFF have sides of whole sixteens.
 std::string tileSide(std::int32_t cells) { return std::to_string((std::min(cells, 32768) + 15) / 16 * 16); }
 
+// What a new dataset's cells are called by the library below.
+struct StoredCells {
+  GDALDataType type;
+  std::string bits;  // "NBITS" of whole bytes with fewer
+  bool isSigned = false;
+};
+
+bool isLong(const StoredCells& cells) { return cells.type == GDT_Int64 || cells.type == GDT_UInt64; }
+
 // Lossy kinds are taken where they can hold the cells; all others keep every value.
-void setCompression(Options& options, const NewFile& file, const Layout& layout) {
+void setCompression(Options& options, const NewFile& file, const Layout& layout, const StoredCells& cells) {
   switch (file.compression) {
     case qiroCompressionNone:
       return;
@@ -46,6 +55,7 @@ void setCompression(Options& options, const NewFile& file, const Layout& layout)
       options.set("COMPRESS", "JPEG");
       return options.set("JPEG_QUALITY", std::to_string(std::clamp(file.quality, 1, 100)));
     case qiroCompressionLERC:
+      if (isLong(cells) || !cells.bits.empty()) break;
       options.set("COMPRESS", "LERC");
       return options.set("MAX_Z_ERROR", std::to_string(file.quality / 1e6));
     default:
@@ -54,7 +64,7 @@ void setCompression(Options& options, const NewFile& file, const Layout& layout)
   options.set("COMPRESS", "LZW");
 }
 
-void describeNewFile(Options& options, const NewFile& file, const Layout& layout) {
+void describeNewFile(Options& options, const NewFile& file, const Layout& layout, const StoredCells& cells) {
   const std::string_view driver = file.format->driver;
   if (driver != "GTiff") return;
   options.set("BIGTIFF", "IF_SAFER");
@@ -63,7 +73,7 @@ void describeNewFile(Options& options, const NewFile& file, const Layout& layout
     options.set("BLOCKXSIZE", tileSide(file.tileWidth));
     options.set("BLOCKYSIZE", tileSide(file.tileHeight));
   }
-  setCompression(options, file, layout);
+  setCompression(options, file, layout, cells);
   if (file.threads > 1) options.set("NUM_THREADS", std::to_string(file.threads));
 }
 
@@ -88,13 +98,6 @@ GDALDriverH driverOf(const NewFile& file) {
 
 std::string nameOf(const std::wstring& path) { return toUtf8(path); }
 
-// What a new dataset's cells are called by the library below.
-struct StoredCells {
-  GDALDataType type;
-  std::string bits;  // "NBITS" of whole bytes with fewer
-  bool isSigned = false;
-};
-
 StoredCells cellsFor(rstPixelType type) {
   constexpr const char* bits[] = {"1", "2", "4"};
   return {static_cast<GDALDataType>(dataTypeOf(type)), type < PixelU8 ? bits[type] : ""};
@@ -112,48 +115,12 @@ StoredCells cellsLike(GDALDatasetH stored) {
 
 bool isDriver(const NewFile& file, std::string_view name) { return name == file.format->driver; }
 
-bool isLong(const StoredCells& cells) { return cells.type == GDT_Int64 || cells.type == GDT_UInt64; }
-
 bool canStore(const NewFile& file, const StoredCells& cells) {
   if (cells.isSigned) return isDriver(file, "GTiff") || isDriver(file, "HFA");
   if (isLong(cells) && isDriver(file, "GTiff")) return true;  // which its list of types does not say
   const char* const types = GDALGetMetadataItem(driverOf(file), GDAL_DMD_CREATIONDATATYPES, nullptr);
   const Options known(types ? types : "");
   return CSLFindString(known.get(), GDALGetDataTypeName(cells.type)) >= 0;
-}
-
-// An MRF file takes its coordinate system from the raster that it is made after, and from nobody later.
-Dataset newMrf(const NewFile& file, const Layout& layout, const StoredCells& cells, const Origin& origin,
-               Options& options) {
-  const Dataset shape(VRTCreate(layout.grid.columns, layout.grid.rows));
-  for (std::int32_t band = 0; band < layout.bands; ++band) GDALAddBand(shape.get(), cells.type, nullptr);
-  putLayout(shape.get(), layout);
-  if (origin.isWhole) describe(shape.get(), origin);
-  options.set("NOCOPY", "YES");
-  return Dataset(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shape.get(), FALSE, options.get(),
-                                nullptr, nullptr));
-}
-
-Dataset newDataset(const NewFile& file, const Layout& layout, const StoredCells& cells, const Extras* extras,
-                   const Origin& origin) {
-  Options options(file.format->options);
-  describeNewFile(options, file, layout);
-  if (!cells.bits.empty() && (isDriver(file, "GTiff") || isDriver(file, "HFA")))
-    options.set("NBITS", cells.bits);
-  if (cells.isSigned) options.set("PIXELTYPE", "SIGNEDBYTE");
-  if (isDriver(file, "GTiff")) {
-    if (!extras)
-      options.set("SPARSE_OK", "TRUE");
-    else if (extras->bands.size() == static_cast<std::size_t>(layout.bands))
-      describeColors(options, extras->bands);
-  }
-  const Errors errors;
-  Dataset result = isDriver(file, "MRF")
-                       ? newMrf(file, layout, cells, origin, options)
-                       : Dataset(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns,
-                                            layout.grid.rows, layout.bands, cells.type, options.get()));
-  if (!result) errors.fail(cannotWrite(file.path));
-  return result;
 }
 
 void putNoDataLike(GDALDatasetH target, GDALDatasetH source) {
@@ -171,6 +138,41 @@ void putNoDataLike(GDALDatasetH target, GDALDatasetH source) {
       if (has) GDALSetRasterNoDataValue(to, value);
     }
   }
+}
+
+// An MRF file takes its coordinate system and the value of missing cells from the raster that it is made
+// after, and from nobody later.
+Dataset newMrf(const NewFile& file, const Layout& layout, const StoredCells& cells, const Origin& origin,
+               Options& options) {
+  const Dataset shape(VRTCreate(layout.grid.columns, layout.grid.rows));
+  for (std::int32_t band = 0; band < layout.bands; ++band) GDALAddBand(shape.get(), cells.type, nullptr);
+  putLayout(shape.get(), layout);
+  if (origin.isWhole) putNoDataLike(shape.get(), origin.file), describe(shape.get(), origin);
+  options.set("NOCOPY", "YES");
+  return Dataset(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shape.get(), FALSE, options.get(),
+                                nullptr, nullptr));
+}
+
+Dataset newDataset(const NewFile& file, const Layout& layout, const StoredCells& cells, const Extras* extras,
+                   const Origin& origin) {
+  Options options(file.format->options);
+  describeNewFile(options, file, layout, cells);
+  if (!cells.bits.empty() && (isDriver(file, "GTiff") || isDriver(file, "HFA")))
+    options.set("NBITS", cells.bits);
+  if (cells.isSigned) options.set("PIXELTYPE", "SIGNEDBYTE");
+  if (isDriver(file, "GTiff")) {
+    if (!extras)
+      options.set("SPARSE_OK", "TRUE");
+    else if (extras->bands.size() == static_cast<std::size_t>(layout.bands))
+      describeColors(options, extras->bands);
+  }
+  const Errors errors;
+  Dataset result = isDriver(file, "MRF")
+                       ? newMrf(file, layout, cells, origin, options)
+                       : Dataset(GDALCreate(driverOf(file), nameOf(file.path).c_str(), layout.grid.columns,
+                                            layout.grid.rows, layout.bands, cells.type, options.get()));
+  if (!result) errors.fail(cannotWrite(file.path));
+  return result;
 }
 
 // A picture has no cells beyond its colours: the value of missing ones gets one that nobody sees.
@@ -288,7 +290,7 @@ void write(const View& view, const NewFile& file, const Extras& extras, const Or
       layout.grid.columns = GDALGetRasterXSize(origin.file),
       layout.grid.rows = GDALGetRasterYSize(origin.file);
     Dataset result = newDataset(file, layout, cells, &extras, origin);
-    if (origin.isWhole) putNoDataLike(result.get(), origin.file);
+    if (origin.isWhole && !isDriver(file, "MRF")) putNoDataLike(result.get(), origin.file);
     say(result.get());
     if (staysLong && view.layout.noData) putNoDataLike(result.get(), origin.file);
     writeCells(result.get(), view, origin, file.threads, progress);

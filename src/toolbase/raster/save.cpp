@@ -1,7 +1,10 @@
 // The one operation through which a raster tool turns what it computed into the dataset that its output
 // names.
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geometry/geometry.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/raster/rastersettings.h"
 #include "src/toolbase/raster/writeoutput.h"
@@ -13,6 +16,19 @@ using namespace raster;
 
 enum : std::int32_t { kClipFailed = 964 };
 
+// Such a raster is saved whole.
+bool isBeside(IRaster* raster, IEnvelope* area) {
+  const auto properties = query<IRasterProps>(raster);
+  ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
+  if (!area || !properties || FAILED(properties->get_Extent(extent.out())) ||
+      FAILED(properties->get_SpatialReference(reference.out())))
+    return false;
+  WKSEnvelope common = envelopeOf(extent.get());
+  common.Intersect(envelopeOf(placedExtent(area, reference.get(), reference.get()).get()));
+  return common.IsEmpty();
+}
+
 }  // namespace
 
 HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
@@ -22,6 +38,7 @@ HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
                                                   const wchar_t* noData, std::int32_t resampling,
                                                   IGPMessages* messages, ITrackCancel* cancel) {
   if (!utilities || !output || !raster) return E_POINTER;
+  const bool staysWhole = isBeside(raster, extent);
   const HRESULT clipped = snapRaster ? SnapRaster(raster, snapRaster, extent, reference)
                                      : SetClipArea(raster, extent, nullptr, reference);
   if (FAILED(clipped)) return reportCode(kClipFailed);
@@ -54,6 +71,10 @@ HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
   RETURN_IF_FAILED(fitToPlace(wanted));
   ComPtr<IRasterDataset> saved, source;
   RETURN_IF_FAILED(writeOutput(wanted, saved));
+  if (staysWhole) {
+    const Losses copy(target.name.str());
+    Losses::tell(L"it is the whole raster, which has no cells in the extent that is set");
+  }
 
   buildPyramids(wanted, saved.get());
   written->get_RasterDataset(source.out());
