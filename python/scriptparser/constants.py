@@ -75,6 +75,24 @@ def values_of(target, value):
     return {}
 
 
+def separate(tree):
+    """Gives the arguments of functions names of their own, where the module calls something else like them."""
+    functions = [node for node in ast.walk(tree) if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef, ast.Lambda))]
+    inner = {part for function in functions for part in ast.walk(function)}
+    outer = {node.id for node in ast.walk(tree)
+             if isinstance(node, ast.Name) and isinstance(node.ctx, ast.Store) and node not in inner}
+    for function in functions:
+        arguments = [node for node in ast.walk(function.args) if isinstance(node, ast.arg) and node.arg in outer]
+        names = {node.arg: "%s@%d" % (node.arg, function.lineno) for node in arguments}
+        for node in arguments:
+            node.arg = names[node.arg]
+        body = function.body if isinstance(function.body, list) else [function.body]
+        for node in (part for statement in body if names for part in ast.walk(statement)):
+            if isinstance(node, ast.Name):
+                node.id = names.get(node.id, node.id)
+    return tree
+
+
 class Constants:
     """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
 
@@ -318,7 +336,7 @@ class Constants:
 def _constants_at(path, written_at):
     """What a module's names stand for; nothing for one that cannot be read."""
     try:
-        return Constants(ast.parse(read(path)[0], path), path)
+        return Constants(separate(ast.parse(read(path)[0], path)), path)
     except (SyntaxError, ValueError, OSError):
         return Constants(ast.Module([], []), path)
 

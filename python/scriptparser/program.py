@@ -19,6 +19,9 @@ from scripttexts import arguments_of, member_of, package_path, texts_of, tool_na
 _CODE = (".py", ".pyc", ".pyw", ".so")
 _DATABASES = (".gdb", ".geodatabase", ".gpkg", ".mdb", ".gds")
 _TOOLBOXES = (".tbx", ".pyt")
+_SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")  # they name files, as scripts do
+# What reads a geodatabase without the geoprocessor, and so without naming its datasets.
+_READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
 _SEPARATORS = re.compile(r"[/\\;,\s'\"()=|<>]+")
 _UNKNOWN = "\0"
 
@@ -84,7 +87,7 @@ class _Program:
     def _read(self, path, text=None):
         self.scripts[path] = None
         try:
-            tree = ast.parse(read(path)[0] if text is None else text)
+            tree = constants.separate(ast.parse(read(path)[0] if text is None else text))
         except (SyntaxError, ValueError, OSError) as error:
             reason = str(getattr(error, "msg", None) or getattr(error, "strerror", None) or error)
             self.unread.append({"script": path, "line": getattr(error, "lineno", None) or 0, "reason": reason})
@@ -163,7 +166,9 @@ class _Program:
         for entry in sorted(os.scandir(folder), key=lambda entry: entry.name):
             is_code = entry.is_dir() or entry.name.endswith(_CODE)
             is_named = self.words.name(entry.name) or (is_code and self.words.name_module(entry.name))
-            if is_named and not entry.name.startswith((".", "__pycache__")):
+            if is_named and entry.name.startswith(".") and entry.is_file():
+                self.files.add(entry.path)  # who packs hears that it stays
+            elif is_named and not entry.name.startswith((".", "__pycache__")):
                 self._take(entry.path)
 
     def _take(self, path):
@@ -181,8 +186,12 @@ class _Program:
             self._read_all([path])
         elif name.endswith(_TOOLBOXES):
             self.named_toolboxes.add(path)
-        elif os.path.isfile(path):
+        elif os.path.isfile(path) and path not in self.files:
             self.files.add(path)
+            if name.endswith(_SETTINGS) and os.path.getsize(path) < 1 << 16:
+                with open(path, encoding="utf-8", errors="replace") as file:
+                    text = file.read()
+                self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
 
     def _read_all(self, paths):
         for path in paths:
@@ -208,7 +217,11 @@ class _Program:
             calls.append({"script": script.path, "writes": known.writes, "calls": known.calls})
             opened += [{"script": script.path, "line": line, "uses": uses, "folders": self._folders(self._meant(folder))}
                        for line, folder, uses in known.folders]
-        return {"scripts": [script.path for script in scripts], "unread": self.unread, "paths": self.paths,
+        if self.words.modules & _READERS:
+            databases = self.geodatabases | {database_of(said["path"]) for said in self.paths} - {None}
+            opened.append({"script": self.start, "line": 0, "uses": [],
+                           "folders": [{"path": path, "hasHome": False} for path in sorted(databases)]})
+        return {"scripts": list(self.scripts), "unread": self.unread, "paths": self.paths,
                 "files": sorted(self.files), "geodatabases": sorted(self.geodatabases),
                 "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
@@ -220,6 +233,8 @@ class _Program:
         named = [said["path"] for said in self.paths]
         folders = [folder] if folder else named if folder is None or None in self.workspaces else self.workspaces
         places = {database_of(place) or place.rstrip("/") for place in folders}
+        if folder is None and not places:
+            places = {self.home}  # nobody knows which, and its user has to hear of it
         return [{"path": place, "hasHome": self._has_home(place)} for place in sorted(places)
                 if os.path.isdir(place) or database_of(place)]
 

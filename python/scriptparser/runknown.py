@@ -11,7 +11,7 @@ from scripttexts import arguments_of, member_of
 # Names through which something comes from outside, or from what lies in a folder.
 _OUTSIDE = {"GetParameterAsText", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args", "read",
             "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor", "UpdateCursor",
-            "check_output", "urlopen", "fetchall", "fetchone"}
+            "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser", "safe_load", "read_csv"}
 _LISTING = {"listdir", "scandir", "walk", "glob", "iglob", "iterdir", "rglob", "copytree", "make_archive"}
 _SETS_LISTING = {"listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles"}
 _READING = ("searchcursor", "updatecursor", "insertcursor", "describe", "exists", "listfields", "listindexes")
@@ -42,7 +42,8 @@ def _given(tree, functions):
         elif isinstance(node, ast.Call):
             names = functions.get(_name_of(node.func), [])
             yield from (({name}, argument) for name, argument in zip(names, node.args))
-            yield from (({keyword.arg}, keyword.value) for keyword in node.keywords if keyword.arg in names)
+            yield from (({name}, keyword.value) for keyword in node.keywords for name in names
+                        if name.split("@")[0] == keyword.arg)
         elif isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef)):
             yield from (({node.name}, part.value) for part in ast.walk(node) if isinstance(part, ast.Return) and part.value)
 
@@ -136,6 +137,8 @@ class RunKnown:
 
     def _list(self, call, name):
         place = call.args[0] if call.args else call.func
+        if name == "make_archive":
+            place = next((each.value for each in call.keywords if each.arg == "root_dir"), (call.args + [UNKNOWN] * 3)[2])
         pattern = self.constants.text(place) or ""
         if isinstance(call.func, ast.Attribute) and self.constants.path_type(call.func.value):
             place = call.func.value

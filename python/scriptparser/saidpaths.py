@@ -48,7 +48,9 @@ def _path_at(text, start):
     """As much of the text as is one path, without the separator at its end."""
     whole = _END.split(text[start:], maxsplit=1)[0]
     unknown = OPEN.search(whole)
-    if unknown:
+    if unknown and unknown[0] == "?" and os.path.isfile(whole[:unknown.start()]):
+        whole = whole[:unknown.start()]  # "file:/data/towns.db?mode=ro"
+    elif unknown:
         whole = whole[:whole.rfind("/", 0, unknown.start())]
     ends = [len(whole)] + [perhaps.start() for perhaps in _PERHAPS.finditer(whole)][::-1]
     paths = [whole[:each].rstrip("/") for each in ends]

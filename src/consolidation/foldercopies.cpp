@@ -321,6 +321,8 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
     if (!session.options.schemaOnly) copyBelongings(*source, target.workspace());
     return losses.done();
   }
+  if (const String folder = FileSystemPath(to).GetPath(); !CreateDirectories(folder.view()))
+    throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
   if (isFolder(from.view()))
     copyFolder(from.view(), to.view(),
                [](const fs::path& file, const fs::path&) { return kindOf(file) != FileKind::lock; });

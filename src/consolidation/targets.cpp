@@ -14,7 +14,6 @@
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
-#include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/securedmetadata.h"
 
 namespace qiro::consolidation {
@@ -59,9 +58,10 @@ CLSID factoryOf(IWorkspace& workspace) {
   return SUCCEEDED(factory->get_ClassID(id.out())) ? guidOf(id.get()) : CLSID_NULL;
 }
 
+// With those around it: what keeps its place may lie deep in the package.
 const String& madeFolder(const String& path) {
-  if (FAILED(GeoprocessingUtil::CreateDirectoryW(path)))
-    throw Failure{E_FAIL, L"The folder '" + path.str() + L"' cannot be made."};
+  if (!CreateDirectories(path.view()))
+    throw Failure{lastErrorCode(), L"The folder '" + path.str() + L"' cannot be made."};
   return path;
 }
 
@@ -79,6 +79,7 @@ void Target::make() {
   const auto factory = create<IWorkspaceFactory>(isSqlite_ ? CLSID_SqliteWorkspaceFactory
                                                            : CLSID_FileGeodatabaseWorkspaceFactory);
   if (!factory) throw E_FAIL;
+  madeFolder(FileSystemPath(path_).GetPath());
   if (takesWholeFile_) {
     BString path;
     check(source_->get_PathName(path.out()));

@@ -122,10 +122,11 @@ class PackedScripts : public Packing {
     std::ofstream(file, std::ios::binary) << text;
   }
   // A user's folder, data with a default, what it tells, and a name.
-  void addTool(const char* name, const std::string& script) {
+  void addTool(const char* name, const std::string& script, bool hasData = true) {
     ComPtr<IGPTool> tool;
     const fs::path file = home / "scripts" / (std::string(name) + ".py");
-    const auto data = valueOf(L"DEFeatureClass", (home / "data/last.shp").wstring().c_str());
+    const auto data =
+        hasData ? valueOf(L"DEFeatureClass", (home / "data/last.shp").wstring().c_str()) : ComPtr<IGPValue>();
     write(file, script + kBehind);
     ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, fromUtf8(name).c_str(), L"", L"", L"", nullptr,
                                   tool.out()));
@@ -217,21 +218,74 @@ TEST_F(PackedScripts, DoWhatTheyDid) {
   isSame(again / "v105");
 }
 
+// Each in a package of its own, where no other one brings what it needs.
+TEST_F(PackedScripts, DoTheSameAlone) {
+  const Case cases[] = {
+      {"Shapes", "told = rows('HOME/data/shp/north.shp')"},
+      {"Parts",
+       "north = 'HOME/data/shp/north'\ntold = rows(north + '.shp'), len(open(north + '.prj').read())"},
+      {"Named", "tovask.env.workspace = 'HOME/data/city.gdb'\ntold = rows(tovask.GetParameterAsText(3))"},
+      {"Joined",  // the name of what rows() takes means something else here
+       "data = os.path.join(here, '..', 'data')\n"
+       "told = rows(os.path.join(data, 'city.gdb', tovask.GetParameterAsText(3)))"},
+      {"ByPath", "import runpy\ntold = runpy.run_path('HOME/scripts/child.py', {}, 'x')['__name__']"},
+      {"ByOthers",
+       "import sqlite3\nfile = sqlite3.connect('file:HOME/data/all.gpkg?mode=ro', uri=True)\n"
+       "told = file.execute('select count(*) from sqlite_master').fetchall(), file.execute('select * from notes').fetchall()"},
+      {"BySettings",
+       "import configparser\nsettings = configparser.ConfigParser()\nsettings.read(os.path.join(here, 'own.ini'))\n"
+       "told = rows(os.path.join(here, '..', settings['all']['data']))"},
+      {"Archive",
+       "import shutil, zipfile\nfile = shutil.make_archive(os.path.join(tovask.GetParameterAsText(0), 'x'), 'zip', "
+       "'HOME/data/shp')\ntold = sorted(zipfile.ZipFile(file).namelist())"},
+  };
+  write(home / "scripts/own.ini", "[all]\ndata = data/shp/south.shp\n");
+  test::run("ogr2ogr '" + (home / "data/all.gpkg").string() + "' '" + (home / "data/shp/north.shp").string() +
+            "' && sqlite3 '" + (home / "data/all.gpkg").string() +
+            "' \"create table notes(a); insert into notes values ('mine')\"");
+  ComPtr<IWorkspace> toolboxes;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(home.wstring().c_str(), 0, toolboxes.out()));
+  std::vector<std::string> before;
+  for (const Case& each : cases) {
+    const fs::path to = folder.path() / each.name, file = std::string(each.name) + ".tbx";
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(fromUtf8(each.name).c_str(), L"town",
+                                                                 toolbox.out()));
+    addTool(each.name, std::string(kBefore) + each.script, false);
+    before.push_back(runTool(home / file, each.name));
+    pack(toolbox, to);
+    test::run("chmod -R a-w '" + to.string() + "'");
+  }
+  toolbox.reset(), toolboxes.reset();
+  fs::remove_all(home);
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    const std::string name = cases[i].name;
+    EXPECT_EQ(before[i].find("Error"), std::string::npos) << before[i];
+    EXPECT_EQ(runTool(folder.path() / name / "v105" / (name + ".tbx"), cases[i].name), before[i]) << name;
+    test::run("chmod -R u+w '" + (folder.path() / name).string() + "'");
+  }
+}
+
 TEST_F(PackedScripts, TellWhatTheyWillMiss) {
   const std::string above = folder.path().string();
   const struct {
     const char* name;
     std::string script, told;
-  } cases[] = {{"Above", "a = '" + above + "'\ntold = 1", "Above.py' still names '" + above + "' in line 1"},
-               {"Pattern", "x = 1\nmatch x:\n    case 'HOME/names.txt': pass\ntold = 1",
-                "Pattern.py' still names '" + home.string() + "/names.txt' in line 3"},
-               {"Settings", "told = open('HOME/data/paths.json').read()", "'paths.json' names"},
-               {"Old", "print 'HOME'\ntold = 1", "Python cannot read its line 1"},
-               {"Beside",
-                "import os, tovask\nhere = os.path.dirname(__file__)\n"
-                "told = open(os.path.join(here, tovask.GetParameterAsText(0))).read()",
-                "Beside.py' names in line 3"}};
-  write(home / "data/paths.json", "{'points': 'HOME/data/city.gdb/points'}");
+  } cases[] = {
+      {"Above", "a = '" + above + "'\ntold = 1", "Above.py' still names '" + above + "' in line 1"},
+      {"Pattern", "x = 1\nmatch x:\n    case 'HOME/names.txt': pass\ntold = 1",
+       "Pattern.py' still names '" + home.string() + "/names.txt' in line 3"},
+      {"Inner", "tovask.AddToolbox('HOME/scripts/more/Other.pyt')\ntold = 1", "Inner.py' opens the toolbox"},
+      {"List", "told = open('HOME/data/paths.txt').read()", "'paths.txt' names"},
+      {"Settings", "told = open('HOME/data/paths.json').read()", "'paths.json' names"},
+      {"Old", "print 'HOME'\ntold = 1", "Python cannot read its line 1"},
+      {"Beside",
+       "import os, tovask\nhere = os.path.dirname(__file__)\n"
+       "told = open(os.path.join(here, tovask.GetParameterAsText(0))).read()",
+       "Beside.py' names in line 3"}};
+  write(home / "scripts/more/Other.pyt", "toolbox = {'label': 'Other', 'alias': 'other'}\ntools = []\n");
+  for (const char* const name : {"data/paths.json", "data/paths.txt"})
+    write(home / name, "{'points': 'HOME/data/city.gdb/points'}");
   for (const auto& each : cases) addTool(each.name, each.script);
   const std::string told = pack(toolbox, package);
   for (const auto& each : cases)

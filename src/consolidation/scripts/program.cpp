@@ -247,6 +247,10 @@ void Program::bringTools() {
     check(toolboxes->Add(source.get()));
     check(packagedToolbox(session_, source)->get_PathName(copy.out()));
     places_[path.str()] = copy.c_str();
+    if (const String kept = session_.folders.placeOf(path); !kept.IsEmpty() && kept != copy.c_str())
+      warn(L"'" + nameOf(path_) + L"' opens the toolbox '" + path +
+           L"'. That lies beside the others in the package: only its whole path leads to it, and what its "
+           L"scripts look for in its folder is not found.");
   }
   for (const String& name : textsIn(needs_.get(), L"tools")) {
     ComPtr<IGPTool> tool;
@@ -276,12 +280,14 @@ String Program::placeOf(const String& path) {
   if (session_.folders.hold(path)) return path;
   if (!session_.folders.arePlacesKept()) return packPath(session_, path);
   if (kept.IsEmpty() || holdsHome(path)) return {};
+  if (isScript(path) && std::ranges::count(scripts(), path) > 0) return kept;  // copied with the others
   if (isPlainFolder(path)) return needFolder(kept), kept;
   if (isDatabase(path)) return bringDataOf(path), placeOfNew(path);
   if (dataPath(session_, {}, path).IsEmpty() && !FileExists(path.view())) return placeOfNew(path);
   if (!session_.options.stagingLayout && mayBring(session_, path)) packWhatShows(session_, path, L"", true);
   const String copy = packData(session_, path);
-  return FileExists(kept.view()) ? kept : copy;  // parts of a shapefile come with it
+  // Parts of a shapefile come with it, and "shp/north" may stand for all of them.
+  return FileExists(kept.view()) || copy.StartsWith((kept + L".").view()) ? kept : copy;
 }
 
 void Program::needFolder(const String& folder) {

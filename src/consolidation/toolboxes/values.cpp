@@ -272,7 +272,12 @@ String packNewData(Session& session, const String& path) {
   }
   const Packed packed = copyData(session, dataset);
   if (!packed.path.IsEmpty()) return packed.path;
-  return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
+  const String copy = packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
+  // A list of paths is a table, too.
+  const bool isText = copy.EndsWithNoCase(L".txt") || copy.EndsWithNoCase(L".csv");
+  if (isText && session.folders.arePlacesKept() && session.folders.hold(copy))
+    warnOfMentionsIn(session, copy);
+  return copy;
 }
 
 }  // namespace
