@@ -70,6 +70,10 @@ WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, c
   part =
       transformed(WKSEnvelope{part.XMin * degree, part.YMin * degree, part.XMax * degree, part.YMax * degree},
                   *globe, *from);
+  // Around the whole earth it does not matter where the longitudes begin, at -180 or at 0.
+  const double turn = 2 * std::numbers::pi / from->unit();
+  if (from->kind() == CoordinateSystem::Kind::geographic && part.Width() > turn * (1 - 1e-9))
+    part.XMin = extent.XMin, part.XMax = extent.XMax;
   part.Intersect(extent);
   return part.IsEmpty() ? extent : part;
 }

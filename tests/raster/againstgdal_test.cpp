@@ -108,17 +108,19 @@ INSTANTIATE_TEST_SUITE_P(Kinds, AgainstGdal, ::testing::ValuesIn(kKinds),
 
 // Mercator has no place for the poles.
 TEST_F(RasterTools, TheWholeWorldGoesWhereMostOfItHasAPlace) {
-  save(relief({.columns = 72, .rows = 36, .code = 4326, .cell = 5, .xMin = -180, .yMax = 90}).get(),
-       L"world.tif", L"TIFF");
   gp.put(L"outputCoordinateSystem", L"3857");
-  for (const wchar_t* const name : {L"CopyRaster_management", L"MovingWindow_raster"}) {
-    ASSERT_EQ(tool(name, {L"world.tif", L"map.tif"}), S_OK) << messages;
-    ComPtr<IEnvelope> extent;
-    query<IRasterProps>(open(L"map.tif"))->get_Extent(extent.out());
-    const WKSEnvelope box = envelopeOf(extent.get());
-    EXPECT_NEAR(box.Width(), 4.0075e7, 1e6);
-    EXPECT_NEAR(box.Height(), 4.01e7, 1e6);
-    EXPECT_NE(messages.find("has no place"), name[0] == L'C' ? std::string::npos : 0) << messages;
+  for (const double west : {-180, 0}) {
+    save(relief({.columns = 72, .rows = 36, .code = 4326, .cell = 5, .xMin = west, .yMax = 90}).get(),
+         L"world.tif", L"TIFF");
+    for (const wchar_t* const name : {L"CopyRaster_management", L"MovingWindow_raster"}) {
+      ASSERT_EQ(tool(name, {L"world.tif", L"map.tif"}), S_OK) << messages;
+      ComPtr<IEnvelope> extent;
+      query<IRasterProps>(open(L"map.tif"))->get_Extent(extent.out());
+      const WKSEnvelope box = envelopeOf(extent.get());
+      EXPECT_NEAR(box.Width(), 4.0075e7, 1e6) << west;
+      EXPECT_NEAR(box.Height(), 4.01e7, 1e6) << west;
+      EXPECT_NE(messages.find("has no place"), name[0] == L'C' ? std::string::npos : 0) << messages;
+    }
   }
 }
 
