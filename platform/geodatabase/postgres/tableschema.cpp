@@ -253,12 +253,13 @@ SELECT pg_catalog.to_regclass($1)::pg_catalog.oid,
       AND a.attnum OPERATOR(pg_catalog.=) w.number AND NOT a.attisdropped
       AND a.atttypid OPERATOR(pg_catalog.=) w.type AND a.attname::pg_catalog.text OPERATOR(pg_catalog.=) w.name)),
   (SELECT pg_catalog.array_to_string(i.indkey[0:i.indnkeyatts OPERATOR(pg_catalog.-) 1], ' ')
-    FROM pg_catalog.pg_index i WHERE i.indrelid OPERATOR(pg_catalog.=) $5 AND i.indisprimary),)";
+    FROM pg_catalog.pg_index i WHERE i.indrelid OPERATOR(pg_catalog.=) $5 AND i.indisprimary),
+  stored.* FROM (VALUES (1)) AS one LEFT JOIN (SELECT )";
   const Answer found = connection.ask(
-      std::string(question) + storedIn + "$5",
+      std::string(question) + storedIn + "$5) AS stored ON true",
       {schema.name.quoted(), arrayText(numbers), arrayText(types), arrayText(names), schema.name.id});
   const AnswerRow row = found[0];
-  if (found.empty() || row.isNull(0)) return Found::none;
+  if (row.isNull(0)) return Found::none;
   if (row.integer(0) != schema.name.id) return Found::other;
   if (row.bytes(3) != schema.identity.rows && row.bytes(4) != schema.identity.sequences) return Found::other;
   if (!row.isNull(1)) refuseChangedField(schema, row.text(1));

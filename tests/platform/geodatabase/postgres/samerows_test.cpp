@@ -116,9 +116,6 @@ TEST_F(SameRowsOnServer, AreMeantWhateverOthersDo) {
       {"DROP TABLE t; ALTER TABLE u RENAME TO t", told, told, told, told},
       {"ALTER TABLE t DROP CONSTRAINT t_pkey; UPDATE t SET b = 4 - id; ALTER TABLE t ADD PRIMARY KEY (b)",
        told, told, told, told},
-      // A load that counts its rows anew.
-      {"TRUNCATE t RESTART IDENTITY; INSERT INTO t (mark) VALUES ('p1'), ('p2'), ('p3')", told, told, told,
-       told},
       // Rows are deleted by their ids alone: nobody needs to know the other fields, or the name.
       {"ALTER TABLE t SET SCHEMA aside", told, right, either, told},
       {"ALTER TABLE t RENAME TO old", told, right, either, told},
@@ -154,6 +151,16 @@ TEST_F(SameRowsOnServer, AreToldApartByOtherKeysToo) {
       ASSERT_EQ(ask("UPDATE u SET k = t.k FROM t WHERE right(t.mark, 1) = right(u.mark, 1)"), "");
       expect(use, swap, told);
     }
+  }
+}
+
+// A load that empties the table and counts its rows anew. Who only reads notices it a moment later.
+TEST_F(SameRowsOnServer, AreOthersWhenTheTableCountsAnew) {
+  const std::string change =
+      "TRUNCATE t RESTART IDENTITY; INSERT INTO t (mark) VALUES ('p1'), ('p2'), ('p3')";
+  for (const std::string use : {"store", "delete", "insert", "select"}) {
+    makeTables("id serial PRIMARY KEY");
+    expect(use, use == "select" ? change + "; DO 'BEGIN PERFORM pg_sleep(0.3); END'" : change, told);
   }
 }
 
