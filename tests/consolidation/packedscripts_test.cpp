@@ -228,6 +228,10 @@ TEST_F(PackedScripts, DoTheSameAlone) {
       {"Joined",  // the name of what rows() takes means something else here
        "data = os.path.join(here, '..', 'data')\n"
        "told = rows(os.path.join(data, 'city.gdb', tovask.GetParameterAsText(3)))"},
+      {"Database",
+       "if not os.path.exists('HOME/data/new.gdb'): tovask.CreateFileGDB_management('HOME/data', 'new')\n"
+       "tovask.CopyFeatures_sample('HOME/data/shp/north.shp', 'HOME/data/new.gdb/x')\n"
+       "told = rows('HOME/data/new.gdb/x')\nimport shutil; shutil.rmtree('HOME/data/new.gdb')"},
       {"ByPath", "import runpy\ntold = runpy.run_path('HOME/scripts/child.py', {}, 'x')['__name__']"},
       {"ByOthers",
        "import sqlite3\nfile = sqlite3.connect('file:HOME/data/all.gpkg?mode=ro', uri=True)\n"

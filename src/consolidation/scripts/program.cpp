@@ -282,7 +282,8 @@ String Program::placeOf(const String& path) {
   if (kept.IsEmpty() || holdsHome(path)) return {};
   if (isScript(path) && std::ranges::count(scripts(), path) > 0) return kept;  // copied with the others
   if (isPlainFolder(path)) return needFolder(kept), kept;
-  if (isDatabase(path)) return bringDataOf(path), placeOfNew(path);
+  if (isDatabase(path) && FileExists(path.view())) bringDataOf(path);  // scripts may make it themselves
+  if (isDatabase(path)) return placeOfNew(path);
   if (dataPath(session_, {}, path).IsEmpty() && !FileExists(path.view())) return placeOfNew(path);
   if (!session_.options.stagingLayout && mayBring(session_, path)) packWhatShows(session_, path, L"", true);
   const String copy = packData(session_, path);
