@@ -75,6 +75,8 @@ rows.InsertRow(row)
 rows.release()                # keeps what was written, as the end of a loop does, or raises ExecuteError
 ```
 
+Fields of a layer with a join are called `towns.NAME`; `NAME` alone means the first of them.
+
 A row keeps its values, wherever the cursor goes. The cursor changes and deletes the one that came last, and no other.
 
 A script or process that ends by itself keeps what its cursors have written; one that is killed while it writes leaves the data as they were before that cursor, where they lie in a geodatabase.

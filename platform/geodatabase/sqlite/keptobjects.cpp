@@ -55,7 +55,9 @@ std::string GeoPackageStore::stateOf(std::wstring_view name) {
   if (hasOwnTables())
     find += " UNION ALL SELECT value FROM qiro_objects WHERE kind = 'raster' AND name = ?1 COLLATE NOCASE";
   Statement state = database_.prepare(find);
-  return state.bind(1, name).step() ? std::string(state.cell(0).data) : std::string();
+  if (state.bind(1, name).step()) return std::string(state.cell(0).data);
+  // Rasters in memory have neither, and no other program reaches them.
+  return type_ == qiroInMemoryWorkspace ? "in memory" : std::string();
 }
 
 void GeoPackageStore::changeState(std::wstring_view table, const std::function<void()>& steps) {
