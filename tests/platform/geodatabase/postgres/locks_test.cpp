@@ -54,7 +54,9 @@ TEST_F(LocksOnServer, AreNotKeptByWhoHasGivenUpWaiting) {
     own = std::async(std::launch::async, [&] { return lock->ChangeSchemaLock(qiroExclusiveSchemaLock); });
     std::string process;
     while (process.empty() && own.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
-      process = ask("SELECT pid FROM pg_locks WHERE NOT granted AND locktype = 'advisory'");
+      process =
+          ask("SELECT pid FROM pg_locks JOIN pg_stat_activity USING (pid) WHERE NOT granted AND "
+              "locktype = 'advisory' AND datname = current_database()");
     ASSERT_FALSE(process.empty()) << pendingError();
     answerOf("kill -STOP " + process + "; sleep 2; kill -CONT " + process);
     EXPECT_OK(own.get());
