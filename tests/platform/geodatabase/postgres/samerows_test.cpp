@@ -71,7 +71,9 @@ class SameRowsOnServer : public GeodatabaseOnServer {
       ASSERT_OK(setValue(buffer.get(), L"a", Variant(77)));
       ASSERT_OK(setValue(buffer.get(), L"mark", Variant(L"x")));
     }
-    const std::string before = ask(change + "; SELECT seen()");
+    // Who only reads notices it a moment later.
+    const std::string pause = use == "select" ? "; DO 'BEGIN PERFORM pg_sleep(0.3); END'" : "";
+    const std::string before = ask(change + pause + "; SELECT seen()");
     ASSERT_EQ(before.find("ERROR"), std::string::npos) << before;
     std::string after = before;
     HRESULT result = S_OK;
@@ -154,13 +156,13 @@ TEST_F(SameRowsOnServer, AreToldApartByOtherKeysToo) {
   }
 }
 
-// A load that empties the table and counts its rows anew. Who only reads notices it a moment later.
+// A load that empties the table and counts its rows anew.
 TEST_F(SameRowsOnServer, AreOthersWhenTheTableCountsAnew) {
   const std::string change =
       "TRUNCATE t RESTART IDENTITY; INSERT INTO t (mark) VALUES ('p1'), ('p2'), ('p3')";
   for (const std::string use : {"store", "delete", "insert", "select"}) {
     makeTables("id serial PRIMARY KEY");
-    expect(use, use == "select" ? change + "; DO 'BEGIN PERFORM pg_sleep(0.3); END'" : change, told);
+    expect(use, change, told);
   }
 }
 
