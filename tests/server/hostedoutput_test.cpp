@@ -227,6 +227,66 @@ TEST_F(HostedOutputOnServer, KeepsThePopupsOfAllWhoPublishAtOnce) {
   EXPECT_EQ(objectsIn(arrayIn(objectIn(service(L"Old").get(), L"data").get(), L"layers").get()).size(), 4u);
 }
 
+// Whatever goes wrong, the run takes back its own layer and table and never those of others with such names.
+TEST_F(HostedOutputOnServer, LeavesNamesakesAlone) {
+  const ServerRequestScope scope(portal.request());
+  database.ask("CREATE SCHEMA north; CREATE TABLE roads (id int PRIMARY KEY); INSERT INTO roads VALUES (1)");
+  const std::string theirs = R"([{"id":4,"name":"theirs","table":"roads"}])";
+  const struct {
+    const char *inPath, *inSql, *inService;
+    bool namesSchemas;
+  } cases[] = {
+      {"north.roads", "north.roads", "north.roads", true},
+      {"north.roads", "north.roads", "north.roads", false},
+      {"north/roads", "\"north/roads\"", "public.north/roads", true},
+  };
+  int age = 0;
+  for (const auto& each : cases) {
+    const auto script = parseJson(R"({"layers": [{"id": 0, "position": 1, "catalogPath": ")" +
+                                  folder.path().string() + "/managed.pld/" + each.inPath + "\"}]}");
+    const auto name =
+        parseJson(R"({"serviceProperties": {"name": "Old"}, "itemProperties": {"itemId": "item1"}})");
+    portal.tell("services", R"([{"name": "Old", "namesSchemas": )" +
+                                std::string(each.namesSchemas ? "true" : "false") + R"(, "layers": )" +
+                                theirs + "}]");
+    // First all goes well, which tells the number of the request that adds the layer; then that one fails.
+    int adding = 1000;
+    for (const bool after : {false, false, true}) {
+      const std::string what = each.inPath + std::to_string(after) + log;
+      log.clear();
+      database.ask("DROP TABLE IF EXISTS " + std::string(each.inSql) + "; CREATE TABLE " + each.inSql +
+                   " (id int PRIMARY KEY)");
+      portal.tell("age", std::to_string(++age));
+      portal.failAt(adding, "error", after);
+      const std::size_t earlier = portal.requests().size();
+      HostedGPFeatureOutput run;
+      const HRESULT done = run.GetFeatureOutputJson(name.get(), script.get(), L"", result.out());
+      const auto layers = arrayIn(service(L"Old").get(), L"layers");
+      const auto own = objectsIn(layers.get());
+      const bool isTableThere =
+          database.ask("SELECT to_regclass('" + std::string(each.inSql) + "') IS NOT NULL") == "t";
+      EXPECT_EQ(database.ask("SELECT count(*) FROM roads"), "1") << what;
+      ASSERT_GE(own.size(), 1u) << what;
+      EXPECT_EQ("[" + jsonText(*own[0]) + "]", theirs) << what;
+      EXPECT_EQ(own.size() > 1, isTableThere) << what;  // no layer without a table, no table without one
+      if (adding == 1000) {
+        EXPECT_OK(done);
+        ASSERT_EQ(own.size(), 2u);
+        EXPECT_EQ(textIn(own[1].get(), L"table"), fromUtf8(each.inService));
+        const auto requests = portal.requests();
+        for (adding = 0; !requests.at(earlier + adding).path.ends_with("/addToDefinition");) ++adding;
+        continue;
+      }
+      EXPECT_LT(done, 0) << what;
+      if (own.size() > 1) {
+        EXPECT_FALSE(each.namesSchemas) << what;
+        EXPECT_NE(log.find("north.roads' stays: a service may show it."), std::string::npos) << log;
+      }
+    }
+    database.ask("DROP TABLE " + std::string(each.inSql));
+  }
+}
+
 // One request after the other goes wrong, in each way, before and after the server has acted.
 class FailingOutputOnServer : public HostedOutputOnServer {
  protected:

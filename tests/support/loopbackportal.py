@@ -6,10 +6,11 @@ The portal is 127.0.0.2, its hosting server 127.0.0.3 and, for those inside, 127
 FOLDER/portal.json says what there is; it is read anew with every request:
 
     psql          the command that reaches the organisation's database
-    services      {"name", "host", "owner", "organisation", "isPrivate", "isHosted", "layers"}; layers are
-                  {"id", "name", "table"} and may have "fields" (those that are shown), "definitionQuery",
-                  "capabilities", "maxRecordCount", "sends" (so many rows at most, whatever was promised), and all
-                  else that a definition may say
+    services      {"name", "host", "owner", "organisation", "isPrivate", "isHosted", "layers", "namesSchemas" (tables
+                  are told as "public.roads", else as "roads")}; layers are {"id", "name", "table"} and may have
+                  "fields" (those that are shown), "definitionQuery", "capabilities", "maxRecordCount", "sends" (so
+                  many rows at most, whatever was promised), "wkid" (of a table that does not say its own), and all else
+                  that a definition may say
     dataItems     the data stores of the hosting server
     hostingServer  its host, when it is another one
     owner         whom the stranger's server names as its portal
@@ -31,7 +32,7 @@ import urllib.parse
 
 import loopbackserver
 from loopbackserver import folder, put
-from portalrows import Database, Refused, quoted
+from portalrows import Database, Refused, table_in_sql
 
 PORTAL, SERVER, STRANGER, INNER = "127.0.0.2", "127.0.0.3", "127.0.0.4", "127.0.0.5"
 USERS = {"user-token": "ada", "server-token": "ada", "own-token": None}  # None may do everything
@@ -85,7 +86,7 @@ class World:
         return name.lower() in map(str.lower, self.services)
 
     def drop(self, layer):
-        self.database.ask(f"DROP TABLE IF EXISTS {quoted(layer['table'])}")
+        self.database.ask(f"DROP TABLE IF EXISTS {table_in_sql(layer['table'])}")
 
 
 world = World()
@@ -184,11 +185,11 @@ def ask_server(host, path, form, user):
 
 
 def definition(service, layer):
-    own = world.database.definition(layer["table"], layer.get("fields"))
+    own = world.database.definition(layer)
     aliases = {field["name"]: field.get("alias") for field in layer.get("asSent", {}).get("fields", [])}
     for field in own["fields"]:
         field["alias"] = aliases.get(field["name"]) or field["name"]
-    hidden = {"table", "sends", "fields", "adminLayerInfo", "definitionQuery", "asSent", "extent"}
+    hidden = {"table", "sends", "fields", "adminLayerInfo", "definitionQuery", "asSent", "extent", "wkid"}
     return {"type": "Feature Layer", "maxRecordCount": 1000, "capabilities": "Query", "useStandardizedQueries": True,
             "serviceItemId": service["itemId"]} | own | {
                 name: value for name, value in layer.items() if name not in hidden}
@@ -209,7 +210,11 @@ def ask_layer(service, layer, operation, form):
 
 def administer(service, layer, operation, form):
     if not operation:
-        layers = [definition(service, each) | {"adminLayerInfo": {"tableName": each["table"]},
+        def told(table):
+            schema, _, name = table.rpartition(".")
+            return f"{schema or 'public'}.{name}" if service.get("namesSchemas") else name
+
+        layers = [definition(service, each) | {"adminLayerInfo": {"tableName": told(each["table"])},
                                                "definitionQuery": each.get("definitionQuery", "")}
                   for each in service["layers"]]
         return {"layers": [each for each in layers if "geometryType" in each],
@@ -240,8 +245,9 @@ def add_layers(service, change):
                     raise Refused("There is no such layer.")
                 known.update(each)
                 continue
-            table = each["adminLayerInfo"]["tableName"].rpartition(".")[2]
-            world.database.describe(table)  # refuses one that is not there
+            table = each["adminLayerInfo"]["tableName"]
+            if not world.database.describe({"table": table})[2]:  # refuses one that is not there, too
+                raise Refused("The table has no key.")
             new = each | {"id": max([one["id"] for one in service["layers"]], default=-1) + 1, "table": table,
                           "fields": [field["name"] for field in each["fields"]], "asSent": each}
             service["layers"].append(new)

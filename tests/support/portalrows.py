@@ -25,6 +25,11 @@ def literal(text):
     return "'" + text.replace("'", "''") + "'"
 
 
+def table_in_sql(name):
+    """What a layer calls "roads" or "north.roads"."""
+    return ".".join(quoted(part) for part in name.split(".", 1))
+
+
 class Database:
     def __init__(self, psql):
         self.psql = subprocess.Popen([*psql, "-qAtX"], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
@@ -43,30 +48,40 @@ class Database:
             raise Refused("The database refuses the query.")
         return [json.loads(each) for each in lines]
 
-    def describe(self, table):
-        """Columns, key, shapes."""
+    def describe(self, layer):
+        """Columns, shapes, the key: the primary one, or the first whole number that is unique."""
+        table = f"{literal(table_in_sql(layer['table']))}::regclass"
         columns = self.ask(f"""
             SELECT json_build_object('name', a.attname, 'type', t.typname, 'nullable', NOT a.attnotnull,
               'length', CASE WHEN a.atttypmod > 4 AND t.typname = 'varchar' THEN a.atttypmod - 4 ELSE 0 END,
-              'isKey', EXISTS (SELECT FROM pg_index i WHERE i.indrelid = a.attrelid AND i.indisprimary
-                               AND a.attnum = ANY (i.indkey)))
+              'keys', (SELECT json_agg(indisprimary) FROM pg_index i WHERE i.indrelid = a.attrelid AND
+                       i.indisunique AND i.indnkeyatts = 1 AND i.indkey[0] = a.attnum))
             FROM pg_attribute a JOIN pg_type t ON t.oid = a.atttypid
-            WHERE a.attrelid = {literal(quoted(table))}::regclass AND a.attnum > 0 AND NOT a.attisdropped
-            ORDER BY a.attnum""")
+            WHERE a.attrelid = {table} AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum""")
         shapes = self.ask(f"""
             SELECT json_build_object('column', f_geometry_column, 'type', type, 'srid', srid, 'size', coord_dimension)
-            FROM geometry_columns WHERE f_table_name = {literal(table)}""")
-        return columns, shapes[0] if shapes else None
+            FROM geometry_columns WHERE format('%I.%I', f_table_schema, f_table_name)::regclass = {table}""")
+        keys = [column["name"] for column in columns if True in (column["keys"] or [])] + [
+            column["name"] for column in columns if column["keys"] and column["type"] in ("int2", "int4")]
+        shape = shapes[0] if shapes else None
+        if shape:
+            shape["wkid"] = shape["srid"] or layer.get("wkid", 0)
+        if shape and shape["type"] == "GEOMETRY":  # any: then its rows tell it
+            column = quoted(shape["column"])
+            found = self.ask(f"""SELECT json_build_object('type', GeometryType({column}), 'size', ST_NDims({column}))
+                FROM {table_in_sql(layer['table'])} WHERE {column} IS NOT NULL LIMIT 1""")
+            shape |= found[0] if found else {"type": "POINT"}
+        return columns, shape, keys[0] if keys else None
 
-    def definition(self, table, shown=None):
+    def definition(self, layer):
         """The members of a layer's definition that follow from its table."""
-        columns, shape = self.describe(table)
-        key = next(column["name"] for column in columns if column["isKey"])
+        columns, shape, key = self.describe(layer)
+        shown = layer.get("fields")
         result = {"objectIdField": key, "fields": []}
         for column in columns:
             if column["type"] == "geometry" or (shown and column["name"] not in shown):
                 continue
-            kind = "OID" if column["isKey"] else FIELD_TYPES.get(column["type"], "String")
+            kind = "OID" if column["name"] == key else FIELD_TYPES.get(column["type"], "String")
             field = {"name": column["name"], "type": "qiroFieldType" + kind, "nullable": column["nullable"]}
             if kind == "String" and column["length"]:
                 field["length"] = column["length"]
@@ -76,17 +91,15 @@ class Database:
             result["geometryType"] = "qiroGeometry" + SHAPE_TYPES[shape["type"].removesuffix("M")]
             result["hasZ"] = shape["size"] == 4 or (shape["size"] == 3 and not has_m)
             result["hasM"] = has_m or shape["size"] == 4
-            box = self.ask(f"SELECT json_build_array(ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e)) FROM "
-                           f"(SELECT ST_Extent({quoted(shape['column'])}) e FROM {quoted(table)}) x")[0]
+            box = self.ask(f"SELECT json_build_array(ST_XMin(e), ST_YMin(e), ST_XMax(e), ST_YMax(e)) FROM (SELECT "
+                           f"ST_Extent({quoted(shape['column'])}) e FROM {table_in_sql(layer['table'])}) x")[0]
             result["extent"] = dict(zip(["xmin", "ymin", "xmax", "ymax"], box)) | {
-                "spatialReference": {"wkid": shape["srid"]}}
+                "spatialReference": {"wkid": shape["wkid"]}}
         return result
 
     def query(self, layer, form):
         """Answers a query of a layer: {"table", "definitionQuery", …}."""
-        table = layer["table"]
-        columns, shape = self.describe(table)
-        key = next(column["name"] for column in columns if column["isKey"])
+        columns, shape, key = self.describe(layer)
         where = [f"({form.get('where') or '1=1'})"]
         if layer.get("definitionQuery"):
             where.append(f"({layer['definitionQuery']})")
@@ -95,10 +108,10 @@ class Database:
         if form.get("geometry"):
             box = json.loads(form["geometry"])
             sides = ", ".join(repr(float(box[side])) for side in ["xmin", "ymin", "xmax", "ymax"])
-            srid = json.loads(form["inSR"])["wkid"] if form.get("inSR") else shape["srid"]
-            where.append(f"ST_Intersects({quoted(shape['column'])}, "
-                         f"ST_Transform(ST_MakeEnvelope({sides}, {int(srid)}), {shape['srid']}))")
-        source = f"FROM {quoted(table)} WHERE {' AND '.join(where)}"
+            srid = json.loads(form["inSR"])["wkid"] if form.get("inSR") else shape["wkid"]
+            where.append(f"ST_Intersects({quoted(shape['column'])}, ST_SetSRID("
+                         f"ST_Transform(ST_MakeEnvelope({sides}, {int(srid)}), {shape['wkid']}), {shape['srid']}))")
+        source = f"FROM {table_in_sql(layer['table'])} WHERE {' AND '.join(where)}"
         if form.get("returnCountOnly") == "true":
             return {"count": self.ask(f"SELECT count(*) {source}")[0]}
         if form.get("returnIdsOnly") == "true":
@@ -107,7 +120,7 @@ class Database:
         return self.features(layer, columns, shape, key, f"{source} ORDER BY {quoted(key)}", form)
 
     def features(self, layer, columns, shape, key, source, form):
-        definition = self.definition(layer["table"], layer.get("fields"))
+        definition = self.definition(layer)
         shown = {field["name"] for field in definition["fields"]}
         written = []
         for column in columns:
@@ -133,7 +146,7 @@ class Database:
             features.append({"type": "Feature", "id": row[key], "geometry": geometry, "properties": row})
         reply = {"type": "FeatureCollection", "objectIdFieldName": key, "fields": definition["fields"]}
         if shape:
-            reply |= {"geometryType": definition["geometryType"], "spatialReference": {"wkid": shape["srid"]}}
+            reply |= {"geometryType": definition["geometryType"], "spatialReference": {"wkid": shape["wkid"]}}
         return reply | {"features": features}
 
 

@@ -11,8 +11,8 @@
 // says: {"layers": [{"id": 0, "catalogPath": "/data/managed.pld/roads", "position": 2, "name": …,
 // "properties": {"alias", "relationships", "popupInfo", "classificationDef", "drawingInfo"}}]}.
 //
-// A run that fails leaves the portal as it was and drops its tables. Only pop-ups may be missing afterwards,
-// with a warning in the log. A process that is killed before its layers are added undoes nothing: its tables
+// A run that fails leaves the portal as it was and drops its tables. What it cannot prove to be its own stays,
+// and the log names it. Only pop-ups may be missing afterwards, with a warning in the log. A process that is killed before its layers are added undoes nothing: its tables
 // stay, and the empty service, whose name is taken until somebody deletes its item. The answer may have a
 // token in it: it is for the caller alone.
 #pragma once
@@ -31,6 +31,7 @@ namespace qiro::HostedGPUtil {
 struct LayerInfo {
   std::int32_t id = 0;               // in the script's metadata
   std::int32_t serviceLayerId = -1;  // in the service, once it is there
+  bool mayBeShown = false;           // by a layer that is not known to be this one's: its table stays
   BString name;
   BString catalogPath;
   ComPtr<IJSONObject> featureCollectionLayer;
@@ -98,8 +99,11 @@ class HostedGPFeatureOutput {
   // Asks the service's administration. A reply without "success" is a failure.
   HRESULT administer(const std::wstring& place, const wchar_t* operation, IJSONObject& change,
                      ComPtr<IJSONObject>& reply);
-  HRESULT takeLayerIds(IJSONObject& reply);
-  void findLayerIds();  // by the tables, when the reply that names them was lost
+  HRESULT refused(IJSONObject* reply, const BString& url);   // in the words of the reply
+  using TablesByIds = std::map<std::int32_t, std::wstring>;  // of the service's layers
+  HRESULT listLayers(TablesByIds& layers);
+  HRESULT takeLayerIds(IJSONObject& reply, const TablesByIds& before);
+  void findLayerIds(const TablesByIds& before);  // when the reply that names them was lost
 
   std::int32_t m_layerCount = 0;
   BString m_privateServiceUrl;  // that requests go to

@@ -44,14 +44,6 @@ bool leadsElsewhere(std::wstring_view name) {
   return false;
 }
 
-HRESULT dropTable(IWorkspace& workspace, const String& name) {
-  ComPtr<ITable> table;
-  const auto features = query<IFeatureWorkspace>(&workspace);
-  if (!features) return E_FAIL;
-  RETURN_IF_FAILED(features->OpenTable(name, table.out()));
-  return query<IDataset>(table)->Delete();
-}
-
 }  // namespace
 
 HostedGPFeatureOutput::HostedGPFeatureOutput()
@@ -153,7 +145,7 @@ HRESULT HostedGPFeatureOutput::describeLayers(const BString& serviceName, IJSONO
   // Most outputs lie in one database, which is opened once. Whether it can be, is told with its layer.
   ComPtr<IWorkspace> open;
   const OutputPlace first(m_layerInfos.front().catalogPath);
-  if (!first.connectionFile.IsEmpty()) answer([&] { open = first.open(); });
+  if (first) answer([&] { open = first.openWorkspace(); });
   for (std::size_t i = 0; i < m_layerInfos.size(); ++i) {
     RETURN_IF_FAILED(CreateLayerDef(serviceName, m_layerInfos[i], m_scriptLayerMetas[i], layerProperties));
   }
@@ -247,13 +239,18 @@ void HostedGPFeatureOutput::Cleanup() {
   ComPtr<IWorkspace> workspace;
   for (const LayerInfo& layer : m_layerInfos) {
     const OutputPlace place(layer.catalogPath);
-    if (layer.serviceLayerId >= 0 || place.connectionFile.IsEmpty()) continue;
-    if (open.CompareNoCase(place.connectionFile) != 0) {
-      open = place.connectionFile;
-      workspace.reset();
-      if (FAILED(answer([&] { workspace = place.open(); }))) LogCOMError(false);
+    if (layer.serviceLayerId >= 0 || !place) continue;
+    if (layer.mayBeShown) {
+      LogErrorMessage(L"'" + String(layer.catalogPath) + L"' stays: a service may show it.", true);
+      continue;
     }
-    if (workspace && FAILED(dropTable(*workspace, place.table))) LogCOMError(true);
+    if (open.CompareNoCase(place.connectionFile()) != 0) {
+      open = place.connectionFile();
+      workspace.reset();
+      if (FAILED(answer([&] { workspace = place.openWorkspace(); }))) LogCOMError(false);
+    }
+    const auto drop = [&] { return query<IDataset>(place.openTable())->Delete(); };
+    if (workspace && FAILED(answer(drop))) LogCOMError(true);
   }
 }
 

@@ -13,6 +13,7 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/server/hostedfeatureoutput.h"
 #include "src/server/hosted/errors.h"
+#include "src/server/hosted/outputplace.h"
 
 namespace qiro::HostedGPUtil {
 namespace {
@@ -149,61 +150,89 @@ HRESULT HostedGPFeatureOutput::administer(const std::wstring& place, const wchar
   const HRESULT sent = PortalHelper::HostedFeatureServiceAdmin(asked.c_str(), m_connection.get(),
                                                                parameters.get(), reply.out());
   if (FAILED(sent)) return ReportUrlAccessError(sent, shown);
-  if (reply && isTrueIn(reply.get(), L"success")) return S_OK;
+  return reply && isTrueIn(reply.get(), L"success") ? S_OK : refused(reply.get(), shown);
+}
+
+HRESULT HostedGPFeatureOutput::refused(IJSONObject* reply, const BString& url) {
   // Servers may repeat what they were sent, the login too.
   Variant token;
   ComPtr<IPropertySet> login;
   m_connection->get_Properties(login.out());
   if (login) login->GetProperty(L"externalToken", token.out());
-  String words(errorIn(reply.get()));
+  String words(errorIn(reply));
   if (!token.text().IsEmpty()) words.Replace(token.text().str(), L"…");
   if (!words.IsEmpty()) reportError(E_FAIL, words.view());
-  return ReportUrlAccessError(E_FAIL, shown);
+  return ReportUrlAccessError(E_FAIL, url);
 }
 
 HRESULT HostedGPFeatureOutput::AddLayers() {
   std::map<std::int32_t, std::size_t> ids;
   ComPtr<IJSONObject> definition, reply;
+  TablesByIds before;
   RETURN_IF_FAILED(answer([&] { definition = definitionOf(m_layerInfos, ids); }));
+  if (!m_serviceCreated) RETURN_IF_FAILED(listLayers(before));
   const HRESULT sent = administer(L"", L"addToDefinition", *definition, reply);
-  const HRESULT taken = reply ? takeLayerIds(*reply) : E_FAIL;  // also of a reply that is a refusal
+  const HRESULT taken = reply ? takeLayerIds(*reply, before) : E_FAIL;  // also of a reply that is a refusal
   const bool allThere =
       std::ranges::all_of(m_layerInfos, [](const LayerInfo& each) { return each.serviceLayerId >= 0; });
   if (SUCCEEDED(sent) && SUCCEEDED(taken) && allThere) return AddRelations(ids);
   // What was added although nobody says so has to go again.
   const KeptError why;
-  if (!allThere) findLayerIds();
+  if (!allThere) findLayerIds(before);
   return FAILED(sent) ? sent : E_FAIL;
 }
 
-HRESULT HostedGPFeatureOutput::takeLayerIds(IJSONObject& reply) {
+HRESULT HostedGPFeatureOutput::takeLayerIds(IJSONObject& reply, const TablesByIds& before) {
   for (const wchar_t* const kind : {L"layers", L"tables"}) {
     for (const auto& added : objectsIn(arrayIn(&reply, kind).get())) {
       const std::wstring name = textIn(added.get(), L"name");
       const auto layer = std::ranges::find_if(
           m_layerInfos, [&](const LayerInfo& each) { return name == each.name.c_str(); });
-      if (layer == m_layerInfos.end()) return E_FAIL;
-      RETURN_IF_FAILED(added->GetLong(L"id", &layer->serviceLayerId, nullptr));
+      std::int32_t id = -1;
+      RETURN_IF_FAILED(added->GetLong(L"id", &id, nullptr));
+      if (layer == m_layerInfos.end() || before.contains(id)) return E_FAIL;
+      layer->serviceLayerId = id;
     }
   }
   return S_OK;
 }
 
-void HostedGPFeatureOutput::findLayerIds() {
-  ComPtr<IJSONObject> service;
+HRESULT HostedGPFeatureOutput::listLayers(TablesByIds& layers) {
   const auto parameters = create<IRESTParameters>(CLSID_RESTParameters);
-  parameters->AddText(L"f", L"json");
-  if (FAILED(PortalHelper::HostedFeatureServiceAdmin(m_privateAdminUrl, m_connection.get(), parameters.get(),
-                                                     service.out())))
-    return LogCOMError(false);
+  ComPtr<IJSONObject> service;
+  RETURN_IF_FAILED(parameters->AddText(L"f", L"json"));
+  const HRESULT asked = PortalHelper::HostedFeatureServiceAdmin(m_privateAdminUrl, m_connection.get(),
+                                                                parameters.get(), service.out());
+  if (FAILED(asked)) return ReportUrlAccessError(asked, m_adminUrl);
+  if (!arrayIn(service.get(), L"layers")) return refused(service.get(), m_adminUrl);
   for (const wchar_t* const kind : {L"layers", L"tables"}) {
-    for (const auto& there : objectsIn(arrayIn(service.get(), kind).get())) {
-      for (LayerInfo& layer : m_layerInfos) {
-        // Some say the owner's name before it. "Roads" and "roads" are two tables.
-        const std::wstring own = tableIn(layer.layerDefinition.get()), its = tableIn(there.get());
-        const bool isSame = !its.empty() && (own == its || own.ends_with(L"." + its));
-        if (isSame) there->GetLong(L"id", &layer.serviceLayerId, nullptr);
-      }
+    for (const auto& layer : objectsIn(arrayIn(service.get(), kind).get())) {
+      std::int32_t id = -1;
+      RETURN_IF_FAILED(layer->GetLong(L"id", &id, nullptr));
+      layers[id] = tableIn(layer.get());
+    }
+  }
+  return S_OK;
+}
+
+// A layer is this run's if it is new and shows its table. One that only may do that, and one that did it
+// before, is left alone, and so is the table.
+void HostedGPFeatureOutput::findLayerIds(const TablesByIds& before) {
+  TablesByIds now;
+  const bool isKnown = SUCCEEDED(listLayers(now));
+  if (!isKnown) LogCOMError(false);
+  for (LayerInfo& layer : m_layerInfos) {
+    if (layer.serviceLayerId >= 0) continue;
+    layer.mayBeShown = !isKnown;
+    const OutputPlace place(layer.catalogPath);
+    for (const auto& [id, table] : now) {
+      const bool isNew = !before.contains(id);
+      Match match = Match::maybe;
+      if (FAILED(answer([&] { match = place.isCalled(table); }))) LogCOMError(true);
+      if (match == Match::yes && isNew)
+        layer.serviceLayerId = id;
+      else if (match == Match::yes || (match == Match::maybe && isNew))
+        layer.mayBeShown = true;
     }
   }
 }

@@ -31,12 +31,12 @@ ComPtr<IPropertySet> aliasesIn(IJSONArray& list) {
   return aliases;
 }
 
-// As other clients of the database have to call the table.
-std::wstring tableNameFor(IWorkspace& workspace, const String& table) {
+// As other clients of the database have to call the table: by its schema, too.
+std::wstring tableNameFor(IWorkspace& workspace, ITable& table) {
   const auto syntax = query<ISQLSyntax>(&workspace);
   BString full, database, owner, name;
   if (!syntax || query<IWorkspaceUnqualifiedNames>(&workspace)) return {};
-  check(syntax->QualifyTableName(L"", L"", table, full.out()));
+  check(query<IDataset>(&table)->get_Name(full.out()));
   check(syntax->ParseTableName(full, database.out(), owner.out(), name.out()));
   return (owner.IsEmpty() ? L"" : std::wstring(owner.view()) + L".") + name.c_str();
 }
@@ -86,15 +86,12 @@ HRESULT HostedGPFeatureOutput::CreateLayerDef(const wchar_t* serviceName, LayerI
                                               ScriptLayerMeta& scriptLayerMeta,
                                               IJSONObject* layerProperties) {
   const OutputPlace place(layerInfo.catalogPath);
-  if (place.connectionFile.IsEmpty())
-    return reportError(E_FAIL, L"Output catalogPath workspace is not supported.");
+  if (!place) return reportError(E_FAIL, L"Output catalogPath workspace is not supported.");
   ComPtr<IWorkspace> workspace;
-  if (const HRESULT opened = answer([&] { workspace = place.open(); }); FAILED(opened))
+  if (const HRESULT opened = answer([&] { workspace = place.openWorkspace(); }); FAILED(opened))
     return LogErrorMessage(L"Failed to open output workspace", false), opened;
-  const auto features = query<IFeatureWorkspace>(workspace);
   ComPtr<ITable> table;
-  if (!features) return E_FAIL;
-  if (const HRESULT opened = features->OpenTable(place.table, table.out()); FAILED(opened))
+  if (const HRESULT opened = answer([&] { table = place.openTable(); }); FAILED(opened))
     return LogErrorMessage(L"Failed to open output layer table.", false), opened;
 
   return answer([&] {
@@ -128,7 +125,7 @@ HRESULT HostedGPFeatureOutput::CreateLayerDef(const wchar_t* serviceName, LayerI
     definition->Remove(L"name");
     check(definition->AddText(L"name", layerInfo.name));
 
-    const std::wstring tableName = tableNameFor(*workspace, place.table);
+    const std::wstring tableName = tableNameFor(*workspace, *table);
     if (const auto storage = objectIn(definition.get(), L"adminLayerInfo"); storage && !tableName.empty())
       check(storage->AddText(L"tableName", tableName.c_str()));
     scriptLayerMeta.isEmpty = hasNoRows(*table);

@@ -1,18 +1,34 @@
 // Where an output lies in the organisation's database: "/data/managed.pld/roads".
+//
+//   const OutputPlace place(layer.catalogPath);
+//   if (place.isCalled(L"public.roads") == Match::yes) … a service that shows that table shows the output …
+//
+// The path's whole inner part names the table, as the workspace reads it: "north/roads" is never "roads".
 #pragma once
 
-#include "platform/geodatabase/workspace.h"
-#include "platform/text/string.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/table.h"
 
 namespace qiro {
 
-struct OutputPlace {
-  String connectionFile;
-  String table;
+enum class Match { no, maybe, yes };
 
-  // Without a connection file for paths that lead elsewhere.
+class OutputPlace {
+ public:
   explicit OutputPlace(const wchar_t* catalogPath);
-  ComPtr<IWorkspace> open() const;  // throws
+  explicit operator bool() const { return !!place_; }  // false for paths that lead elsewhere
+
+  const String& connectionFile() const { return connectionFile_; }
+  ComPtr<IWorkspace> openWorkspace() const;  // throws, as the next one does
+  ComPtr<ITable> openTable() const;
+
+  // Whether this is the table that a server names. Without its schema a name means what it means in this
+  // connection; another table that is called so elsewhere is no proof of anything.
+  Match isCalled(const std::wstring& name) const;
+
+ private:
+  Place place_;
+  String connectionFile_;
 };
 
 }  // namespace qiro
