@@ -62,8 +62,9 @@ class SchemaLocks::Opening {
   bool ask(struct flock& range) const { return ::fcntl(file_, F_OFD_GETLK, &range) == 0; }
 
   struct All {
-    std::mutex mutex;
-    std::vector<std::weak_ptr<Opening>> openings;
+    std::mutex mutex = {};
+    std::vector<std::weak_ptr<Opening>> openings = {};
+    const All* parents = nullptr;  // of the process that forked this one; a thread of that may hold its mutex
   };
   static All& all() {
     static const int forks = ::pthread_atfork(nullptr, nullptr, leaveToParent);
@@ -77,7 +78,8 @@ class SchemaLocks::Opening {
     return known;
   }
   static void leaveToParent() {
-    All* const parents = std::exchange(known(), new All);
+    All* const parents = known();
+    known() = new All{.parents = parents};
     if (!parents->mutex.try_lock()) return;  // another thread was just changing the list
     for (const auto& each : parents->openings)
       if (const auto opening = each.lock()) ::close(std::exchange(opening->file_, -1));
