@@ -37,7 +37,9 @@ class ValueTableTypeName final
     const ComPtr<ValueTableType> type = make<ValueTableType>();
     for (const Column& column : columns_) {
       ComPtr<IUnknown> opened;
-      if (column.type) RETURN_IF_FAILED(column.type->Open(opened.out()));
+      // The document's release did not know it. Values have lost the column, too.
+      if (!column.type) continue;
+      RETURN_IF_FAILED(column.type->Open(opened.out()));
       RETURN_IF_FAILED(type->AddDataType(query<IGPDataType>(opened).get(), column.displayName, column.width,
                                          column.control.get()));
     }

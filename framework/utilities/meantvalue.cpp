@@ -65,6 +65,51 @@ ComPtr<IGPValue> readFrom(IGPValue* given, const ComPtr<IGPValue>& made) {
   return made;
 }
 
+// The cell of a column that has choices: one of them by its name or code, or what its type reads.
+ComPtr<IGPValue> chosenCell(IGPDataType* type, IGPDomain* choices, IGPValue* word) {
+  auto cell = isFilled(word) ? codedValue(choices, textOf(word)) : nullptr;
+  if (!cell && type) type->CreateValue(textOf(word), cell.out());
+  return cell;
+}
+
+// A table whose text calls choices by their names, which the types of the columns cannot read ("roads RECURSIVE" with
+// a boolean). Null when it is no such table.
+ComPtr<IGPValue> tableOfNames(IGPDataType* type, IGPDomain* domain, const String& text) {
+  const auto columns = query<IGPValueTableType>(type);
+  const auto words = create<IGPValueTable>(CLSID_GPValueTable);
+  ComPtr<IGPValue> made;
+  ComPtr<IGPMessage> message;
+  std::int32_t width = 0, height = 0;
+  if (!columns || !words || !query<IGPCompositeDomain>(domain)) return nullptr;
+  const auto hasNames = [&](std::int32_t column) {
+    return query<IGPCodedValueDomain>(partOf(domain, column)) != nullptr;
+  };
+  std::vector<ComPtr<IGPDataType>> types;
+  columns->get_Count(&width);
+  for (std::int32_t column = 0; column < width; ++column) {
+    columns->get_DataType(column, types.emplace_back().out());
+    words->AddDataType(hasNames(column) ? dataTypeByName(L"GPString").get() : types.back().get());
+  }
+  if (query<IGPValue>(words)->SetAsText(text, message.out()) != S_OK) return nullptr;
+  words->get_RecordCount(&height);
+  type->CreateValue(nullptr, made.out());
+  const auto table = query<IGPValueTable>(made);
+  for (std::int32_t record = 0; table && record < height; ++record) {
+    const auto cells = create<IArray>(CLSID_Array);
+    for (std::int32_t column = 0; cells && column < width; ++column) {
+      ComPtr<IGPValue> cell;
+      words->GetValue(record, column, cell.out());
+      if (hasNames(column))
+        cell = chosenCell(types[static_cast<std::size_t>(column)].get(), partOf(domain, column).get(),
+                          cell.get());
+      if (!cell) return nullptr;
+      cells->Add(cell.get());
+    }
+    if (!cells || FAILED(table->AddRecord(cells.get()))) return nullptr;
+  }
+  return height > 0 ? made : nullptr;
+}
+
 // Goes through a value with the types and domains of its parts.
 class Meaning {
  public:
@@ -99,7 +144,7 @@ class Meaning {
     members.get_MemberDataType(member.out());
     const auto given = query<IGPMultiValue>(value);
     if (!given) {
-      if (const auto read = fromText(value, type, member.get())) return of(read.get(), type, domain);
+      if (const auto read = fromText(value, type, member.get(), domain)) return of(read.get(), type, domain);
       type->CreateValue(nullptr, changed.out());
       const auto list = query<IGPMultiValue>(changed);
       return list && SUCCEEDED(list->AddValue(of(value, member.get(), domain).get())) ? around(value, changed)
@@ -129,7 +174,7 @@ class Meaning {
     columns.get_DataType(0, first.out());
     const auto given = query<IGPValueTable>(value);
     if (!given) {
-      if (const auto read = fromText(value, type, nullptr)) return of(read.get(), type, domain);
+      if (const auto read = fromText(value, type, nullptr, domain)) return of(read.get(), type, domain);
       const auto cells = create<IArray>(CLSID_Array);
       type->CreateValue(nullptr, made.out());
       const auto table = query<IGPValueTable>(made);
@@ -175,13 +220,15 @@ class Meaning {
   }
 
   // Lists and tables may be given as a text; null where the value is none, or is one of a list's members.
-  static ComPtr<IGPValue> fromText(IGPValue* value, IGPDataType* type, IGPDataType* member) {
+  static ComPtr<IGPValue> fromText(IGPValue* value, IGPDataType* type, IGPDataType* member,
+                                   IGPDomain* domain) {
     ComPtr<IGPValue> read;
     const KeptError quiet;
     if (!query<IGPString>(value) || (member && acceptsValue(member, value))) return nullptr;
-    return type->CreateValue(textOf(value), read.out()) == S_OK && isFilled(read.get())
-               ? readFrom(value, read)
-               : nullptr;
+    const String text = textOf(value);
+    if (type->CreateValue(text, read.out()) != S_OK || !isFilled(read.get()))
+      read = tableOfNames(type, domain, text);
+    return read ? readFrom(value, read) : nullptr;
   }
 
   // "%workspace%/roads". In conditions "%" stands for any text.
@@ -351,7 +398,11 @@ HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** valu
   if (makesData(parameter) && text.Find(L'%') < 0)
     return type->CreateValue(outputCatalogPath(textOfPiece(text), workspace.c_str()), value);
   const HRESULT hr = utilities->MakeValueForType(text, type.get(), value);
-  if ((hr == S_OK && *value) || dataTypeName(type.get()) != L"GPExtent") return hr;
+  if (hr == S_OK && *value) return hr;
+  ComPtr<IGPDomain> domain;
+  parameter->get_Domain(domain.out());
+  if (const auto named = tableOfNames(type.get(), domain.get(), text)) return named.copyTo(value);
+  if (dataTypeName(type.get()) != L"GPExtent") return hr;
   const auto extent = extentOf(plainText(textOfPiece(text)).get());
   return extent ? extent.copyTo(value) : hr;
 }

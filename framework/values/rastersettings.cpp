@@ -38,17 +38,29 @@ String wordOf(const Keyword (&words)[kCount], std::int32_t code) {
   return std::to_wstring(code);
 }
 
-bool read(const String& text, std::int32_t least, std::int32_t& number) {
+// Where a text comes from. People are held to what makes sense; what is stored comes back as it was, also a value
+// that somebody has filled member by member and not to the end.
+enum class From { people, store };
+
+bool read(const String& text, std::int32_t least, std::int32_t& number, From from) {
   const std::int32_t value = text.AsLong();
-  if (std::to_wstring(value) != text.str() || value < least) return false;
+  if (std::to_wstring(value) != text.str() || (from == From::people && value < least)) return false;
   number = value;
   return true;
 }
+bool read(const String& text, double& number, From from) {
+  return from == From::people ? numberFrom(text, number) : storedNumberFrom(text, number);
+}
+// Codes without a word are stored as their numbers.
+template <std::size_t kCount>
+bool read(const Keyword (&words)[kCount], const String& text, std::int32_t& code, From from) {
+  return read(words, text, code) || (from == From::store && read(text, 0, code, from));
+}
 
-bool readQuality(const String& text, std::int32_t& quality) {
+bool readQuality(const String& text, std::int32_t& quality, From from) {
   constexpr std::int32_t best = 100;
   std::int32_t value = 0;
-  return read(text, 0, value) && value <= best && (quality = value, true);
+  return read(text, 0, value, from) && (value <= best || from == From::store) && (quality = value, true);
 }
 
 // A setting whose text is its state. `parse` works on a new state, so that a text that does not fit
@@ -64,12 +76,8 @@ class SettingValue : public TextValue, public Interface {
 
  protected:
   String format() const override { return recordOf(state_.texts()); }
-  bool parse(const String& text) override {
-    State state;
-    if (!state.take(textsIn(text))) return false;
-    state_ = state;
-    return true;
-  }
+  bool parse(const String& text) override { return take(text, From::people); }
+  bool restore(const String& text) override { return take(text, From::store); }
   template <class T, class U>
   HRESULT put(T State::*member, const U& value) {
     state_.*member = value;
@@ -82,14 +90,23 @@ class SettingValue : public TextValue, public Interface {
   }
 
   State state_;
+
+ private:
+  bool take(const String& text, From from) {
+    State state;
+    if (!state.take(textsIn(text), from)) return false;
+    state_ = state;
+    return true;
+  }
 };
 
 struct CellSizeXY {
   double x = 0;
   double y = 0;
   std::vector<String> texts() const { return {ToString(x), ToString(y)}; }
-  bool take(const std::vector<String>& texts) {
-    return texts.size() == 2 && numberFrom(texts[0], x) && numberFrom(texts[1], y) && x > 0 && y > 0;
+  bool take(const std::vector<String>& texts, From from) {
+    return texts.size() == 2 && read(texts[0], x, from) && read(texts[1], y, from) &&
+           (from == From::store || (x > 0 && y > 0));
   }
 };
 class GPCellSizeXY final : public Object<SettingValue<CellSizeXY, IGPCellSizeXY>> {
@@ -105,8 +122,8 @@ struct TileSize {
   std::int32_t width = 128;
   std::int32_t height = 128;
   std::vector<String> texts() const { return {std::to_wstring(width), std::to_wstring(height)}; }
-  bool take(const std::vector<String>& texts) {
-    return texts.size() == 2 && read(texts[0], 1, width) && read(texts[1], 1, height);
+  bool take(const std::vector<String>& texts, From from) {
+    return texts.size() == 2 && read(texts[0], 1, width, from) && read(texts[1], 1, height, from);
   }
 };
 class GPTileSize final : public Object<SettingValue<TileSize, IGPRasterGDBEnvTileSize>> {
@@ -129,11 +146,12 @@ struct Compression {
     return all;
   }
   // Kinds without a word stand as their number.
-  bool take(const std::vector<String>& texts) {
+  bool take(const std::vector<String>& texts, From from) {
     if (texts.empty() || texts.size() > 2) return false;
-    if (!read(kCompressions, texts[0], kind) && !read(texts[0], 0, kind)) return false;
+    if (!read(kCompressions, texts[0], kind) && !read(texts[0], 0, kind, from)) return false;
     if (texts.size() == 1) return true;
-    return kind == kLerc ? numberFrom(texts[1], precision) && precision >= 0 : readQuality(texts[1], quality);
+    if (kind != kLerc) return readQuality(texts[1], quality, from);
+    return read(texts[1], precision, from) && (from == From::store || precision >= 0);
   }
 };
 class GPCompression final : public Object<SettingValue<Compression, IGPRasterGDBEnvCompression>> {
@@ -159,16 +177,16 @@ struct Pyramid {
         wordOf(kPyramidCompressions, compression), std::to_wstring(quality), wordOf(kSkips, skipFirst)};
   }
   // What is left out at the end keeps its default.
-  bool take(const std::vector<String>& texts) {
+  bool take(const std::vector<String>& texts, From from) {
     const std::size_t count = texts.size();
     if (count == 0 || count > 6) return false;
     const bool none = texts[0].CompareNoCase(L"NONE") == 0;
     if (!none && texts[0].CompareNoCase(L"PYRAMIDS") != 0) return false;
-    const bool fits = (count < 2 || read(texts[1], -1, levels)) &&
-                      (count < 3 || read(kResamplings, texts[2], resampling)) &&
-                      (count < 4 || read(kPyramidCompressions, texts[3], compression)) &&
-                      (count < 5 || readQuality(texts[4], quality)) &&
-                      (count < 6 || read(kSkips, texts[5], skipFirst));
+    const bool fits = (count < 2 || read(texts[1], -1, levels, from)) &&
+                      (count < 3 || read(kResamplings, texts[2], resampling, from)) &&
+                      (count < 4 || read(kPyramidCompressions, texts[3], compression, from)) &&
+                      (count < 5 || readQuality(texts[4], quality, from)) &&
+                      (count < 6 || read(kSkips, texts[5], skipFirst, from));
     if (none) levels = 0;
     return fits;
   }
@@ -199,13 +217,13 @@ struct Statistics {
     if (!ignored.IsEmpty()) all.push_back(ignored);
     return all;
   }
-  bool take(const std::vector<String>& texts) {
+  bool take(const std::vector<String>& texts, From from) {
     const std::size_t count = texts.size();
     if (count == 0 || count > 4) return false;
     calculate = texts[0].CompareNoCase(L"STATISTICS") == 0;
     if (!calculate && texts[0].CompareNoCase(L"NONE") != 0) return false;
     if (count == 4) ignored = texts[3];
-    return (count < 2 || read(texts[1], 1, skipX)) && (count < 3 || read(texts[2], 1, skipY));
+    return (count < 2 || read(texts[1], 1, skipX, from)) && (count < 3 || read(texts[2], 1, skipY, from));
   }
 };
 class GPStatistics final : public Object<SettingValue<Statistics, IGPRasterStatisticsEnv>> {

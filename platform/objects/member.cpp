@@ -85,6 +85,7 @@ bool Member::equals(const Member& other) const {
                const Variant& that = *std::get<Variant*>(other.at_);
                return value->isObject() ? isEqualObject(value->object(), that.object()) : *value == that;
              },
+             [&](double* value) { return Variant(*value) == Variant(*std::get<double*>(other.at_)); },
              [&](auto* value) { return *value == *std::get<decltype(value)>(other.at_); }},
       at_);
 }

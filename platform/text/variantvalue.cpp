@@ -1,5 +1,6 @@
 #include "platform/text/variantvalue.h"
 
+#include <cmath>
 #include <cstring>
 #include <new>
 
@@ -14,6 +15,9 @@ auto converted(const VARIANT& value, VARTYPE type, Use use) {
   VariantClear(&result);
   return answer;
 }
+
+// A value is the same as its copy, also where it is not a number.
+bool isSameNumber(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
 
 bool sameArray(SAFEARRAY* a, SAFEARRAY* b) {
   if (!a || !b) return a == b;
@@ -86,7 +90,7 @@ bool Variant::boolean() const {
 bool operator==(const Variant& a, const Variant& b) {
   // 64-bit numbers do not all have a double of their own.
   if (a.vt == b.vt && (a.vt == VT_I8 || a.vt == VT_UI8)) return a.llVal == b.llVal;
-  if (a.isNumber() && b.isNumber()) return a.number() == b.number();
+  if (a.isNumber() && b.isNumber()) return isSameNumber(a.number(), b.number());
   if (a.vt != b.vt) return false;
   if (a.vt & VT_ARRAY) return sameArray(a.parray, b.parray);
   switch (a.vt) {
@@ -98,7 +102,7 @@ bool operator==(const Variant& a, const Variant& b) {
     case VT_BOOL:
       return a.boolVal == b.boolVal;
     case VT_DATE:
-      return a.VARIANT::date == b.VARIANT::date;
+      return isSameNumber(a.VARIANT::date, b.VARIANT::date);
     case VT_UNKNOWN:
     case VT_DISPATCH:
       return isSameObject(a.punkVal, b.punkVal);

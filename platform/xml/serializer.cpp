@@ -228,12 +228,15 @@ class ElementData final : public Object<IXMLSerializeData> {
     return S_OK;
   }
   template <class T>
+  static bool readNumber(const std::string& text, T& value) {
+    const auto result = std::from_chars(text.data(), text.data() + text.size(), value);
+    return result.ec == std::errc() && result.ptr == text.data() + text.size();
+  }
+  template <class T>
   HRESULT number(std::int32_t index, T* value) {
     xmlNode* const child = at(index);
     if (!child || !value) return E_INVALIDARG;
-    const std::string text = content(child);
-    const auto result = std::from_chars(text.data(), text.data() + text.size(), *value);
-    return result.ec == std::errc() && result.ptr == text.data() + text.size() ? S_OK : DISP_E_TYPEMISMATCH;
+    return readNumber(content(child), *value) ? S_OK : DISP_E_TYPEMISMATCH;
   }
   HRESULT writeArray(xmlNode* element, SAFEARRAY* array) {
     if (!array || SafeArrayGetDim(array) != 1) return DISP_E_BADVARTYPE;
@@ -283,7 +286,13 @@ class ElementData final : public Object<IXMLSerializeData> {
       *value = held.detach();
       return S_OK;
     }
-    Variant text(std::wstring_view(decoded(content(child))));
+    const std::string written = content(child);
+    // Conversions refuse "nan" and "inf", which nobody means who types them.
+    const bool isRead = type == VT_R4              ? readNumber(written, value->fltVal)
+                        : plainType(type) == VT_R8 ? readNumber(written, value->dblVal)
+                                                   : false;
+    if (isRead) return value->vt = type, S_OK;
+    Variant text(std::wstring_view(decoded(written)));
     if (type != VT_BSTR) {
       RETURN_IF_FAILED(VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, plainType(type)));
       text.vt = type;

@@ -563,10 +563,22 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
   const auto keep = withChoices(L"GPBoolean", L"true", L"KEEP_ALL", L"false", L"DROP");
   const auto caps = withChoices(L"GPString", L"1", L"ROUND", L"2", L"FLAT");
   const auto several = withChoices(L"GPMultiValue(GPString)", L"1", L"ROUND", L"2", L"FLAT");
+  // A column has choices of its own.
+  const auto columns = create<IGPValueTableType>(CLSID_GPValueTableType);
+  const auto domains = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
+  columns->AddDataType(dataTypeByName(L"GPString").get(), L"Name", 0, nullptr);
+  columns->AddDataType(dataTypeByName(L"GPBoolean").get(), L"Kept", 0, nullptr);
+  ComPtr<IGPDomain> kept;
+  keep->get_Domain(kept.out());
+  domains->AddDomain(nullptr), domains->AddDomain(kept.get());
+  const auto table = parameterOf(L"in", L"GPString", nullptr);
+  query<IGPParameterEdit>(table)->putref_DataType(query<IGPDataType>(columns).get());
+  query<IGPParameterEdit>(table)->putref_Domain(query<IGPDomain>(domains).get());
   const struct {
     ComPtr<IGPParameter> parameter;
     const wchar_t *given, *received;
   } cases[] = {{keep, L"DROP", L"false"},
+               {table, L"'a road' KEEP_ALL;b drop;c true", L"'a road' true;b false;c true"},
                {keep, L"true", L"true"},
                {caps, L"flat", L"2"},
                {caps, L"1", L"1"},

@@ -66,6 +66,13 @@ void describeDatabase(IGPValue& value) {
 void holdNoNumber(IGPValue& value) {
   query<IGPDouble>(&value)->put_Value(std::numeric_limits<double>::quiet_NaN());
 }
+constexpr double kNoNumber = std::numeric_limits<double>::quiet_NaN();
+void holdNothingOfBand(IGPValue& value) { query<IDERasterBand>(&value)->put_CellSizeX(kNoNumber); }
+void holdVariantOfNoNumber(IGPValue& value) { query<IGPVariant>(&value)->put_Value(Variant(kNoNumber)); }
+void holdOneSide(IGPValue& value) {
+  query<IGPCellSizeXY>(&value)->put_X(0), query<IGPCellSizeXY>(&value)->put_Y(5);
+}
+void holdOddCompression(IGPValue& value) { query<IGPRasterGDBEnvCompression>(&value)->put_Quality(500); }
 void holdEndlessLength(IGPValue& value) {
   query<IGPLinearUnit>(&value)->put_Value(-std::numeric_limits<double>::infinity());
 }
@@ -93,6 +100,11 @@ const ValueCase kValues[] = {
     {CLSID_GPPoint, L"GPPoint", L"1.5 -2", L"1.5 2", L"1.5"},
     {CLSID_GPCellSize, L"analysis_cell_size", L"30", L"MINOF", L"-1"},
     {CLSID_GPCellSizeXY, L"GPCellSizeXY", L"30 20.5", L"30 20", L"30"},
+    {CLSID_GPCellSizeXY, L"GPCellSizeXY", L"30 20.5", L"30 20", nullptr, holdOneSide},
+    {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"JPEG 75", L"NONE", nullptr, holdOddCompression},
+    {CLSID_GPVariant, L"GPVariant", L"text", L"Text", nullptr, holdVariantOfNoNumber},
+    {CLSID_DERasterBand, L"DERasterBand", L"/data/dem.tif/Band_1", L"/data/dem.tif", nullptr,
+     holdNothingOfBand},
     {CLSID_GPRasterTileSize, L"GPGSXGDBEnvTileSize", L"128 64", L"128 128", L"0 64"},
     {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"LERC 0.001", L"JPEG 80", L"ZIP"},
     {CLSID_GPRasterCompression, L"GPGSXGDBEnvCompression", L"JPEG2000 100", L"NONE", L"JPEG 500"},

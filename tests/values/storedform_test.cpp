@@ -111,6 +111,19 @@ ComPtr<IUnknown> tableWithControl() {
   return name;
 }
 
+// Whose type and value lose the same column where a release knows no data tables.
+ComPtr<IUnknown> parameterOfDataTables() {
+  const auto columns = create<IGPValueTableType>(CLSID_GPValueTableType);
+  for (const wchar_t* const name : {L"GPString", L"GPDataTable", L"GPLong"})
+    columns->AddDataType(type(name).get(), name, 30, nullptr);
+  const auto table = valueTable({L"GPString", L"GPDataTable", L"GPLong"}, L"a b 1;c d 2");
+  const auto made = create<IGPParameterEdit3>(CLSID_GPParameter);
+  made->put_Name(L"tables");
+  made->putref_DataType(query<IGPDataType>(columns).get());
+  made->putref_Value(query<IGPValue>(table).get());
+  return made;
+}
+
 struct Case {
   const char* name;
   ComPtr<IUnknown> (*make)();
@@ -133,6 +146,24 @@ TEST_P(StoredForm, ComesBackFromEveryRelease) {
     ASSERT_EQ(static_cast<bool>(copy), version >= GetParam().since) << "release " << release;
     if (!copy) continue;
     EXPECT_EQ(storedForm(copy.get(), version), bytes) << "release " << release;
+  }
+}
+
+TEST(StoredTables, StayUsableWhereAReleaseKnowsNoDataTables) {
+  for (int release = qiroTellixVersion80; release <= qiroTellixVersionCurrent; ++release) {
+    const auto bytes = storedForm(parameterOfDataTables().get(), static_cast<qiroTellixVersion>(release));
+    const auto read = query<IGPParameter>(fromStoredForm(bytes));
+    ASSERT_TRUE(read) << release;
+    ComPtr<IGPMessage> outcome;
+    ComPtr<IGPValue> value;
+    ComPtr<IGPDataType> type;
+    read->get_Value(value.out()), read->get_DataType(type.out());
+    EXPECT_EQ(textOf(value.get()), release < qiroTellixVersion93 ? L"a 1;c 2" : L"a b 1;c d 2");
+    ASSERT_EQ(type->ValidateValue(value.get(), nullptr, outcome.out()), S_OK);
+    VARIANT_BOOL error = VARIANT_TRUE;
+    outcome->IsError(&error);
+    EXPECT_FALSE(error) << release;
+    EXPECT_TRUE(areEqual(query<IUnknown>(cloneOf(value)), query<IUnknown>(value)));
   }
 }
 
