@@ -139,6 +139,7 @@ void describeRaster(IRasterDataset* source, IDERasterDataset* element) {
     ComPtr<IRasterBand> band;
     const auto child = create<IDERasterBand>(CLSID_DERasterBand);
     if (!child || FAILED(bands->Item(index, band.out()))) return;
+    query<IDataElement>(child)->put_CatalogPath(catalogPathOf(query<IDataset>(band).get()));
     describeBand(band.get(), cells, child.get());
     describePlace(query<IGeoDataset>(source).get(), query<IDEGeoDataset>(child).get());
     children->Add(child.get());

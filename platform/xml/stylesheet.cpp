@@ -1,11 +1,14 @@
 #include "platform/xml/stylesheet.h"
 
+#include <libxml/parser.h>
+#include <libxslt/documents.h>
 #include <libxslt/security.h>
 #include <libxslt/transform.h>
 #include <libxslt/xsltutils.h>
 
 #include <cstdarg>
 #include <cstdio>
+#include <mutex>
 
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
@@ -31,6 +34,31 @@ void addReason(void* reasons, const char* format, ...) {
   *static_cast<std::string*>(reasons) += line;
 }
 
+// What a style sheet names in its document type, and the sheets that it imports, come from files alone: else they
+// could carry what they have read here to a server. The library has one way to load documents for the whole process;
+// only the threads that stand in a LocalOnly are held to this.
+class LocalOnly {
+ public:
+  LocalOnly() {
+    static std::once_flag registered;
+    std::call_once(registered, [] {
+      before = xsltDocDefaultLoader;
+      xsltSetLoaderFunc(&load);
+    });
+    isHere = true;
+  }
+  ~LocalOnly() { isHere = false; }
+  LocalOnly(const LocalOnly&) = delete;
+  LocalOnly& operator=(const LocalOnly&) = delete;
+
+ private:
+  static xmlDoc* load(const xmlChar* address, xmlDict* words, int options, void* context, xsltLoadType type) {
+    return before(address, words, isHere ? options | XML_PARSE_NONET : options, context, type);
+  }
+  static inline xsltDocLoaderFunc before = nullptr;
+  static inline thread_local bool isHere = false;
+};
+
 Owned<xsltSecurityPrefs> readingOnly() {
   Owned<xsltSecurityPrefs> rules(xsltNewSecurityPrefs());
   for (const xsltSecurityOption option : {XSLT_SECPREF_WRITE_FILE, XSLT_SECPREF_CREATE_DIRECTORY,
@@ -44,6 +72,7 @@ Owned<xsltSecurityPrefs> readingOnly() {
 
 HRESULT transformXml(_xmlDoc* document, const std::wstring& styleSheet, std::string& result) {
   const std::string path = toSystemPath(styleSheet).string();
+  const LocalOnly localOnly;
   const Owned<xsltStylesheet> style(FileExists(styleSheet) ? xsltParseStylesheetFile(BAD_CAST path.c_str())
                                                            : nullptr);
   if (!style) return reportError(E_FAIL, L"The style sheet '" + styleSheet + L"' cannot be read.");

@@ -191,7 +191,8 @@ HRESULT GPRasterFuncBase::MergeEnvrionment(std::int32_t index, IGPEnvironment* e
       break;
     case kScratchWorkspace:
       m_analysisEnvironment->putref_OutWorkspace(nullptr);
-      if (mergeWorkspace(value, workspacePath, true)) *workspaceSet = 1;
+      if (mergeWorkspace(value, text, true)) *workspaceSet = 1;
+      if (!text.IsEmpty()) workspacePath = text;  // whatever the caller had there
       break;
     case kWorkspace:
       mergeWorkspace(value, workspacePath, !*workspaceSet);

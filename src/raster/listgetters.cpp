@@ -96,6 +96,8 @@ HRESULT GPRasterFuncBase::GetVariant(std::int32_t index, Variant* value) {
 HRESULT GPRasterFuncBase::GetGPVariant(IGPValue* value, Variant* result) {
   if (!result) return E_POINTER;
   if (!isFilled(value)) return S_OK;
+  // What a layer shows of its data would be lost.
+  if (query<IGPLayer>(value)) return E_NOTIMPL;
   if (query<IDEGeoDataset>(value)) {
     ComPtr<IGeoDataset> dataset;
     RETURN_IF_FAILED(m_rasterHelper->OpenGeoDataset(value, dataset.out()));

@@ -3,6 +3,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table.h"
+#include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -29,13 +30,14 @@ bool goesWithItsRow(IUnknown* dataset) {
   return raster && SUCCEEDED(raster->CanDelete(&can)) && !can;
 }
 
-// A shapefile or a table file named without its extension gets it, so that it can be found.
+// A shapefile or a table file named without its extension gets it, so that it can be found. Text files have theirs.
 void addFileExtension(IDataElement& output) {
   BString path;
   output.get_CatalogPath(path.out());
   const wchar_t* const extension = query<IDEFeatureClass>(&output) ? L".shp" : L".dbf";
   const String named(path.c_str());
-  if (query<IDETable>(&output) && !named.EndsWithNoCase(extension)) output.put_CatalogPath(named + extension);
+  if (query<IDETable>(&output) && !named.EndsWithNoCase(extension) && !FileExists(named.view()))
+    output.put_CatalogPath(named + extension);
 }
 
 // What the tool makes where nothing lies goes when it fails. False when another one has been quicker.

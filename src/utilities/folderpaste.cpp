@@ -2,11 +2,14 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/transfer.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/directorycursor.h"
 #include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
@@ -184,7 +187,14 @@ int FolderPasteDatasetNames(IName* name, String destinationPath, bool* handled) 
   if (FAILED(dataset->Copy(wholeName ? destination.GetFile() : destination.GetBaseName(), workspace.get(),
                            copy.out())))
     return isNetwork && copyNetworkFiles(name, destinationPath);
-  tellOfCopy(name, destinationPath);
+  const String made = catalogPathOf(copy.get());
+  tellOfCopy(name, made);
+  // A geodatabase that had to be made has an ending of its own.
+  if (canonicalPath(Place::of(copy.get()).workspacePath().view()) !=
+      canonicalPath(destination.GetPath().view())) {
+    const Losses list(destination.GetFile().str());
+    Losses::tell(L"the copy lies in '" + made.str() + L"'");
+  }
   return 1;
 }
 

@@ -36,6 +36,7 @@ String joined(String folder, const String& name) {
   return folder + name;
 }
 
+// Relative paths begin with a dot and a separator: a hidden folder does not.
 bool isDotRelative(std::wstring_view path) {
   const auto separatorAt = [&](std::size_t at) {
     return path.size() > at && (path[at] == L'/' || path[at] == L'\\');
@@ -56,7 +57,8 @@ NewPath relativePath(const String& base, const String& path) {
   if (qiro::ConvertToRelativePath(base, path, way) && way.view().find_first_not_of(L".\\") == way.view().npos)
     return {way + L"\\"};
   if (folder.IsEmpty()) return {};
-  if (folder.CompareNoCase(at.folder) != 0 && !folder.StartsWith(L".")) folder = L".\\" + folder;
+  const bool saysItself = folder == L"." || folder == L".." || isDotRelative(folder.view());
+  if (folder.CompareNoCase(at.folder) != 0 && !saysItself) folder = L".\\" + folder;
   return {joined(folder, at.name)};
 }
 

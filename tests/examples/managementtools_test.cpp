@@ -44,6 +44,9 @@ TEST_F(ManagementTools, CopyRasterSparesTheRastersOfTheSettings) {
   gp.put(L"snapRaster", path(L"grid").c_str());
   EXPECT_NE(run(L"CopyRaster_management", {path(L"heights").c_str(), path(L"GRID").c_str()}), "");
   EXPECT_EQ(run(L"CopyRaster_management", {path(L"heights").c_str(), path(L"copy").c_str()}), "");
+  gp.put(L"snapRaster", path(L"gone").c_str());
+  EXPECT_NE(run(L"CopyRaster_management", {path(L"heights").c_str(), path(L"other").c_str()}).find("gone"),
+            std::string::npos);
 }
 
 TEST_F(ManagementTools, CopyRasterCatalogItemsTakesTheRastersAlong) {

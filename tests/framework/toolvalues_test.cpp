@@ -547,6 +547,22 @@ TEST_F(ToolValues, AResultFindsItsOutput) {
   EXPECT_TRUE(exists(path.text())) << test::narrow(path.text().view());
 }
 
+TEST_F(ToolValues, FilesAreOutputsOfAnyKind) {
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    std::ofstream(std::filesystem::path(test::textOf(value).str())) << "a,b\n1,2\n";
+  };
+  const auto output = parameterOf(L"out", L"DEFile", nullptr);
+  query<IGPParameterEdit>(output)->put_Direction(qiroGPParameterDirectionOutput);
+  geoprocessor->SetEnvironment(L"workspace", Variant(folder.path().c_str()));
+  geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+  for (const wchar_t* const name : {L"a.txt", L"a.csv", L"a.tab", L"a.json", L"a.txt"}) {
+    EXPECT_EQ(run(output, folder.file(name).c_str()), "") << test::narrow(name);
+    EXPECT_TRUE(std::filesystem::exists(folder.file(name)));
+  }
+}
+
 // Choices are given by the names that users see, or as they are stored.
 TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
   const auto withChoices = [](const wchar_t* type, const wchar_t* first, const wchar_t* firstName,
@@ -577,12 +593,10 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
   const struct {
     ComPtr<IGPParameter> parameter;
     const wchar_t *given, *received;
-  } cases[] = {{keep, L"DROP", L"false"},
-               {table, L"'a road' KEEP_ALL;b drop;c true", L"'a road' true;b false;c true"},
-               {keep, L"true", L"true"},
-               {caps, L"flat", L"2"},
-               {caps, L"1", L"1"},
-               {several, L"FLAT;ROUND", L"2;1"}};
+  } cases[] = {
+      {keep, L"DROP", L"false"}, {table, L"'a road' KEEP_ALL;b drop;c true", L"'a road' true;b false;c true"},
+      {keep, L"true", L"true"},  {caps, L"flat", L"2"},
+      {caps, L"1", L"1"},        {several, L"FLAT;ROUND", L"2;1"}};
   String received;
   Given::work = [&](IArray* values, IGPEnvironmentManager*) {
     ComPtr<IGPValue> value;

@@ -5,6 +5,7 @@
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/rasterutil.h"
@@ -209,6 +210,14 @@ TEST_F(RasterBase, ValuesBecomeWhatOperatorsTake) {
   EXPECT_EQ(variantOf(L"GPBoolean", L"true").boolVal, VARIANT_TRUE);
   EXPECT_EQ(narrow(variantOf(L"GPString", L"text").text().view()), "text");
   EXPECT_TRUE(query<IPoint>(variantOf(L"GPPoint", L"10 20").object()));
+  Variant none;
+  const auto layer = create<IGPLayer>(CLSID_GPFeatureLayer);
+  const auto towns = create<IDataElement>(CLSID_DEShapefile);
+  towns->put_CatalogPath(L"/towns.shp");
+  layer->putref_DataElement(towns.get());
+  layer->put_NameString(L"towns");
+  tool->m_paramValues = arrayOf<IGPValue>({query<IGPValue>(layer)});
+  EXPECT_EQ(tool->GetVariant(0, &none), E_NOTIMPL) << "its selection would be lost";
 
   give({valueOf(L"GPPoint", L"10 20"), valueOf(L"GPString", L"none"), valueOf(L"GPPoint", L"30 40")});
   ComPtr<IPointCollection> points;

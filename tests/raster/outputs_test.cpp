@@ -182,11 +182,15 @@ TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
 
 TEST_F(RasterOutputs, ProducedTablesBecomeTheOutput) {
   std::filesystem::create_directory(folder.path() / "there");
+  std::ofstream(folder.path() / "there/old.txt") << "NR,NAME\n8,eight\n";
+  tool->m_envManager = environments();
+  query<IGPEnvironmentManagerSettings>(tool->m_envManager)->put_OverwriteOutput(VARIANT_TRUE);
   const struct {
     const wchar_t* produced;
     std::wstring output;
     bool works;
   } cases[] = {{L"made.txt", folder.file(L"there/rows.txt"), true},
+               {L"made.txt", folder.file(L"there/old.txt"), true},
                {L"made.txt", folder.file(L"there/rows.dbf"), true},
                {L"made.txt", path(L"rows"), true},
                {L"made.txt", folder.file(L"there/rows"), false}};
@@ -202,6 +206,9 @@ TEST_F(RasterOutputs, ProducedTablesBecomeTheOutput) {
     EXPECT_EQ(SUCCEEDED(hr), test.works) << narrow(test.output) << " " << pendingError();
     EXPECT_EQ(numbersAt(test.works ? test.output : produced), "7") << narrow(test.output);
     EXPECT_EQ(std::filesystem::exists(produced), !test.works) << narrow(test.output);
+    BString told;
+    element->get_CatalogPath(told.out());
+    EXPECT_EQ(std::wstring(told.view()), test.output);
   }
 }
 
@@ -236,6 +243,35 @@ TEST_F(RasterOutputs, AFailedCopyKeepsWhatWasProducedAndWhatWasThere) {
   ASSERT_OK(features->OpenTable(L"made", kept.out()));
   EXPECT_EQ(count(kept.get()), 3);
   EXPECT_EQ(numbersAt(folder.file(L"rows.csv")), "7");
+}
+
+TEST_F(RasterOutputs, TheScratchWorkspaceIsToldWhateverTheCallerHad) {
+  for (const wchar_t* const scratch : {L"", L"scratch"}) {
+    const std::wstring place = *scratch ? folder.file(scratch) : L"";
+    std::filesystem::create_directories(folder.file(L"scratch"));
+    BString told(L"older");
+    const auto settings =
+        environments({{L"scratchWorkspace", place.c_str()}, {L"workspace", path(L"").c_str()}});
+    ASSERT_OK(tool->ValidateEnvironment(settings.get(), nullptr, told));
+    EXPECT_EQ(std::wstring(told.view()), *scratch ? place : L"older");
+  }
+}
+
+// Each band of a description leads to itself.
+TEST_F(RasterOutputs, BandsOfADescriptionHaveTheirPaths) {
+  ComPtr<IRasterDataset> made;
+  ComPtr<IDataElement> raster;
+  ComPtr<IArray> bands;
+  ComPtr<IUnknown> opened;
+  BString band;
+  ASSERT_OK(copyRaster({relief({.columns = 10}).get(), L"heights", workspace.get(), L"", nullptr, 1, nullptr},
+                       made.out()));
+  ASSERT_OK(utilities->MakeDataElement(path(L"heights").c_str(), nullptr, raster.out()));
+  ASSERT_OK(raster->get_Children(bands.out()));
+  elementAt<IDataElement>(bands.get(), 0)->get_CatalogPath(band.out());
+  EXPECT_EQ(std::wstring(band.view()).find(path(L"heights") + L"/"), 0u);
+  ASSERT_OK(utilities->OpenDatasetFromPath(band, opened.out()));
+  EXPECT_TRUE(query<IRasterBand>(opened));
 }
 
 struct Operator final : Object<IRasterOpBaseSPS> {

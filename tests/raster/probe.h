@@ -77,6 +77,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::UpdateSpatialReference;
   using GPRasterFuncBase::ValidateDEExtension;
   using GPRasterFuncBase::ValidateDomain;
+  using GPRasterFuncBase::ValidateEnvironment;
   using GPRasterFuncBase::ValidateExistence;
 
   bool makesIntegers = false;

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "tests/support/geodatabase.h"
 
@@ -101,6 +102,18 @@ TEST_F(FolderPaste, CopiesDatasetsAndWorkspacesUnderTheWantedName) {
   EXPECT_OK(paste(all, L"city.gdb", L"town.gdb"));
   EXPECT_EQ(count("town.gdb", "points"), "3");
   EXPECT_EQ(paste(all, L"city.gdb", L"town.gpkg"), E_FAIL);
+}
+
+// Who asks for a folder gets a geodatabase, which has an ending of its own.
+TEST_F(FolderPaste, TellsWhereItHasMadeAGeodatabase) {
+  ComPtr<IName> points;
+  ASSERT_OK(query<IDataset>(createPoints(L"points", 3))->get_FullName(points.out()));
+  std::string told;
+  {
+    const Losses copy(L"places", [&](const std::wstring& sentence) { told += narrow(sentence); });
+    EXPECT_OK(paste(points, L"city.gdb/points", L"town/places"));
+  }
+  EXPECT_NE(told.find("town.gdb/places'"), std::string::npos) << told;
 }
 
 TEST(CopyMarks, AreFoundAtTheEnd) {

@@ -27,6 +27,8 @@ TEST(StoredPaths, AreRelativeToAFolderAndFullAgainFromAnother) {
   } cases[] = {
       {L"/town/data/roads.shp", L".\\data\\roads.shp", L"/copy/data/roads.shp"},
       {L"/town/roads.shp", L".\\roads.shp", L"/copy/roads.shp"},
+      {L"/town/.hidden/a/roads.shp", L".\\.hidden\\a\\roads.shp", L"/copy/.hidden/a/roads.shp"},
+      {L"/town/..odd/roads.shp", L".\\..odd\\roads.shp", L"/copy/..odd/roads.shp"},
       {L"/town/a/b.gdb/roads", L".\\a\\b.gdb\\roads", L"/copy/a/b.gdb/roads"},
       {L"/other/été/roads.shp", L"..\\other\\été\\roads.shp", L"/other/été/roads.shp"},
       {L"/roads.shp", L"..\\roads.shp", L"/roads.shp"},

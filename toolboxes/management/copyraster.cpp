@@ -44,10 +44,17 @@ class CopyRaster final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
     RETURN_IF_FAILED(UnpackDataElement(values, 1, output.out()));
     RETURN_IF_FAILED(utilities->OpenRaster(input.get(), raster.out()));
+    const auto snapRaster = GetOutputSnapRaster(environments);
+    if (const String named = GetStringEnv(environments, GPEnvConstants::c_snapRaster);
+        !snapRaster && !named.IsEmpty()) {
+      constexpr std::int32_t kNoDataset = 110;
+      AddMessageArgs(qiroGPMessageTypeError, kNoDataset, messages, named);
+      return E_FAIL;
+    }
     return SaveRasterAsRasterDataset(utilities.get(), withKeyword(environments, keyword).get(), output.get(),
                                      raster.get(), GetAOI(environments, nullptr).get(),
-                                     GetOutputSpatialRef(environments).get(),
-                                     GetOutputSnapRaster(environments).get(), nullptr, -1, messages, cancel);
+                                     GetOutputSpatialRef(environments).get(), snapRaster.get(), nullptr, -1,
+                                     messages, cancel);
   }
 };
 

@@ -134,7 +134,9 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   }
   if (!isInFolder() && !takes(opened.get(), wanted))
     return Fault{Fault::badName, name(), L"'" + above.path() + L"' keeps no rasters."};
-  if (const String words = wordsAgainst(opened.get(), name()); !words.IsEmpty())
+  // A file is written by its tool, also where a workspace would read a table from it.
+  const bool isPlainFile = wanted == DataKind::file && isInFolder();
+  if (const String words = isPlainFile ? String() : wordsAgainst(opened.get(), name()); !words.IsEmpty())
     return Fault{Fault::badName, name(), words};
   if (isTaken) return Fault{Fault::nameTaken, name(), above.path()};
   return {};

@@ -7,6 +7,7 @@
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
 #include "tests/support/environment.h"
+#include "tests/support/loopbackserver.h"
 
 namespace qiro {
 namespace {
@@ -110,6 +111,28 @@ TEST(XmlPropertySet, IsSavedAsWhatAStyleSheetMakesOfIt) {
   const std::string other = toUtf8(folder.file(L"other.txt"));
   EXPECT_TRUE(FAILED(save(("<xsl:document href='" + other + "'>x</xsl:document>").c_str())));
   EXPECT_FALSE(FileExists(folder.file(L"other.txt")));
+}
+
+// A style sheet may come from strangers: neither its document type nor a sheet that it imports is fetched from a
+// server, which would be told what the entities before it have read.
+TEST(XmlPropertySet, StyleSheetsAskNoServer) {
+  const test::TemporaryFolder folder;
+  const test::LoopbackServer server;
+  const std::string address = toUtf8(server.url(L"/told"));
+  const std::string sheet =
+      "<xsl:stylesheet version='1.1' xmlns:xsl='http://www.w3.org/1999/XSL/Transform'>%<xsl:output method='html'/>"
+      "<xsl:template match='/'><p>&space;</p></xsl:template></xsl:stylesheet>";
+  const auto save = [&](const std::string& type, const std::string& import) {
+    std::string text = "<!DOCTYPE xsl:stylesheet [<!ENTITY space 'x'>" + type + "]>" + sheet;
+    text.replace(text.rfind('%'), 1, import);
+    writeFileWhole(folder.file(L"page.xsl"), text);
+    return query<IXmlPropertySet>(setOf(L"<m/>"))
+        ->SaveAsFile(folder.file(L"page.xsl").c_str(), L"", L"", folder.file(L"page.htm").c_str());
+  };
+  EXPECT_EQ(save("", ""), S_OK);
+  save("<!ENTITY % remote SYSTEM '" + address + "'>%remote;", "");
+  save("", "<xsl:import href='" + address + "'/>");
+  EXPECT_EQ(server.received(), "");
 }
 
 }  // namespace
