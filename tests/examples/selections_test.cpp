@@ -25,7 +25,10 @@ class Selections : public Geodatabase {
     gp.put(L"OverwriteOutput", true);
   }
   void TearDown() override {
-    create<IGPUtilities>(CLSID_GPUtilities)->RemoveLayer(L"in_memory/lots");  // others mean their own lots
+    // Others mean their own lots. What lies in memory outlives this test, and a path would mean no layer.
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    while (utilities->RemoveLayer(L"lots") == S_OK) {
+    }
     Geodatabase::TearDown();
   }
   void call(const wchar_t* tool, const std::vector<Variant>& arguments) {
