@@ -61,6 +61,9 @@ class Replacement {
 
   // Ends what dead processes have begun.
   static void endAbandoned(IWorkspace* workspace);
+  // What this process writes to the table there belongs to the run of another one, which it helps, as long as
+  // somebody has the answer.
+  static ComPtr<IWorkspace> helpWith(const Place& place);
   // What a dead process has begun there, its helpers have finished: it counts. For them, with the table open.
   static void keepAbandoned(const Place& place);
   // A table or raster was made: if it takes the place of what stepped aside, it goes when that comes back.

@@ -60,6 +60,13 @@ class RasterPart final : public WorkspacePart,
     return dataset.type == qiroDTRasterCatalog ? query<IDataset>(openCatalog(workspace_, dataset.name))
                                                : query<IDataset>(openRaster(&workspace_, dataset.name));
   }
+  // No file name is used twice.
+  std::string stateOf(std::wstring_view name) override {
+    const KeptError quiet;
+    std::wstring file;
+    answer([&] { file = store_->pathOf(name); });
+    return toUtf8(file.substr(file.rfind(L'/') + 1));
+  }
   void compact() override { store_->compact(); }
   void endAbandoned() override { store_->endAbandoned(); }
   std::unique_ptr<TablePart> partOf(TableObject& table) override {

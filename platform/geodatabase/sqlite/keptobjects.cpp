@@ -47,17 +47,12 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
   });
 }
 
-// A raster has no entry among the tables: the object that names its file tells.
 std::string GeoPackageStore::stateOf(std::wstring_view name) {
   const auto lock = database_.guard();
   askedStates_.insert(String(name));
-  std::string find = "SELECT last_change FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE";
-  if (hasOwnTables())
-    find += " UNION ALL SELECT value FROM qiro_objects WHERE kind = 'raster' AND name = ?1 COLLATE NOCASE";
-  Statement state = database_.prepare(find);
-  if (state.bind(1, name).step()) return std::string(state.cell(0).data);
-  // Rasters in memory have neither, and no other program reaches them.
-  return type_ == qiroInMemoryWorkspace ? "in memory" : std::string();
+  Statement state =
+      database_.prepare("SELECT last_change FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE");
+  return state.bind(1, name).step() ? std::string(state.cell(0).data) : std::string();
 }
 
 void GeoPackageStore::changeState(std::wstring_view table, const std::function<void()>& steps) {

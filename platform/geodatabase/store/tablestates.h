@@ -12,7 +12,7 @@ inline constexpr const wchar_t* kMade = L"made";
 
 class TableStates {
  public:
-  // Another text when a table or raster is another one; in files also when its rows have changed. Empty when
+  // Another text when a table is another one; in files also when its rows have changed. Empty when
   // there is none.
   virtual std::string stateOf(std::wstring_view name) = 0;
 

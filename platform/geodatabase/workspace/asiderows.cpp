@@ -16,12 +16,6 @@ namespace {
 
 constexpr const wchar_t* kAside = L"aside";
 
-ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
-  for (const store::DatasetInfo& dataset : workspace.datasetsNamed(name))
-    if (dataset.type != qiroDTRelationshipClass) return workspace.openDataset(dataset);
-  return nullptr;
-}
-
 // Null when somebody has deleted it by hand.
 ComPtr<IDataset> openHidden(WorkspaceObject& workspace, const AsideRow& row) {
   if (row.type == kNothing) return nullptr;
@@ -44,7 +38,7 @@ std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
 void putBack(WorkspaceObject& workspace, const AsideRow& row, const ComPtr<IDataset>& old) {
   store::WorkspaceStore& store = workspace.store();
   const auto lying = openIn(workspace, row.name);
-  const bool isOfRun = lying && isMade(store, row.name), isOfOthers = lying && !isOfRun;
+  const bool isOfRun = lying && isMade(workspace, row.name), isOfOthers = lying && !isOfRun;
   forgetMade(store, row);
   if (old && isOfRun && store.server()) {
     workspace.takePlace(row.hidden, row.name, L"");  // others' views show the old table again
@@ -55,10 +49,16 @@ void putBack(WorkspaceObject& workspace, const AsideRow& row, const ComPtr<IData
     else if (old)
       check(old->Rename((isOfOthers ? freeName(workspace, row.name) : row.name).c_str()));
   }
-  if (row.isOfRun && !isOfOthers) noteMade(store, row.name);
+  if (row.isOfRun && !isOfOthers) noteMade(workspace, row.name);
 }
 
 }  // namespace
+
+ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
+  for (const store::DatasetInfo& dataset : workspace.datasetsNamed(name))
+    if (dataset.type != qiroDTRelationshipClass) return workspace.openDataset(dataset);
+  return nullptr;
+}
 
 // "5 roads" waits, "5+ roads" too and was made by its run, "-5 roads" goes.
 std::vector<AsideRow> asideRows(store::WorkspaceStore& store) {
@@ -85,20 +85,22 @@ bool hasAsideRow(store::WorkspaceStore& store, const AsideRow& row) {
   return std::ranges::count(store.keptObjects(kAside), row.hidden, &store::KeptObject::name) > 0;
 }
 
-static std::string stateOf(store::WorkspaceStore& store, const std::wstring& name) {
-  auto* const states = dynamic_cast<store::TableStates*>(&store);
-  return states ? states->stateOf(name) : std::string();
+static std::string stateOf(WorkspaceObject& workspace, const std::wstring& name) {
+  auto* const tables = dynamic_cast<store::TableStates*>(&workspace.store());
+  const std::string table = tables ? tables->stateOf(name) : std::string();
+  return table.empty() ? workspace.stateOfPart(name) : table;
 }
 
-void noteMade(store::WorkspaceStore& store, const std::wstring& name) {
-  if (const std::string state = stateOf(store, name); !state.empty())
-    store.keepObject(store::kMade, {name, L"", state});
+void noteMade(WorkspaceObject& workspace, const std::wstring& name) {
+  if (const std::string state = stateOf(workspace, name); !state.empty())
+    workspace.store().keepObject(store::kMade, {name, L"", state});
 }
-bool isMade(store::WorkspaceStore& store, const std::wstring& name) {
-  const auto made = store.keptObjects(store::kMade);
+void followMade(WorkspaceObject& workspace, const std::wstring& name) { stateOf(workspace, name); }
+bool isMade(WorkspaceObject& workspace, const std::wstring& name) {
+  const auto made = workspace.store().keptObjects(store::kMade);
   const auto own =
       std::ranges::find_if(made, [&](const store::KeptObject& each) { return equalNoCase(each.name, name); });
-  return own != made.end() && own->bytes == stateOf(store, name);
+  return own != made.end() && own->bytes == stateOf(workspace, name);
 }
 void forgetMade(store::WorkspaceStore& store, const AsideRow& decided) {
   const bool isFirst = std::ranges::none_of(asideRows(store), [&](const AsideRow& other) {

@@ -32,11 +32,16 @@ void forgetAsideRow(store::WorkspaceStore& store, const AsideRow& row);
 bool hasAsideRow(store::WorkspaceStore& store, const AsideRow& row);
 
 // What lies there has just been made by the run of this process.
-void noteMade(store::WorkspaceStore& store, const std::wstring& name);
-bool isMade(store::WorkspaceStore& store, const std::wstring& name);
+void noteMade(WorkspaceObject& workspace, const std::wstring& name);
+// What this process writes to it from now on is the run's too.
+void followMade(WorkspaceObject& workspace, const std::wstring& name);
+bool isMade(WorkspaceObject& workspace, const std::wstring& name);
 // Once the replacement of the row is decided. The first new data stays the run's as long as what it replaced
 // still waits.
 void forgetMade(store::WorkspaceStore& store, const AsideRow& decided);
+
+// The table or raster of a name; null for none.
+ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name);
 
 // The old data gets its name back from what the run has made, or is called "…_replaced" where others have put
 // something. Nothing happens to a run that somebody has ended.

@@ -115,12 +115,6 @@ class Places {
   std::map<Key, Owner, Less> own_;
 };
 
-ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
-  for (const store::DatasetInfo& dataset : workspace.datasetsNamed(name))
-    if (dataset.type != qiroDTRelationshipClass) return workspace.openDataset(dataset);
-  return nullptr;
-}
-
 // Who works on a place keeps it by a lock, which may be lost with a connection. The record tells for sure.
 void refuseEnded(store::WorkspaceStore& store, const AsideRow& row) {
   if (!hasAsideRow(store, row))
@@ -172,12 +166,12 @@ class Replacement::InDatabase final : public Old {
     Places::all().take(store, name);
     try {
       inTransaction(workspace_.get(), [&] {
-        row_.isOfRun = isMade(store, name);
+        row_.isOfRun = isMade(*workspace_, name);
         if (draft.empty())
           check(old.Rename(row_.hidden.c_str()));
         else
           workspace_->takePlace(draft, name, row_.hidden);
-        if (!draft.empty()) noteMade(store, name);
+        if (!draft.empty()) noteMade(*workspace_, name);
         keepAsideRow(store, row_);
       });
     } catch (...) {
@@ -332,7 +326,8 @@ class Replacement::Nothing final : public Old {
     return SUCCEEDED(answer([&] {
              inTransaction(workspace_.get(), [&] {
                keepAsideRow(store, row_);
-               if (isMade_) noteMade(store, row_.name);  // a finished table may have got the name before
+               if (isMade_)
+                 noteMade(*workspace_, row_.name);  // a finished table may have got the name before
              });
            })) &&
            hasAsideRow(store, row_);
@@ -516,7 +511,7 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
     return !row.isDecided && equalNoCase(row.name, full) &&
            (row.type != kNothing || Places::all().isOfThisThread(own->store(), full));
   });
-  if (takesPlace) noteMade(own->store(), full);
+  if (takesPlace) noteMade(*own, full);
 }
 
 namespace {
@@ -550,6 +545,13 @@ void endAbandonedInFolder(const std::filesystem::path& folder) {
 }
 
 }  // namespace
+
+ComPtr<IWorkspace> Replacement::helpWith(const Place& place) {
+  const auto workspace = place.workspace();
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
+  if (own && own->store().hasTransactions()) followMade(*own, fullNameOf(own->store(), place.name().view()));
+  return workspace;
+}
 
 void Replacement::keepAbandoned(const Place& place) {
   auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());

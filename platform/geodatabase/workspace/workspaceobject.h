@@ -58,6 +58,8 @@ class WorkspaceObject final
   std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) {
     return part_ ? part_->awaitNew(name) : store_->awaitNew(name);
   }
+  // Of a dataset that is no table: see WorkspacePart::stateOf.
+  std::string stateOfPart(std::wstring_view name) { return part_ ? part_->stateOf(name) : std::string(); }
   void endAbandonedParts() {
     if (part_) part_->endAbandoned();
   }

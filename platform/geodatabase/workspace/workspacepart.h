@@ -45,6 +45,8 @@ class WorkspacePart {
   virtual std::unique_ptr<store::AsideDataset> setAside(
       const store::DatasetInfo& dataset) = 0;  // of a folder
   virtual std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) = 0;
+  // Another text when what has the name is another one; empty for no dataset of this part.
+  virtual std::string stateOf(std::wstring_view) { return {}; }
   virtual void compact() = 0;     // removes what no dataset and no row needs
   virtual void endAbandoned() {}  // removes what dead processes have begun
   // Files that belong to the rows of a table. They go when the table has gone.

@@ -156,8 +156,9 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
   return workers.wait(call.cancel, call.messages);
 }
 
-// The process that began the run has made the outputs, and may be dead: they are whole now.
-void keepOutputs(IArray* values) {
+// The places of the tables that the process which began the run has made.
+std::vector<Place> outputsOf(IArray* values) {
+  std::vector<Place> places;
   for (const auto& parameter : elementsOf<IGPParameter>(values)) {
     qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> value;
@@ -168,13 +169,17 @@ void keepOutputs(IArray* values) {
     const auto element = query<IDataElement>(value);
     BString path;
     if (element && SUCCEEDED(element->get_CatalogPath(path.out())) && !path.IsEmpty())
-      Replacement::keepAbandoned(Place::at(path.c_str(), L""));
+      places.push_back(Place::at(path.c_str(), L""));
   }
+  return places;
 }
 
 // Throws.
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
+  const std::vector<Place> outputs = isBegunHere ? std::vector<Place>() : outputsOf(call.values);
+  std::vector<ComPtr<IWorkspace>> helped;
+  for (const Place& output : outputs) helped.push_back(Replacement::helpWith(output));
   if (isBegunHere) {
     checkStatusFields(partitions.features.get());
     check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
@@ -199,7 +204,8 @@ HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSet
     return result;
   }
   if (table.isKeeper()) {
-    if (!isBegunHere) keepOutputs(call.values);
+    // The process that began the run may be dead, and its outputs are whole now.
+    for (const Place& output : outputs) Replacement::keepAbandoned(output);
     table.end(set);
     RETURN_IF_FAILED(reportFailedPartitions(set, call.messages));
   }

@@ -1,5 +1,6 @@
 // The sample tool Zones: worked out in pieces by several processes, it gives what it gives in one piece.
 #include "platform/geometry/operations.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/toolbase/partition/partitions.h"
 
 namespace qiro::test {
@@ -7,6 +8,15 @@ namespace {
 
 class ZonesTool : public Partitions {
  protected:
+  void createPlaces() {
+    ComPtr<IFeatureClass> places;
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 6933)});
+    ASSERT_OK(features->CreateFeatureClass(L"places", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                           L"", places.out()));
+    for (int i = 0; i < 300; ++i)
+      addPartition(places.get(), Shape::point(i * 7919 % 5000, i * 104729 % 5000));
+  }
   void run(const wchar_t* output) {
     Variant result;
     EXPECT_EQ(gp.call(L"Zones_sample", {L"places", output, 120.0}, result), S_OK) << messages();
@@ -31,12 +41,7 @@ class ZonesTool : public Partitions {
 TEST_F(ZonesTool, PiecesFitTogether) {
   constexpr int side = 5;
   createGrid(side);
-  ComPtr<IFeatureClass> places;
-  const auto fields =
-      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 6933)});
-  ASSERT_OK(features->CreateFeatureClass(L"places", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
-                                         L"", places.out()));
-  for (int i = 0; i < 300; ++i) addPartition(places.get(), Shape::point(i * 7919 % 5000, i * 104729 % 5000));
+  createPlaces();
 
   gp.put(L"cartographicPartitions", L"");
   run(L"whole");
@@ -57,6 +62,24 @@ TEST_F(ZonesTool, PiecesFitTogether) {
       EXPECT_NEAR(areaOf(symmetricDifferenceOf(piece, expected)), 0, 1) << id;
     }
   }
+}
+
+// What the workers write is the run's, as what it writes itself.
+TEST_F(ZonesTool, GivesTheOldOutputItsPlaceBack) {
+  createGrid(3), createPlaces();
+  gp.put(L"overwriteOutput", true);
+  gp.put(L"cartographicPartitions", L"");
+  run(L"pieces");
+  gp.put(L"cartographicPartitions", L"parts");
+  shareWith(3);
+  {
+    ReplacedOutputs outer;
+    run(L"pieces");
+    EXPECT_EQ(zonesOf(L"pieces").size(), 9U);
+    EXPECT_EQ(outer.finish(E_FAIL, nullptr), E_FAIL);
+  }
+  EXPECT_EQ(zonesOf(L"pieces").size(), 1U);
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE table_name LIKE 'pieces%'"), "1");
 }
 
 }  // namespace
