@@ -106,6 +106,12 @@ class GeodatabaseRasters final : public RasterStore {
     return path;
   }
 
+  void save(const std::wstring& path) override {
+    std::vector<std::wstring> files = filesOfRaster(path);
+    files.push_back(workspace_.store().path());  // with their names
+    saveRasterFiles(files);
+  }
+
   // File first, then the row. The old file goes when the row counts for all.
   std::wstring keep(std::wstring_view name, const std::wstring& path) override {
     std::wstring old;
@@ -122,12 +128,14 @@ class GeodatabaseRasters final : public RasterStore {
   }
   // What is undone later must find its file again.
   void release(const std::wstring& path) noexcept override {
-    if (!files_.remove(path)) drop(path);
+    if (!files_.remove(path) && areRowsSaved()) drop(path);
   }
   void transactionBegan() override { files_.begin(); }
   void transactionEnded(bool kept) override {
     const auto ended = files_.end(kept);
-    for (const std::wstring& path : ended.unneeded) drop(path);
+    const bool mayGo = !kept || ended.unneeded.empty() || areRowsSaved();
+    for (const std::wstring& path : ended.unneeded)
+      if (mayGo) drop(path);
     for (const std::wstring& path : ended.kept) begun_.end(systemNameOf(path));
   }
   void remove(std::wstring_view name) override {
@@ -235,6 +243,12 @@ class GeodatabaseRasters final : public RasterStore {
     check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, row.get()));
   }
 
+  // A power cut takes back what the log has not on the disk, and old rows need their files then. Those that
+  // have to stay are left to `compact`.
+  bool areRowsSaved() const {
+    const std::wstring log = place(L"geodatabase.gpkg-wal");
+    return !FileExists(log) || saveTogether({log}).empty();
+  }
   void removeFile(const std::wstring& file) { release(place(file)); }
   // Whatever a row from elsewhere says: nothing but rasters goes. Nor does anything while the folder is
   // copied, whose rows are older by then: that is left to `compact`.

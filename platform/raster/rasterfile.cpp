@@ -7,6 +7,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
@@ -283,8 +284,12 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
     if (run) replaced = makeRoom(*run, workspace, full);
-    const std::wstring kept = store.keep(name, path);
-    Replacement::tableMade(workspace, kept);
+    store.save(path);
+    std::wstring kept;
+    inTransaction(workspace, [&] {  // a run that dies has not made it yet, or is known to have
+      kept = store.keep(name, path);
+      Replacement::tableMade(workspace, kept);
+    });
     if (run) run->add(std::move(replaced));
     return kept;
   } catch (...) {
@@ -351,6 +356,7 @@ std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageD
     SaveRaster request{source->view(), source->extras(), L"", workspace, L"", storage, 1, progressOf(cancel),
                        source};
     writeRaster(request, format, path);
+    store.save(path);
   } catch (...) {
     store.drop(path);
     throw;

@@ -118,6 +118,11 @@ std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
   return place == textOf(systemPath(path)) ? files : linksTo(files, textOf(systemPath(path)));
 }
 
+void saveRasterFiles(const std::vector<std::wstring>& files) {
+  if (const std::wstring lost = saveTogether(files); !lost.empty())
+    throw Failure{lastErrorCode(), L"'" + lost + L"' cannot be written."};
+}
+
 AsideFiles::Names namesOfRaster(const std::wstring& path) {
   AsideFiles::Names names;
   const std::vector<std::wstring> files = filesOfRaster(path);

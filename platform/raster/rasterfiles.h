@@ -15,7 +15,10 @@ namespace qiro {
 // All that it is read from, itself first. Where the raster is a link, these are the links beside it.
 std::vector<std::wstring> filesOfRaster(const std::wstring& path);
 
-// The same by name, for when the raster goes: those that another dataset needs too stay.
+// Returns when they are on the disk; throws when they cannot be.
+void saveRasterFiles(const std::vector<std::wstring>& files);
+
+// The files of a raster by name, for when it goes: those that another dataset needs too stay.
 AsideFiles::Names namesOfRaster(const std::wstring& path);
 
 // All or none. Throws when a name is taken.

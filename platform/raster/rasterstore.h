@@ -26,6 +26,8 @@ class RasterStore {
   // What a new raster will be called: files get the extension of their format.
   virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
+  // On the disk, as far as `keep` does not care for that itself: what names it may get there first.
+  virtual void save(const std::wstring&) {}
   virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
   // Of a folder: as long as it stands, no other process puts a raster there. Between `begin` and `keep`.
   virtual std::optional<HiddenFolder::Turn> turnAt(std::wstring_view) { return {}; }

@@ -5,6 +5,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/rasterengine.h"
+#include "platform/raster/rasterfiles.h"
 
 namespace qiro::raster {
 
@@ -45,6 +46,7 @@ void Workshop::deliver() const {
   if (written_ == ".aux.xml" &&
       (!readFile(fromUtf8(made.string()), text) || text.find("</PAMDataset>") == std::string::npos))
     throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(place.string()) + L"' cannot be written."};
+  saveRasterFiles({fromUtf8(made.string())});
   fs::rename(made, place);
 }
 

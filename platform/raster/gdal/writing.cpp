@@ -12,6 +12,7 @@
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/workshop.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/raster/rasterfiles.h"
 
 namespace qiro::raster {
 namespace {
@@ -377,7 +378,12 @@ void changeBeside(const std::wstring& path, const std::function<void(GDALDataset
 void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)>& change) {
   const RasterFormat* const format = rasterFormatOfFile(path);
   const bool whole = format && format->writing == RasterFormat::Writing::whole;
-  whole ? changeBeside(path, change) : changeOpen(openDataset(path, true), path, change);
+  if (whole) return changeBeside(path, change);
+  changeOpen(openDataset(path, true), path, change);
+  if (path.starts_with(L"/vsimem/")) return;
+  std::vector<std::wstring> changed = {path};
+  if (FileExists(path + L".aux.xml")) changed.push_back(path + L".aux.xml");
+  saveRasterFiles(changed);
 }
 
 }  // namespace qiro::raster
