@@ -34,7 +34,7 @@ HRESULT PartitionRun::work(const Work& work) {
     const HRESULT result = answer([&] { return process(pick, work); });
     setCurrent(nullptr, -1);
     table_.finish(pick.id, statusAfter(result));
-    set_[pick.id].status = statusAfter(result);
+    putStatus(set_, pick.id, statusAfter(result));
     if (log_) {
       log_->add(pick.id, static_cast<std::int32_t>(GetTickCount() - start));
       log_->write(settings_.messages);

@@ -123,27 +123,33 @@ PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selectio
         info.problem = PartitionProblem::overlap;
     }
   }
+  for (auto& [id, partition] : set)
+    partition.waitingNeighbours = static_cast<std::int32_t>(
+        std::ranges::count_if(partition.neighbours, [&](std::int32_t other) { return set.contains(other); }));
   return set;
 }
 
-bool hasNeighbourInProcess(const PartitionSet& set, const PartitionInfo& partition) {
-  return std::ranges::any_of(partition.neighbours, [&](std::int32_t id) {
-    const auto neighbour = set.find(id);
-    return neighbour != set.end() && neighbour->second.status == PartitionStatus::beingProcessed;
-  });
+void putStatus(PartitionSet& set, std::int32_t id, PartitionStatus status) {
+  PartitionInfo& partition = set[id];
+  for (const std::int32_t other : partition.neighbours) {
+    const auto neighbour = set.find(other);
+    if (neighbour == set.end()) continue;
+    const auto count = [&](PartitionStatus counted) {
+      return (status == counted) - (partition.status == counted);
+    };
+    neighbour->second.waitingNeighbours += count(PartitionStatus::notProcessed);
+    neighbour->second.neighboursInWork += count(PartitionStatus::beingProcessed);
+  }
+  partition.status = status;
 }
 
 std::int32_t selectPreferredPartition(const PartitionSet& set) {
-  std::int32_t choice = -1;
-  std::ptrdiff_t best = -1;
+  std::int32_t choice = -1, best = -1;
   for (const auto& [id, partition] : set) {
-    if (!partition.isWaiting() || hasNeighbourInProcess(set, partition)) continue;
-    const std::ptrdiff_t score = std::ranges::count_if(partition.neighbours, [&](std::int32_t other) {
-      const auto neighbour = set.find(other);
-      return neighbour != set.end() && neighbour->second.status == PartitionStatus::notProcessed;
-    });
-    if (score > best || (score == best && std::rand() > RAND_MAX / 2)) choice = id;
-    best = std::max(best, score);
+    const std::int32_t score = partition.waitingNeighbours;
+    if (!partition.isFree() || score < best) continue;
+    if (score > best || std::rand() > RAND_MAX / 2) choice = id;
+    best = score;
   }
   return choice;
 }

@@ -17,17 +17,20 @@ enum class PartitionProblem { none, invalidShape, overlap };
 struct PartitionInfo {
   PartitionStatus status = PartitionStatus::notProcessed;
   PartitionProblem problem = PartitionProblem::none;
-  std::vector<std::int32_t> neighbours;  // also such as are not in the set
+  std::vector<std::int32_t> neighbours;                      // also such as are not in the set
+  std::int32_t waitingNeighbours = 0, neighboursInWork = 0;  // of the set
 
   bool isUsable() const { return problem == PartitionProblem::none; }
   bool isWaiting() const { return isUsable() && status == PartitionStatus::notProcessed; }
+  bool isFree() const { return isWaiting() && neighboursInWork == 0; }
 };
 using PartitionSet = std::map<std::int32_t, PartitionInfo>;  // by object id
 
 // The partitions that the filter selects, with all their neighbours in the class. Throws.
 PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selection, double distance);
 
-bool hasNeighbourInProcess(const PartitionSet& set, const PartitionInfo& partition);
+// The only way to change one: its neighbours count it.
+void putStatus(PartitionSet& set, std::int32_t id, PartitionStatus status);
 // The free partition with the most neighbours that wait, so that processes spread out; chance decides
 // between equal ones. -1 for none.
 std::int32_t selectPreferredPartition(const PartitionSet& set);

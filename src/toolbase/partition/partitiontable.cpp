@@ -193,7 +193,7 @@ void PartitionTable::handOver() {
 }
 
 bool PartitionTable::isTakenOver() const {
-  return isClaimed(claimOfKeeper(run_.id)) || !records_.find(run_.id);
+  return isClaimed(claimOfKeeper(run_.id)) || !records_.contains(run_.id);
 }
 
 void PartitionTable::end(PartitionSet& set) {
@@ -208,28 +208,31 @@ void PartitionTable::end(PartitionSet& set) {
   transaction.commit();
 }
 
-// Brings its record up to date too.
-bool PartitionTable::hasRunEnded() {
-  if (run_.id.IsEmpty()) return false;
-  auto record = records_.find(run_.id);
-  if (!record) return true;
-  run_ = std::move(*record);
-  return false;
-}
+bool PartitionTable::hasRunEnded() const { return !run_.id.IsEmpty() && !records_.contains(run_.id); }
 
 PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMessages* messages) {
   Transaction transaction(transactions_.get(), turns_.get(), name_);
   Pick pick;
   if (hasRunEnded()) return pick;
   if (!isKeeper_) isKeeper_ = claim(claimOfKeeper(run_.id));
-  // Who works alone knows what he has done.
-  if (spread || !std::exchange(knowsStatuses_, true)) readStatuses(set);
-  if (isKeeper_) takeBackFromDead(set, messages);
+  const auto chooseAnew = [&] {
+    readStatuses(set);
+    if (isKeeper_) takeBackFromDead(set, messages);
+    return choose(set, spread);
+  };
+  // Who works alone knows what he has done. Others go on meanwhile, but nobody asks about all partitions as long
+  // as nothing new shows around the one that he takes.
+  if (!std::exchange(knowsStatuses_, true)) {
+    pick.id = chooseAnew();
+  } else {
+    if (isKeeper_ && !spread) takeBackFromDead(set, messages);
+    pick.id = choose(set, spread);
+    if (spread && (pick.id < 0 || hasChangedAround(set, pick.id))) pick.id = chooseAnew();
+  }
   for (const auto& [id, partition] : set) {
     pick.waiting += partition.isWaiting();
     pick.inWork += partition.isUsable() && partition.status == PartitionStatus::beingProcessed;
   }
-  pick.id = choose(set, spread);
   // Whoever gives a partition back ends its claim a moment later.
   if (pick.id >= 0 && !claim(claimOf(pick.id))) pick.id = -1;
   try {
@@ -249,13 +252,38 @@ void PartitionTable::finish(std::int32_t id, PartitionStatus status) {
   endClaim(claimOf(id));
 }
 
-void PartitionTable::readStatuses(PartitionSet& set) {
+template <class Visit>
+void PartitionTable::forEachStatus(const String& clause, Visit visit) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   check(filter ? filter->put_SubFields(idField_ + L"," + kStatusField) : E_FAIL);
-  forEachRow(query<ITable>(partitions_).get(), filter.get(), 0, [&](std::int32_t id, ICursor*, IRow* row) {
+  check(filter->put_WhereClause(clause));
+  forEachRow(query<ITable>(partitions_).get(), filter.get(), 0,
+             [&](std::int32_t id, ICursor*, IRow* row) { visit(id, statusIn(row, status_)); });
+}
+
+void PartitionTable::readStatuses(PartitionSet& set) {
+  forEachStatus(L"", [&](std::int32_t id, PartitionStatus status) {
     const auto known = set.find(id);
-    if (known != set.end() && known->second.isUsable()) known->second.status = statusIn(row, status_);
+    if (known != set.end() && known->second.isUsable() && known->second.status != status)
+      putStatus(set, id, status);
   });
+}
+
+bool PartitionTable::hasChangedAround(const PartitionSet& set, std::int32_t id) {
+  String clause = String::formatted(L"%s IN (%d", idField_, id);
+  for (const std::int32_t neighbour : set.at(id).neighbours) clause += String::formatted(L",%d", neighbour);
+  bool hasChanged = false;
+  forEachStatus(clause + L")", [&](std::int32_t each, PartitionStatus status) {
+    const auto known = set.find(each);
+    hasChanged |= known != set.end() && known->second.isUsable() && known->second.status != status;
+  });
+  return hasChanged;
+}
+
+// Other keepers may have counted some.
+void PartitionTable::readDeaths() {
+  if (run_.id.IsEmpty()) return;
+  if (auto record = records_.find(run_.id)) run_ = std::move(*record);
 }
 
 void PartitionTable::takeBackFromDead(PartitionSet& set, IGPMessages* messages) {
@@ -263,9 +291,9 @@ void PartitionTable::takeBackFromDead(PartitionSet& set, IGPMessages* messages) 
   for (auto& [id, partition] : set) {
     if (!partition.isUsable() || partition.status != PartitionStatus::beingProcessed) continue;
     if (isClaimed(claimOf(id))) continue;
-    hasFound = true;
+    if (!std::exchange(hasFound, true)) readDeaths();
     const bool isGivenUp = ++run_.deaths[id] >= kMostDeaths;
-    partition.status = isGivenUp ? PartitionStatus::failed : PartitionStatus::notProcessed;
+    putStatus(set, id, isGivenUp ? PartitionStatus::failed : PartitionStatus::notProcessed);
     write(id, partition.status);
     if (!messages) continue;
     messages->AddWarning(String::formatted(
@@ -279,7 +307,7 @@ void PartitionTable::takeBackFromDead(PartitionSet& set, IGPMessages* messages) 
 std::int32_t PartitionTable::choose(const PartitionSet& set, bool spread) {
   if (spread) return selectPreferredPartition(set);
   for (const auto& [id, partition] : set) {
-    if (partition.isWaiting() && !hasNeighbourInProcess(set, partition)) return id;
+    if (partition.isFree()) return id;
   }
   return -1;
 }

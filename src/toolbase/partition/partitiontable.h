@@ -61,9 +61,13 @@ class PartitionTable {
 
  private:
   bool tryToBegin();  // false: another run is there, but no selected partition is in work
-  bool hasRunEnded();
+  bool hasRunEnded() const;
   bool isAlive(const RunRecord& run) const;
   void readStatuses(PartitionSet& set);
+  bool hasChangedAround(const PartitionSet& set, std::int32_t id);
+  template <class Visit>
+  void forEachStatus(const String& clause, Visit visit);
+  void readDeaths();
   void takeBackFromDead(PartitionSet& set, IGPMessages* messages);
   std::int32_t choose(const PartitionSet& set, bool spread);
   // Answers the row's shape.

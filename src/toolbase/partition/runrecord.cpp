@@ -47,20 +47,29 @@ bool RunRecord::meets(const RunRecord& other) const {
 RunRecords::RunRecords(IWorkspace* workspace, const String& table)
     : kept_(query<IWorkspaceKeptProperties>(workspace)), table_(table) {}
 
-std::vector<RunRecord> RunRecords::all() const {
-  std::vector<RunRecord> records;
+std::vector<String> RunRecords::ids() const {
+  std::vector<String> ids;
   ComPtr<IStringArray> names;
   std::int32_t count = 0;
-  if (!kept_) return records;
+  if (!kept_) return ids;
   check(kept_->GetNames(kKind, table_, names.out()));
   check(names->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     BString id;
     check(names->get_Element(i, id.out()));
-    if (auto record = find(id.c_str())) records.push_back(std::move(*record));
+    ids.emplace_back(id.c_str());
   }
+  return ids;
+}
+
+std::vector<RunRecord> RunRecords::all() const {
+  std::vector<RunRecord> records;
+  for (const String& id : ids())
+    if (auto record = find(id)) records.push_back(std::move(*record));
   return records;
 }
+
+bool RunRecords::contains(const String& id) const { return std::ranges::count(ids(), id) > 0; }
 
 std::optional<RunRecord> RunRecords::find(const String& id) const {
   ComPtr<IPropertySet> properties;

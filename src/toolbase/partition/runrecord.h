@@ -27,10 +27,13 @@ class RunRecords {
 
   std::vector<RunRecord> all() const;
   std::optional<RunRecord> find(const String& id) const;
+  bool contains(const String& id) const;  // the same without reading it
   void keep(const RunRecord& record);
   void remove(const String& id);
 
  private:
+  std::vector<String> ids() const;
+
   ComPtr<IWorkspaceKeptProperties> kept_;
   String table_;
 };
