@@ -305,6 +305,7 @@ void Database::close() {
   dataVersion_ = {};
   schemaVersion_ = {};
   lookWhenOpened_.reset();
+  giveLogBack();
   // SQLite removes the log by its name. That may be another file's by now.
   int keepLog = 1;
   if (!isInPlace()) sqlite3_file_control(handle_, "main", SQLITE_FCNTL_PERSIST_WAL, &keepLog);
@@ -326,13 +327,16 @@ Database::Look Database::look() const {
 
 bool Database::isInPlace() const { return identity_ == identityOf(file_); }
 
+void Database::waitAgain() { sqlite3_busy_handler(handle_, waitForOthers, nullptr); }
+
 void Database::emptyLog() {
   const auto lock = guard();
+  giveLogBack();
   struct stat log {};
   if (stat((toUtf8(file_) + "-wal").c_str(), &log) != 0 || log.st_size == 0) return;
   sqlite3_busy_handler(handle_, nullptr, nullptr);  // nobody waits for that
   sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
-  sqlite3_busy_handler(handle_, waitForOthers, nullptr);
+  waitAgain();
 }
 
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }

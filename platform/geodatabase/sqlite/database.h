@@ -156,6 +156,10 @@ class Database {
   // Brings what the log holds into the file, unless others are just using it.
   void emptyLog();
 
+  // After each commit: whether so many come that a log is worth it (commits.cpp). Nobody reads meanwhile.
+  bool mayNeedLog();
+  void takeLog();
+
   // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was
   // read counts while this says so; changesOfOthers opens the file again.
   bool isAsOpened() const;
@@ -170,6 +174,9 @@ class Database {
   Look look() const;
   void open(Mode mode);
   void close();
+  bool putJournal(const char* kind);  // or only asks; whether it is a log
+  void giveLogBack();
+  void waitAgain();
   Statement tryPrepareReading(std::string_view sql);
   void fill(RandomFile& copy);
   bool isFileWhole(Database& helper);
@@ -183,7 +190,8 @@ class Database {
   Statement dataVersion_, schemaVersion_;
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
-  bool keepsManyPages_ = false;
+  bool keepsManyPages_ = false, hasLog_ = false;
+  int commits_ = 0;
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there
 };
 

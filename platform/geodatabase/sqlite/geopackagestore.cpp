@@ -243,7 +243,10 @@ std::vector<DatasetInfo> GeoPackageStore::readDatasets() {
   known_.hasRelationships = !relationships.empty();
   known_.noted.emplace();
   known_.others.clear();
+  known_.deleted.clear();
+  for (const auto& [name, table] : known) known_.deleted.insert(name);
   for (const ListedTable& each : known_.tables) {
+    known_.deleted.erase(String(each.name));
     if (each.isSystem || each.isIndex) continue;
     const Listed& table = known[String(each.name)];
     if (table.isNoted || known_.rules.contains(String(each.name))) known_.noted->insert(String(each.name));
@@ -322,6 +325,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   keepSchemaInMemory();
   together([&] {
     settle();
+    if (known_.deleted.contains(String(info.name))) forgetDeleted(info.name);
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     ++generation_;
     hasNewVersion_ = true;
@@ -495,26 +499,39 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
   change(steps, isAlone ? std::function<void()>(forget) : nullptr);
 }
 
-// Other programs that delete a table leave what only we know of it.
-void GeoPackageStore::forgetDeleted(std::wstring_view table) {
-  if (!hasOwnTables()) return;
-  static const auto joined = [](const char* begin, const char* between, const char* end) {
+// Other programs that delete a table leave what only we know of it, and some the lists of GeoPackage too.
+bool GeoPackageStore::isDeleted(std::wstring_view table) {
+  static const std::string find = [] {
     std::string text;
     for (const Mention& mention : mentionsOfTables())
       if (std::string_view(mention.table).starts_with("qiro_"))
-        text += (text.empty() ? "" : between) + (begin + std::string(mention.table)) + " WHERE " +
-                mention.column + " = ?1 COLLATE NOCASE" + end;
+        text += (text.empty() ? "SELECT 1 FROM " : " UNION ALL SELECT 1 FROM ") + std::string(mention.table) +
+                " WHERE " + mention.column + " = ?1 COLLATE NOCASE";
     return text;
-  };
-  static const std::string find = joined("SELECT 1 FROM ", " UNION ALL ", "");
-  if (!database_.prepare(find).bind(1, table).step()) return;
+  }();
+  knownDatasets();
+  return known_.deleted.contains(String(table)) ||
+         (hasOwnTables() && database_.prepare(find).bind(1, table).step());
+}
+
+void GeoPackageStore::forgetDeleted(std::wstring_view table) {
+  std::vector<std::wstring> indexes;
+  if (findListed(L"gpkg_extensions")) {
+    Statement registered = database_.prepare(
+        "SELECT 'rtree_' || table_name || '_' || column_name FROM gpkg_extensions WHERE extension_name = "
+        "'gpkg_rtree_index' AND table_name = ? COLLATE NOCASE");
+    for (registered.bind(1, table); registered.step();) indexes.push_back(registered.text(0));
+  }
+  for (const std::wstring& index : indexes)
+    if (findListed(index)) database_.run("DROP TABLE " + identifier(index));
   for (const Mention& mention : mentionsOfTables())
-    if (std::string_view(mention.table).starts_with("qiro_"))
+    if (findListed(fromUtf8(mention.table)))
       database_
           .prepare("DELETE FROM " + std::string(mention.table) + " WHERE " + mention.column +
                    " = ? COLLATE NOCASE")
           .bind(1, table)
           .run();
+  known_.deleted.erase(String(table));
 }
 
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
@@ -532,7 +549,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
   locks_.refuseExcluded(name);
   change([&] {
     stopReaders();
-    if (!equalNoCase(name, newName)) forgetDeleted(newName);
+    if (!equalNoCase(name, newName) && isDeleted(newName)) forgetDeleted(newName);
     if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
     if (type == qiroDTFeatureDataset) {
       replace("qiro_feature_datasets", "name");

@@ -193,6 +193,7 @@ class GeoPackageStore final : public WorkspaceStore,
   void notesChanged(std::wstring_view table);
   void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
+  bool isDeleted(std::wstring_view table);
   void forgetDeleted(std::wstring_view table);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
   void tieAttachments(const RelationshipInfo& relationship);
@@ -225,7 +226,8 @@ class GeoPackageStore final : public WorkspaceStore,
     std::optional<bool> hasRelationships;
     std::optional<std::set<std::wstring>> keptKinds;        // of objects that are kept
     std::optional<std::set<String, LessLikeSqlite>> noted;  // tables that have notes; missing: any may have
-    std::vector<std::wstring> others;  // what it holds and no dataset is, "the tiles 'streets'"
+    std::set<String, LessNoCase> deleted;  // by other programs, which have left their entries
+    std::vector<std::wstring> others;      // what it holds and no dataset is, "the tiles 'streets'"
     std::map<String, std::vector<std::wstring>, LessLikeSqlite> rules;  // of tables, which no copy has
     std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
   };

@@ -114,6 +114,9 @@ void GeoPackageStore::flush() {
   if (depth_ > 0 || !database_.inTransaction()) return;
   settle();
   database_.run("COMMIT");
+  if (!database_.mayNeedLog()) return;
+  stopReaders();
+  database_.takeLog();
 }
 
 void GeoPackageStore::begin() {

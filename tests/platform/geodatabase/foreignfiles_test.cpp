@@ -282,6 +282,36 @@ TEST_F(ForeignFiles, RenamedTablesKeepTheirCountOfRows) {
 }
 
 // Tables without rows of their own are in no list, and open all the same.
+// Their journal would have the disk wait for each row.
+TEST_F(ForeignFiles, TakeRowsOneByOneWithALogOfTheirOwn) {
+  createPoints(L"points", 100);
+  close();
+  ASSERT_EQ(askSqlite(file(), "PRAGMA journal_mode = DELETE"), "delete");
+  open();
+  {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(table(L"points")->Search(nullptr, VARIANT_FALSE, cursor.out()));
+    for (int stored = 1; cursor->NextRow(row.out()) == S_OK; ++stored) {
+      ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"stored")));
+      ASSERT_OK(row->Store());
+      if (stored % 33 != 0) continue;
+      EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM points WHERE NAME = 'stored'"),
+                std::to_string(stored));
+    }
+    EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode"), "wal");
+  }
+  close();
+  EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode"), "delete");
+}
+
+TEST_F(ForeignFiles, LeaveTheNamesOfTablesThatWereDropped) {
+  for (const int rows : {2, 3}) {
+    EXPECT_EQ(count(createPoints(L"points", rows).get()), rows);
+    runElsewhere("DROP TABLE points");
+  }
+}
+
 TEST_F(ForeignFiles, OpenWhatIsNotListed) {
   runElsewhere("CREATE VIRTUAL TABLE boxes USING rtree(id, low, high); INSERT INTO boxes VALUES (1, 2, 3)");
   ComPtr<IEnumDatasetName> names;
