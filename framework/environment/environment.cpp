@@ -1,7 +1,11 @@
 #include "framework/environment/environment.h"
 
+#include "framework/environment/settingmeaning.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/valuetext.h"
+#include "platform/gp/wholeplace.h"
 #include "qiro/values/clonecompare.h"
 
 namespace qiro {
@@ -22,8 +26,22 @@ GPEnvironment& GPEnvironment::operator=(const GPEnvironment& other) {
   return *this;
 }
 
+namespace {
+
+// The caller's value stays as it is.
+ComPtr<IGPValue> inFull(IGPValue* value) {
+  const String path = textOf(value), whole = query<IGPVariable>(value) ? path : wholePlace(path);
+  if (whole == path) return value;
+  const auto own = cloneOf(ComPtr<IGPValue>(value));
+  if (const auto element = query<IDataElement>(own)) return element->put_CatalogPath(whole), own;
+  return own && SUCCEEDED(own->SetAsText(whole, nullptr)) ? own : value;
+}
+
+}  // namespace
+
 HRESULT GPEnvironment::putref_Value(IGPValue* value) {
-  value_ = value;
+  const SettingInfo* const info = findSetting(name_);
+  value_ = info && namesPlace(*info) ? inFull(value) : value;
   isSet_ = VARIANT_TRUE;
   setDirty();
   return S_OK;

@@ -13,7 +13,6 @@
 #include "framework/environment/environment.h"
 #include "framework/environment/scratch.h"
 #include "framework/environment/settingmeaning.h"
-#include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
@@ -61,17 +60,6 @@ HRESULT refuseValue(const String& setting, const Variant& given) {
   text += L" is no value for the environment setting " + setting + L".";
   if (info) text += L" Use " + whatIsTaken(*info) + L".";
   return reportError(E_INVALIDARG, text.view());
-}
-
-// A workspace in full where its setting is a relative path: what a text makes of it is looked for in the workspace.
-ComPtr<IGPValue> wherever(const wchar_t* name, const ComPtr<IGPValue>& value) {
-  const String setting(name), path = textOf(value.get());
-  if (setting.CompareNoCase(GPEnvConstants::c_workspace) != 0 &&
-      setting.CompareNoCase(GPEnvConstants::c_scratchWorkspace) != 0)
-    return value;
-  const String full = fullCatalogPath(path, {});
-  const auto text = full == path ? nullptr : create<IGPString>(CLSID_GPString);
-  return text && SUCCEEDED(text->put_Value(full)) ? query<IGPValue>(text) : value;
 }
 
 class EnvironmentManager final
@@ -230,7 +218,7 @@ class EnvironmentManager final
       RETURN_IF_FAILED(FindEnvironment(name, setting.out()));
       if (setting) setting->get_Value(held.out());
       if (!isFilled(held.get())) held = scratchPlace(name, textOf(GPEnvConstants::c_scratchWorkspace));
-      if (isFilled(held.get())) return wherever(name, held).copyTo(value);
+      if (isFilled(held.get())) return held.copyTo(value);
     }
     return enclosing_ ? enclosing_->FindVariable(name, value) : S_FALSE;
   }

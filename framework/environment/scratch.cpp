@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/wholeplace.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 #include "platform/text/catalogpath.h"
@@ -10,7 +11,8 @@
 namespace qiro {
 namespace {
 
-String scratchFolder(const String& scratchWorkspace) {
+String scratchFolder(const String& setting) {
+  const String scratchWorkspace = wholePlace(setting);  // stored ones may be relative
   const GPCatalogPath path(scratchWorkspace);
   if (scratchWorkspace.IsEmpty()) return String(privateTemporaryFolder().c_str()) + L"/scratch";
   if (path.GetDatabase().IsEmpty()) return scratchWorkspace;

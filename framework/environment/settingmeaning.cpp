@@ -1,6 +1,7 @@
 #include "framework/environment/settingmeaning.h"
 
 #include <algorithm>
+#include <array>
 #include <cwctype>
 #include <vector>
 
@@ -105,6 +106,12 @@ String whatIsTaken(const SettingInfo& setting) {
     text += word;
   }
   return text;
+}
+
+bool namesPlace(const SettingInfo& setting) {
+  if (std::wcscmp(setting.dataType, L"DEWorkspace") == 0) return true;
+  return std::ranges::any_of(std::array{c_xulTmpDir, c_scratchFolder, c_scratchGDB},
+                             [&](const wchar_t* name) { return std::wcscmp(name, setting.name) == 0; });
 }
 
 bool hasMeaning(const SettingInfo& setting, IGPValue* value) {

@@ -17,6 +17,9 @@ String whatIsTaken(const SettingInfo& setting);
 // Whether a filled value of the setting's type means something there.
 bool hasMeaning(const SettingInfo& setting, IGPValue* value);
 
+// Whether its text is the path of a workspace, a folder or a geodatabase, which is kept in full.
+bool namesPlace(const SettingInfo& setting);
+
 // The domain that a text like "0 100" names.
 std::optional<std::pair<double, double>> domainIn(const String& text);
 

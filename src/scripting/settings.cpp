@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/scripting.h"
+#include "platform/gp/wholeplace.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
@@ -28,14 +29,15 @@ bool isPassword(IGPEnvironment* environment) {
 }
 
 // A workspace that is given by a variable is the place that this stands for: "%scratchGDB%" depends on the
-// scratch workspace itself, and names of data are looked for in a folder.
+// scratch workspace itself, and names of data are looked for in a folder. A relative one begins in the script's
+// own folder, wherever its host is.
 Variant withItsPlace(IGPEnvironment& setting, const VARIANT& given, IGPEnvironmentManager* settings) {
   BString name;
   const Variant value(given);
   const bool isPlace = value.isText() && SUCCEEDED(setting.get_Name(name.out())) &&
                        (name.CompareNoCase(GPEnvConstants::c_workspace) == 0 ||
                         name.CompareNoCase(GPEnvConstants::c_scratchWorkspace) == 0);
-  return isPlace ? Variant(withVariables(value.text(), settings)) : value;
+  return isPlace ? Variant(wholePlace(withVariables(value.text(), settings))) : value;
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 
 #include "platform/com/clone.h"
 #include "platform/gp/environment.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "qiro/support/switchdir.h"
 #include "tests/support/environment.h"
 #include "tests/toolbase/fixture.h"
 
@@ -58,6 +60,26 @@ TEST(EnvironmentManager, RefusesTransformationsThatNobodyKnows) {
   EXPECT_EQ(settingOf(manager.get(), L"geographicTransformations"), L"ED50 to WGS 84 (18)");
   EXPECT_EQ(manager->SetEnvironmentValue(setting.get(), Variant(L"")), S_OK);
   SetErrorInfo(0, nullptr);
+}
+
+// They lead to the same place from another folder, and nothing is looked for below them twice.
+TEST(EnvironmentManager, KeepsPlacesInFull) {
+  const test::TemporaryFolder folder;
+  const std::wstring here = canonicalPath(folder.path().wstring());
+  const GPSwitchDir there(here);
+  const auto manager = environments({{L"workspace", L"w.gdb"}, {L"scratchWorkspace", L"sub"}});
+  EXPECT_EQ(settingOf(manager.get(), L"workspace"), here + L"/w.gdb");
+  EXPECT_EQ(settingOf(manager.get(), L"scratchWorkspace"), here + L"/sub");
+  for (const wchar_t* const other : {L"%scratchGDB%", L"in_memory", L"/data", L"SERVER=s;DATABASE=d", L""}) {
+    const auto own = environments({{L"workspace", other}});
+    EXPECT_EQ(settingOf(own.get(), L"workspace"), other);
+  }
+  const auto beside = environments({{L"scratchWorkspace", L"w.gdb"}});
+  BString scratch;
+  ASSERT_EQ(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
+                ->Expand(L"%scratchFolder%", query<IGPVariableManager>(beside).get(), scratch.out()),
+            S_OK);
+  EXPECT_EQ(scratch, (here + L"/scratch").c_str());
 }
 
 TEST(VariableExpander, FillsWhatItKnowsAndLeavesTheRest) {
