@@ -82,7 +82,10 @@ void FileTool::ready() {
     try {
       read(content.get());
     } catch (HRESULT code) {
-      throw Failure{code, L"The tool '" + tool_.name.str() + L"' cannot be read: its toolbox is damaged."};
+      const wchar_t* const reason = code == REGDB_E_CLASSNOTREG
+                                        ? L"it uses types of a library that is not installed."
+                                        : L"its toolbox is damaged.";
+      throw Failure{code, L"The tool '" + tool_.name.str() + L"' cannot be read: " + reason};
     }
   }
   isRead_ = true;

@@ -44,7 +44,7 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
   HRESULT put_HelpFile(const wchar_t* file) override { return put(tool_.helpFile, file); }
   HRESULT get_HelpContext(std::int32_t* context) override { return answerValue(tool_.helpContext, context); }
   HRESULT put_HelpContext(std::int32_t context) override {
-    return changed(), tool_.helpContext = context, S_OK;
+    return answer([&] { changed(), tool_.helpContext = context; });
   }
   HRESULT get_Toolbox(IGPToolbox** toolbox) override { return toolbox_.copyTo(toolbox); }
   HRESULT get_StoreRelativePaths(VARIANT_BOOL* relative) override { return answerBool(true, relative); }
@@ -69,7 +69,9 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
   StoredTool tool_;
 
  private:
-  HRESULT put(String& text, const wchar_t* value) { return changed(), text = value, S_OK; }
+  HRESULT put(String& text, const wchar_t* value) {
+    return answer([&] { changed(), text = value; });
+  }
 
   StoredTool inFile_;  // as it was read or stored last
   bool isRead_ = false, isChanged_ = false;

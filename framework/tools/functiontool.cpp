@@ -4,6 +4,7 @@
 
 #include "framework/tools/toolboxes.h"
 #include "framework/utilities/meantvalue.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/valueobject.h"
@@ -84,6 +85,10 @@ HRESULT FunctionTool::guarded(Call&& call) {
   };
   try {
     return call();
+  } catch (const Failure&) {
+    return answerException();  // the tool's own words
+  } catch (HRESULT) {
+    return answerException();  // those of the call that has failed
   } catch (const std::exception& error) {
     return stopped(L": " + fromUtf8(error.what()));
   } catch (...) {

@@ -8,6 +8,7 @@
 #include "framework/tools/functiontool.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/moreclasses.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/module.h"
@@ -43,6 +44,17 @@ void loadInstalledToolboxes() {
     loadFolder(toSystemPath(folder.view()));
 }
 
+// While a library is loaded its own objects may look for classes: what is not there yet is not there for them.
+void loadToolboxes() {
+  static std::once_flag loaded;
+  thread_local bool isLoading = false;
+  if (isLoading) return;
+  isLoading = true;
+  std::call_once(loaded, loadInstalledToolboxes);
+  isLoading = false;
+}
+const ClassSource source(&loadToolboxes);
+
 String aliasOf(IGPFunctionFactory* factory) {
   BString alias;
   factory->get_Alias(alias.out());
@@ -68,8 +80,7 @@ ComPtr<IGPTool> toolIn(IGPFunctionFactory* factory, const String& name) {
 }  // namespace
 
 FunctionFactories functionFactories() {
-  static std::once_flag loaded;
-  std::call_once(loaded, loadInstalledToolboxes);
+  loadToolboxes();
   FunctionFactories factories;
   CategoryMgr category(CATID_GPFunctionFactories);
   for (ComPtr<IGPFunctionFactory> factory; category.CreateNext(IGPFunctionFactory::iid, factory.outVoid());)

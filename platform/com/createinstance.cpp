@@ -14,6 +14,7 @@
 #include <unordered_map>
 
 #include "platform/base/characters.h"
+#include "platform/com/moreclasses.h"
 
 namespace qiro {
 namespace {
@@ -27,6 +28,7 @@ struct Registry {
   std::mutex mutex;
   std::unordered_map<CLSID, RegisteredClass> classes;
   std::vector<std::pair<CATID, CLSID>> categories;  // in order of registration
+  std::vector<void (*)()> sources;
   std::once_flag componentsLoaded;
 };
 
@@ -59,20 +61,39 @@ void loadComponents() {
   }
 }
 
-// Looks a class up, the second time with all components loaded.
+// Looks a class up: the second time with all components loaded, the third time with what those load late.
 template <class Find>
 auto findClass(Find find) {
   Registry& all = registry();
-  {
+  const auto look = [&] {
     const std::lock_guard lock(all.mutex);
-    if (auto found = find(all)) return found;
-  }
+    return find(all);
+  };
+  if (auto found = look()) return found;
   std::call_once(all.componentsLoaded, loadComponents);
-  const std::lock_guard lock(all.mutex);
-  return find(all);
+  if (auto found = look()) return found;
+  loadMoreClasses();
+  return look();
 }
 
 }  // namespace
+
+ClassSource::ClassSource(void (*load)()) {
+  Registry& all = registry();
+  const std::lock_guard lock(all.mutex);
+  all.sources.push_back(load);
+}
+
+void loadMoreClasses() {
+  Registry& all = registry();
+  std::call_once(all.componentsLoaded, loadComponents);
+  std::vector<void (*)()> sources;
+  {
+    const std::lock_guard lock(all.mutex);
+    sources = all.sources;
+  }
+  for (void (*const load)() : sources) load();
+}
 
 ClassRegistration::ClassRegistration(REFCLSID classId, const wchar_t* progId, Factory factory,
                                      std::initializer_list<CATID> categories)
@@ -131,7 +152,7 @@ HRESULT CLSIDFromProgID(const wchar_t* progId, CLSID* classId) {
 
 std::vector<CLSID> registeredClasses() {
   Registry& all = registry();
-  std::call_once(all.componentsLoaded, loadComponents);
+  loadMoreClasses();
   const std::lock_guard lock(all.mutex);
   std::vector<CLSID> ids;
   for (const auto& [id, entry] : all.classes) ids.push_back(id);

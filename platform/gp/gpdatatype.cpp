@@ -1,6 +1,7 @@
 #include "platform/gp/gpdatatype.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/moreclasses.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
@@ -81,8 +82,13 @@ ComPtr<IGPDataType> askFactories(const wchar_t* name) {
 
 ComPtr<IGPDataType> dataTypeByName(const wchar_t* name) {
   if (!name || !*name) return nullptr;
-  if (auto type = askFactories(name)) return type;
-  return askFactories(String(L"DE") + name);
+  const auto ask = [&] {
+    const auto type = askFactories(name);
+    return type ? type : askFactories(String(L"DE") + name);
+  };
+  if (auto type = ask()) return type;
+  loadMoreClasses();
+  return ask();
 }
 
 String dataTypeName(IGPDataType* type) {

@@ -28,6 +28,13 @@ HRESULT refuseDepth() {
                                        std::to_wstring(kDeepest) + L" levels.");
 }
 
+HRESULT refuseClass(REFCLSID classId) {
+  wchar_t id[39];
+  StringFromGUID2(classId, id, 39);
+  return reportError(REGDB_E_CLASSNOTREG,
+                     L"A stored object is of a type that is not installed: " + std::wstring(id) + L".");
+}
+
 // The object to write for the stream's release: itself, its replacement, or none.
 HRESULT supportedForm(IUnknown* object, qiroTellixVersion version, ComPtr<IUnknown>& result) {
   result = object;
@@ -299,7 +306,9 @@ HRESULT LoadObject(void** object, REFIID id, IStream* stream, IUnknown*) {
   RETURN_IF_FAILED(KelStreamRead(stream, &version));
   if (version != 0) return E_FAIL;
   ComPtr<IUnknown> loaded;
-  RETURN_IF_FAILED(KelCreateInstance(classId, nullptr, CLSCTX_SERVER, IUnknown::iid, loaded.outVoid()));
+  const HRESULT made = KelCreateInstance(classId, nullptr, CLSCTX_SERVER, IUnknown::iid, loaded.outVoid());
+  if (made == REGDB_E_CLASSNOTREG) return refuseClass(classId);
+  RETURN_IF_FAILED(made);
   if (const auto persist = query<IPersistStream>(loaded)) {
     RETURN_IF_FAILED(persist->Load(stream));
   } else if (const auto init = query<IPersistStreamInit>(loaded)) {
