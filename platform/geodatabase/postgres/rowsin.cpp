@@ -326,13 +326,16 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
   void tellRefused() {
-    if (const std::int64_t diverted = std::exchange(diverted_, 0);
-        diverted > 0 && isCopied_ && Losses::areHeard())
-      Losses::tell(std::to_wstring(diverted) + (diverted == 1 ? L" row was" : L" rows were") +
-                   L" not put into the table: a trigger or rule of its own has decided so");
+    const std::int64_t diverted = std::exchange(diverted_, 0);
+    const std::wstring leftOut = std::to_wstring(diverted) + (diverted == 1 ? L" row was" : L" rows were") +
+                                 L" not put into the table: a trigger or rule of its own has decided so";
+    const bool isForCopy = isCopied_ && Losses::areHeard();
+    if (diverted > 0 && isForCopy) Losses::tell(leftOut);
     const int refused = std::exchange(refused_, 0);
+    if (refused == 0 && diverted > 0 && !isForCopy && !schema_->movesRows)
+      throw Failure{E_ACCESSDENIED, L"'" + schema_->info.name + L"': " + leftOut + L"."};
     if (refused == 0) return;
-    if (isCopied_ && Losses::areHeard()) {  // a copy goes on without them, and hears of its own alone
+    if (isForCopy) {  // a copy goes on without them, and hears of its own alone
       const std::wstring rows = std::to_wstring(refused) + (refused == 1 ? L" row was" : L" rows were");
       return Losses::tell(rows + L" refused by the server: " + refusal_.words);
     }
@@ -374,13 +377,16 @@ class Writer final : public RowWriter, public UnsentRows {
                 insertRows(0, 1, schema_->returnsRows ? " RETURNING " + schema_->key.of(kSearched) : "");
             requireSameTable(*session_, *schema_);
             if (!answer.empty()) id = schema_->key.idInText(answer[0].bytes(0));
+            countDiverted(1, answer.changed());
           },
           Session::Names::users);
     } catch (...) {
       clear();
+      diverted_ = 0;
       throw;
     }
     clear();
+    tellRefused();
     return id;
   }
 

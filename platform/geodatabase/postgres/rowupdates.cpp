@@ -100,7 +100,11 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
         [&] {
           const Answer changed = session_.connection().ask(sql, parameters);
           requireSameTable(session_, *schema_);
-          if (!schema_->returnsRows) return;
+          if (!schema_->returnsRows) {
+            if (schema_->keepsRows && !refusal)
+              refusal = keptOf(static_cast<std::int64_t>(count) - changed.changed());
+            return;
+          }
           if (static_cast<std::size_t>(changed.size()) > count) refuseTwins(*schema_);
           if (static_cast<std::size_t>(changed.size()) < count && !refusal)
             refusal = missingOf(first, count, changed);
@@ -121,6 +125,13 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
     explainFailure(session_.connection(), *schema_);
     throw;
   }
+}
+
+std::exception_ptr RowUpdates::keptOf(std::int64_t rows) const {
+  if (rows <= 0) return nullptr;
+  return std::make_exception_ptr(
+      Failure{E_ACCESSDENIED, std::to_wstring(rows) + L" of the rows to change in '" + schema_->info.name +
+                                  L"' stay as they were: a rule of the table keeps them."});
 }
 
 std::exception_ptr RowUpdates::missingOf(std::size_t first, std::size_t count, const Answer& changed) const {

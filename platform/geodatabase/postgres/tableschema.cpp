@@ -27,14 +27,24 @@ struct Facts {
   bool hasTriggers = false;  // that may change a new row before it is kept
 };
 
+// Rules of a table for INSERT ('3') or UPDATE ('2'); COPY knows none.
+std::string hasRule(const std::string& condition) {
+  return "EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D' AND " + condition + ")";
+}
+constexpr const char* doesNothing = "pg_get_ruledef(oid) LIKE '% DO INSTEAD NOTHING;'";
+
 Facts readFacts(Connection& connection, ServerSchema& schema) {
   const Answer found = connection.ask(
       "SELECT relkind = 'r' AND relhassubclass AND EXISTS (SELECT FROM pg_inherits WHERE inhparent = "
       "c.oid), EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT "
       "tgisinternal AND tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT "
-      "row_security_active(c.oid), relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE'), NOT "
-      "EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND is_instead AND ev_type <> '1'), " +
-          std::string(storedIn) + "$1",
+      "row_security_active(c.oid) AND NOT " +
+          hasRule("ev_type = '3'") +
+          ", relkind IN ('r', 'p') AND has_any_column_privilege(c.oid, 'UPDATE'), NOT "
+          "EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND is_instead AND ev_type <> '1'), " +
+          hasRule(std::string("ev_type = '2' AND ") + doesNothing) + ", " +
+          hasRule(std::string("ev_type = '3' AND is_instead AND NOT ") + doesNothing) + ", " + storedIn +
+          "$1",
       {schema.name.id});
   if (found.empty())
     throw Failure{STG_E_FILENOTFOUND, L"There is no table '" + schema.info.name + L"' any more."};
@@ -42,8 +52,10 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
   schema.takesCopies = row.truth(2);
   schema.canLock = row.truth(3);
   schema.returnsRows = row.truth(4);
-  schema.identity.rows = row.utf8(5);
-  schema.identity.sequences = row.utf8(6);
+  schema.keepsRows = row.truth(5);
+  schema.movesRows = row.truth(0) || row.truth(6);
+  schema.identity.rows = row.utf8(7);
+  schema.identity.sequences = row.utf8(8);
   return {row.truth(0), row.truth(1)};
 }
 

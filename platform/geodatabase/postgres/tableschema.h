@@ -69,6 +69,8 @@ struct ServerSchema {
   bool takesCopies = true;  // else rows come with INSERT
   bool canLock = false;     // the user may lock rows
   bool returnsRows = true;  // else rules of its own write them, and nothing comes back
+  bool keepsRows = false;   // a rule has nothing done in place of some changes
+  bool movesRows = false;   // new ones may get into its children, or where a rule puts them
 
   ShapeColumn shape;
   ShapeForm shapeForm;

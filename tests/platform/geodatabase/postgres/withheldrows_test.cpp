@@ -1,0 +1,80 @@
+// Triggers and rules that keep a statement from doing what it says. The server calls that a success.
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class WithheldRowsOnServer : public GeodatabaseOnServer {
+ protected:
+  ComPtr<ITable> open(const std::string& guard) {
+    EXPECT_EQ(ask("SET client_min_messages = warning; DROP TABLE IF EXISTS t, other CASCADE; CREATE TABLE t "
+                  "(id serial PRIMARY KEY, n int); CREATE TABLE other () INHERITS (t); ALTER TABLE other NO "
+                  "INHERIT t; INSERT INTO t (n) VALUES (1), (2); " +
+                  guard),
+              "");
+    ComPtr<ITable> table;
+    EXPECT_OK(features->OpenTable(L"t", table.out()));
+    return table;
+  }
+  static std::string trigger(const std::string& steps) {
+    return "CREATE OR REPLACE FUNCTION guard() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN " + steps +
+           " RETURN NULL; END'; CREATE TRIGGER guard BEFORE INSERT ON t FOR EACH ROW WHEN (new.n > 5) EXECUTE "
+           "FUNCTION guard()";
+  }
+  std::string rows() {
+    return ask(
+        "SELECT (SELECT string_agg(n::text, ' ' ORDER BY n) FROM ONLY t), (SELECT string_agg(n::text, "
+        "' ' ORDER BY n) FROM other)");
+  }
+};
+
+TEST_F(WithheldRowsOnServer, NewOnesAreToldUnlessTheyAreElsewhere) {
+  const std::string toOther = "INSERT INTO other VALUES (new.id, new.n)";
+  const struct {
+    std::string guard;
+    bool isTold;
+    const char* left;
+  } cases[] = {
+      {trigger(""), true, "1 2 3|"},
+      {"CREATE RULE guard AS ON INSERT TO t DO INSTEAD NOTHING", true, "1 2|"},
+      {"CREATE RULE guard AS ON INSERT TO t WHERE new.n > 5 DO INSTEAD NOTHING", true, "1 2 3|"},
+      {"CREATE RULE guard AS ON INSERT TO t WHERE new.n > 5 DO INSTEAD " + toOther, false, "1 2 3|7"},
+      {"CREATE RULE guard AS ON INSERT TO t DO ALSO " + toOther, false, "1 2 3 7|3 7"},
+      {"ALTER TABLE other INHERIT t; " + trigger(toOther + ";"), false, "1 2 3|7"}};
+  for (const auto& each : cases) {
+    for (const bool wantsIds : {false, true}) {
+      SCOPED_TRACE(each.guard + (wantsIds ? ", with ids" : ""));
+      const auto table = open(each.guard);
+      ComPtr<ICursor> inserts;
+      ComPtr<IRowBuffer> buffer;
+      ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+      ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+      bool isTold = false;
+      for (const int n : {3, 7}) {
+        Variant id;
+        ASSERT_OK(setValue(buffer.get(), L"n", Variant(n)));
+        isTold |= FAILED(inserts->InsertRow(buffer.get(), wantsIds ? id.out() : nullptr));
+      }
+      isTold |= FAILED(inserts->Flush());
+      EXPECT_EQ(isTold, each.isTold) << pendingError();
+      EXPECT_EQ(rows(), each.left);
+      pendingError();
+    }
+  }
+}
+
+TEST_F(WithheldRowsOnServer, ChangedOnesAreTold) {
+  for (const std::string condition : {"", " WHERE old.n = 1"}) {
+    SCOPED_TRACE(condition);
+    const auto table = open("CREATE RULE guard AS ON UPDATE TO t" + condition + " DO INSTEAD NOTHING");
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(setValue(buffer.get(), L"n", Variant(9)));
+    EXPECT_LT(table->UpdateSearchedRows(nullptr, buffer.get()), 0);
+    EXPECT_NE(pendingError().find("a rule of the table keeps them"), std::string::npos);
+    EXPECT_EQ(rows(), "1 2|") << "all or nothing";
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
