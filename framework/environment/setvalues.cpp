@@ -9,13 +9,17 @@
 namespace qiro {
 namespace {
 
+bool isSet(const ComPtr<IGPEnvironment>& setting) {
+  VARIANT_BOOL set = VARIANT_FALSE;
+  if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&set));
+  return set != VARIANT_FALSE;
+}
+
 // Not one that the manager shows for its parent.
 bool isOwnAndSet(const ComPtr<IGPEnvironment>& setting) {
-  VARIANT_BOOL isSet = VARIANT_FALSE;
   ComPtr<IUnknown> parent;
-  if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&isSet));
   if (const auto link = query<IGPEnvironmentLink>(setting)) check(link->get_Link(parent.out()));
-  return isSet && !parent;
+  return !parent && isSet(setting);
 }
 
 }  // namespace
@@ -56,6 +60,17 @@ ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvi
   check(settings->putref_Parent(run));
   check(query<IGPVariableManager>(settings)->putref_Enclosing(query<IGPVariableManager>(run).get()));
   takeSetValues(own, settings.get());
+  return settings;
+}
+
+ComPtr<IGPEnvironmentManager> settingsOfRun(IGPEnvironmentManager* run) {
+  if (!run) return nullptr;
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  ComPtr<IArray> all;
+  if (!settings) throw E_FAIL;
+  check(run->GetEnvironments(all.out()));
+  for (const auto& setting : elementsOf<IGPEnvironment>(all))
+    if (isSet(setting)) check(settings->AddEnvironment(cloneOf(setting).get()));
   return settings;
 }
 

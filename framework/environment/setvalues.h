@@ -16,6 +16,9 @@ HRESULT takeFlags(IGPEnvironmentManager* from, IGPEnvironmentManager* to);
 // Settings for a part of a run: what `own` sets goes before what the run has. Both may be null.
 ComPtr<IGPEnvironmentManager> settingsWithin(IGPEnvironmentManager* run, IGPEnvironmentManager* own);
 
+// What differs from the defaults in a run, its parents' settings too. Null for null.
+ComPtr<IGPEnvironmentManager> settingsOfRun(IGPEnvironmentManager* run);
+
 // A copy of all that holds now, the parents' settings too, for work that goes on by itself. Null when there
 // is none.
 ComPtr<IGPEnvironmentManager> allSettingsOf(const ComPtr<IGPEnvironmentManager>& settings);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "framework/environment/setvalues.h"
+#include "framework/tools/process.h"
 #include "framework/tools/settingsfile.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
@@ -261,7 +262,8 @@ Variant returnValueOf(IArray* parameters) {
   return {};
 }
 
-ComPtr<IGeoProcessorResult> makeResult(HRESULT hr, IGPTool* tool, IArray* parameters, IGPMessages* messages) {
+ComPtr<IGeoProcessorResult> makeResult(HRESULT hr, IGPTool* tool, IArray* parameters, IGPMessages* messages,
+                                       const ComPtr<IMdProcess>& process) {
   const auto result = create<IGeoProcessorResultEdit>(CLSID_GeoProcessorResult);
   if (!result) return nullptr;
   result->put_Status(hr);
@@ -269,6 +271,7 @@ ComPtr<IGeoProcessorResult> makeResult(HRESULT hr, IGPTool* tool, IArray* parame
   result->putref_Tool(tool);
   result->putref_Parameters(parameters);
   result->putref_Messages(messages);
+  query<IGeoProcessorResultProcess>(result)->putref_Process(process.get());
   return query<IGeoProcessorResult>(result);
 }
 
@@ -277,10 +280,16 @@ HRESULT GeoProcessor::run(IGPTool* tool, std::span<const Variant> values, ITrack
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   ComPtr<IArray> parameters;
   if (!messages) return E_FAIL;
-  const HRESULT hr = runWithValues(tool, values, cancel ? cancel : cancel_.get(), environments_.get(),
-                                   messages.get(), parameters);
-  if (result) RETURN_IF_FAILED(makeResult(hr, tool, parameters.get(), messages.get()).copyTo(result));
-  return hr;
+  return answer([&] {
+    const auto settings = result ? settingsOfRun(environments_.get()) : nullptr;  // the tool may change them
+    const HRESULT hr = runWithValues(tool, values, cancel ? cancel : cancel_.get(), environments_.get(),
+                                     messages.get(), parameters);
+    if (result)
+      check(makeResult(hr, tool, parameters.get(), messages.get(),
+                       processOfRun(tool, parameters.get(), messages.get(), settings.get()))
+                .copyTo(result));
+    return hr;
+  });
 }
 
 HRESULT GeoProcessor::Execute(const wchar_t* name, IVariantArray* values, ITrackCancel* cancel,
@@ -317,43 +326,61 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   return hr;
 }
 
+// The result has a process of its own: the caller may change his, and run it with other settings.
+ComPtr<IMdProcess> recordOf(IMdProcess* process, IGPTool* tool, IArray* parameters, IGPMessages* messages,
+                            IGPEnvironmentManager* settings) {
+  const auto record = processOfRun(tool, parameters, messages, settingsOfRun(settings).get());
+  BString name, text;
+  const auto element = query<IMdProcessElement>(process);
+  const auto words = query<IMdProcessText>(process);
+  if (element && SUCCEEDED(element->get_Name(name.out())))
+    check(query<IMdProcessElement>(record)->put_Name(name));
+  if (words && SUCCEEDED(words->get_Text(text.out()))) check(query<IMdProcessText>(record)->put_Text(text));
+  return record;
+}
+
 HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                           VARIANT_BOOL async, IGeoProcessorResult** result) {
   if (!process || !result) return E_POINTER;
   *result = nullptr;
-  ComPtr<IGPTool> tool;
-  ComPtr<IArray> parameters;
-  const auto messages = create<IGPMessages>(CLSID_GPMessages);
-  RETURN_IF_FAILED(process->get_Tool(tool.out()));
-  RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
-  if (!tool || !messages) return E_FAIL;
-  ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
-  const auto variables = std::make_shared<std::optional<ModelVariables>>();  // until the run has ended
-  if (async) {
-    variables->emplace(parameters.get());
-    RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
-    settings = allSettingsOf(settings);  // the caller goes on changing them
-  }
-  if (!settings) return E_FAIL;
-  const ComPtr<ITrackCancel> tracker(cancel ? cancel : cancel_.get());
-  const ComPtr<IGeoProcessorResult> made =
-      makeResult(kStillRunning, tool.get(), parameters.get(), messages.get());
-  if (!made) return E_FAIL;
-  if (const auto keeper = query<IGeoProcessorResultProcess>(made)) keeper->putref_Process(process);
-  if (const auto keeper = query<IMdProcessMessages>(process)) keeper->putref_Messages(messages.get());
+  return answer([&]() -> HRESULT {
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> parameters;
+    ComPtr<IGPEnvironmentManager> own;
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    RETURN_IF_FAILED(process->get_Tool(tool.out()));
+    RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
+    RETURN_IF_FAILED(process->get_EnvironmentManager(own.out()));
+    if (!tool || !messages) return E_FAIL;
+    ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
+    if (own) settings = settingsWithin(settings.get(), own.get());
+    const auto variables = std::make_shared<std::optional<ModelVariables>>();  // until the run has ended
+    if (async) {
+      variables->emplace(parameters.get());
+      RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
+      settings = allSettingsOf(settings);  // the caller goes on changing them
+    }
+    if (!settings) return E_FAIL;
+    const ComPtr<ITrackCancel> tracker(cancel ? cancel : cancel_.get());
+    const ComPtr<IGeoProcessorResult> made =
+        makeResult(kStillRunning, tool.get(), parameters.get(), messages.get(),
+                   recordOf(process, tool.get(), parameters.get(), messages.get(), settings.get()));
+    if (!made) return E_FAIL;
+    if (const auto keeper = query<IMdProcessMessages>(process)) keeper->putref_Messages(messages.get());
 
-  const auto work = [tool, parameters, tracker, settings, messages, made, variables] {
-    const HRESULT hr = runTool(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
-    variables->reset();
-    const auto edit = query<IGeoProcessorResultEdit>(made);
-    edit->put_ReturnValue(returnValueOf(parameters.get()));
-    edit->put_Status(hr);
-    return hr;
-  };
-  RETURN_IF_FAILED(made.copyTo(result));
-  if (!async) return work();
-  std::thread(work).detach();
-  return S_OK;
+    const auto work = [tool, parameters, tracker, settings, messages, made, variables] {
+      const HRESULT hr = runTool(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
+      variables->reset();
+      const auto edit = query<IGeoProcessorResultEdit>(made);
+      edit->put_ReturnValue(returnValueOf(parameters.get()));
+      edit->put_Status(hr);
+      return hr;
+    };
+    RETURN_IF_FAILED(made.copyTo(result));
+    if (!async) return work();
+    std::thread(work).detach();
+    return S_OK;
+  });
 }
 
 // Names that match, separated by ",".

@@ -73,6 +73,8 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
                                     IMdProcessToolReplace, PersistentValue<Process, CLSID_MdProcess, 3>> {
  public:
   Process() = default;
+  Process(IGPTool* tool, IArray* parameters, IGPMessages* messages, IGPEnvironmentManager* environments)
+      : tool_(tool), parameters_(parameters), environments_(environments), messages_(messages) {}
   // A copy has values of its own, but for the variables of a model, which are shared.
   Process(const Process& other) : Object() { *this = other; }
   Process& operator=(const Process& other) {
@@ -261,6 +263,11 @@ const ClassRegistration registration = registerClass<Process>(CLSID_MdProcess, L
 
 void exchangeVariables(IMdProcess* process, const VariableExchange& exchange) {
   if (auto* const own = dynamic_cast<Process*>(process)) own->exchange(exchange);
+}
+
+ComPtr<IMdProcess> processOfRun(IGPTool* tool, IArray* parameters, IGPMessages* messages,
+                                IGPEnvironmentManager* settings) {
+  return make<Process>(tool, parameters, messages, settings);
 }
 
 }  // namespace qiro

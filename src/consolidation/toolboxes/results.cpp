@@ -22,7 +22,7 @@ ComPtr<IMdProcess> processOf(IGeoProcessorResult& result) {
   const auto keeper = query<IGeoProcessorResultProcess>(&result);
   if (keeper) check(keeper->get_Process(process.out()));
   if (process) return process;
-  // A tool that was run by its name leaves its parameters.
+  // One that a script has made behind its host has parameters.
   ComPtr<IGPTool> tool;
   ComPtr<IArray> parameters;
   check(result.get_Tool(tool.out()));

@@ -145,6 +145,7 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
     run->get_Messages(m_returnMessages.out());
   }
   takeOutputs(process.get(), parameters.get(), false);
+  if (const auto keeper = query<IGeoProcessorResultProcess>(run)) keeper->get_Process(process.out());
   return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr), recorder.result.get());
 }
 
