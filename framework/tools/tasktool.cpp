@@ -6,14 +6,19 @@
 #include "framework/tools/filetool.h"
 #include "framework/tools/storedform.h"
 #include "framework/tools/toolrun.h"
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
+#include "platform/carto/layer.h"
 #include "platform/carto/movedsources.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -29,6 +34,36 @@ struct Setting {
   ComPtr<IGPDomain> choices;
   ComPtr<IUnknown> layer;
 };
+
+// The same data by its whole path; null for what is no name of data in the workspace.
+ComPtr<IGPValue> inFull(const ComPtr<IGPValue>& value, const String& workspace, bool isOutput) {
+  const String words = textOf(value.get());
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> named;
+  const bool isName = !words.IsEmpty() && words.Find(L'%') < 0 && GPCatalogPath(words).IsRelative();
+  if (!isName || knownLayer(words) || knownTable(words) || (!isOutput && !existingName(words, workspace)))
+    return nullptr;
+  const String path = isOutput ? outputCatalogPath(words, workspace) : fullCatalogPath(words, workspace);
+  check(value->get_DataType(type.out()));
+  if (path != words) check(type->CreateValue(path, named.out()));
+  return named;
+}
+
+// What a task presets lies in the workspace of its process; its user has another.
+void nameInFull(IGPParameter& parameter, const String& workspace) {
+  auto direction = qiroGPParameterDirectionInput;
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> value;
+  check(parameter.get_Direction(&direction));
+  check(parameter.get_DataType(type.out()));
+  check(parameter.get_Value(value.out()));
+  const auto change = [&](const ValuePart& part) {
+    return inFull(part.value, workspace, direction == qiroGPParameterDirectionOutput);
+  };
+  if (!value || !namesData(type.get()) || changeMembers(value.get(), change)) return;
+  if (const auto named = change({value, type}))
+    check(query<IGPParameterEdit>(&parameter)->putref_Value(named.get()));
+}
 
 class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
  public:
@@ -83,10 +118,13 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
   HRESULT get_ParameterInfo(IArray** parameters) override {
     return answer([&] {
       const auto shown = create<IArray>(CLSID_Array);
+      const String workspace = ownWorkspace();
       for (const auto& parameter : ownParameters()) {
         const Setting setting = find(nameOf(parameter.get()));
         if (setting.parameter && !setting.answer) continue;
-        check(shown->Add(cloneOf(setting.parameter ? setting.parameter : parameter).get()));
+        const auto copy = cloneOf(setting.parameter ? setting.parameter : parameter);
+        if (!workspace.IsEmpty()) nameInFull(*copy, workspace);
+        check(shown->Add(copy.get()));
       }
       return shown.copyTo(parameters);
     });
@@ -145,6 +183,13 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
   }
 
  private:
+  // Empty where that of the session counts.
+  String ownWorkspace() {
+    ComPtr<IGPEnvironmentManager> settings;
+    ready();
+    if (process_) check(process_->get_EnvironmentManager(settings.out()));
+    return settings ? GPFunctionBase::GetCurrentWorkspace(settings.get()) : String();
+  }
   ArrayElements<IGPParameter> ownParameters() {
     ComPtr<IArray> parameters;
     ready();

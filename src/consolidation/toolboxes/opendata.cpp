@@ -14,6 +14,7 @@
 #include "platform/text/stringarray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/utilities/report.h"
 
@@ -154,7 +155,7 @@ bool liesInOutputPlace(const Session& session, const String& path) {
 
 bool isOpen(const Session& session, const ComPtr<IGPValue>& value) {
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
-  return isData && placeOfOpen(session, textOf(value.get())) >= 0;
+  return isData && placeOfOpen(session, textOf(value.get())) >= 0 && !exists(session, value);
 }
 
 ComPtr<IGPValue> packOpenValue(Session& session, const ComPtr<IGPValue>& value) {

@@ -17,7 +17,8 @@ std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model);
 std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model);
 bool liesInOutputPlace(const Session& session, const String& path);
 
-// Whether a value names one of those of the model that is packed now.
+// Whether a value names one of those of the model that is packed now. Folders may be called like
+// "My%20Town%20Data": where data lies as written, nothing is open.
 bool isOpen(const Session& session, const ComPtr<IGPValue>& value);
 // All data that may be meant is packed, and the value names it there with its variable. Where nobody can tell
 // even the folder it stays as it is.

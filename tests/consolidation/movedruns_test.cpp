@@ -1,0 +1,216 @@
+// What tools make here, and again in a package that has gone elsewhere while everything here is gone: results,
+// models and tasks, by what they were given. GDAL reads what they make.
+#include <fstream>
+
+#include "platform/carto/map.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/layerobjects.h"
+#include "platform/gp/tooledit.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/server/storedresults.h"
+#include "tests/consolidation/packing.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+using Texts = std::vector<std::pair<const wchar_t*, std::wstring>>;
+enum class Way { result, model, task };
+
+struct Given {
+  const char* name;
+  std::wstring data;  // seen from the town's folder; else a layer's name
+  Texts settings = {};
+};
+
+void put(IGPEnvironmentManager& settings, const Texts& values) {
+  for (const auto& [name, text] : values) {
+    ComPtr<IGPEnvironment> setting;
+    ASSERT_OK(settings.FindEnvironment(name, setting.out()));
+    ASSERT_OK(settings.SetEnvironmentValue(setting.get(), Variant(text.c_str()))) << pendingError();
+  }
+}
+
+class MovedRuns : public Packing {
+ protected:
+  void SetUp() override {
+    Packing::SetUp();
+    createPoints(L"points", 9), createPoints(L"springs", 4);
+    for (const char* const place : {"here", "there"})
+      std::filesystem::create_directory(folder.path() / place);
+    const auto shapes = folder.path() / "My%20Town%20Data";
+    std::filesystem::create_directory(shapes);
+    run("ogr2ogr '" + (shapes / "lots.shp").string() + "' '" + file() + "' points -where 'NUM > 5'");
+  }
+
+  ComPtr<IMdProcess> copying(const Given& given, const ComPtr<IGPValue>& output) {
+    ComPtr<IGPTool> tool;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    EXPECT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", tool.out()));
+    EXPECT_OK(process->putref_Tool(tool.get()));
+    EXPECT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", given.data.c_str()).get()));
+    EXPECT_OK(process->PutValue(L"out_features", output.get()));
+    const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+    put(*settings, given.settings);
+    EXPECT_OK(process->putref_EnvironmentManager(settings.get()));
+    return process;
+  }
+  ComPtr<IGPValue> madeIn(const char* place) const {
+    return valueOf(L"DEFeatureClass", (folder.path() / place / "made.shp").wstring().c_str());
+  }
+  std::string read(const char* place) const {
+    const std::string told = run("cd '" + (folder.path() / place).string() +
+                                 "' && test -f made.shp && ogrinfo -ro -al -nomd made.shp; true");
+    std::filesystem::remove_all(folder.path() / place);
+    std::filesystem::create_directory(folder.path() / place);
+    return told;
+  }
+
+  // --- Results ---
+
+  // The settings are those of the session.
+  void packResult(const Given& given) {
+    ComPtr<IGeoProcessorResult> result;
+    const auto process = copying({given.name, given.data}, madeIn("here"));
+    const auto around = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+    put(*around, given.settings);
+    ASSERT_OK(geoprocessor->Run(process.get(), nullptr, around.get(), VARIANT_FALSE, result.out()))
+        << pendingError();
+    ConsolidateProjectClass packing;
+    ASSERT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                        false, false, L"", nullptr, nullptr, nullptr))
+        << pendingError();
+  }
+  void runResultThere() {
+    ComPtr<IArray> processes, layers, tables;
+    ComPtr<IGeoProcessorResult> result;
+    const auto map = create<IMap>(CLSID_Map);
+    ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(
+        (elsewhere / "v105" / "Copy_Features.rlt").wstring().c_str(), processes.out(), layers.out(),
+        tables.out()));
+    for (const auto& layer : elementsOf<ILayer>(layers)) ASSERT_OK(map->AddLayer(layer.get()));
+    ASSERT_OK(utilities->putref_Map(map.get()));
+    const auto again = elementAt<IMdProcess>(processes.get(), 0);
+    ASSERT_OK(again->PutValue(L"out_features", madeIn("there").get()));
+    EXPECT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)
+                  ->Run(again.get(), nullptr, nullptr, VARIANT_FALSE, result.out()))
+        << pendingError();
+    ASSERT_OK(utilities->putref_Map(nullptr));
+  }
+
+  // --- Tools of toolboxes ---
+
+  ComPtr<IGPToolbox> openToolbox(const std::filesystem::path& at) {
+    ComPtr<IUnknown> opened;
+    EXPECT_OK(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(at.wstring().c_str(), opened.out()))
+        << pendingError();
+    return query<IGPToolbox>(opened);
+  }
+  ComPtr<IGPToolbox> makeToolbox() {
+    ComPtr<IWorkspace> toolboxes;
+    ComPtr<IGPToolbox> made;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+    EXPECT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", made.out()));
+    return made;
+  }
+  void fillModel(const ComPtr<IGPTool>& tool, const Given& given) {
+    ComPtr<IToolModel> model;
+    const auto made = create<IGPVariable>(CLSID_GPVariable);
+    made->put_Name(L"out_features"), made->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
+    made->putref_Value(madeIn("here").get());
+    query<IGPToolParameters>(tool)->putref_Parameters(
+        arrayOf<IGPParameter>({parameterOf(L"out_features", L"DEFeatureClass", nullptr,
+                                           qiroGPParameterTypeRequired, qiroGPParameterDirectionOutput)})
+            .get());
+    ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(copying(given, query<IGPValue>(made)).get()));
+    ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  }
+  void runTool(const ComPtr<IGPToolbox>& toolbox, const char* place) {
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> parameters;
+    ComPtr<IGPMessages> messages;
+    BString told;
+    ASSERT_OK(toolbox->OpenTool(L"Job", tool.out()));
+    ASSERT_OK(tool->get_ParameterInfo(parameters.out())) << pendingError();
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString name;
+      parameter->get_Name(name.out());
+      if (name == L"out_features") query<IGPParameterEdit>(parameter)->putref_Value(madeIn(place).get());
+    }
+    const HRESULT hr = create<IGeoProcessorImpl>(CLSID_GeoProcessor)
+                           ->Execute(tool.get(), parameters.get(), nullptr, messages.out());
+    if (const auto all = query<IGPMessage>(messages)) all->get_Description(told.out());
+    EXPECT_OK(hr) << narrow(told.view());
+  }
+  void packTool(Way kind, const Given& given) {
+    ComPtr<IGPTool> tool;
+    const auto toolbox = makeToolbox();
+    ASSERT_OK(toolbox->CreateTool(kind == Way::model ? qiroGPToolKindModel : qiroGPToolKindTask, L"Job", L"",
+                                  L"", L"", nullptr, tool.out()));
+    if (kind == Way::model) fillModel(tool, given);
+    if (kind == Way::task) {
+      ASSERT_OK(query<IGPTask>(tool)->putref_Process(copying(given, madeIn("here")).get())) << pendingError();
+    }
+    ASSERT_OK(tool->Store()) << pendingError();
+    runTool(toolbox, "here");
+    ConsolidateProjectClass packing;
+    const auto set = create<ISet>(CLSID_Set);
+    set->Add(toolbox.get());
+    ASSERT_OK(packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                           L"", nullptr, nullptr, nullptr))
+        << pendingError();
+  }
+
+  // What was made here, and what the package makes.
+  std::pair<std::string, std::string> runs(Way kind, const Given& given) {
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    std::filesystem::remove_all(elsewhere), std::filesystem::remove(folder.path() / "Town.tbx");
+    if (kind == Way::result)
+      packResult(given);
+    else
+      packTool(kind, given);
+    const std::string here = read("here");
+    EXPECT_FALSE(holds(folder.path().string())) << "names of this machine";
+    std::filesystem::rename(package, elsewhere);
+    workspace.reset(), features.reset();
+    const auto away = folder.path() / "away";
+    std::filesystem::create_directory(away);
+    for (const char* const gone : kSources) std::filesystem::rename(folder.path() / gone, away / gone);
+    if (kind == Way::result)
+      runResultThere();
+    else
+      runTool(openToolbox(elsewhere / "v105" / "Town.tbx"), "there");
+    for (const char* const gone : kSources) std::filesystem::rename(away / gone, folder.path() / gone);
+    return {here, read("there")};
+  }
+
+  static constexpr const char* kSources[] = {"city.gdb", "My%20Town%20Data"};
+  const std::filesystem::path elsewhere = folder.path() / "else where";
+  ComPtr<IGeoProcessorImpl> geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPUtilitiesMap> utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+};
+
+TEST_F(MovedRuns, MakeTheSame) {
+  const Given all[] = {
+      {"plain data", path(L"points")},
+      {"other coordinates, within an extent",
+       path(L"points"),
+       {{L"outputCoordinateSystem", L"3857"}, {L"extent", L"1.5 1.5 3.5 3.5"}}},
+      {"data in its workspace", L"points", {{L"workspace", folder.file(L"city.gdb")}}},
+      {"a folder with percent signs", folder.file(L"My%20Town%20Data/lots.shp")},
+  };
+  for (const Given& given : all) {
+    for (const auto& [kind, name] :
+         {std::pair{Way::result, "result"}, {Way::model, "model"}, {Way::task, "task"}}) {
+      SCOPED_TRACE(std::string(name) + " of " + given.name);
+      const auto [here, there] = runs(kind, given);
+      EXPECT_NE(here.find("Feature Count:"), std::string::npos) << here;
+      EXPECT_EQ(there, here);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
