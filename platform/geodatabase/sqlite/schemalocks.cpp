@@ -84,6 +84,7 @@ class SchemaLocks::Opening {
     for (const auto& each : parents->openings)
       if (const auto opening = each.lock()) ::close(std::exchange(opening->file_, -1));
     parents->mutex.unlock();
+    delete parents;
   }
 
   const Inode inode_;

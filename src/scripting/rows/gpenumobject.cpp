@@ -1,5 +1,7 @@
 #include "src/scripting/rows/gpenumobject.h"
 
+#include <atomic>
+
 #include "platform/com/clone.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/objects/typelibrary.h"
@@ -38,6 +40,19 @@ constexpr struct {
     {L"GlobalID", qiroFieldTypeGlobalID},
     {L"Raster", qiroFieldTypeRaster},
 };
+
+// Rows that a forked process has from its parent. To let go of them would end what that one still writes, so
+// they stay within reach until this process ends.
+struct LeftRows {
+  std::shared_ptr<ScriptRows> rows;
+  LeftRows* before;
+};
+std::atomic<LeftRows*> leftRows = nullptr;
+
+void leaveToParent(std::shared_ptr<ScriptRows> rows) {
+  auto* const left = new LeftRows{std::move(rows), nullptr};
+  left->before = leftRows.exchange(left);
+}
 
 // Unknown for "All" and every other word: fields of all types.
 qiroFieldType fieldTypeOf(const wchar_t* name) {
@@ -213,8 +228,7 @@ HRESULT GpEnumObject::closeCursor() {
   auto rows = std::exchange(rows_, nullptr);
   current_.reset();
   traits_.reset();
-  // Also letting go of it would end what the parent still writes: it stays until this process ends.
-  if (rows && forks_ != forksSoFar()) return new std::shared_ptr<ScriptRows>(std::move(rows)), S_OK;
+  if (rows && forks_ != forksSoFar()) return leaveToParent(std::move(rows)), S_OK;
   return rows ? rows->close() : S_OK;
 }
 
