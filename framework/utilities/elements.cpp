@@ -4,6 +4,7 @@
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
@@ -164,6 +165,21 @@ HRESULT describeWorkspace(IWorkspace* source, IDEWorkspace* element) {
   return S_OK;
 }
 
+// A connection says itself all that is told of it. To open it would log in wherever it leads, and perhaps a
+// stranger has written it.
+HRESULT describeConnection(IWorkspaceName& name, IDEWorkspace* element) {
+  ComPtr<IPropertySet> connection;
+  BString progId;
+  RETURN_IF_FAILED(name.get_ConnectionProperties(connection.out()));
+  RETURN_IF_FAILED(name.get_WorkspaceFactoryProgID(progId.out()));
+  return answer([&] {
+    element->put_WorkspaceType(qiroRemoteDatabaseWorkspace);
+    element->putref_ConnectionProperties(sealedConnection(*connection).get());
+    element->put_WorkspaceFactoryProgID(progId);
+    return query<IDataElement>(element)->put_FullPropsRetrieved(VARIANT_TRUE);
+  });
+}
+
 class DataElementBuilder final : public Object<IDataElementBuilder> {
  public:
   HRESULT FillDataElement(IDataset* dataset, IUnknown*, IDataElement* element) override {
@@ -211,6 +227,11 @@ ComPtr<IDataElement> elementOfName(IName* name) {
     element->put_Name(own);
   if (const auto holder = query<IDataElementName>(element)) holder->putref_NameObject(name);
   if (query<IFileName>(name)) return element;
+  auto type = qiroFileSystemWorkspace;
+  const auto workspace = query<IWorkspaceName>(name);
+  if (workspace && query<IDEWorkspace>(element) && SUCCEEDED(workspace->get_Type(&type)) &&
+      type == qiroRemoteDatabaseWorkspace)
+    return SUCCEEDED(describeConnection(*workspace, query<IDEWorkspace>(element).get())) ? element : nullptr;
   ComPtr<IUnknown> dataset;
   if (FAILED(name->Open(dataset.out())) || FAILED(describeDataset(dataset.get(), element.get())))
     return nullptr;

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "platform/carto/map.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
@@ -35,6 +37,26 @@ TEST_F(Utilities, FindWhatLiesAtAPath) {
     EXPECT_TRUE(SUCCEEDED(utilities->GetNameForPath(nothing, name.out())));
     EXPECT_FALSE(name);
   }
+}
+
+// Nobody answers there: who describes a connection, perhaps a stranger's, asks no server.
+TEST_F(Utilities, DescribeAConnectionWithoutLoggingIn) {
+  const std::wstring file = folder.file(L"city.pld");
+  std::ofstream(folder.path() / "city.pld") << "SERVER=/no/such/folder\nDATABASE=city\nPASSWORD=secret\n";
+  ComPtr<IDataElement> element;
+  ComPtr<IPropertySet> connection;
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  Variant database, password;
+  ASSERT_OK(utilities->MakeDataElement(file.c_str(), nullptr, element.out()));
+  const auto described = query<IDEWorkspace>(element);
+  ASSERT_TRUE(described);
+  described->get_WorkspaceType(&type);
+  described->get_ConnectionProperties(connection.out());
+  connection->GetProperty(L"DATABASE", database.out());
+  connection->GetProperty(L"PASSWORD", password.out());
+  EXPECT_EQ(type, qiroRemoteDatabaseWorkspace);
+  EXPECT_STREQ(database.bstrVal, L"city");
+  EXPECT_NE(password.vt, VT_BSTR);
 }
 
 TEST_F(Utilities, DescribeAFeatureClassInItsElement) {

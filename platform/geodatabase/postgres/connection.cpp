@@ -7,6 +7,7 @@
 #include <charconv>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/postgres/keptpasswords.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/format.h"
 
@@ -164,6 +165,10 @@ Connection::Connection(const ServerLogin& login) {
   };
   // A server that has gone without a word is missed within the time-out.
   const std::string idle = "10", interval = "5", count = "3", encoding = "UTF8", program = "qiro";
+  // An empty password keeps libpq from all but its password file; it is taken in the text of a connection only.
+  const bool withoutOwnPassword = login.password.empty() && !mayFindPassword(login);
+  const std::string noPassword = "password=''";
+  if (withoutOwnPassword) set("dbname", noPassword);
   set("host", login.host);
   set("port", login.port);
   set("dbname", login.database);
@@ -180,7 +185,7 @@ Connection::Connection(const ServerLogin& login) {
   names.push_back(nullptr), values.push_back(nullptr);
 
   server_ = inWords(login);
-  handle_ = PQconnectdbParams(names.data(), values.data(), 0);
+  handle_ = PQconnectdbParams(names.data(), values.data(), withoutOwnPassword);
   try {
     const bool isOfLogin = PQconnectionNeedsPassword(handle_) || PQconnectionUsedPassword(handle_);
     if (isLost() && isOfLogin)
