@@ -1,9 +1,11 @@
 #include "platform/os/childtalk.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <utility>
 
+#include "platform/com/runningtracker.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/process.h"
 
@@ -32,6 +34,7 @@ bool ChildTalk::ask(std::string_view question, std::string& answer) {
   std::size_t end = read_.find('\n');
   for (char piece[1 << 14]; end == std::string::npos;) {
     DWORD done = 0;
+    waitForAnswer();
     if (!ReadFile(talk_, piece, sizeof piece, &done)) return false;
     const std::size_t before = read_.size();
     read_.append(piece, done);
@@ -40,6 +43,17 @@ bool ChildTalk::ask(std::string_view question, std::string& answer) {
   answer = read_.substr(0, end);
   read_.erase(0, end + 1);
   return true;
+}
+
+// What keeps it busy does not look whether somebody still wants to know.
+void ChildTalk::waitForAnswer() {
+  constexpr int patience = 50;
+  pollfd talk{descriptorOf(talk_), POLLIN, 0};
+  while (::poll(&talk, 1, patience) == 0) {
+    if (!RunningTracker::isCancelled()) continue;
+    terminateProcess(std::exchange(process_, 0));
+    throw E_ABORT;
+  }
 }
 
 DWORD ChildTalk::exitCode() {

@@ -20,12 +20,15 @@ class ChildTalk {
   ChildTalk(const ChildTalk&) = delete;
   ChildTalk& operator=(const ChildTalk&) = delete;
 
-  // False when the program has gone, or never came.
+  // False when the program has gone, or never came. Throws when the running tool is cancelled: the program is
+  // ended then, and answers nothing more.
   bool ask(std::string_view question, std::string& answer);
   // Ends the talk, and waits until the program has gone.
   DWORD exitCode();
 
  private:
+  void waitForAnswer();
+
   HANDLE talk_ = INVALID_HANDLE_VALUE;
   DWORD process_ = 0;
   std::string read_;  // behind the last answer

@@ -100,7 +100,7 @@ class Constants:
         self.script = os.path.abspath(script)
         self.values, self.modules = {}, {}
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
-        self.known, self.pieces, self.path_types = {}, {}, {}  # by their expressions
+        self.known, self.pieces, self.path_types, self.placeless = {}, {}, {}, {}  # by their expressions
         given, imports, folders = collections.Counter(), [], []
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
@@ -144,6 +144,12 @@ class Constants:
         return not way.startswith("../..") and self._has_no_place(node)
 
     def _has_no_place(self, node):
+        if node not in self.placeless:
+            self.placeless[node] = True  # of a name that stands for itself
+            self.placeless[node] = self._names_no_place(node)
+        return self.placeless[node]
+
+    def _names_no_place(self, node):
         if isinstance(node, ast.Constant):
             return not (isinstance(node.value, str) and os.path.isabs(node.value))
         if isinstance(node, ast.Name) and node.id in self.values:

@@ -131,6 +131,16 @@ TEST_F(Scripts, MayHaveLongChainsOfCalls) {
   EXPECT_EQ(countOf(parse(L"run.py").get()), 2501);
 }
 
+// Each name stands for the one before, twice: who looks behind them again and again never ends.
+TEST_F(Scripts, AreReadInNoTimeHoweverTheirNamesHangTogether) {
+  std::string script = "import os, sys\np0 = ''\n";
+  for (int i = 1; i < 100; ++i)
+    script +=
+        "p" + std::to_string(i) + " = p" + std::to_string(i - 1) + " + p" + std::to_string(i - 1) + "\n";
+  write(L"run.py", script + "sys.path.append(os.path.dirname(__file__) + p99)\n");
+  EXPECT_GT(countOf(parse(L"run.py").get()), 0);
+}
+
 TEST_F(Scripts, ThatCannotBeReadAreNamedWithTheirLine) {
   write(L"bad.py", "x = 1\nif x\n");
   ComPtr<IArray> findings;

@@ -4,6 +4,10 @@
 
 #include <set>
 
+#include "platform/com/answer.h"
+#include "platform/com/object.h"
+#include "platform/com/runningtracker.h"
+#include "platform/os/childtalk.h"
 #include "platform/os/directorycursor.h"
 #include "platform/os/files.h"
 #include "tests/support/environment.h"
@@ -27,6 +31,25 @@ TEST(Process, RunsEndsAndIsEnded) {
   EXPECT_EQ(endOf(slow), 128U + 9U);
   EXPECT_EQ(startProcess(L"/no/such/program"), 0U);
   EXPECT_FALSE(terminateProcess(GetCurrentProcessId())) << "only what was started here";
+}
+
+// Of a tool whose user has cancelled it.
+class CancelledTracker final : public Object<ITrackCancel> {
+ public:
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = VARIANT_FALSE, S_FALSE; }
+  HRESULT get_Progressor(IProgressor**) override { return E_NOTIMPL; }
+  HRESULT putref_Progressor(IProgressor*) override { return E_NOTIMPL; }
+};
+
+TEST(ChildTalk, EndsWithTheToolThatWaitsForAnAnswer) {
+  ChildTalk silent(L"/bin/sleep", {L"600"});
+  const auto tracker = make<CancelledTracker>();
+  const RunningTracker running(tracker.get());
+  std::string answer;
+  EXPECT_EQ(qiro::answer([&] { silent.ask("who?", answer); }), E_ABORT);
+  EXPECT_FALSE(silent.ask("who?", answer));
 }
 
 TEST(Process, KnowsTheMachinesMemory) {
