@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <memory>
+#include <set>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
@@ -99,6 +102,66 @@ void refuseImplausible(zip_t* archive, std::uint64_t length, std::uint64_t room)
                                         L", of " + megabytes(room) + L" that are free."};
 }
 
+// Files in a hidden folder beside their places. They take these all together, or none does.
+class UnpackedFiles {
+ public:
+  explicit UnpackedFiles(const std::filesystem::path& target) : target_(target) {
+    std::string folder = (target / ".unpacked.XXXXXX").string();
+    if (!::mkdtemp(folder.data()))
+      throw Failure{STG_E_ACCESSDENIED, L"Nothing can be written into the folder '" +
+                                            fromUtf8(target.string()) + L"': " +
+                                            errorText(static_cast<std::uint32_t>(errno))};
+    hidden_ = folder;
+  }
+  ~UnpackedFiles() {
+    std::error_code ignored;
+    while (!moved_.empty()) {
+      const auto [from, to] = moved_.back();
+      std::filesystem::rename(to, from, ignored);
+      moved_.pop_back();
+    }
+    for (auto folder = folders_.rbegin(); folder != folders_.rend(); ++folder)
+      std::filesystem::remove(*folder, ignored);
+    std::filesystem::remove_all(hidden_, ignored);
+  }
+  UnpackedFiles(const UnpackedFiles&) = delete;
+  UnpackedFiles& operator=(const UnpackedFiles&) = delete;
+
+  std::filesystem::path placeOf(const std::string& name) {
+    names_.insert(std::filesystem::path(name).lexically_normal());
+    return hidden_ / "new" / name;
+  }
+  void takePlaces() {
+    for (const std::filesystem::path& name : names_) {
+      makeFolder((target_ / name).parent_path());
+      if (std::filesystem::is_directory(target_ / name))
+        throw Failure{STG_E_ACCESSDENIED, L"'" + fromUtf8((target_ / name).string()) + L"' is a folder."};
+      const std::filesystem::path old = hidden_ / std::to_string(moved_.size());
+      if (std::filesystem::exists(std::filesystem::symlink_status(target_ / name))) move(target_ / name, old);
+      move(hidden_ / "new" / name, target_ / name);
+    }
+    moved_.clear(), folders_.clear();
+  }
+
+ private:
+  void move(const std::filesystem::path& from, const std::filesystem::path& to) {
+    std::filesystem::rename(from, to);
+    moved_.emplace_back(from, to);
+  }
+  void makeFolder(const std::filesystem::path& folder) {
+    if (std::filesystem::exists(folder)) return;
+    makeFolder(folder.parent_path());
+    std::filesystem::create_directory(folder);
+    folders_.push_back(folder);
+  }
+
+  const std::filesystem::path target_;
+  std::filesystem::path hidden_;
+  std::set<std::filesystem::path> names_;
+  std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved_;  // until all have their places
+  std::vector<std::filesystem::path> folders_;                                  // made for them
+};
+
 }  // namespace
 
 std::vector<std::string> filesInZip(std::wstring_view path) {
@@ -122,18 +185,10 @@ void unpackZip(std::wstring_view path, std::wstring_view folder) {
   } catch (const Failure& failure) {
     refuse(failure.code, failure.words);
   }
-  std::vector<std::filesystem::path> made;  // what was there before stays
-  try {
-    for (std::size_t i = 0; i < names.size(); ++i) {
-      if (!isFile(names[i])) continue;
-      if (!std::filesystem::exists(target / names[i])) made.push_back(target / names[i]);
-      unpackFile(archive.get(), i, target / names[i]);
-    }
-  } catch (...) {
-    std::error_code ignored;
-    for (const std::filesystem::path& file : made) std::filesystem::remove(file, ignored);
-    throw;
-  }
+  UnpackedFiles unpacked(target);
+  for (std::size_t i = 0; i < names.size(); ++i)
+    if (isFile(names[i])) unpackFile(archive.get(), i, unpacked.placeOf(names[i]));
+  unpacked.takePlaces();
 }
 
 }  // namespace qiro

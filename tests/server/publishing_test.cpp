@@ -106,7 +106,7 @@ for number, name in enumerate(names):
 }
 
 // Each is a few bytes long; what it says of its sizes is no longer what was written.
-TEST_F(Publishers, PackagesThatWouldFillTheDiskAreRefusedBeforeAnythingIsWritten) {
+TEST_F(Publishers, PackagesThatAreRefusedChangeNothing) {
   writeQuickly(folder.file(L"make.py"), R"(import copy, shutil, zipfile
 def write(name, change):
     with zipfile.ZipFile(name + '.lpk', 'w', zipfile.ZIP_DEFLATED) as package:
@@ -135,6 +135,7 @@ write('short', lambda files: grow(files, 10))
   for (const auto& [package, reason] : cases) {
     const std::filesystem::path target = folder.path() / "unpacked";
     std::filesystem::create_directory(target);
+    std::ofstream(target / "a.lyr") << "mine";
     BString unpacked;
     const HRESULT hr = create<IPackageReader>(CLSID_PackageReader)
                            ->Unpack(folder.file(package).c_str(), target.wstring().c_str(), nullptr, nullptr,
@@ -142,7 +143,8 @@ write('short', lambda files: grow(files, 10))
     EXPECT_EQ(SUCCEEDED(hr), !*reason) << narrow(package);
     EXPECT_NE((SUCCEEDED(hr) ? std::string() : pendingError()).find(reason), std::string::npos)
         << narrow(package);
-    EXPECT_EQ(std::filesystem::is_empty(target), *reason != 0) << narrow(package);
+    EXPECT_EQ(std::filesystem::file_size(target / "a.lyr"), *reason ? 4 : 100000) << narrow(package);
+    EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(target), {}), 1) << narrow(package);
     std::filesystem::remove_all(target);
   }
 }
