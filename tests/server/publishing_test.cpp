@@ -144,7 +144,7 @@ write('short', lambda files: grow(files, 10))
     EXPECT_NE((SUCCEEDED(hr) ? std::string() : pendingError()).find(reason), std::string::npos)
         << narrow(package);
     EXPECT_EQ(std::filesystem::file_size(target / "a.lyr"), *reason ? 4 : 100000) << narrow(package);
-    EXPECT_EQ(std::ranges::distance(std::filesystem::directory_iterator(target), {}), 1) << narrow(package);
+    EXPECT_EQ(std::distance(begin(std::filesystem::directory_iterator(target)), {}), 1) << narrow(package);
     std::filesystem::remove_all(target);
   }
 }
