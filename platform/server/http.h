@@ -47,7 +47,8 @@ struct Answer {
 
 // Answers also when the server reports an error. Everything else that goes wrong throws a Failure with the
 // address: a server that is not there or is silent, a wrong certificate, a connection that is cut, a
-// cancelled tool. Redirects are followed; those to another host only for what is read without a login.
+// cancelled tool. Redirects are followed; for forms and logins only those that stay on the host and port, or lead
+// from http to https at the same path of the host.
 Answer fetch(const Request& request);
 
 // Throws a Failure with the text for what is no such address.

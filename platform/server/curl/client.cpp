@@ -166,11 +166,15 @@ class Exchange {
   bool cancelled_ = false;
 };
 
-// Whether what the request says may go where a redirect names.
-bool mayFollow(const Request& request, const Address& from, const Address& to) {
-  const bool hasSecrets = request.form || !request.token.empty();
-  const bool isInTheOpen = from.scheme == "https" && to.scheme == "http";
-  return !hasSecrets || (request.address.isSameHost(to) && !isInTheOpen);
+// Many servers answer http only to say that they want https: that is the same place, and safer.
+bool isMadeSafe(const Address& from, const Address& to) {
+  return from.isSameHost(to) && from.scheme == "http" && to.scheme == "https" && from.path == to.path;
+}
+
+// Whether what was meant for one address may go to another one. Beside a server may be a stranger's, on
+// another port.
+bool isSamePlace(const Address& from, const Address& to) {
+  return (from.isSameHost(to) && from.scheme == to.scheme && from.port == to.port) || isMadeSafe(from, to);
 }
 
 Answer fetchAddress(const Request& request) {
@@ -178,20 +182,24 @@ Answer fetchAddress(const Request& request) {
   const auto end = Clock::now() + request.timeout;
   Address address = request.address;
   std::optional<std::string> form = request.form;
+  const bool hasSecrets = request.form || !request.token.empty();
+  bool isAsked = true;  // still the server that the request is for
   for (int redirects = 0; redirects <= kMostRedirects; ++redirects) {
     Exchange exchange(request, address, form);
-    if (address.isSameHost(request.address)) exchange.logIn();
+    if (isAsked) exchange.logIn();
     exchange.run(std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()));
     const long status = exchange.status();
     const std::string elsewhere = exchange.elsewhere();
     if (elsewhere.empty()) return {status, exchange.contentType()};
 
     const Address next = parseAddress(fromUtf8(elsewhere));
-    if (!mayFollow(request, address, next)) {
+    isAsked = isAsked && isSamePlace(address, next);
+    if (hasSecrets && !isAsked) {
       throw Failure{E_ACCESSDENIED, L"'" + address.shown() + L"' leads to '" + next.shown() +
                                         L"', which is not given what was meant for the first."};
     }
-    if (status != 307 && status != 308) form.reset();
+    const bool isRepeated = status == 307 || status == 308 || (status != 303 && isMadeSafe(address, next));
+    if (!isRepeated) form.reset();
     address = next;
   }
   throw Failure{E_FAIL,

@@ -169,17 +169,26 @@ TEST_F(Requests, TakeNoStrangersCertificate) {
 
 // What was meant for one host reaches no other, whoever names it.
 TEST_F(Requests, KeepSecretsFromOtherHosts) {
-  LoopbackServer other("127.0.0.2");
-  const std::string target = toUtf8(other.url(L"/"));
+  LoopbackServer other("127.0.0.2"), beside;  // which has another port
   parameters->AddText(L"secret", L"form");
   for (const int status : {301, 302, 303, 307, 308}) {
+    const std::string target = toUtf8((status % 2 ? other : beside).url(L"/elsewhere"));
     server.answer("/elsewhere", {.status = status, .headers = {{"Location", target}}});
     connection->putref_Properties(nullptr);
     EXPECT_EQ(ask(server.url(L"/elsewhere")), E_ACCESSDENIED) << status;
     logIn();
     EXPECT_EQ(ask(server.url(L"/elsewhere")), E_ACCESSDENIED) << status;
   }
-  EXPECT_EQ(other.received(), "");
+  EXPECT_EQ(other.received() + beside.received(), "");
+
+  // Whoever wants https for the same path gets it: here its certificate is what is wrong.
+  LoopbackServer safe("127.0.0.1", LoopbackServer::Certificate::unknown);
+  for (const bool isSame : {true, false}) {
+    const std::string target = toUtf8(safe.url(isSame ? L"/safe" : L"/other"));
+    server.answer("/safe", {.status = 301, .headers = {{"Location", target}}});
+    EXPECT_EQ(ask(server.url(L"/safe")) == E_ACCESSDENIED, !isSame);
+    EXPECT_EQ(says(L"ertificate"), isSame) << toUtf8(words);
+  }
 
   // On the same host the request goes on.
   server.answer("/moved", {.status = 307, .headers = {{"Location", "/roads"}}});
