@@ -46,7 +46,7 @@ void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObjec
 
 }  // namespace
 
-ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter) {
+ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter, std::int64_t most) {
   auto features = create<IJSONArray>(CLSID_JSONArray);
   ComPtr<ICursor> rows;
   ComPtr<IFields> own;
@@ -54,7 +54,8 @@ ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter) {
   check(rows->get_Fields(own.out()));
   const std::vector<store::FieldInfo> fields = infosOf(own.get());
   HRESULT more = S_OK;
-  for (ComPtr<IRow> row; (more = rows->NextRow(row.out())) == S_OK;) {
+  std::int64_t count = 0;
+  for (ComPtr<IRow> row; count < most && (more = rows->NextRow(row.out())) == S_OK; ++count) {
     ComPtr<IJSONObject> feature;
     check(features->AddNewObject(feature.out()));
     writeRow(*row, fields, *feature);

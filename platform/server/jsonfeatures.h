@@ -8,6 +8,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <memory>
 
 #include "platform/com/propertyset.h"
@@ -16,8 +17,9 @@
 
 namespace qiro {
 
-// The rows that a filter selects, in its output system. They are all in memory: for lists that end somewhere.
-ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter);
+// The rows that a filter selects, in its output system, and no more than `most`. They are all in memory.
+ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter,
+                                std::int64_t most = std::numeric_limits<std::int64_t>::max());
 
 // What places of any of the shapes have beside x and y, where nothing else tells it.
 struct PlaceValues {
@@ -30,7 +32,7 @@ PlaceValues placeValuesIn(IJSONArray& features);
 //   FeatureTable rows(*workspace, L"places", *fields);
 //   rows.append(*arrayIn(reply, L"features"), [&](std::int32_t id) { return … });
 //
-// A thousand rows need little more memory than their text. Those of one list come in together or not at all.
+// Beside their text, rows need memory for one of them. Those of one list come in together or not at all.
 class FeatureTable {
  public:
   // The fields' names are those in the JSON; the workspace may want others.
@@ -42,8 +44,10 @@ class FeatureTable {
   const ComPtr<ITable>& table() const { return table_; }
   const ComPtr<IPropertySet>& changedFields() const { return changed_; }  // name in JSON → name here; or null
 
-  // Rows keep their ids, and no two may have one. `wanted` leaves rows out: then all must have an id.
-  void append(IJSONArray& features, const std::function<bool(std::int64_t id)>& wanted = {});
+  // Rows keep their ids, and no two may have one. `wanted` leaves rows out: then all must have an id. Shapes
+  // come from `reference` into the table's; null for the same.
+  void append(IJSONArray& features, const std::function<bool(std::int64_t id)>& wanted = {},
+              ISpatialReference* reference = nullptr);
 
  private:
   class Reader;

@@ -138,13 +138,23 @@ ComPtr<IGeometry> readEnvelope(IJSONObject& json) {
   return query<IGeometry>(envelope);
 }
 
+// Services count on from codes of the register with some of their own, which may have got one there since.
+ComPtr<ISpatialReference> referenceNumbered(std::int32_t code, std::int32_t latest) {
+  auto reference = spatialReferenceOf(code);
+  if (!reference && latest > 0) reference = spatialReferenceOf(latest);
+  return reference ? reference
+                   : spatialReferenceOf(L"ESRI:" + std::to_wstring(code));  // PROJ's name for them
+}
+
 ComPtr<ISpatialReference> readReference(IJSONObject& json) {
-  std::int32_t code = 0;
+  std::int32_t code = 0, latest = 0;
   VARIANT_BOOL found = VARIANT_FALSE;
+  check(json.GetLong(L"latestWkid", &latest, nullptr));
   check(json.GetLong(L"wkid", &code, &found));
   // 0 stands for one that nobody has named.
   if (found && code == 0 && !hasMember(&json, L"wkt")) return unknownSpatialReference();
-  auto reference = found && code > 0 ? spatialReferenceOf(code) : spatialReferenceOf(textIn(&json, L"wkt"));
+  auto reference =
+      found && code > 0 ? referenceNumbered(code, latest) : spatialReferenceOf(textIn(&json, L"wkt"));
   if (!reference) throw Failure{E_INVALIDARG, L"The JSON is no spatial reference that is known."};
   return reference;
 }

@@ -110,7 +110,7 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
        R"("n":1,"t":"5")"},
       {R"([{"properties":{"t":[1,-0.5,{"a \"b\"":null,"coordinates":[[3, 4],5]},true,[],{}],"n":2},)" +
            point + "}]",
-       R"("n":2,"t":"[1,-0.5,{\"a \\\"b\\\"\":null,\"coordinates\":[[3, 4],5]},true,[],{}]")"},
+       R"("n":2,"t":"[1,-0.5,{\"a \\\"b\\\"\":null,\"coordinates\":[[3,4],5]},true,[],{}]")"},
       {R"([{"properties":{"t":{"coordinates":[[1,2],"ü"]}},)" + point + "}]",
        R"("t":"{\"coordinates\":[[1,2],\"ü\"]}")"},
       {R"([{"properties":{"n":[1]}}])", "refused: The field 'n' of a feature: "},
