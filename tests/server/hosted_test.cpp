@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/os/utf8.h"
 #include "platform/server/messageconnection.h"
 #include "platform/text/errortext.h"
 #include "qiro/server/inputlayers.h"
@@ -91,7 +92,7 @@ TEST(HostedServices, ComeApartAtTheirType) {
                                               name.out(), type.out(), rest.out());
     std::string text = FAILED(result) ? "failure" : "";
     for (const BString* const part : {&host, &first, &folder, &name, &type, &rest})
-      text += "|" + narrow(part->view());
+      text += "|" + toUtf8(part->view());
     return text;
   };
   const wchar_t* const types = L"FeatureServer MapServer";
@@ -99,6 +100,7 @@ TEST(HostedServices, ComeApartAtTheirType) {
             "|h||F|N|FeatureServer|0/query");
   EXPECT_EQ(parts(L"http://h/a/rest/services/N/featureserver/0", types), "|h|||N|featureserver|0");
   EXPECT_EQ(parts(L"http://h/o/a/rest/services/N/MapServer", types), "|h|o||N|MapServer|");
+  EXPECT_EQ(parts(L"http://h/a/rest/services/ü x/FeatureServer?f=json", types), "|h|||ü x|FeatureServer|");
   EXPECT_EQ(parts(L"http://h/a//rest/services/N/FeatureServer/", types), "|h|||N|FeatureServer|");
   EXPECT_EQ(parts(L"http://h/a/rest/services/N/GPServer", types), "failure|h|||||");
   EXPECT_EQ(parts(L"http://h/a/rest/services/N/GPServer", L""), "|h|||||");

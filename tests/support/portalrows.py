@@ -130,7 +130,7 @@ class Database:
             elif column["name"] not in shown:
                 continue
             elif FIELD_TYPES.get(column["type"]) == "Date":
-                written.append(f"round(extract(epoch FROM {name}) * 1000)::bigint AS {name}")
+                written.append(f"trim_scale(extract(epoch FROM {name}) * 1000) AS {name}")
             elif column["type"] == "bytea":
                 written.append(f"translate(encode({name}, 'base64'), E'\\n', '') AS {name}")
             elif column["type"] == "bool":

@@ -89,6 +89,7 @@ class HostedGPFeatureOutput {
   HRESULT collect(const wchar_t* outputSpatialReference, IJSONObject** output);
   HRESULT publish(IJSONObject& outputName, IJSONObject& serviceProperties, IJSONObject& scriptMetadata,
                   IJSONObject** output);
+  HRESULT requireIds() const;
   HRESULT describeLayers(const BString& serviceName, IJSONObject* layerProperties);
   HRESULT findService(const BString& name, IJSONObject* userItemProperties,
                       IJSONObject* scriptItemProperties);

@@ -59,10 +59,15 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
   return {row.truth(0), row.truth(1)};
 }
 
-// Where the key of a table has a column; nothing for the others.
+// Where the key of a table has a column; nothing for the others. Without a primary key the first whole number
+// that is unique and never missing is it.
 constexpr const char* placeInKey =
     "(SELECT k.place FROM pg_index i CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH ORDINALITY AS k "
-    "(number, place) WHERE i.indrelid = a.attrelid AND i.indisprimary AND k.number = a.attnum)";
+    "(number, place) WHERE i.indexrelid = (SELECT x.indexrelid FROM pg_index x LEFT JOIN pg_attribute c ON "
+    "c.attrelid = x.indrelid AND c.attnum = x.indkey[0] WHERE x.indrelid = $1 AND (x.indisprimary OR "
+    "(x.indisunique AND x.indisvalid AND x.indimmediate AND x.indpred IS NULL AND x.indnkeyatts = 1 AND "
+    "c.attnotnull AND c.atttypid IN (20, 21, 23))) ORDER BY x.indisprimary DESC, c.attnum, x.indexrelid "
+    "LIMIT 1) AND k.number = a.attnum)";
 
 // The sequence that a column takes its values from, and from nothing else. One that the user may not use
 // counts as none: then the server gives the values.

@@ -131,11 +131,11 @@ class ViewStore final : public store::TableStore {
   ComPtr<IGeometryDef> shapesOf(IGeometryDef* own, const TableView& view) {
     store::ShapeColumn column = store::shapeColumnOf(own);
     const bool hadZ = column.z, hadM = column.m;
-    area_.reference = column.reference;
     if (view.type) column.type = *view.type;
     if (view.hasZ) column.z = *view.hasZ;
     if (view.hasM) column.m = *view.hasM;
     if (view.reference && !coordinateSystemOf(column.reference.get())) column.reference = view.reference;
+    area_.reference = column.reference;
     if (column.z != hadZ || column.m != hadM) fitted_ = column;
     return store::definitionOf(column);
   }

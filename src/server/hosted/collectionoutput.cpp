@@ -2,6 +2,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
@@ -21,24 +22,10 @@ constexpr std::int32_t kMostRows = 10000;
 constexpr const wchar_t* kShapeTypes[] = {L"", L"qiroGeometryPoint", L"qiroGeometryMultipoint",
                                           L"qiroGeometryPolyline", L"qiroGeometryPolygon"};
 
-// Of a table with more rows than an answer takes: those with the lowest ids.
-std::wstring lowestIds(ITable& table) {
+bool hasTooManyRows(ITable& table) {
   std::int32_t rows = 0;
-  BString id;
-  check(table.get_OIDFieldName(id.out()));
   check(table.RowCount(nullptr, &rows));
-  if (rows <= kMostRows || id.IsEmpty()) return {};
-  const auto inOrder = create<IQueryFilter>(CLSID_QueryFilter);
-  const std::wstring field = L"\"" + std::wstring(id.view()) + L"\"";
-  check(inOrder->put_SubFields(id));
-  check(inOrder->put_PostfixClause((L"ORDER BY " + field).c_str()));
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  std::int32_t last = 0;
-  check(table.Search(inOrder.get(), VARIANT_TRUE, cursor.out()));
-  for (std::int32_t i = 1; i < kMostRows && cursor->NextRow(row.out()) == S_OK; ++i)
-    check(row->get_OID(&last));
-  return field + L" <= " + std::to_wstring(last);
+  return rows > kMostRows;
 }
 
 ComPtr<ISpatialReference> referenceIn(const wchar_t* text) {
@@ -88,16 +75,20 @@ ShapeMembers shapesOf(IFeatureClass& features, ISpatialReference* output) {
   return shapes;
 }
 
-ComPtr<IJSONArray> rowsOf(ITable& table, const std::wstring& where, IFeatureClass* features,
-                          ISpatialReference* output) {
+// Of a table with too many rows those with the lowest ids, or the first ones where it has no ids of its own.
+ComPtr<IJSONArray> rowsOf(ITable& table, bool isCut, IFeatureClass* features, ISpatialReference* output) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  if (!where.empty()) check(filter->put_WhereClause(where.c_str()));
+  if (isCut && !hasPassingIds(table)) {
+    BString id;
+    check(table.get_OIDFieldName(id.out()));
+    check(filter->put_PostfixClause((L"ORDER BY \"" + std::wstring(id.view()) + L"\"").c_str()));
+  }
   if (features && output) {
     BString shape;
     check(features->get_ShapeFieldName(shape.out()));
     check(filter->putref_OutputSpatialReference(shape, output));
   }
-  return featuresJson(table, filter.get());
+  return isCut ? featuresJson(table, filter.get(), kMostRows - 1) : featuresJson(table, filter.get());
 }
 
 }  // namespace
@@ -126,12 +117,12 @@ HRESULT HostedGPFeatureOutput::BuildFeatureCollection(LayerInfo& layerInfo, Scri
                definition = create<IJSONObject>(CLSID_JSONObject);
     ComPtr<IJSONArray> fields;
     BString id;
-    const std::wstring lowest = lowestIds(*table);
-    if (!lowest.empty())
+    const bool isCut = hasTooManyRows(*table);
+    if (isCut)
       LogErrorMessage(String::formatted(L"Only the first %d rows of '%s' are in the answer.", kMostRows - 1,
                                         layerInfo.catalogPath),
                       true);
-    check(rows->AddArray(L"features", rowsOf(*table, lowest, features.get(), output.get()).get()));
+    check(rows->AddArray(L"features", rowsOf(*table, isCut, features.get(), output.get()).get()));
     shapes.addTo(*rows);
     check(layer->AddObject(L"featureSet", rows.get()));
 

@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/server/portalhelper.h"
 #include "platform/text/errortext.h"
 #include "qiro/server/hostedfeatureoutput.h"
@@ -129,6 +130,11 @@ HRESULT HostedGPFeatureOutput::publish(IJSONObject& outputName, IJSONObject& ser
   RETURN_IF_FAILED(read(L"itemProperties", userItem, L"Failed to get user specified item properties"));
   m_itemId = String(textIn(userItem.get(), L"itemId"));
 
+  // Most outputs lie in one database, which is opened once.
+  ComPtr<IWorkspace> open;
+  const OutputPlace first(m_layerInfos.front().catalogPath);
+  if (first && FAILED(answer([&] { open = first.openWorkspace(); }))) takeErrorText();
+  RETURN_IF_FAILED(requireIds());
   RETURN_IF_FAILED(findService(name, userItem.get(), objectIn(&scriptMetadata, L"itemProperties").get()));
   RETURN_IF_FAILED(resolveAddresses());
   RETURN_IF_FAILED(describeLayers(name, layerProperties.get()));
@@ -141,11 +147,22 @@ HRESULT HostedGPFeatureOutput::publish(IJSONObject& outputName, IJSONObject& ser
   return BuildUrlOutputs(output);
 }
 
+// Services name rows by their ids: a table that has none of its own is refused before anything is made.
+HRESULT HostedGPFeatureOutput::requireIds() const {
+  for (const LayerInfo& layer : m_layerInfos) {
+    const OutputPlace place(layer.catalogPath);
+    bool hasNone = false;
+    if (place && FAILED(answer([&] { hasNone = hasPassingIds(*place.openTable()); })))
+      takeErrorText();  // why a table cannot be opened is told with its layer
+    if (!hasNone) continue;
+    return reportError(E_INVALIDARG, L"'" + std::wstring(layer.catalogPath.view()) +
+                                         L"' can be no layer of a service: it needs a key of one whole "
+                                         L"number below 2,147,483,648.");
+  }
+  return S_OK;
+}
+
 HRESULT HostedGPFeatureOutput::describeLayers(const BString& serviceName, IJSONObject* layerProperties) {
-  // Most outputs lie in one database, which is opened once. Whether it can be, is told with its layer.
-  ComPtr<IWorkspace> open;
-  const OutputPlace first(m_layerInfos.front().catalogPath);
-  if (first) answer([&] { open = first.openWorkspace(); });
   for (std::size_t i = 0; i < m_layerInfos.size(); ++i) {
     RETURN_IF_FAILED(CreateLayerDef(serviceName, m_layerInfos[i], m_scriptLayerMetas[i], layerProperties));
   }

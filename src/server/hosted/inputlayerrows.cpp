@@ -36,6 +36,12 @@ std::int32_t rowsInReply(IJSONObject& layer) {
   return count > 0 ? count : kUsualRows;
 }
 
+// The files of folders cut texts, and know neither times of day nor ids.
+bool keepsRows(IWorkspace& workspace) {
+  auto type = qiroFileSystemWorkspace;
+  return SUCCEEDED(workspace.get_Type(&type)) && type != qiroFileSystemWorkspace;
+}
+
 String words(const wchar_t* withReason, const wchar_t* without, const BString& url) {
   BString reason;
   return GetComErrorText(reason) ? String::formatted(withReason, reason, url)
@@ -146,11 +152,13 @@ HRESULT HostedGPInputLayer::DownloadToScratch(IJSONArray* ids, ITable** table) {
 
 HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable** table) {
   *table = nullptr;
-  if (!m_scratchWorkspace) {
+  if (!m_scratchWorkspace || !keepsRows(*m_scratchWorkspace)) {
     const auto factory = create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory);
-    const HRESULT made = factory ? factory->CreateNewScratchWorkspace(m_scratchWorkspace.out()) : E_FAIL;
+    ComPtr<IWorkspace> scratch;
+    const HRESULT made = factory ? factory->CreateNewScratchWorkspace(scratch.out()) : E_FAIL;
     if (FAILED(made))
       return LogErrorMessage(L"Failed to create scratch workspace for download.", false), made;
+    m_scratchWorkspace = scratch;
   }
   ComPtr<IFields> fields;
   ComPtr<IField> shape;
@@ -210,7 +218,8 @@ HRESULT HostedGPInputLayer::downloadBatch(std::vector<std::int64_t> ids, Feature
     if (FAILED(sent)) return failedRequest(sent, L"/query");
     const auto features = arrayIn(reply.get(), L"features");
     const HRESULT copied = !features ? E_FAIL : answer([&] {
-      rows.append(*features, [&](std::int64_t id) { return awaited.take(id); });
+      rows.append(
+          *features, [&](std::int64_t id) { return awaited.take(id); }, replyReference(*reply).get());
     });
     if (FAILED(copied)) {
       return ReportComError(copied,

@@ -18,6 +18,7 @@
 #include "src/server/hosted/hostingserver.h"
 #include "src/server/hosted/layerqueries.h"
 #include "src/server/hosted/layerview.h"
+#include "src/server/hosted/servicecondition.h"
 
 namespace qiro::HostedGPUtil {
 namespace {
@@ -47,6 +48,16 @@ ComPtr<IWorkspace> openDatabase(IServerEnvironment* environment, const wchar_t* 
   const auto factory = create<IWorkspaceFactoryOpenText>(CLSID_PldWorkspaceFactory);
   check(factory->OpenFromString(text, 0, workspace.out()));
   return workspace;
+}
+
+// Rows keep the ids that the layer tells everybody.
+void requireSameIds(IJSONObject& layer, ITable& table) {
+  const std::wstring told =
+      textIn(&layer, hasValue(&layer, L"objectIdFieldName") ? L"objectIdFieldName" : L"objectIdField");
+  BString own;
+  check(table.get_OIDFieldName(own.out()));
+  if (!told.empty() && own.CompareNoCase(told.c_str()) != 0)
+    throw Failure{E_FAIL, L"The rows have other ids in their table than in the layer."};
 }
 
 }  // namespace
@@ -183,9 +194,14 @@ HRESULT HostedGPInputLayer::GetOrgLayerTable(IWorkspace* workspace, ITable** tab
     return E_FAIL;
   }
   return answer([&] {
+    requireSameIds(*m_layerDefinition, *whole);
     TableView view = layerView(*m_layerDefinition, *m_adminLayer, *whole);
-    view.condition = m_whereClause.c_str();
-    view.where = m_definitionQuery.c_str();
+    const auto shown = definitionQueryHere(m_definitionQuery.c_str(), *whole);
+    if (!shown)
+      throw Failure{E_FAIL, L"What '" + std::wstring(m_url.view()) +
+                                L"' shows of its table is for its database to say: the rows are downloaded."};
+    view.where = *shown;
+    view.condition = conditionHere(m_whereClause.c_str());
     if (m_filterGeometry)
       check(create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter)
                 ->ReadGeometry(m_filterGeometry.get(), view.area.out()));

@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/geometry.h"
 #include "platform/server/jsonfields.h"
 #include "platform/server/jsongeometry.h"
@@ -55,13 +56,29 @@ struct Shapes {
   ComPtr<ISpatialReference> reference;
   ComPtr<IGeometry> extent;
   std::int32_t storedReference = 0;  // the database's own number
+  VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
 };
+
+ComPtr<IGeometryDef> definitionOf(IFeatureClass& features, const BString& shape) {
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  ComPtr<IGeometryDef> definition;
+  std::int32_t at = -1;
+  check(features.get_Fields(fields.out()));
+  check(fields->FindField(shape, &at));
+  check(fields->get_Field(at, field.out()));
+  check(field->get_GeometryDef(definition.out()));
+  return definition;
+}
 
 Shapes shapesOf(IFeatureClass& features) {
   Shapes shapes;
   ComPtr<IEnvelope> extent;
   check(features.get_ShapeType(&shapes.type));
   check(features.get_ShapeFieldName(shapes.field.out()));
+  const ComPtr<IGeometryDef> definition = definitionOf(features, shapes.field);
+  check(definition->get_HasZ(&shapes.hasZ));
+  check(definition->get_HasM(&shapes.hasM));
   if (const auto data = query<IGeoDataset>(&features)) {
     check(data->get_SpatialReference(shapes.reference.out()));
     data->get_Extent(extent.out());
@@ -185,12 +202,12 @@ bool isShapes(IFeatureClass* features, const BString& name) {
   if (!features) return false;
   BString shape;
   features->get_ShapeFieldName(shape.out());
-  if (name.CompareNoCase(shape) == 0) return true;
+  if (name == shape) return true;  // a server may have "shape" beside "Shape"
   for (const auto get : {&IFeatureClass::get_AreaField, &IFeatureClass::get_LengthField}) {
     ComPtr<IField> field;
     BString its;
     if (SUCCEEDED((features->*get)(field.out())) && field && SUCCEEDED(field->get_Name(its.out())) &&
-        name.CompareNoCase(its) == 0)
+        name == its)
       return true;
   }
   return false;
@@ -211,8 +228,8 @@ HRESULT WriteLayerDefinitionJson(ITable* table, IJSONObject** layerDef) {
       if (shapes.type < qiroGeometryPoint || shapes.type > qiroGeometryPolygon) throw E_FAIL;
       layer->AddText(L"geometryType", kShapeTypes[shapes.type - 1]);
       layer->AddObject(L"extent", extentJson(shapes).get());
-      layer->AddBoolean(L"hasM", VARIANT_FALSE);
-      layer->AddBoolean(L"hasZ", VARIANT_FALSE);
+      layer->AddBoolean(L"hasM", shapes.hasM);
+      layer->AddBoolean(L"hasZ", shapes.hasZ);
     }
     check(WriteLayerDefinitionDefaults(layer.get(), features != nullptr));
     writeIndexes(*table, *layer);

@@ -77,9 +77,14 @@ Found findFields(IFields& fields, const std::wstring& objectIdName) {
   return found;
 }
 
+// Services do not list the shapes among the fields, and another field may be called so.
 ComPtr<IField> newShapeField(IFields& fields) {
   const auto field = create<IFieldEdit>(CLSID_Field);
-  check(field->put_Name(L"shape"));
+  std::wstring name = L"shape";
+  std::int32_t taken = -1;
+  for (int number = 1; SUCCEEDED(fields.FindField(name.c_str(), &taken)) && taken >= 0; ++number)
+    name = L"shape_" + std::to_wstring(number);
+  check(field->put_Name(name.c_str()));
   check(field->put_Type(qiroFieldTypeGeometry));
   check(field->put_IsNullable(VARIANT_TRUE));
   check(field->put_Editable(VARIANT_TRUE));

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/server/jsonfeatures.h"
+#include "platform/server/jsongeometry.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/layerdefinitions.h"
 #include "qiro/support/library.h"
@@ -74,6 +75,17 @@ HRESULT RunLayerQuery(const wchar_t* url, const wchar_t* where, const wchar_t* o
   return connection->SendRequest((std::wstring(url) + L"/query").c_str(), kManyRows, parameters.get(), reply);
 }
 
+ComPtr<ISpatialReference> replyReference(IJSONObject& reply) {
+  ComPtr<ISpatialReference> reference;
+  VARIANT_BOOL isUnknown = VARIANT_TRUE;
+  const auto json = objectIn(&reply, L"spatialReference");
+  if (!json) return nullptr;
+  check(create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter)
+            ->ReadSpatialReference(json.get(), reference.out()));
+  check(reference->get_IsUnknown(&isUnknown));
+  return isUnknown ? nullptr : reference;
+}
+
 HRESULT QueryResponseToTable(IJSONObject* reply, IFields* fields, IRecordSet** recordSet,
                              IPropertySet** changedFields,
                              const std::function<bool(std::int64_t id)>& wanted) {
@@ -83,7 +95,7 @@ HRESULT QueryResponseToTable(IJSONObject* reply, IFields* fields, IRecordSet** r
     if (!features) throw Failure{E_INVALIDARG, L"It has no features."};
     const ComPtr<IFields> own = fields ? ComPtr<IFields>(fields) : fieldsOf(*reply, *features);
     FeatureTable rows(*scratch(), L"rows", *own);
-    rows.append(*features, wanted);
+    rows.append(*features, wanted, replyReference(*reply).get());
     check(rows.changedFields().copyTo(changedFields));
     return recordsOf(*rows.table()).copyTo(recordSet);
   });

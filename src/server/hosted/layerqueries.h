@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "platform/geodatabase/recordset.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/server/messageconnection.h"
 
 namespace qiro {
@@ -24,6 +25,9 @@ HRESULT RunLayerQuery(const wchar_t* url, const wchar_t* where, const wchar_t* o
 HRESULT QueryResponseToTable(IJSONObject* reply, IFields* fields, IRecordSet** recordSet,
                              IPropertySet** changedFields,
                              const std::function<bool(std::int64_t id)>& wanted = {});
+
+// What the shapes of a reply are in, which may be another system than the layer's. Null when it does not say.
+ComPtr<ISpatialReference> replyReference(IJSONObject& reply);
 
 // Some services call the field of the object ids a plain number: it gets its type, and the last place.
 HRESULT EnsureObjectIdField(IJSONObject* reply);

@@ -19,6 +19,13 @@ bool parse(const wchar_t* url, http::Address& address) {
   return url && SUCCEEDED(answer([&] { address = http::addressOf(url); }));
 }
 
+// As it was written: the one who asks a server gets its signs in another form.
+std::wstring pathIn(std::wstring_view url) {
+  const std::size_t host = url.find(L"//");
+  const std::size_t path = host == url.npos ? url.npos : url.find(L'/', host + 2);
+  return path == url.npos ? L"" : std::wstring(url.substr(path, url.find_first_of(L"?#", path) - path));
+}
+
 HRESULT give(std::wstring_view text, BSTR* out) { return out ? answerText(text, out) : S_OK; }
 
 // The parts between the slashes of a path, without empty ones.
@@ -76,7 +83,7 @@ HRESULT ParseVQCServiceUrl(const wchar_t* url, const wchar_t* serviceTypes, BSTR
   RETURN_IF_FAILED(give(fromUtf8(address.scheme), scheme));
   if (host) RETURN_IF_FAILED(GetHostnameFromUrl(url, host));
 
-  const std::vector<std::wstring> parts = partsOf(fromUtf8(address.path));
+  const std::vector<std::wstring> parts = partsOf(pathIn(url));
   if (parts.size() < 5) return E_FAIL;
   std::size_t rest = 0;
   while (rest + 1 < parts.size() && !(isPart(parts[rest], L"rest") && isPart(parts[rest + 1], L"services")))
