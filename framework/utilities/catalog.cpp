@@ -5,6 +5,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/text/errortext.h"
 
@@ -23,6 +25,24 @@ ComPtr<IName> existingName(const String& path, const String& currentWorkspace) {
 
 namespace {
 
+ComPtr<IName> nameOfOtherOwner(const Place& place) {
+  if (!place || place.isInFolder() || place.name().IsEmpty() || !place.container().IsEmpty()) return nullptr;
+  const KeptError quiet;  // that nothing is there is an answer
+  const auto workspace = place.workspace();
+  qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
+  ComPtr<ITable> table;
+  ComPtr<IName> name;
+  if (!workspace || FAILED(workspace->get_Type(&type)) || type != qiroRemoteDatabaseWorkspace) return nullptr;
+  if (SUCCEEDED(query<IFeatureWorkspace>(workspace)->OpenTable(place.name(), table.out())))
+    query<IDataset>(table)->get_FullName(name.out());
+  return name;
+}
+
+ComPtr<IName> meantBy(const Place& place) {
+  const auto own = place.existing();
+  return own ? own : nameOfOtherOwner(place);
+}
+
 // A server that is not reached and a damaged geodatabase have reasons of their own.
 HRESULT openDatabaseOf(const Place& place) {
   ComPtr<IUnknown> database;
@@ -33,6 +53,10 @@ HRESULT openDatabaseOf(const Place& place) {
 
 }  // namespace
 
+ComPtr<IName> meantName(const String& path, const String& currentWorkspace) {
+  return meantBy(Place::at(path, currentWorkspace));
+}
+
 HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer) {
   RETURN_IF_FAILED(ClientWords::refuseFile(path));
   RETURN_IF_FAILED(ClientWords::refuse(Place::at(path, L"")));
@@ -42,7 +66,10 @@ HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer) {
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
   const Place place = Place::at(path, L"");
   RETURN_IF_FAILED(ClientWords::refuse(place));
-  if (const auto name = place.existing()) return name->Open(dataset.out());
+  if (const auto name = meantBy(place)) {
+    RETURN_IF_FAILED(ClientWords::refuse(Place::of(name.get())));
+    return name->Open(dataset.out());
+  }
   RETURN_IF_FAILED(openDatabaseOf(place));
   return reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
 }
@@ -50,7 +77,7 @@ HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
 String flawOfData(const String& path, const String& currentWorkspace) {
   const KeptError quiet;
   const Place place = Place::at(path, currentWorkspace);
-  const auto name = place.existing();
+  const auto name = meantBy(place);
   ComPtr<IUnknown> data;
   return FAILED(name ? name->Open(data.out()) : openDatabaseOf(place)) ? takeErrorText() : String();
 }

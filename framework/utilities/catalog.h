@@ -17,6 +17,9 @@ String outputCatalogPath(const String& path, const String& currentWorkspace);
 
 // The name of the existing dataset, workspace, folder or file; null when there is none.
 ComPtr<IName> existingName(const String& path, const String& currentWorkspace = {});
+// The same for who reads, or works on what is there: on a server the connection finds tables of other owners by
+// their short names, as in its own statements. What is to be made never takes the place of those.
+ComPtr<IName> meantName(const String& path, const String& currentWorkspace = {});
 
 // Both refuse what a client has named and the service does not offer.
 HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer);

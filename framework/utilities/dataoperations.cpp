@@ -134,8 +134,9 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
     return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
   if (element) path = textOf(query<IGPValue>(element).get());
-  *exists = existingName(path, currentWorkspace()) ? VARIANT_TRUE : VARIANT_FALSE;
-  return S_OK;
+  // An element may be of what is to be made.
+  const bool isElement = query<IDataElement>(plain) != nullptr;
+  return answerBool((isElement ? existingName : meantName)(path, currentWorkspace()) != nullptr, exists);
 }
 
 HRESULT GPUtilities::Delete(IGPValue* value) {

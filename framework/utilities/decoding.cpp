@@ -254,7 +254,7 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   ComPtr<IDataElement> full;
   if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
   // The data of a layer may have been deleted, and something else may have its name now.
-  const auto name = full ? nullptr : existingName(path, currentWorkspace());
+  const auto name = full ? nullptr : (found ? existingName : meantName)(path, currentWorkspace());
   if (name) RETURN_IF_FAILED(ClientWords::refuse(Place::of(name.get())));
   if (name) full = elementOfName(name.get());
   if (name && !full && !found) return E_FAIL;  // with the words of what could not be opened

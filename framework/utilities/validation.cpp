@@ -273,7 +273,7 @@ class ParameterTest {
     ComPtr<IGPValue> known;
     utilities_.FindTableView(text, nullptr, known.out());
     if (known) return known;
-    return query<IGPValue>(elementOfName(existingName(text, currentWorkspace()).get()));
+    return query<IGPValue>(elementOfName(meantName(text, currentWorkspace()).get()));
   }
 
   // A name alone makes a value of any type: a group has layers, or is one of the map's.

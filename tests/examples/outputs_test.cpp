@@ -307,6 +307,37 @@ TEST_P(ToolRuns, ALayerObjectHasItsSelection) {
   EXPECT_EQ(valuesOf(old.get(), L"NUM"), "0 1 2");
 }
 
+class ToolRunsOnServer : public ToolRunsIntoAFile {
+  Kind kind() const override { return Kind::server; }
+};
+
+// Who has a schema of his own reads public tables by their short names, and writes his own.
+TEST_F(ToolRunsOnServer, FindTablesOfOthersAndLeaveThem) {
+  closeWorkspace();
+  ASSERT_EQ(ask("CREATE SCHEMA qiro"), "");  // named like the user
+  const auto left = [&] {
+    return ask("SELECT string_agg(schemaname || '.' || tablename, ' ' ORDER BY schemaname, tablename) FROM "
+               "pg_tables WHERE schemaname IN ('public', 'qiro') AND tablename IN ('places', 'old', 'new')") +
+           "|" + ask("SELECT count(*) FROM public.places") + "|" + ask("SELECT count(*) FROM public.old");
+  };
+  LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+  Variant answer;
+  ASSERT_OK(script.put(L"workspace", path().c_str()));
+  ASSERT_OK(script.call(L"Exists", {L"places"}, answer));
+  EXPECT_NE(answer.boolVal, VARIANT_FALSE);
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"new"})) << told;
+  EXPECT_EQ(left(), "public.old public.places qiro.new|3|5");
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"old"})) << told;
+  EXPECT_EQ(left(), "public.old public.places qiro.new qiro.old|3|5");
+  EXPECT_EQ(rowsIn("old"), "3") << "one's own goes first";
+  EXPECT_OK(run(L"DeleteFeatures_sample", {L"old"})) << told;
+  EXPECT_OK(run(L"DeleteFeatures_sample", {L"places", L"NUM = 1"})) << told;
+  EXPECT_EQ(left(), "public.old public.places qiro.new qiro.old|2|5");
+  run(L"CopyFeatures_sample", {L"places", L"places"});
+  EXPECT_EQ(ask("SELECT count(*) FROM public.places"), "2");
+  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"nowhere", L"new"})));
+}
+
 // Where names are short "population" may be either of two fields: it takes no values of the other.
 TEST_F(ToolRunsIntoAFile, AFieldWhoseShortNameMayMeanAnotherStaysEmptyAndIsTold) {
   for (const wchar_t* const name : {L"both", L"later"}) {
