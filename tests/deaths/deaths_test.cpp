@@ -11,7 +11,9 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <map>
 #include <random>
+#include <sstream>
 #include <thread>
 
 #include "platform/geodatabase/newdata.h"
@@ -96,25 +98,51 @@ class Deaths : public OfEveryKind<Geodatabase> {
     return WIFSIGNALED(status);
   }
 
-  bool isThere(const std::string& table) const {
-    return ask(onServer ? "SELECT count(*) FROM pg_class WHERE relkind = 'r' AND relname = '" + table + "'"
-                        : "SELECT count(*) FROM sqlite_schema WHERE type = 'table' AND name = '" + table +
-                              "'") == "1";
-  }
-  std::string whose(const std::string& table) const {
-    return isThere(table) ? ask("SELECT DISTINCT whose FROM " + table) : "nobody's";
-  }
-  // The records of replacements, as "5 roads" for a table that waits.
-  int records(const std::string& like) const {
-    return std::stoi(ask(onServer ? "SELECT count(*) FROM qiro_catalog.objects WHERE kind = 'aside' AND "
-                                    "convert_from(value, 'UTF8') LIKE '" +
-                                        like + "'"
-                                  : "SELECT count(*) FROM qiro_objects WHERE kind = 'aside' AND "
-                                    "CAST(value AS TEXT) LIKE '" +
-                                        like + "'"));
+  // What another program finds: the tables with their owners, and the records of replacements, "5 roads" for a
+  // table that waits.
+  struct Found {
+    std::map<std::string, std::string> owners;
+    std::vector<std::string> records;
+
+    std::string whose(const std::string& table) const {
+      const auto found = owners.find(table);
+      return found == owners.end() ? "nobody's" : found->second;
+    }
+    bool waits(const std::string& table) const {
+      return std::ranges::any_of(records, [&](const std::string& record) {
+        return std::isdigit(record.front()) && record.find('+') == std::string::npos &&
+               record.ends_with(table);
+      });
+    }
+    bool isDecided() const {
+      return std::ranges::all_of(records, [](const std::string& record) { return record.front() == '-'; }) &&
+             (!records.empty() || whose("roads") == "new");
+    }
+  };
+  Found look() const {
+    Found found;
+    std::string owners;
+    std::istringstream lines(ask(
+        onServer
+            ? "SELECT relname FROM pg_class WHERE relkind = 'r' AND relname ~ '^(roads|lots|fresh|aside)' "
+              "UNION ALL SELECT convert_from(value, 'UTF8') FROM qiro_catalog.objects WHERE kind = 'aside'"
+            : "SELECT name FROM sqlite_schema WHERE type = 'table' AND (name GLOB 'roads*' OR name GLOB "
+              "'lots*' OR name GLOB 'fresh*' OR name GLOB 'aside*') UNION ALL "
+              "SELECT CAST(value AS TEXT) FROM qiro_objects WHERE kind = 'aside'"));
+    for (std::string line; std::getline(lines, line);) {
+      if (line.find(' ') != std::string::npos)
+        found.records.push_back(line);
+      else
+        owners +=
+            (owners.empty() ? "SELECT '" : " UNION ALL SELECT '") + line + " ' || min(whose) FROM " + line;
+    }
+    if (owners.empty()) return found;
+    std::istringstream tables(ask(owners));
+    for (std::string table, owner; tables >> table >> owner;) found.owners[table] = owner;
+    return found;
   }
 
-  void act(Others others, const std::string& table) const {
+  void act(Others others, const std::string& table, bool isThere) const {
     if (others == Others::idle) return;
     const std::string remove = "DROP TABLE IF EXISTS " + table,
                       edit = "UPDATE " + table + " SET whose = 'theirs'";
@@ -128,7 +156,7 @@ class Deaths : public OfEveryKind<Geodatabase> {
                              (folder.path() / "theirs.csv").string() + "' -nln " + table)
                                 .c_str()),
                 0);
-    } else if (isThere(table)) {
+    } else if (isThere) {
       EXPECT_EQ(std::system(("ogrinfo '" + file() + "' -sql \"" + (others == Others::edit ? edit : remove) +
                              "\" > /dev/null")
                                 .c_str()),
@@ -140,37 +168,31 @@ class Deaths : public OfEveryKind<Geodatabase> {
   void once(Seconds after, Others others, const std::string& table, Seconds tidying) {
     fill(place(L"roads"), L"old"), fill(place(L"lots"), L"old"), makeRaster(1);
     killed([&] { run(); }, after);
-    const bool isBegun = records("%") > 0 || whose("roads") == "new", waits = records("_ %" + table) > 0,
-               isDecided = isBegun && records("_ %") + records("_+ %") == 0;
-    const std::string before = whose(table);
-    act(others, table);
-    if (tidying.count() > 0) killed([&] { openWorkspace(), whoseAreAll(); }, tidying);
-    openWorkspace();
-    whoseAreAll();
+    const Found before = look();
+    const bool isThere = before.owners.contains(table), waits = before.waits(table);
+    act(others, table, isThere);
+    if (tidying.count() > 0) killed([&] { openWorkspace(), list(); }, tidying);
+    openWorkspace(), list();
 
-    const bool isTheirs = others == Others::writeAnew || (others == Others::edit && before != "nobody's");
-    std::string expected = isDecided ? "new" : "old";
-    if (isTheirs) expected = "theirs";
-    if (others == Others::remove && !waits) expected = "nobody's";
-    EXPECT_EQ(whose(table), expected);
-    EXPECT_EQ(whose(table + "_replaced"), isTheirs && waits ? "old" : "nobody's");
-    EXPECT_EQ(whose(table == "roads" ? "lots" : "roads"), isDecided ? "new" : "old");
-    EXPECT_EQ(whose("fresh"), isDecided ? "new" : "nobody's");
-    EXPECT_EQ(bandsOfRaster(), onServer ? 0 : isDecided ? 2 : 1);
-    expectNothingElse();
+    const bool isTheirs = others == Others::writeAnew || (others == Others::edit && isThere);
+    const std::string mine = before.isDecided() ? "new" : "old";
+    const Found now = look();
+    EXPECT_EQ(now.whose(table), isTheirs ? "theirs" : others == Others::remove && !waits ? "nobody's" : mine);
+    EXPECT_EQ(now.whose(table + "_replaced"), isTheirs && waits ? "old" : "nobody's");
+    EXPECT_EQ(now.whose(table == "roads" ? "lots" : "roads"), mine);
+    EXPECT_EQ(now.whose("fresh"), before.isDecided() ? "new" : "nobody's");
+    EXPECT_EQ(bandsOfRaster(), onServer ? 0 : before.isDecided() ? 2 : 1);
+    expectNothingElse(now);
   }
-  void whoseAreAll() const {
+  void list() const {
     ComPtr<IEnumDatasetName> names;
     ComPtr<IDatasetName> name;
     if (FAILED(workspace->get_DatasetNames(qiroDTAny, names.out()))) return;
     while (names->Next(name.out()) == S_OK) continue;
   }
-  void expectNothingElse() {
-    EXPECT_EQ(records("%"), 0);
-    EXPECT_EQ(
-        ask(onServer ? "SELECT count(*) FROM pg_class WHERE relkind = 'r' AND relname LIKE 'aside%'"
-                     : "SELECT count(*) FROM sqlite_schema WHERE name LIKE 'aside%' AND type = 'table'"),
-        "0");
+  void expectNothingElse(const Found& found) {
+    EXPECT_TRUE(found.records.empty()) << found.records.front();
+    for (const auto& [table, owner] : found.owners) EXPECT_FALSE(table.starts_with("aside")) << owner;
     for (const wchar_t* const name :
          {L"roads", L"lots", L"fresh", L"roads_replaced", L"lots_replaced", L"heights"}) {
       const Place left = Place::at(path(name).c_str(), L"");
@@ -197,7 +219,7 @@ TEST_P(Deaths, TakeNobodysData) {
   const auto start = Clock::now();
   run();
   const Seconds whole = Clock::now() - start;
-  expectNothingElse();
+  expectNothingElse(look());
 
   int deaths = 0;
   for (const auto end = Clock::now() + Seconds(argument(0, "5")); Clock::now() < end; ++deaths) {
