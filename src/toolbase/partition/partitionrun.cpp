@@ -21,6 +21,12 @@ PartitionStatus statusAfter(HRESULT result) {
 }  // namespace
 
 HRESULT PartitionRun::work(const Work& work) {
+  const HRESULT result = takeAll(work);
+  if (log_) log_->writeRest(settings_.messages);
+  return result;
+}
+
+HRESULT PartitionRun::takeAll(const Work& work) {
   while (GPFunctionBase::CheckTrackCancel(settings_.cancel, settings_.messages) == S_OK) {
     const DWORD start = GetTickCount();
     const PartitionTable::Pick pick = table_.pick(set_, settings_.isShared, settings_.messages);
@@ -37,7 +43,7 @@ HRESULT PartitionRun::work(const Work& work) {
     putStatus(set_, pick.id, statusAfter(result));
     if (log_) {
       log_->add(pick.id, static_cast<std::int32_t>(GetTickCount() - start));
-      log_->write(settings_.messages);
+      log_->writeNowAndThen(settings_.messages);
     }
     if (result == E_ABORT) return E_ABORT;
   }

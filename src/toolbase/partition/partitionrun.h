@@ -32,6 +32,7 @@ class PartitionRun {
   HRESULT work(const Work& work);
 
  private:
+  HRESULT takeAll(const Work& work);
   HRESULT process(const PartitionTable::Pick& pick, const Work& work);
   void setCurrent(IName* name, std::int32_t id);
 

@@ -1,6 +1,7 @@
 #include "src/toolbase/partition/resultlog.h"
 
 #include <ctime>
+#include <utility>
 
 #include "platform/os/handle.h"
 #include "platform/os/process.h"
@@ -28,6 +29,20 @@ ResultLog::ResultLog(const String& jobFolder, const String& jobName)
 
 void ResultLog::add(std::int32_t partition, std::int32_t milliseconds) {
   records_.push_back({partition, std::time(nullptr), milliseconds});
+}
+
+void ResultLog::writeNowAndThen(IGPMessages* messages) {
+  constexpr int kPart = 20;
+  const auto start = std::chrono::steady_clock::now();
+  isBehind_ = start < next_;
+  if (isBehind_) return;
+  write(messages);
+  const auto end = std::chrono::steady_clock::now();
+  next_ = end + kPart * (end - start);
+}
+
+void ResultLog::writeRest(IGPMessages* messages) {
+  if (std::exchange(isBehind_, false)) write(messages);
 }
 
 HRESULT ResultLog::write(IGPMessages* messages) const {

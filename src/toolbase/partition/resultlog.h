@@ -2,6 +2,7 @@
 // many seconds, and what it had to say.
 #pragma once
 
+#include <chrono>
 #include <vector>
 
 #include "platform/gp/messages.h"
@@ -17,6 +18,9 @@ class ResultLog {
   void add(std::int32_t partition, std::int32_t milliseconds);
   // Writes all of it anew. E_FAIL when the file cannot be written.
   HRESULT write(IGPMessages* messages) const;
+  // The same unless that would take more than a small part of the time: the log grows with each partition.
+  void writeNowAndThen(IGPMessages* messages);
+  void writeRest(IGPMessages* messages);
 
  private:
   struct Record {
@@ -26,6 +30,8 @@ class ResultLog {
   };
   String path_;
   std::vector<Record> records_;
+  std::chrono::steady_clock::time_point next_;
+  bool isBehind_ = false;
 };
 
 }  // namespace qiro
