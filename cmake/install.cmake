@@ -24,14 +24,20 @@ install(DIRECTORY ${CMAKE_BINARY_DIR}/lib/resources ${CMAKE_BINARY_DIR}/lib/Vorl
   ${CMAKE_BINARY_DIR}/lib/python
   DESTINATION ${home})
 
-# Callers include the exported headers, what declares the objects that they meet (interfaces and class ids), and what
-# the samples include, which people copy. All that these include comes along; the rest of the platform is its own.
+# Callers include the exported headers, what these name in their comments, what declares the objects that they meet
+# (interfaces and class ids), and what the samples include, which people copy. All that these include comes along; the
+# rest of the platform is its own.
 function(qiro_included_by file result)
   file(STRINGS ${CMAKE_SOURCE_DIR}/${file} lines REGEX "^#include \"(platform|framework)/")
   list(TRANSFORM lines REPLACE "^#include \"(.*)\".*" "\\1")
   set(${result} ${lines} PARENT_SCOPE)
 endfunction()
 file(GLOB_RECURSE wanted CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} include/qiro/*.h)
+foreach(header ${wanted})
+  file(READ ${header} text)
+  string(REGEX MATCHALL "platform/[a-z]+/[a-z0-9]+\\.h" named "${text}")
+  list(APPEND wanted ${named})
+endforeach()
 file(GLOB of_platform CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} platform/*/*.h)
 foreach(header ${of_platform})
   file(STRINGS ${header} ids REGEX "GUID iid = |constexpr CLSID CLSID_")

@@ -1,8 +1,9 @@
 #!/usr/bin/env bash
 # Installs a build and uses the copy as somebody else would, outside of the checkout: builds the sample toolbox
-# and the program in README.md against it, and runs the program. Or includes each installed header by itself.
+# and the program in README.md against it, and runs the program. Or includes each installed header by itself, or builds
+# and uses a library with types of its own (tests/outside).
 #
-#   installed.sh BUILD_FOLDER [headers]
+#   installed.sh BUILD_FOLDER [headers|library]
 set -euo pipefail
 build=$(realpath "${1:?a build folder, such as build/release}")
 cd "$(dirname "$0")/.."
@@ -34,6 +35,14 @@ add_library(headers OBJECT ${sources})
 target_link_libraries(headers PRIVATE qiro::framework)
 CMAKE
   build_part headers
+  exit
+fi
+
+if [ "${2-}" = library ]; then
+  mkdir "$place"/{library,scratch}
+  cp tests/outside/* examples/toolbox/{parameters,tooltable}.* "$place/library"
+  build_part library
+  "$place/library/steps.sh" "$place/qiro" "$place/library/build" "$place/scratch" examples/data/africa.gpkg
   exit
 fi
 

@@ -10,10 +10,12 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
+#include "qiro/scripting/objectvalues.h"
 #include "qiro/scripting/openrows.h"
 #include "qiro/scripting/pipechannel.h"
 #include "qiro/scripting/scripttoolquestions.h"
@@ -216,6 +218,16 @@ std::int32_t tovask_parameters(const char* toolName, ScriptValue* result) {
       if (need != qiroGPParameterTypeDerived) names += String(name.c_str()) + L" ";
     }
     return *result = valueOf(names.view()), kScriptDone;
+  });
+}
+
+std::int32_t tovask_text(void* object, ScriptValue* result) {
+  const Turn turn;
+  return call(result, [&]() -> std::int32_t {
+    const KeptError quiet;
+    const auto value = valueOfObject(static_cast<IUnknown*>(object), nullptr);
+    const String text = textOf(value.get());
+    return text.IsEmpty() ? kScriptUnknown : (*result = valueOf(text.view()), kScriptDone);
   });
 }
 

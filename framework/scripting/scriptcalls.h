@@ -50,6 +50,9 @@ void* tovask_create(const char* className);
 // The names of what a tool takes, in the order of its arguments, each with a space behind it.
 std::int32_t tovask_parameters(const char* tool, ScriptValue* result);
 
+// The text that stands for an object among others in a list; kScriptUnknown when there is none.
+std::int32_t tovask_text(void* object, ScriptValue* result);
+
 // The text of the script that runs, when it has no file of its own.
 std::int32_t tovask_source(ScriptValue* result);
 

@@ -8,6 +8,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/carto/layer.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/cursor.h"
@@ -16,6 +17,7 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/ownwords.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
@@ -40,7 +42,8 @@ String labelOf(IGPParameter* parameter) {
 
 bool fitsDomain(IGPDomain* domain, IGPValue* value) {
   ComPtr<IGPMessage> message;
-  return !domain || (domain->MemberOf(value, message.out()) == S_OK && !isError(message.get()));
+  return !domain ||
+         (answer([&] { return domain->MemberOf(value, message.out()); }) == S_OK && !isError(message.get()));
 }
 
 // Whether a value describes its data already, as those do that were made from existing data.
@@ -118,11 +121,11 @@ class ParameterTest {
     if (isError(&message_) || !isFilled(value)) return;
     if (const auto list = query<IGPMultiValueType>(type)) return testList(*list, domain, value);
     if (const auto table = query<IGPValueTableType>(type)) return testTable(*table, type, domain, value);
-    if (!acceptsValue(type, value)) return refuseType(type);
+    if (!acceptsValue(type, value)) return refuseType(type, value);
     if (isData(type, value)) return testData(type, domain, value);
     const bool choseField = query<IGPCompositeDataType>(type) && query<IGPField>(value);
     if ((query<IGPFieldType>(type) || choseField) && fieldSource) return testFields(domain, value);
-    if (!isOutput_ && !fitsDomain(domain, value)) setError(&message_, kNotInDomain, textOf(value));
+    if (!isOutput_ && !fitsDomain(domain, value)) refuseMember(domain, value, textOf(value));
   }
 
   // Where data or a number may be given, a number is not looked for on the disk. Texts name data, unless the
@@ -193,7 +196,7 @@ class ParameterTest {
                          : refuseType(type);
       }
     }
-    if (!fitsDomain(domain, data.get())) setError(&message_, kNotInDomain, text);
+    if (!fitsDomain(domain, data.get())) refuseMember(domain, data.get(), text);
   }
 
   void refuseMissing(const String& text) {
@@ -339,10 +342,21 @@ class ParameterTest {
     if (!fitsDomain(domain, query<IGPValue>(whole).get())) setError(&message_, kNotInDomain, name);
   }
 
-  void refuseType(IGPDataType* type) {
+  void refuseMember(IGPDomain* domain, IGPValue* value, const String& text) {
+    setError(&message_, kNotInDomain, text);
+    sayInstead(ownWordsAgainst(domain, value));
+  }
+  void refuseType(IGPDataType* type, IGPValue* given = nullptr) {
     BString name;
     if (type) type->get_DisplayName(name.out());
     setError(&message_, kWrongType, labelOf(&parameter_), name);
+    if (query<IGPString>(given)) sayInstead(ownWordsAgainst(type, textOf(given)));
+  }
+  // A domain or type of somebody's own knows better why.
+  void sayInstead(const ComPtr<IGPMessage>& own) {
+    BString words;
+    if (own && SUCCEEDED(own->get_Description(words.out())))
+      query<IGPMessageEdit>(&message_)->put_Description(words);
   }
 
   GPUtilities& utilities_;

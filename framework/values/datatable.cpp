@@ -13,6 +13,11 @@ constexpr DataTypeInfo kInfo{L"GPDataTable", L"Data Table", CLSID_GPDataTable, C
 class GPDataTable final : public Object<GPDataTableBase> {
  public:
   GPDataTable() : Object(CLSID_GPDataTable, kInfo.name) {}
+  // Under the name of the type stands the type itself.
+  HRESULT Serialize(IXMLSerializeData* data) override {
+    RETURN_IF_FAILED(GPDataTableBase::Serialize(data));
+    return data->SetTypeName(L"GPDataTableBase");
+  }
 
  protected:
   HRESULT ParseRecordText(std::int32_t, const String& text, IArray** cells) override {

@@ -1,5 +1,6 @@
 #include "platform/gp/gpdatatype.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/moreclasses.h"
 #include "platform/geodatabase/name.h"
@@ -120,7 +121,7 @@ HRESULT GPDataType::CreateValue(const wchar_t* text, IGPValue** value) {
   if (!made) return E_FAIL;
   if (text && *text) {
     ComPtr<IGPMessage> message;
-    RETURN_IF_FAILED(made->SetAsText(text, message.out()));
+    RETURN_IF_FAILED(answer([&] { return made->SetAsText(text, message.out()); }));  // it may be anybody's
     VARIANT_BOOL error = VARIANT_FALSE;
     if (message && SUCCEEDED(message->IsError(&error)) && error) return S_FALSE;
   }

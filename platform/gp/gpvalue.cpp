@@ -78,7 +78,7 @@ HRESULT GPValue::Save(IStream* stream, BOOL clearDirty) {
 
 HRESULT GPValue::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
-  RETURN_IF_FAILED(data->SetTypeName(dataType_));
+  if (!dataType_.IsEmpty()) RETURN_IF_FAILED(data->SetTypeName(dataType_));
   return data->SetTypeNamespace(c_xml_ns_qiro);
 }
 

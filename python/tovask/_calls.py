@@ -28,6 +28,7 @@ def _load():
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
     library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
+    library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_release.restype = library.tovask_end.restype = ctypes.c_int32
@@ -62,9 +63,17 @@ def _number_of(date):
     return span.days + time if span.days >= 0 else span.days - time
 
 
+def _text_of(item):
+    """What an object stands for, such as the data that a tool has made."""
+    result = _Value()
+    if _library.tovask_text(item._handle, result) != _DONE:
+        raise ExecuteError("An object in a list stands for no value of a tool: give the tool a text for it.")
+    return _take(result)
+
+
 def _piece(item):
     """One of several texts, as tools read them: in quotes where it holds what separates them."""
-    text = "" if item is None else str(item)
+    text = "" if item is None else _text_of(item) if isinstance(item, Object) else str(item)
     if text and not set(text) & set(";'\"()") and not any(letter.isspace() for letter in text):
         return text
     return "'%s'" % text.replace("'", "''")

@@ -286,8 +286,9 @@ HRESULT GPDataTableBase::Load(IStream* stream) {
 
 HRESULT GPDataTableBase::Serialize(IXMLSerializeData* data) {
   if (!data) return E_POINTER;
-  RETURN_IF_FAILED(GPValue::Serialize(data));
+  // A class that has a type of its own is read back by its name.
   RETURN_IF_FAILED(data->SetTypeName(L"GPDataTableBase"));
+  RETURN_IF_FAILED(GPValue::Serialize(data));
   RETURN_IF_FAILED(data->AddVariant(kXmlMetadata, metadata_));
   RETURN_IF_FAILED(data->AddBoolean(kXmlAlwaysReset, alwaysReset_));
   return WritesOwnXml() ? SerializeRecords(data) : S_OK;

@@ -42,6 +42,15 @@ ComPtr<TestTable> table(const wchar_t* text) {
 
 String textOf(const ComPtr<TestTable>& table) { return test::textOf(ComPtr<IGPValue>(table)); }
 
+// Its own class reads it again.
+TEST(DataTable, IsWrittenAsXmlUnderItsOwnType) {
+  const auto known = registerClass<TestTable>(kTestTable, L"tests.TestTable");
+  const XmlTypeRegistration type(L"TestTable", kTestTable);
+  const auto made = table(L"one;two");
+  const auto read = query<IGPDataTable>(throughXml(made->unknown()));
+  EXPECT_TRUE(dynamic_cast<TestTable*>(read.get()));
+}
+
 TEST(DataTable, GrowsWithTheCellsThatAreSet) {
   const auto made = make<TestTable>();
   const auto value = valueOf(L"GPString", L"x");

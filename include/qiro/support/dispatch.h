@@ -1,5 +1,5 @@
 // Dispatch: the base of objects that scripts call by name. Their members stand in a type library
-// (platform/com/typelibrary.h); the class says which interface there is its own.
+// (platform/objects/typelibrary.h); the class says which interface there is its own.
 //
 //   class GpThing final : public DispatchObject<IGpThing> {   // IGpThing extends IDispatch
 //    public:

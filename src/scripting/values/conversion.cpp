@@ -6,6 +6,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/ownwords.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "qiro/scripting/gpscriptbase.h"
@@ -101,8 +102,9 @@ HRESULT GpScriptBase::ScriptVariant2GPValue(const VARIANT* argument, IGPParamete
 
 namespace {
 
-// What the choices of a yes or no say to a text that is neither; null for other parameters.
-ComPtr<IGPMessage> refusalOfChoice(IGPParameter* parameter, const String& text) {
+// What the choices of a yes or no say to a text that is neither, and what a type of somebody's own says; null for
+// other parameters.
+ComPtr<IGPMessage> refusalOfText(IGPParameter* parameter, const String& text) {
   ComPtr<IGPDomain> domain;
   ComPtr<IGPDataType> type;
   ComPtr<IGPMessage> message;
@@ -111,7 +113,7 @@ ComPtr<IGPMessage> refusalOfChoice(IGPParameter* parameter, const String& text) 
   parameter->get_DataType(type.out());
   if (!query<IGPBooleanType>(type) || !query<IGPCodedValueDomain>(domain) || !value ||
       FAILED(value->put_Value(text)))
-    return nullptr;
+    return ownWordsAgainst(type.get(), text);
   domain->MemberOf(query<IGPValue>(value).get(), message.out());
   return message;
 }
@@ -132,7 +134,7 @@ HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* param
 
   HRESULT hr = work<PipeOperation::createValue>(currentValue, text.c_str(), parameter, value.out());
   if (FAILED(hr)) {
-    const auto refusal = refusalOfChoice(parameter, text);
+    const auto refusal = refusalOfText(parameter, text);
     if (!refusal || !reportErrors) return fail(hr, kNotMade);
     failWithMessages(hr, {{kInvalidParameters, toolLabel}});
     m_returnMessages->Add(refusal.get());
