@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/valueobject.h"
+#include "platform/gp/toolboxlibrary.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
 
@@ -23,7 +24,8 @@ ComPtr<IGPParameter> parameterNamed(IArray* parameters, const wchar_t* wanted) {
   return nullptr;
 }
 
-class FunctionToolbox final : public Object<IGPToolbox, IGPInstalledToolbox, ToolDataset<qiroDTToolbox>> {
+class FunctionToolbox final
+    : public Object<IGPToolbox, IGPInstalledToolbox, IToolboxLibrary, ToolDataset<qiroDTToolbox>> {
  public:
   explicit FunctionToolbox(ComPtr<IGPFunctionFactory> factory) : factory_(std::move(factory)) {}
 
@@ -64,6 +66,9 @@ class FunctionToolbox final : public Object<IGPToolbox, IGPInstalledToolbox, Too
 
   HRESULT get_IsInstalled(VARIANT_BOOL* installed) override {
     return installed ? (*installed = VARIANT_TRUE, S_OK) : E_POINTER;
+  }
+  HRESULT get_LibraryPath(BSTR* path) override {
+    return answer([&] { return answerText(userLibraryOf(factory_.get()).view(), path); });
   }
 
  private:

@@ -3,7 +3,7 @@
 // What is stored is the tool's name, the values and the messages: whoever loads it finds the tool among its
 // own, or in the toolbox file that it came from. It is looked for when somebody asks for it, so that
 // processes can be read, and copied, without their tools. Where there is none, the process tells all the same
-// what was run, and with what.
+// what was run, and with what, and is stored as it was: the tool may come back.
 #include "framework/tools/process.h"
 
 #include <vector>
@@ -15,8 +15,11 @@
 #include "platform/com/errorinfo.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/storagefolder.h"
+#include "platform/gp/valuetext.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
@@ -55,6 +58,8 @@ struct KeptValue {
     RETURN_IF_FAILED(LoadObject(value, stream));
     return findPaths(value.get()), S_OK;
   }
+  // Its tool may have lost a parameter that nobody uses.
+  bool isGiven() const { return altered && isFilled(value.get()); }
   // For a tool that is not there to say its parameters, nor which of them it needs.
   ComPtr<IGPParameterEdit> asParameter() const {
     const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
@@ -90,10 +95,10 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
   }
 
   HRESULT get_Tool(IGPTool** tool) override {
-    return tool ? answer([&] { return ready(), tool_.copyTo(tool); }) : E_POINTER;
+    return tool ? answer([&] { return lookAgain().ready(), tool_.copyTo(tool); }) : E_POINTER;
   }
   HRESULT putref_Tool(IGPTool* tool) override {
-    tool_ = tool;
+    tool_ = tool, toolName_ = {};
     unread_.clear(), parameters_.reset();
     return tool ? tool->get_ParameterInfo(parameters_.out()) : S_OK;
   }
@@ -153,8 +158,8 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
 
   HRESULT saveState(IStream* stream) {
     return answer([&] {
-      if (!tool_ && toolName_.installed.IsEmpty() && toolName_.toolbox.IsEmpty()) return E_FAIL;
-      const ToolReference tool = tool_ ? referenceTo(tool_.get()) : toolName_;
+      if (!tool_ && !isNamed()) return E_FAIL;
+      const ToolReference tool = storedTool();
       const auto values = keptValues();
       RETURN_IF_FAILED(WriteString(stream, tool.installed));
       RETURN_IF_FAILED(WriteString(stream, StorageFolder::stored(tool.toolbox)));
@@ -200,9 +205,36 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
   }
 
  private:
+  bool isNamed() const { return !toolName_.installed.IsEmpty() || !toolName_.toolbox.IsEmpty(); }
+  // Whether the tool is not what the process names: that is away, and another one or none is there.
+  bool isStandIn(const ComPtr<IGPTool>& tool) const {
+    ComPtr<IGPToolbox> toolbox;
+    BString path;
+    if (!tool || !isNamed()) return false;
+    check(tool->get_Toolbox(toolbox.out()));
+    if (toolbox) check(toolbox->get_PathName(path.out()));
+    return !toolbox || (path.IsEmpty() && !toolName_.toolbox.IsEmpty());
+  }
+  Process& lookAgain() {
+    if (!isStandIn(tool_)) return *this;
+    const auto tool = findTool(toolName_);
+    if (!tool || isStandIn(tool)) return *this;
+    unread_ = keptValues();
+    tool_.reset(), parameters_.reset();
+    return *this;
+  }
+  ToolReference storedTool() const {
+    if (tool_ && !isStandIn(tool_)) return referenceTo(tool_.get());
+    ToolReference away = toolName_;
+    // Who gets the package may have the toolbox, and puts it there.
+    if (TravellingFolder::isSaved() && !away.toolbox.IsEmpty())
+      away.toolbox = StorageFolder::current() + L"/" + FileSystemPath(away.toolbox).GetFile();
+    return away;
+  }
+
   // Looks for the tool of a process that was read, and gives it the values.
   Process& ready() {
-    if (tool_ || (toolName_.installed.IsEmpty() && toolName_.toolbox.IsEmpty())) return *this;
+    if (tool_ || !isNamed()) return *this;
     const auto tool = findTool(toolName_);
     const std::vector<KeptValue> values = unread_;
     ComPtr<IArray> parameters;
@@ -228,8 +260,8 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
       const auto parameter =
           hasNames ? find(value.name, parameters) : elementAt<IGPParameter>(parameters, index++);
       const auto edit = query<IGPParameterEdit>(parameter);
-      if (!edit) throw refusal;
-      check(value.give(edit.get()));
+      if (!edit && value.isGiven()) throw refusal;
+      if (edit) check(value.give(edit.get()));
     }
   }
   std::vector<KeptValue> keptValues() const {

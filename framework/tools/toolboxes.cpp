@@ -36,9 +36,13 @@ void loadFolder(const std::filesystem::path& folder) {
   }
 }
 
-void loadInstalledToolboxes() {
+std::filesystem::path installedToolboxes() {
   const auto here = toSystemPath(modulePath(moduleOf(reinterpret_cast<const void*>(&loadToolboxLibrary))));
-  loadFolder(here.parent_path() / "toolboxes");
+  return here.parent_path() / "toolboxes";
+}
+
+void loadInstalledToolboxes() {
+  loadFolder(installedToolboxes());
   const char* const folders = std::getenv("QIRO_TOOLBOXES");
   for (const String& folder : DelimitedList(fromUtf8(folders ? folders : ""), L':'))
     loadFolder(toSystemPath(folder.view()));
@@ -94,10 +98,23 @@ HRESULT loadToolboxLibrary(const String& path) {
   return reportError(E_FAIL, refusalOf(path.str(), reason));
 }
 
+namespace {
+
 // An object begins with the address of its class's functions, which lie in the library.
+std::wstring libraryOf(IGPFunctionFactory* factory) {
+  return canonicalPath(modulePath(moduleOf(*reinterpret_cast<const void* const*>(factory))));
+}
+
+}  // namespace
+
 bool isOfLibrary(IGPFunctionFactory* factory, const String& path) {
-  const HINSTANCE library = moduleOf(*reinterpret_cast<const void* const*>(factory));
-  return canonicalPath(modulePath(library)) == canonicalPath(path.view());
+  return libraryOf(factory) == canonicalPath(path.view());
+}
+
+String userLibraryOf(IGPFunctionFactory* factory) {
+  const std::wstring library = libraryOf(factory);
+  const auto installed = canonicalPath(fromUtf8(installedToolboxes().string()));
+  return toSystemPath(library).parent_path() == toSystemPath(installed) ? String() : String(library);
 }
 
 String toolboxProblems() {

@@ -16,6 +16,8 @@ FunctionFactories functionFactories();
 HRESULT loadToolboxLibrary(const String& path);
 // Whether the toolbox came with the library at the path, which is loaded.
 bool isOfLibrary(IGPFunctionFactory* factory, const String& path);
+// The library or program that the toolbox lies in; empty for those of the installation.
+String userLibraryOf(IGPFunctionFactory* factory);
 // Why a tool may be missing: what is said of toolboxes that cannot be loaded. Empty when all are.
 String toolboxProblems();
 

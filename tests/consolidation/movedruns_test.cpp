@@ -2,6 +2,7 @@
 // models and tasks, by what they were given. GDAL reads what they make.
 #include <fstream>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/layerobjects.h"
@@ -106,15 +107,19 @@ class MovedRuns : public Packing {
         << pendingError();
     return query<IGPToolbox>(opened);
   }
-  ComPtr<IGPToolbox> makeToolbox() {
+  ComPtr<IGPToolbox> makeToolbox(const wchar_t* name = L"Town") {
     ComPtr<IWorkspace> toolboxes;
     ComPtr<IGPToolbox> made;
     EXPECT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
                   ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
-    EXPECT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", made.out()));
+    EXPECT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(name, name, made.out()));
     return made;
   }
   void fillModel(const ComPtr<IGPTool>& tool, const Given& given) {
+    fillModel(tool, copying(given, madeIn("here")));
+  }
+  // Its user says where the process writes.
+  void fillModel(const ComPtr<IGPTool>& tool, const ComPtr<IMdProcess>& process) {
     ComPtr<IToolModel> model;
     const auto made = create<IGPVariable>(CLSID_GPVariable);
     made->put_Name(L"out_features"), made->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
@@ -124,7 +129,8 @@ class MovedRuns : public Packing {
                                            qiroGPParameterTypeRequired, qiroGPParameterDirectionOutput)})
             .get());
     ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
-    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(copying(given, query<IGPValue>(made)).get()));
+    ASSERT_OK(process->PutValue(L"out_features", query<IGPValue>(made).get()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
     ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
   }
   void runTool(const ComPtr<IGPToolbox>& toolbox, const char* place) {
@@ -155,6 +161,9 @@ class MovedRuns : public Packing {
     }
     ASSERT_OK(tool->Store()) << pendingError();
     runTool(toolbox, "here");
+    packToolbox(toolbox);
+  }
+  void packToolbox(const ComPtr<IGPToolbox>& toolbox) {
     ConsolidateProjectClass packing;
     const auto set = create<ISet>(CLSID_Set);
     set->Add(toolbox.get());
@@ -209,6 +218,55 @@ TEST_F(MovedRuns, MakeTheSame) {
       EXPECT_NE(here.find("Feature Count:"), std::string::npos) << here;
       EXPECT_EQ(there, here);
     }
+  }
+}
+
+// A toolbox file that a model runs tools of is away while the model is looked at, stored and packed.
+TEST_F(MovedRuns, ModelsKeepToolsThatAreAway) {
+  ComPtr<IGPTool> inner, job;
+  const auto others = makeToolbox(L"Others"), town = makeToolbox();
+  const auto file = folder.path() / "Others.tbx", away = folder.path() / "away.tbx";
+  ASSERT_OK(others->CreateTool(qiroGPToolKindModel, L"Copying", L"", L"", L"", nullptr, inner.out()));
+  fillModel(inner, {"", path(L"points")});
+  ASSERT_OK(inner->Store());
+  ASSERT_OK(town->CreateTool(qiroGPToolKindModel, L"Job", L"", L"", L"", nullptr, job.out()));
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ASSERT_OK(process->putref_Tool(inner.get()));
+  fillModel(job, process);
+  ASSERT_OK(job->Store());
+  runTool(town, "here");
+  const std::string here = read("here");
+  inner.reset(), job.reset();
+
+  std::filesystem::rename(file, away);
+  ComPtr<IToolModel> model;
+  ComPtr<IEnumMdProcess> processes;
+  ComPtr<IMdProcess> first;
+  ComPtr<IGPTool> missing;
+  ASSERT_OK(town->OpenTool(L"Job", job.out()));
+  ASSERT_OK(query<IGPModelTool>(job)->get_Model(model.out()));
+  ASSERT_OK(model->get_Processes(processes.out()));
+  ASSERT_OK(processes->Next(first.out()));
+  ASSERT_OK(first->get_Tool(missing.out()));
+  ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
+  ASSERT_OK(job->Store()) << pendingError();
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    packToolbox(town);
+  }
+  BString told;
+  query<IGPMessage>(messages)->get_Description(told.out());
+  EXPECT_NE(narrow(told.view()).find("'Copying' does not come along"), std::string::npos)
+      << narrow(told.view());
+  EXPECT_FALSE(holds(folder.path().string()));
+  std::filesystem::rename(away, file);
+  for (const char* const brought : {"Others.tbx", "city.gdb"})
+    std::filesystem::copy(folder.path() / brought, package / "v105" / brought,
+                          std::filesystem::copy_options::recursive);
+  for (const auto& toolbox : {town, openToolbox(package / "v105" / "Town.tbx")}) {
+    runTool(toolbox, "here");
+    EXPECT_EQ(read("here"), here);
   }
 }
 

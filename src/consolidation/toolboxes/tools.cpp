@@ -9,6 +9,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/result.h"
+#include "platform/gp/toolboxlibrary.h"
 #include "platform/gp/tooledit.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
@@ -261,6 +262,22 @@ bool isOfPersonalGeodatabases(IGPTool& tool) {
   return name.CompareNoCase(L"CreatePersonalGDB") == 0;
 }
 
+namespace {
+
+// What has to be where the package goes, told once for each tool.
+void warnOfToolThatStays(Session& session, IGPTool& tool, const ComPtr<IGPToolbox>& toolbox) {
+  BString name, library;
+  check(tool.get_Name(name.out()));
+  const std::wstring words = L"The tool '" + std::wstring(name.view()) + L"' does not come along: ";
+  if (const auto own = query<IToolboxLibrary>(toolbox)) check(own->get_LibraryPath(library.out()));
+  if ((toolbox && library.IsEmpty()) || !session.tools.strangers.insert(name.c_str()).second) return;
+  warn(toolbox ? words + L"it lies in '" + FileSystemPath(library.c_str()).GetFile().str() +
+                     L"', which has to be there."
+               : words + L"its toolbox is not here. Put that beside the package's own.");
+}
+
+}  // namespace
+
 ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IGPTool> copy;
@@ -268,6 +285,7 @@ ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
   check(tool->get_Toolbox(toolbox.out()));
   const String path = pathOf(toolbox.get());
   if (path.IsEmpty()) {
+    warnOfToolThatStays(session, *tool, toolbox);
     const bool isOutdated = toolbox && isOfPersonalGeodatabases(*tool);
     return isOutdated && toolbox->OpenTool(L"CreateFileGDB", copy.out()) == S_OK && copy ? copy : tool;
   }

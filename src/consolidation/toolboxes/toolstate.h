@@ -46,6 +46,7 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
+  std::set<String, LessNoCase> strangers;      // tools that stay behind, and were told
   ScratchPlaces outputs;                       // where they all write
   std::set<std::wstring> madeHere;             // what earlier processes of the model make that is packed now
   String toolboxFolder;                        // of the tool that is packed now
