@@ -85,6 +85,8 @@ class Deaths : public OfEveryKind<Geodatabase> {
   // In a process of its own; answers whether it came to its end.
   bool killed(const std::function<void()>& work, Seconds after) {
     closeWorkspace();
+    const std::string sessions = "FROM pg_stat_activity WHERE datname = current_database()",
+                      others = onServer ? ask("SELECT string_agg(pid::text, ',') " + sessions) : "";
     const pid_t child = ::fork();
     if (child == 0) {
       ::prctl(PR_SET_PDEATHSIG, SIGKILL);
@@ -95,6 +97,11 @@ class Deaths : public OfEveryKind<Geodatabase> {
     ::kill(child, SIGKILL);
     int status = 0;
     ::waitpid(child, &status, 0);
+    // A server ends the last statement of the dead, and then his sessions with their locks.
+    while (onServer &&
+           ask("SELECT count(*) " + sessions + " AND backend_type = 'client backend' AND pid <> " +
+               "pg_backend_pid() AND pid NOT IN (" + others + ")") != "0")
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return WIFSIGNALED(status);
   }
 
