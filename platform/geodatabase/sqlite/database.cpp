@@ -429,6 +429,18 @@ void Database::run(std::string_view sql) {
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
 }
 
+void Database::limitWork() {
+  constexpr int longestValue = 1 << 20, piece = 10'000;
+  const auto lock = guard();
+  sqlite3_limit(handle_, SQLITE_LIMIT_LENGTH, longestValue);
+  sqlite3_progress_handler(
+      handle_, piece,
+      [](void* left) {
+        return static_cast<int>(--*static_cast<int*>(left) < 0 || RunningTracker::isCancelled());
+      },
+      &workLeft_);
+}
+
 void Database::keepManyPages() {
   const auto lock = guard();
   if (!std::exchange(keepsManyPages_, true)) run("PRAGMA cache_size = -65536");

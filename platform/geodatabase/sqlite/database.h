@@ -130,6 +130,10 @@ class Database {
   // All that another one has, also what it has not committed yet, in place of what this one has.
   void fillFrom(Database& other);
 
+  // For a look at what strangers have written: from now on statements fail that would take long, all together, or
+  // make long values.
+  void limitWork();
+
   // From now on 64 MB of pages stay in memory: for writes all over the file, as an index gets them when rows
   // change. A pass over a table is faster with the 8 MB that a connection begins with.
   void keepManyPages();
@@ -192,6 +196,7 @@ class Database {
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   bool keepsManyPages_ = false, hasLog_ = false;
   int commits_ = 0;
+  int workLeft_ = 2000;                               // in pieces, once it is limited
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there
 };
 

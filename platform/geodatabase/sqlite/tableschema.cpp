@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <optional>
 
 #include "platform/base/characters.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
@@ -12,6 +14,7 @@
 #include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/condition.h"
+#include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 
@@ -94,20 +97,35 @@ void readDefault(const std::wstring& text, FieldInfo& field) {
   field.filledByStore = true;
 }
 
-// Columns whose declared type says nothing, as those of views often do: the first values tell.
+// By the first values.
+qiroFieldType learnedType(Database& database, const TableSchema& schema, const std::string& column) {
+  Statement values = database.prepare(
+      "SELECT count(*), total(kind IN ('integer', 'real')), total(kind = 'blob') FROM (SELECT typeof(" +
+      column + ") AS kind FROM " + identifier(schema.name) + " WHERE " + column + " IS NOT NULL LIMIT 100)");
+  const bool any = values.step() && values.integer(0) > 0;
+  return any && values.integer(0) == values.integer(1)   ? qiroFieldTypeDouble
+         : any && values.integer(0) == values.integer(2) ? qiroFieldTypeBlob
+                                                         : qiroFieldTypeString;
+}
+
+// Columns whose declared type says nothing, as those of views often do. A few letters of a stranger's view may
+// make values that fill the memory, or none for ever: it is looked at through a connection with limits, and
+// what goes beyond is text.
 void learnTypes(Database& database, TableSchema& schema) {
-  for (std::size_t i = 0; i < schema.info.fields.size(); ++i) {
-    FieldInfo& field = schema.info.fields[i];
-    if (field.type != qiroFieldTypeUnknown) continue;
-    Statement values = database.prepare(
-        "SELECT count(*), total(kind IN ('integer', 'real')), total(kind = 'blob') FROM "
-        "(SELECT typeof(" +
-        schema.columns[i] + ") AS kind FROM " + identifier(schema.name) + " WHERE " + schema.columns[i] +
-        " IS NOT NULL LIMIT 100)");
-    const bool any = values.step() && values.integer(0) > 0;
-    field.type = any && values.integer(0) == values.integer(1)   ? qiroFieldTypeDouble
-                 : any && values.integer(0) == values.integer(2) ? qiroFieldTypeBlob
-                                                                 : qiroFieldTypeString;
+  auto& fields = schema.info.fields;
+  if (std::ranges::count(fields, qiroFieldTypeUnknown, &FieldInfo::type) == 0) return;
+  std::optional<Database> limited;
+  if (schema.isView && !database.inTransaction() && FileExists(database.file()))
+    limited.emplace(database.file(), Database::Mode::open).limitWork();
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (fields[i].type != qiroFieldTypeUnknown) continue;
+    fields[i].type = qiroFieldTypeString;
+    try {
+      fields[i].type = learnedType(limited ? *limited : database, schema, schema.columns[i]);
+    } catch (const Failure&) {
+      if (!limited) throw;
+      RunningTracker::goOn();
+    }
   }
 }
 

@@ -87,6 +87,34 @@ TEST_F(GeodatabasesOfStrangers, HaveNoListsWithoutEnd) {
   EXPECT_NE(pendingError().find("gpkg_contents"), std::string::npos);
 }
 
+// A few letters make values that fill the memory, or none for ever.
+TEST_F(GeodatabasesOfStrangers, AreDescribedWithoutAllThatTheirViewsMake) {
+  closeWorkspace();
+  ASSERT_EQ(
+      askSqlite(file(),
+                "CREATE VIEW endless AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+                "SELECT nullif(i, i) AS made FROM n; "
+                "CREATE VIEW large AS SELECT zeroblob(500000000) AS made; "
+                "CREATE VIEW small AS SELECT zeroblob(5) AS made"),
+      "");
+  openWorkspace();
+  for (const auto& [view, type] : {std::pair(L"endless", qiroFieldTypeString),
+                                   {L"large", qiroFieldTypeString},
+                                   {L"small", qiroFieldTypeBlob}}) {
+    ComPtr<ITable> table;
+    std::int32_t made = -1;
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    auto found = qiroFieldTypeUnknown;
+    ASSERT_OK(features->OpenTable(view, table.out()));
+    ASSERT_OK(table->FindField(L"made", &made));
+    ASSERT_OK(table->get_Fields(fields.out()));
+    ASSERT_OK(fields->get_Field(made, field.out()));
+    ASSERT_OK(field->get_Type(&found));
+    EXPECT_EQ(found, type) << narrow(view);
+  }
+}
+
 TEST_F(GeodatabasesOfStrangers, MakeNoFilesElsewhere) {
   closeWorkspace();
   fs::create_symlink(folder.path() / "made.txt", file() + "-lock");
