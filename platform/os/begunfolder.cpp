@@ -48,9 +48,10 @@ struct Held {
   }
 };
 
-// Each name ends with a zero.
+// Each name ends with a zero. The mark's own is the first: any other file of its name is none.
+const std::string kBeginning = std::string(kMark) + '\0';
 std::string namesIn(const fs::path& folder) {
-  std::string names;
+  std::string names = kBeginning;
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
     names += entry->path().filename().string() + '\0';
@@ -102,8 +103,11 @@ bool isHalfIn(const fs::path& folder, const std::string& name) {
   std::string before;
   if (::lstat(mark.c_str(), &status) != 0 || Held::all().contain(status) || !isBelieved(status, folder))
     return false;
-  const bool isRead = S_ISREG(status.st_mode) && readFile(fromUtf8(mark.string()), before);
-  return name.empty() || !isRead || ('\0' + before).find('\0' + name + '\0') == std::string::npos;
+  constexpr off_t kLongest = 64 << 20;
+  if (!S_ISREG(status.st_mode) || status.st_size > kLongest || !readFile(fromUtf8(mark.string()), before) ||
+      !before.starts_with(kBeginning))
+    return false;
+  return name.empty() || ('\0' + before).find('\0' + name + '\0') == std::string::npos;
 }
 
 // What has changed since the mark was written, and the folders in which it lies.

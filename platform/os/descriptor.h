@@ -24,6 +24,7 @@ class Opened {
   Opened(Opened&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
   Opened& operator=(Opened&&) = delete;
   int get() const { return file_; }
+  int release() { return std::exchange(file_, -1); }
   explicit operator bool() const { return file_ >= 0; }
 
  private:

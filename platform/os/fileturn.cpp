@@ -6,7 +6,11 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <thread>
 
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -24,16 +28,31 @@ bool isStillThere(int file, const char* path) {
          opened.st_dev == named.st_dev;
 }
 
+using Clock = std::chrono::steady_clock;
+
+void lockBefore(Clock::time_point end, const Opened& file, std::wstring_view path) {
+  constexpr std::chrono::milliseconds pause(10);
+  while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR)) {
+    if (RunningTracker::isCancelled()) throw E_ABORT;
+    if (Clock::now() > end)
+      throw Failure{HRESULT_FROM_WIN32(33), L"'" + std::wstring(path) +
+                                                L"' cannot be changed: another program keeps it locked. Try "
+                                                L"again when that has ended, or change a copy."};
+    std::this_thread::sleep_for(pause);
+  }
+}
+
 }  // namespace
 
 // The one before may have put a new file in the place of the one that was waited for.
-FileTurn::FileTurn(std::wstring_view path) {
+FileTurn::FileTurn(std::wstring_view path, std::chrono::milliseconds patience) {
   const auto place = toSystemPath(path);
-  while ((file_ = openForLock(place.c_str())) >= 0) {
-    while (::flock(file_, LOCK_EX) != 0 && errno == EINTR) {
-    }
-    if (isStillThere(file_, place.c_str())) return;
-    ::close(file_);
+  const auto end = Clock::now() + patience;
+  while (Opened file{openForLock(place.c_str())}) {
+    lockBefore(end, file, path);
+    if (!isStillThere(file.get(), place.c_str())) continue;
+    file_ = file.release();
+    return;
   }
 }
 

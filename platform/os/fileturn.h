@@ -4,9 +4,11 @@
 //   const FileTurn turn(path);
 //   readFile(path, bytes); … writeFileWhole(path, bytes);
 //
-// Readers need no turn.
+// Readers need no turn. But whoever may read a file can lock it: the wait ends with the running tool, and after
+// a while with a failure that names the file.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <string_view>
 
@@ -14,7 +16,8 @@ namespace qiro {
 
 class FileTurn {
  public:
-  explicit FileTurn(std::wstring_view path);  // there is nothing to wait for when the file does not exist
+  // There is nothing to wait for when the file does not exist.
+  explicit FileTurn(std::wstring_view path, std::chrono::milliseconds patience = std::chrono::minutes(1));
   ~FileTurn();
   FileTurn(const FileTurn&) = delete;
   FileTurn& operator=(const FileTurn&) = delete;
