@@ -76,10 +76,17 @@ TEST(GeometryFields, StandForFunctionsOfDatabases) {
       {L"T.Len + U.Area", L"T_length + U_area"},
       {L"T.AreaCode = 'a.area'", L"T.AreaCode = 'a.area'"},
       {L"parcels.AREA > 5", L"parcels.AREA > 5"},
+      {L"a.area.len.x + best_area(g) + s.len(3)", L"a.area_length.x + best_area(g) + s.len(3)"},
+      {L"zeq_area(s) + s.stlength()", L"s_Area + s_Length"},
   };
   const auto isAttribute = [](const String& name) { return name.CompareNoCase(L"parcels.area") == 0; };
   for (const auto& each : cases)
     EXPECT_EQ(narrow(withGeometryFields(each.text, isAttribute).view()), narrow(each.changed));
+  // Names in maps of strangers may be of any length.
+  std::wstring calls;
+  for (int i = 0; i < 100'000; ++i) calls += L"ST_Area(";
+  for (const std::wstring& text : {std::wstring(1'000'000, L'a'), std::wstring(1'000'000, L'.'), calls})
+    EXPECT_EQ(withGeometryFields(String(text)).GetLength(), static_cast<std::int32_t>(text.size()));
 }
 
 TEST(FieldNames, AreFoundAsCopyingChangesThem) {

@@ -1,8 +1,9 @@
 #include "src/consolidation/maps/fieldsearch.h"
 
 #include <algorithm>
-#include <regex>
+#include <utility>
 
+#include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/text/bstring.h"
 
@@ -13,32 +14,85 @@ namespace {
 constexpr std::wstring_view kForbidden = L" `~@#$%^&*()-+=|\\,<>?/{}!'[]:;";
 constexpr std::wstring_view kForbiddenFirst = L" 0123456789`~@#$%^&*()-+=|\\,<>?/{}.!'[]:;";
 
-struct GeometryName {
-  const wchar_t *pattern, *field;
+bool isNameLetter(wchar_t c) { return isLetterOrDigit(c) || c == L'_'; }
+
+bool standsAt(std::wstring_view text, std::size_t at, std::wstring_view word) {
+  return equalNoCase(text.substr(std::min(at, text.size()), word.size()), word);
+}
+
+// "ST_Area(SHAPE)" becomes "SHAPE_Area". The first that stands somewhere counts.
+struct GeometryCall {
+  std::wstring_view name;
+  bool isWord;  // and no end of a longer one
+  std::wstring_view field;
 };
-const GeometryName kFunctions[] = {
-    {LR"((?:DB2GSE\.)?\bST_Area\(([^)]*)\))", L"$1_Area"},
-    {LR"((?:DB2GSE\.PldLength|\bST_Length)\(([^)]*)\))", L"$1_Length"},
-    {LR"(\bZEQ_Area\(([^)]*)\))", L"$1_Area"},
-    {LR"(\bZEQ_Length\(([^)]*)\))", L"$1_Length"},
-    {LR"(\.STArea\(\))", L"_Area"},
-    {LR"(\.STLength\(\))", L"_Length"},
+constexpr GeometryCall kCalls[] = {
+    {L"DB2GSE.ST_Area(", false, L"_Area"},
+    {L"ST_Area(", true, L"_Area"},
+    {L"DB2GSE.PldLength(", false, L"_Length"},
+    {L"ST_Length(", true, L"_Length"},
+    {L"ZEQ_Area(", true, L"_Area"},
+    {L"ZEQ_Length(", true, L"_Length"},
 };
+constexpr std::pair<std::wstring_view, std::wstring_view> kMembers[] = {{L".STArea()", L"_Area"},
+                                                                        {L".STLength()", L"_Length"}};
+
+std::wstring withoutCalls(std::wstring_view text) {
+  std::wstring result;
+  std::size_t close = 0;  // of the parentheses that open here or later
+  for (std::size_t at = 0; at < text.size();) {
+    const auto* const call = std::ranges::find_if(kCalls, [&](const GeometryCall& each) {
+      return standsAt(text, at, each.name) && !(each.isWord && at > 0 && isNameLetter(text[at - 1]));
+    });
+    const std::size_t begin = call != std::end(kCalls) ? at + call->name.size() : 0;
+    if (begin > 0 && close < begin) close = std::min(text.find(L')', begin), text.size());
+    if (begin > 0 && close < text.size()) {
+      result.append(text.substr(begin, close - begin)).append(call->field);
+      at = close + 1;
+      continue;
+    }
+    const auto* const member =
+        std::ranges::find_if(kMembers, [&](const auto& each) { return standsAt(text, at, each.first); });
+    if (member != std::end(kMembers))
+      result.append(member->second), at += member->first.size();
+    else
+      result += text[at++];
+  }
+  return result;
+}
+
+// Where the last ".area", ".length" or ".len" begins in names with dots between them, and where it ends.
+std::pair<std::size_t, std::size_t> measureIn(std::wstring_view names, wchar_t next) {
+  for (std::size_t dot = names.rfind(L'.'); dot != names.npos && dot > 0; dot = names.rfind(L'.', dot - 1)) {
+    const std::size_t end = std::min(names.find(L'.', dot + 1), names.size());
+    const std::wstring_view word = names.substr(dot + 1, end - dot - 1);
+    const bool isCalled = end == names.size() && (next == L'@' || next == L'!' || next == L'(');
+    const bool isMeasure =
+        equalNoCase(word, L"area") || equalNoCase(word, L"length") || equalNoCase(word, L"len");
+    if (isMeasure && !isCalled && names[dot - 1] != L'.') return {dot, end};
+  }
+  return {};
+}
 
 // SHAPE.AREA and SHAPE.LEN, unless that is a field of the user's own.
-std::wstring withDottedFields(const std::wstring& text,
-                              const std::function<bool(const String&)>& isAttribute) {
-  static const std::wregex kDotted(LR"(([\w.]*\w)\.(area|length|len)\b(?![@!(]))", std::regex::icase);
+std::wstring withDottedFields(std::wstring_view text, const std::function<bool(const String&)>& isAttribute) {
   std::wstring result;
-  auto last = text.begin();
-  for (std::wsregex_iterator it(text.begin(), text.end(), kDotted), end; it != end; ++it) {
-    const bool isArea = equalNoCase((*it)[2].str(), L"area");
-    const bool stays = isAttribute && isAttribute(it->str().c_str());
-    result.append(last, (*it)[0].first);
-    result += stays ? it->str() : (*it)[1].str() + (isArea ? L"_area" : L"_length");
-    last = (*it)[0].second;
+  for (std::size_t at = 0; at < text.size();) {
+    std::size_t end = at;
+    while (end < text.size() && (isNameLetter(text[end]) || text[end] == L'.')) ++end;
+    const std::wstring_view names = text.substr(at, end - at);
+    const auto [dot, behind] = measureIn(names, end < text.size() ? text[end] : L' ');
+    const bool isField = dot > 0 && !(isAttribute && isAttribute(String(names.substr(0, behind))));
+    if (isField)
+      result.append(names.substr(0, dot))
+          .append(equalNoCase(names.substr(dot + 1, behind - dot - 1), L"area") ? L"_area" : L"_length")
+          .append(names.substr(behind));
+    else
+      result += names;
+    if (end < text.size()) result += text[end++];
+    at = end;
   }
-  return result.append(last, text.end());
+  return result;
 }
 
 String comparable(String name) {
@@ -54,10 +108,7 @@ String withGeometryFields(const String& text, const std::function<bool(const Str
   std::wstring result;
   for (std::wstring_view rest = text.view(); !rest.empty();) {
     const std::size_t quote = std::min(rest.find(L'\''), rest.size());
-    std::wstring part(rest.substr(0, quote));
-    for (const GeometryName& name : kFunctions)
-      part = std::regex_replace(part, std::wregex(name.pattern, std::regex::icase), name.field);
-    result += withDottedFields(part, isAttribute);
+    result += withDottedFields(withoutCalls(rest.substr(0, quote)), isAttribute);
     rest.remove_prefix(quote);
     const std::size_t end = rest.empty() ? 0 : std::min(rest.find(L'\'', 1), rest.size() - 1) + 1;
     result += rest.substr(0, end);
