@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "platform/os/files.h"
+#include "platform/text/addresssecrets.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/relativepath.h"
 
@@ -11,6 +12,7 @@ namespace {
 
 thread_local const DocumentPlace* current = nullptr;
 thread_local bool relativePart = false;
+thread_local std::set<String> cleanedAddresses;
 
 String fullPathOf(const String& path) {
   return String(fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string()));
@@ -44,6 +46,10 @@ TravellingFolder::TravellingFolder(const String& folder) : outer_(folder_), own_
   folder_ = &own_;
 }
 TravellingFolder::~TravellingFolder() { folder_ = outer_; }
+String TravellingFolder::cleaned(const String& text) {
+  return withoutSecrets(text, [](const String& address) { cleanedAddresses.insert(address); });
+}
+std::set<String> TravellingFolder::takeCleanedAddresses() { return std::exchange(cleanedAddresses, {}); }
 
 StoredPath::StoredPath(const String& path) : full(path) {
   if (path.IsEmpty() || !current || !(current->relative_ || relativePart)) return;

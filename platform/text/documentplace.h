@@ -11,6 +11,8 @@
 //   const TravellingFolder package(folder);  // around all that is saved in it
 #pragma once
 
+#include <set>
+
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -43,7 +45,7 @@ class RelativePart {
 };
 
 // Data in the folder has relative paths alone, data elsewhere keeps its full path, and no password goes
-// along.
+// along, nor a secret in an address.
 class TravellingFolder {
  public:
   explicit TravellingFolder(const String& folder);
@@ -51,6 +53,9 @@ class TravellingFolder {
   TravellingFolder(const TravellingFolder&) = delete;
   TravellingFolder& operator=(const TravellingFolder&) = delete;
   static bool isSaved() { return folder_ != nullptr; }  // whether what is saved now goes to others
+  // A text as it may go to others, and the addresses in such texts that have lost secrets since the last call.
+  static String cleaned(const String& text);
+  static std::set<String> takeCleanedAddresses();
 
  private:
   const String* const outer_;

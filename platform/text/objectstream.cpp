@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/persistalternative.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/encodedtext.h"
 
 namespace qiro {
@@ -205,7 +206,10 @@ HRESULT bytesLeft(IStream* stream, ULARGE_INTEGER* bytes) {
 }
 
 HRESULT WriteString(IStream* stream, const wchar_t* text) {
-  return EncodedText(text ? text : L"").write(stream);
+  const std::wstring_view whole = text ? text : L"";
+  if (!TravellingFolder::isSaved() || whole.find(L"://") == whole.npos)
+    return EncodedText(whole).write(stream);
+  return EncodedText(TravellingFolder::cleaned(String(whole)).view()).write(stream);
 }
 
 HRESULT ReadString(IStream* stream, String& text) {

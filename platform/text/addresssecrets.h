@@ -1,0 +1,16 @@
+// Secrets in the addresses of services: "https://host/roads?token=abc&f=json" lets in whoever reads it.
+//
+//   const String shown = withoutSecrets(text, [&](const String& address) { warn(address …); });
+//   // "https://host/roads?f=json", also where it is a part of the text, as in a script
+#pragma once
+
+#include <functional>
+
+#include "platform/text/string.h"
+
+namespace qiro {
+
+// The rest of the text and its addresses stays. `onCut` gets each address that had some, without them.
+String withoutSecrets(const String& text, const std::function<void(const String& address)>& onCut);
+
+}  // namespace qiro
