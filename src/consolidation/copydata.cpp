@@ -16,6 +16,7 @@
 #include "qiro/utilities/copydata.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/rastercopies.h"
 #include "src/consolidation/rowcopy.h"
 #include "src/consolidation/specialcopies.h"
@@ -59,6 +60,16 @@ Packed swizzled(Journey& journey) {
   ComPtr<IUnknown> dataset;
   check(name->Open(dataset.out()));
   return {query<IDataset>(dataset), false};
+}
+
+// Perhaps a stranger has made the map or toolbox that shows it.
+bool isPrivateFile(Journey& journey) {
+  const Source& source = journey.source;
+  Session& session = journey.session;
+  const bool isFile = !source.isRemote() && source.path.StartsWith(L"/");
+  const bool isInPackedFolder =
+      !placeInCopy(source.path, session.sourceFolder, session.targetFolder).IsEmpty();
+  return isFile && !isInPackedFolder && !session.folders.hold(source.path) && !mayBring(session, source.path);
 }
 
 // Folders and whole geodatabases.
@@ -257,6 +268,7 @@ constexpr struct {
     {L"pointed at the server's data", isSwizzled, swizzled},
     {L"known to the server", isOnServersList, kept},
     {L"unwanted view", isUnwantedView, kept},
+    {L"private", isPrivateFile, kept},
     {L"workspace", isWorkspace, workspace},
     {L"stays on its server", staysOnServer, throughConnectionFile},
     {L"in the package", isInPackage, asItIs},

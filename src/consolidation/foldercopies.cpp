@@ -9,6 +9,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/inventory.h"
@@ -103,37 +104,9 @@ void tellMissingParts(const fs::path& mosaic) {
            L"'" + textOf(part) + L"', of which '" + textOf(mosaic.filename()) + L"' is made");
 }
 
-// Throws when there can be no copy.
-void copyOneFile(const fs::path& from, const fs::path& to) {
-  const String source = textOf(from), target = textOf(to);
-  switch (kindOf(from)) {
-    case FileKind::lock:
-      return;
-    case FileKind::metadata:
-      if (const HRESULT hr = GPServerUtil::TransformToSecuredMetadata(source, false, target); FAILED(hr))
-        warnOfLoss(source, hr);
-      return;
-    case FileKind::connection:
-      return copyConnectionFile(source, target);
-    case FileKind::mosaic:
-      copyFile(source.view(), target.view());
-      return tellMissingParts(to);
-    case FileKind::document:
-    case FileKind::plain:
-      copyFile(source.view(), target.view());
-  }
-}
-
-// One that cannot be read, as it is of another program, may hold a password: it stays here.
-void bringConnection(const fs::path& from, const fs::path& to) {
-  const HRESULT hr = answer([&] { copyOneFile(from, to); });
-  if (FAILED(hr)) warnOfLoss(L"'" + textOf(from) + L"'", hr);
-}
-
 bool isGeodatabase(const fs::path& path) {
   const String name = textOf(path.filename());
-  return name.EndsWithNoCase(L".gdb") || name.EndsWithNoCase(L".gpkg") ||
-         name.EndsWithNoCase(L".geodatabase");
+  return name.EndsWithNoCase(L".gdb") || isDatabaseFile(name.view());
 }
 
 // Rasters that catalogs only refer to would not be found from the package.
@@ -167,6 +140,34 @@ void cleanGeodatabase(const String& copy) {
               L"It is packaged as it is, since it is of a kind that is not read here. What it says "
               L"of its origin goes along.");
   warnOfLoss(L"'" + copy + L"'", E_NOTIMPL);
+}
+
+// Throws when there can be no copy.
+void copyOneFile(const fs::path& from, const fs::path& to) {
+  const String source = textOf(from), target = textOf(to);
+  switch (kindOf(from)) {
+    case FileKind::lock:
+      return;
+    case FileKind::metadata:
+      if (const HRESULT hr = GPServerUtil::TransformToSecuredMetadata(source, false, target); FAILED(hr))
+        warnOfLoss(source, hr);
+      return;
+    case FileKind::connection:
+      return copyConnectionFile(source, target);
+    case FileKind::mosaic:
+      copyFile(source.view(), target.view());
+      return tellMissingParts(to);
+    case FileKind::document:
+    case FileKind::plain:
+      copyFile(source.view(), target.view());
+      if (isGeodatabase(from)) cleanGeodatabase(target);
+  }
+}
+
+// One that cannot be read, as it is of another program, may hold a password: it stays here.
+void bringConnection(const fs::path& from, const fs::path& to) {
+  const HRESULT hr = answer([&] { copyOneFile(from, to); });
+  if (FAILED(hr)) warnOfLoss(L"'" + textOf(from) + L"'", hr);
 }
 
 void removeAll(const std::vector<fs::path>& made) {

@@ -5,7 +5,9 @@
 #include <filesystem>
 
 #include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
 #include "platform/os/utf8.h"
+#include "platform/text/catalogpath.h"
 #include "src/consolidation/warnings.h"
 #include "src/server/registeredstores.h"
 
@@ -21,18 +23,55 @@ bool isPrivate(const std::wstring& path, const std::wstring& from) {
   return std::any_of(own, parts.end(), [](const auto& part) { return part.native().starts_with('.'); });
 }
 
+namespace {
+
+// The names of links in a folder that lead to private places.
+const std::vector<String>& privateLinksIn(Session& session, const String& folder, const String& home) {
+  auto& known = session.tools.privateLinks;
+  const auto [links, isNew] = known.try_emplace({home.str(), folder.str()});
+  std::error_code error;
+  const std::filesystem::path place = toSystemPath(folder.view());
+  for (std::filesystem::directory_iterator entry(place, error), end; isNew && !error && entry != end;
+       entry.increment(error))
+    if (std::error_code ignored;
+        entry->is_symlink(ignored) && isPrivate(fromUtf8(entry->path().string()), home.str()))
+      links->second.emplace_back(fromUtf8(entry->path().filename().string()));
+  return links->second;
+}
+
+// Files beside each other are one dataset, and all in a geodatabase's folder are one: "roads.dbf" may be a link
+// where "roads.shp" is none. Empty when nothing of it is private.
+String privateFileOf(Session& session, const String& path, const String& home) {
+  if (isPrivate(path.str(), home.str())) return path;
+  const String database = GPCatalogPath(path).GetDatabase();
+  const bool hasFolder = !database.IsEmpty() && isFolder(database.view());
+  const FileSystemPath file(database.IsEmpty() ? path : database);
+  const String folder = hasFolder ? database : String(file.GetPath());
+  const String beginning = hasFolder ? String() : file.GetBaseName() + L".";
+  if (folder.IsEmpty()) return {};
+  for (const String& link : privateLinksIn(session, folder, home))
+    if (link.StartsWithNoCase(beginning.view())) return folder + L"/" + link;
+  return {};
+}
+
+}  // namespace
+
 bool mayBring(Session& session, const String& path) {
-  const String& folder = session.tools.toolboxFolder;
-  if (folder.IsEmpty()) return true;  // the user's own run, or his map
-  const auto [known, isNew] = session.tools.named.try_emplace({folder.str(), path.str()});
+  const bool isOfToolbox = !session.tools.toolboxFolder.IsEmpty();
+  const String& home = isOfToolbox ? session.tools.toolboxFolder : session.maps.documentFolder;
+  if (home.IsEmpty()) return true;  // the user's own run
+  const auto [known, isNew] = session.tools.named.try_emplace({home.str(), path.str()});
   if (!isNew) return known->second;
-  known->second = !isPrivate(path.str(), folder.str());
+  const String hidden = privateFileOf(session, path, home);
+  const String who = isOfToolbox ? L"The toolbox" : L"The map";
+  known->second = hidden.IsEmpty();
   if (!known->second)
-    warn(L"The toolbox names '" + path +
-         L"', a private place of this machine. It does not come along: add it " +
+    warn(who + L" names '" + hidden + L"', a private place of this machine. It does not come along: add it " +
          L"to the package's own files if it should.");
-  else if (!liesIn(canonicalPath(path.view()), canonicalPath(folder.view())) && !holdsHome(path))
-    tell(L"The toolbox uses '" + path + L"' from outside of its folder: it comes along.");
+  else if (liesIn(canonicalPath(path.view()), canonicalPath(home.view())) || holdsHome(path))
+    return true;
+  else if (isOfToolbox || liesIn(path.str(), home.str()))  // data of maps lies anywhere, but links hide it
+    tell(who + L" uses '" + path + L"' from outside of its folder: it comes along.");
   return known->second;
 }
 

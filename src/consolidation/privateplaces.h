@@ -1,4 +1,4 @@
-// What must not go along only because a toolbox or a folder names it. These may come from strangers, who
+// What must not go along only because a toolbox, a map or a folder names it. These may come from strangers, who
 // could name a key of their reader's, or have a link to it.
 //
 //   if (!mayBring(session, L"/home/ann/.ssh/id_rsa")) …   // a warning has named it
@@ -6,13 +6,32 @@
 // Whoever wants such a file in a package adds it to the package's own files.
 #pragma once
 
+#include <utility>
+
+#include "platform/text/filesystempath.h"
 #include "src/consolidation/session.h"
 
 namespace qiro::consolidation {
 
-// For what the toolbox that is packed now names. The first time a message says what lies outside of the
-// toolbox's folder, and a warning what stays here.
+// For what the toolbox or map that is packed now names, by the files that are really read: links are followed,
+// also those of a dataset's other files. The first time a message says what lies outside of the toolbox's
+// folder, and a warning what stays here.
 bool mayBring(Session& session, const String& path);
+
+// While a map or layer file is packed: what it names may be a stranger's choice.
+class WithinDocument {
+ public:
+  WithinDocument(Session& session, const String& document)
+      : maps_(session.maps),
+        outer_(std::exchange(maps_.documentFolder, FileSystemPath(document).GetPath())) {}
+  ~WithinDocument() { maps_.documentFolder = outer_; }
+  WithinDocument(const WithinDocument&) = delete;
+  WithinDocument& operator=(const WithinDocument&) = delete;
+
+ private:
+  MapState& maps_;
+  const String outer_;
+};
 
 // Whether a place belongs to the system or lies in a hidden folder: keys and settings do. One who keeps the
 // folder `from` there as well has nothing to hide from it. Links are followed.

@@ -121,6 +121,25 @@ TEST_F(FolderPackages, BringGeodatabasesOfOtherProgramsAsTheyAre) {
   EXPECT_EQ(warnings, 2);  // they may tell of this machine
 }
 
+// SQLite's files have many endings.
+TEST_F(FolderPackages, BringNoPlacesThatDatabasesMention) {
+  for (const char* const name : {"a.gpkg", "b.sqlite", "c.db", "d.geodatabase"}) {
+    fs::copy_file(sampleData("africa.gpkg"), town / name);
+    askSqlite((town / name).string(), "UPDATE gpkg_contents SET description = 'of /home/anna/secret/a.shp'");
+  }
+  ASSERT_OK(packTown(package)) << pendingError();
+  EXPECT_FALSE(holds("anna"));
+  EXPECT_TRUE(fs::exists(package / "c.db"));
+}
+
+// Any file may have the name of the mark.
+TEST_F(FolderPackages, AreNotHalfForAFileThatSomebodyElseHasMade) {
+  write("town/.begun", "");
+  EXPECT_FALSE(BegunFolder::isHalf(town / "maps"));
+  write("town/.begun", "maps");
+  EXPECT_FALSE(BegunFolder::isHalf(town / "city.gdb"));
+}
+
 TEST_F(FolderPackages, NameTheFilesThatRastersMadeOfOthersWillMiss) {
   write("town/near.tif", "cells");
   write("town/mosaic.vrt",

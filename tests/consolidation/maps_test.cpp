@@ -10,6 +10,7 @@
 #include "platform/carto/publish.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/clone.h"
+#include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "tests/support/geodatabase.h"
@@ -226,6 +227,36 @@ TEST_P(PackedMaps, ShowTheSameElsewhere) {
   if (drawn.empty()) return;
   EXPECT_GT(std::set<char>(drawn.begin(), drawn.end()).size(), 4U) << "a number for each class";
   EXPECT_TRUE(mapPicture((there / "v105" / "town.mxd").wstring()) == drawn);
+}
+
+// Who has made the map may have made the link, too.
+TEST_P(PackedMaps, BringNoKeysToWhichTheirTablesLead) {
+  const fs::path keys = folder.path() / ".keys";
+  fs::create_directory(keys), fs::create_directories(sources);
+  std::ofstream(keys / "mine.txt") << "a,b\nsecret,1\n";
+  std::ofstream(sources / "open.csv") << "a,b\nopen,1\n";
+  fs::create_symlink("../.keys/mine.txt", sources / "notes.txt");
+  fs::create_symlink("../.keys/mine.txt", sources / "open.csvt");
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IMap> map;
+  ASSERT_OK(document->New(map_.wstring().c_str()));
+  ASSERT_OK(document->get_Map(0, map.out()));
+  for (const wchar_t* const file : {L"/notes.txt", L"/open.csv"}) {
+    ComPtr<IUnknown> opened;
+    const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                  ->OpenDatasetFromPath((sources.wstring() + file).c_str(), opened.out()));
+    ASSERT_OK(table->putref_Table(query<ITable>(opened).get()));
+    ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table.get()));
+  }
+  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packMap());
+  EXPECT_EQ(filesWith(package, "secret"), "");
+  std::int32_t told = 0;
+  messages->get_Count(&told);
+  EXPECT_EQ(told, 2);
 }
 
 TEST_P(PackedMaps, MoveWithTheirFolder) {

@@ -340,6 +340,14 @@ TEST_F(PackedToolboxes, BringNoKeysThatStrangersName) {
   ASSERT_OK(tool->put_HelpFile(folder.file(L"help.html").c_str()));
   ASSERT_OK(tool->Store());
   ASSERT_OK(toolbox->SetHelp(wanted.c_str(), 1));
+  std::ofstream(folder.path() / ".ssh/settings.xml")
+      << "<metadata><dataIdInfo>secret</dataIdInfo></metadata>";
+  std::ofstream(folder.path() / "Garden.pyt") << "toolbox = {'alias': 'garden'}\ntools = []\n";
+  std::filesystem::create_symlink(".ssh/settings.xml", folder.path() / "Garden.xml");
+  const auto caller = toolOf(qiroGPToolKindScript, L"Call", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPScriptText>(caller)->put_Text(
+      (L"import tovask\ntovask.AddToolbox('" + folder.file(L"Garden.pyt") + L"')\n").c_str()));
+  ASSERT_OK(caller->Store());
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   ASSERT_OK(packToolbox()) << pendingError();

@@ -14,6 +14,7 @@
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/pictures.h"
 #include "src/consolidation/maps/toolboxstate.h"
+#include "src/consolidation/privateplaces.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -44,9 +45,10 @@ String placeInRelease(Session& session, const String& document) {
   return freeFile(session.folders.release(), FileSystemPath(document).GetFile());
 }
 
-void packMetadata(const String& source, const String& copy) {
+void packMetadata(Session& session, const String& source, const String& copy) {
   const String metadata = source + L".xml";
-  if (FileExists(metadata.view())) copyFileAsItMayTravel(metadata, copy + L".xml");
+  if (FileExists(metadata.view()) && mayBring(session, metadata))
+    copyFileAsItMayTravel(metadata, copy + L".xml");
 }
 
 ComPtr<IMapDocument> openedMapDocument(const String& path) {
@@ -82,7 +84,7 @@ void finishMapDocument(Session& session, IMapDocument& document, const String& s
     check(document.SaveAs(copy, toVariantBool(!session.options.keepAllByReference), VARIANT_FALSE));
   }
   packToolboxState(session, source, copy, tools);
-  packMetadata(source, copy);
+  packMetadata(session, source, copy);
 }
 
 void recordGlobe(Session& session, const String& path) {
@@ -97,7 +99,7 @@ void packGlobeDocument(Session& session, const String& path) {
   const String copy = placeInRelease(session, path);
   const TravellingFolder package(session.folders.package());
   check(document->SaveAs(copy, VARIANT_TRUE, VARIANT_FALSE));
-  packMetadata(path, copy);
+  packMetadata(session, path, copy);
 }
 
 }  // namespace qiro::consolidation

@@ -30,6 +30,6 @@ void finishMapDocument(Session& session, IMapDocument& document, const String& s
 // Where the copy of a document goes that nobody has chosen a place for: two of one name from different
 // folders get names of their own.
 String placeInRelease(Session& session, const String& document);
-void packMetadata(const String& source, const String& copy);
+void packMetadata(Session& session, const String& source, const String& copy);
 
 }  // namespace qiro::consolidation

@@ -11,6 +11,7 @@
 #include "src/consolidation/maps/layerfiles.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/maps/offlinedocument.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -69,8 +70,12 @@ void copyMapDocuments(Session& session, const StringArray& documents, bool withT
   const WithTools tools{withToolboxes, withTools};
   for (const String& path : documents) recordDocument(session, path);
   RunningTracker::goOn();
-  packWorkspacesOfInputs(session);
+  {
+    const WithinDocument here(session, documents.IsEmpty() ? String() : *documents.begin());
+    packWorkspacesOfInputs(session);
+  }
   for (const String& path : documents) {
+    const WithinDocument here(session, path);
     if (session.options.isOfflinePackage())
       packOfflineDocument(session, path, tools);
     else
@@ -80,11 +85,15 @@ void copyMapDocuments(Session& session, const StringArray& documents, bool withT
 
 void copyGlobeDocuments(Session& session, const StringArray& documents) {
   for (const String& path : documents) recordGlobe(session, path);
-  for (const String& path : documents) packGlobeDocument(session, path);
+  for (const String& path : documents) {
+    const WithinDocument here(session, path);
+    packGlobeDocument(session, path);
+  }
 }
 
 void copyDocument(Session& session, const String& path, const String& target) {
   if (!isReadable(path)) return static_cast<void>(copyFile(path.view(), target.view()));
+  const WithinDocument here(session, path);
   session.maps.keepsLostLayers = true;
   const HRESULT hr = answer([&] { writeDocument(session, path, target); });
   session.maps.keepsLostLayers = false;

@@ -97,7 +97,7 @@ String packLayerFile(Session& session, const ComPtr<ILayer>& layer, const LayerF
                           : file.target;
   const TravellingFolder package(session.folders.package());
   check(saveLayerFile(clone.layer.get(), path));
-  if (!file.source.IsEmpty()) packMetadata(file.source, path);
+  if (!file.source.IsEmpty()) packMetadata(session, file.source, path);
   return path;
 }
 

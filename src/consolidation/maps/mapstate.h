@@ -26,6 +26,7 @@ struct MapState {
   };
   Needs needs;
   std::map<std::wstring, String> pictures;  // where their copies are, by their own paths
+  String documentFolder;                    // of the document that is packed now (privateplaces.h)
   // While a document goes along as one of many files: its layers without data stay, after a warning.
   bool keepsLostLayers = false;
 };

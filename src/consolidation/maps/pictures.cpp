@@ -11,6 +11,7 @@
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -76,6 +77,7 @@ void packPictures(Session& session, IMapDocument& document) {
   eachPicture(document, [&](const String& path) {
     RunningTracker::goOn();
     try {
+      if (!mayBring(session, path)) return FileSystemPath(path).GetFile();
       if (isPicture(path)) return packedPicture(session, path);
       const auto dataset = rasterAt(session, path);
       if (!dataset) throw Failure{E_FAIL, L"It is no picture, or not there."};

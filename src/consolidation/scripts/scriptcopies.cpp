@@ -11,6 +11,7 @@
 #include "platform/json/textlist.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/packagefolders.h"
@@ -47,7 +48,7 @@ void write(Program& program, const String& path, const String& copy) {
   if (!CreateDirectories(FileSystemPath(copy).GetPath().view()))
     throw Failure{lastErrorCode(), L"The folder of '" + copy.str() + L"' cannot be made."};
   const bool isRead = SUCCEEDED(parser->GetText(path, text.out()));
-  const String now = isRead ? program.moved(path, text.c_str()) : String();
+  const String now = isRead ? TravellingFolder::cleaned(program.moved(path, text.c_str())) : String();
   if (isRead && now != text.c_str()) return check(query<IScriptWriter>(parser)->WriteText(copy, now, path));
   SetErrorInfo(0, nullptr);
   if (!CopyFileW(path.view(), copy.view(), true))
@@ -102,6 +103,7 @@ String packPythonToolbox(Session& session, const String& path) {
   for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(source.GetPath().view()))) {
     const String file = fromUtf8(entry.path().filename().string());
     if (!file.StartsWith((name + L".").view()) || !file.EndsWithNoCase(L".xml")) continue;
+    if (!mayBring(session, fromUtf8(entry.path().string()))) continue;
     const String target = session.folders.release() + L"/" + newName + file.Mid(name.GetLength());
     const HRESULT hr =
         GPServerUtil::TransformToSecuredMetadata(fromUtf8(entry.path().string()).c_str(), false, target);

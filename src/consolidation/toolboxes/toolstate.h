@@ -57,9 +57,11 @@ struct ToolState {
   std::set<std::wstring>
       scriptFolders;               // that scripts may write into: they are there also when they are empty
   std::set<std::wstring> writers;  // those that write beside their data
-  std::map<std::pair<std::wstring, std::wstring>, bool> named;  // what toolboxes' folders may bring
-  std::set<std::wstring> toldOwners;                            // of this machine (mentions.h)
-  std::map<std::wstring, String> data;                          // what was packed, by the paths that name it
+  // What the folders of toolboxes and maps may bring, and the links in others to what they may not.
+  std::map<std::pair<std::wstring, std::wstring>, bool> named;
+  std::map<std::pair<std::wstring, std::wstring>, std::vector<String>> privateLinks;
+  std::set<std::wstring> toldOwners;     // of this machine (mentions.h)
+  std::map<std::wstring, String> data;   // what was packed, by the paths that name it
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 };
 
