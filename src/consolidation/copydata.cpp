@@ -69,7 +69,8 @@ bool isPrivateFile(Journey& journey) {
   const bool isFile = !source.isRemote() && source.path.StartsWith(L"/");
   const bool isInPackedFolder =
       !placeInCopy(source.path, session.sourceFolder, session.targetFolder).IsEmpty();
-  return isFile && !isInPackedFolder && !session.folders.hold(source.path) && !mayBring(session, source.path);
+  return isFile && !isInPackedFolder && !session.folders.hold(source.path) &&
+         !mayBringData(session, source.path);
 }
 
 // Folders and whole geodatabases.

@@ -39,10 +39,15 @@ const std::vector<String>& privateLinksIn(Session& session, const String& folder
   return links->second;
 }
 
+// Of who has written what is packed now: a toolbox or a map. Empty in a run of the user's own.
+const String& homeOf(const Session& session) {
+  const String& ofToolbox = session.tools.toolboxFolder;
+  return ofToolbox.IsEmpty() ? session.maps.documentFolder : ofToolbox;
+}
+
 // Files beside each other are one dataset, and all in a geodatabase's folder are one: "roads.dbf" may be a link
-// where "roads.shp" is none. Empty when nothing of it is private.
-String privateFileOf(Session& session, const String& path, const String& home) {
-  if (isPrivate(path.str(), home.str())) return path;
+// where "roads.shp" is none. Empty when no part of it leads to a private place.
+String privatePartOf(Session& session, const String& path, const String& home) {
   const String database = GPCatalogPath(path).GetDatabase();
   const bool hasFolder = !database.IsEmpty() && isFolder(database.view());
   const FileSystemPath file(database.IsEmpty() ? path : database);
@@ -58,21 +63,27 @@ String privateFileOf(Session& session, const String& path, const String& home) {
 
 bool mayBring(Session& session, const String& path) {
   const bool isOfToolbox = !session.tools.toolboxFolder.IsEmpty();
-  const String& home = isOfToolbox ? session.tools.toolboxFolder : session.maps.documentFolder;
+  const String& home = homeOf(session);
   if (home.IsEmpty()) return true;  // the user's own run
   const auto [known, isNew] = session.tools.named.try_emplace({home.str(), path.str()});
   if (!isNew) return known->second;
-  const String hidden = privateFileOf(session, path, home);
   const String who = isOfToolbox ? L"The toolbox" : L"The map";
-  known->second = hidden.IsEmpty();
+  known->second = !isPrivate(path.str(), home.str());
   if (!known->second)
-    warn(who + L" names '" + hidden + L"', a private place of this machine. It does not come along: add it " +
+    warn(who + L" names '" + path + L"', a private place of this machine. It does not come along: add it " +
          L"to the package's own files if it should.");
   else if (liesIn(canonicalPath(path.view()), canonicalPath(home.view())) || holdsHome(path))
     return true;
   else if (isOfToolbox || liesIn(path.str(), home.str()))  // data of maps lies anywhere, but links hide it
     tell(who + L" uses '" + path + L"' from outside of its folder: it comes along.");
   return known->second;
+}
+
+bool mayBringData(Session& session, const String& path) {
+  const String& home = homeOf(session);
+  if (home.IsEmpty() || !mayBring(session, path)) return home.IsEmpty();
+  const String part = privatePartOf(session, path, home);
+  return part.IsEmpty() || mayBring(session, part);
 }
 
 bool holdsHome(const String& folder) {

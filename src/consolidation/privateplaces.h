@@ -13,10 +13,11 @@
 
 namespace qiro::consolidation {
 
-// For what the toolbox or map that is packed now names, by the files that are really read: links are followed,
-// also those of a dataset's other files. The first time a message says what lies outside of the toolbox's
-// folder, and a warning what stays here.
+// For what the toolbox or map that is packed now names, by the file that is really read: links are followed.
+// The first time a message says what lies outside of the toolbox's folder, and a warning what stays here.
 bool mayBring(Session& session, const String& path);
+// The same for a dataset with all files that it is made of.
+bool mayBringData(Session& session, const String& path);
 
 // While a map or layer file is packed: what it names may be a stranger's choice.
 class WithinDocument {

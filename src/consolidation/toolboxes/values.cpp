@@ -283,7 +283,7 @@ String packNewData(Session& session, const String& path) {
 }  // namespace
 
 String packData(Session& session, const String& path) {
-  if (!mayBring(session, path)) return placeOfMissing(session, path);
+  if (!mayBringData(session, path)) return placeOfMissing(session, path);
   const auto known = session.tools.data.find(path.str());
   if (known != session.tools.data.end()) return known->second;
   const String copy = packNewData(session, path);
