@@ -13,10 +13,8 @@ namespace {
 namespace fs = std::filesystem;
 
 std::string systemBeside(const fs::path& dataset) {
-  std::string text;
   const fs::path file = fs::path(dataset).replace_extension(".prj");
-  readOwnFile(fromUtf8(dataset.string()), fromUtf8(file.string()), text);
-  return text;
+  return readOwnText(fromUtf8(dataset.string()), fromUtf8(file.string()));
 }
 
 bool saySame(const std::string& one, const std::string& other) {

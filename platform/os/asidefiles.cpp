@@ -1,6 +1,7 @@
 #include "platform/os/asidefiles.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,12 +9,14 @@
 #include <chrono>
 #include <iterator>
 #include <map>
+#include <mutex>
 #include <sstream>
 #include <thread>
 
 #include "platform/com/answer.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
+#include "platform/os/leftstates.h"
 #include "platform/os/ownfiles.h"
 
 namespace qiro {
@@ -21,9 +24,48 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// The hidden folders in which this process has something aside, by the files whose state is noted there.
+class Records {
+ public:
+  static Records& own() {
+    static auto& only = *new Records;
+    return only;
+  }
+  void add(const fs::path& folder, const std::vector<std::string>& mayCome, const fs::path& hidden) {
+    const std::lock_guard lock(mutex_);
+    const auto place = idOf(folder);
+    for (const std::string& name : mayCome)
+      if (LeftStates::areOf(name, mayCome.front())) all_.emplace(Key{place, name}, hidden);
+  }
+  void remove(const fs::path& hidden) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(all_, [&](const auto& known) { return known.second == hidden; });
+  }
+  // That of what stepped aside last; empty for none.
+  fs::path find(const fs::path& file) const {
+    const std::lock_guard lock(mutex_);
+    if (all_.empty()) return {};
+    const fs::path folder = file.has_parent_path() ? file.parent_path() : ".";
+    const auto behind = all_.upper_bound(Key{idOf(folder), file.filename().string()});
+    const auto last = behind == all_.begin() ? behind : std::prev(behind);
+    const bool isIt = last != behind && last->first == Key{idOf(folder), file.filename().string()};
+    return isIt ? last->second : fs::path();
+  }
+
+ private:
+  // Paths may call a folder by several names.
+  using Key = std::pair<std::pair<dev_t, ino_t>, std::string>;
+  static std::pair<dev_t, ino_t> idOf(const fs::path& folder) {
+    struct stat status = {};
+    return ::stat(folder.c_str(), &status) == 0 ? std::pair(status.st_dev, status.st_ino)
+                                                : std::pair<dev_t, ino_t>();
+  }
+  mutable std::mutex mutex_;
+  std::multimap<Key, fs::path> all_;
+};
+
 // Complete once it has its final name: from then on the old files come back.
 constexpr const char *kNames = "names", *kUnfinishedNames = "names.part";
-constexpr const char* kNew = "came";  // what the same process has put there instead
 // The hidden folders whose names no longer count.
 constexpr const char *kDecided = "decided", *kUnfinishedDecided = "decided.part";
 
@@ -85,6 +127,7 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
     fs::create_directory(place());
     for (const std::string& name : kept()) putTwice(folder_ / name, place() / name);
     writeNames(hidden_.path(), names_);
+    Records::own().add(folder, names_.mayCome, hidden_.path());
   } catch (const fs::filesystem_error& failed) {
     clear();
     refuseForRoom(folder, failed.code());
@@ -104,6 +147,8 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
 
 AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
     : folder_(folder), hidden_(std::move(hidden)), names_(std::move(names)) {}
+
+AsideFiles::~AsideFiles() { Records::own().remove(hidden_.path()); }
 
 // Nothing comes in their place, so they need no second name: those that have not moved are where they were.
 void AsideFiles::remove(const fs::path& folder, std::vector<std::string> files) {
@@ -126,15 +171,50 @@ void AsideFiles::remove(const fs::path& folder, std::vector<std::string> files) 
 }
 
 void AsideFiles::clear() {
+  Records::own().remove(hidden_.path());
   std::error_code ignored;
   fs::remove(hidden_.path() / kNames, ignored);  // first: this decides
   hidden_.remove();
 }
 
+// Whoever has taken the record away has ended the run.
+void AsideFiles::refuseEnded() const {
+  if (isThere(hidden_.path() / kNames)) return;
+  const std::string& name = names_.mayCome.empty() ? names_.old.front() : names_.mayCome.front();
+  throw Failure{E_FAIL, L"'" + fromUtf8((folder_ / name).string()) +
+                            L"' cannot be kept: another program took this run for dead and has ended it."};
+}
+
+std::vector<std::wstring> AsideFiles::newFiles() const {
+  std::vector<std::wstring> files;
+  for (const std::string& name : names_.mayCome) {
+    std::error_code ignored;
+    if (fs::is_regular_file(fs::symlink_status(folder_ / name, ignored)))
+      files.push_back(fromUtf8((folder_ / name).string()));
+  }
+  return files;
+}
+
+namespace {
+
+void save(const std::vector<std::wstring>& files) {
+  if (const std::wstring lost = saveTogether(files); !lost.empty())
+    throw Failure{lastErrorCode(), L"'" + lost + L"' cannot be saved: " + errorText(lastError())};
+}
+// With what was deleted or renamed there.
+void saveFolder(const fs::path& folder) { saveTogether({fromUtf8(folder.string())}); }
+
+}  // namespace
+
+// The new files are on the disk, then the decision, and then the old ones go.
 void AsideFiles::drop() {
+  refuseEnded();
+  const auto files = isDecided_ ? std::vector<std::wstring>() : newFiles();
+  save(files);
   std::error_code error;
   fs::remove(hidden_.path() / kNames, error);
   if (error) refuseForRoom(hidden_.path(), error);
+  if (!files.empty()) saveFolder(hidden_.path());
   clear();
 }
 
@@ -142,9 +222,19 @@ void AsideFiles::decide(const std::vector<AsideFiles*>& together) {
   std::map<fs::path, std::vector<AsideFiles*>> places;
   for (AsideFiles* const each : together) places[each->hidden_.path().parent_path()].push_back(each);
   for (const auto& [place, all] : places) {
+    if (all.size() == 1) continue;  // dropping it decides
     std::string text;
-    for (const AsideFiles* const each : all) text += each->hidden_.path().filename().string() + '\0';
-    if (all.size() > 1) writeAtOnce(all.front()->hidden_.path(), kUnfinishedDecided, kDecided, text);
+    std::vector<std::wstring> files;
+    for (const AsideFiles* const each : all) {
+      each->refuseEnded();
+      std::ranges::copy(each->newFiles(), std::back_inserter(files));
+      text += each->hidden_.path().filename().string() + '\0';
+    }
+    save(files);
+    const fs::path& last = all.front()->hidden_.path();
+    writeAtOnce(last, kUnfinishedDecided, kDecided, text);
+    saveFolder(last);
+    for (AsideFiles* const each : all) each->isDecided_ = true;
   }
 }
 
@@ -155,26 +245,37 @@ std::vector<std::string> AsideFiles::kept() const {
   return all;
 }
 
-// Whether another program has put something there since this process began: it may be whole.
 bool AsideFiles::isTakenByOthers() const {
-  std::error_code error;
-  const fs::path came = hidden_.path() / kNew;
-  if (fs::is_directory(came, error) && fs::is_empty(came, error)) return false;  // begun, and so is all of it
-  const auto isIn = [&](const fs::path& known, const std::string& name) {
-    return areTwins(folder_ / name, known / name);
-  };
-  const auto& [old, mayCome, shared] = names_;
-  if (std::ranges::any_of(mayCome, [&](const std::string& name) { return isIn(came, name); })) return false;
-  const auto isOfOthers = [&](const std::string& name) {
-    return isThere(folder_ / name) && !isIn(place(), name);
-  };
-  return std::ranges::any_of(mayCome, isOfOthers) || std::ranges::any_of(old, [&](const std::string& name) {
+  const LeftStates left(hidden_.path());
+  const auto isOld = [&](const std::string& name) { return areTwins(folder_ / name, place() / name); };
+  bool isOfRun = false;
+  for (const std::string& name : left.names()) {
+    if (!isThere(folder_ / name) || isOld(name)) continue;
+    if (!left.hold(folder_ / name)) return true;
+    isOfRun = true;
+  }
+  if (isOfRun) return false;  // with all that lies beside it
+  const auto isOfOthers = [&](const std::string& name) { return isThere(folder_ / name) && !isOld(name); };
+  return std::ranges::any_of(names_.mayCome, isOfOthers) ||
+         std::ranges::any_of(names_.old, [&](const std::string& name) {
            return isThere(place() / name) && isOfOthers(name);
          });
 }
 
+// A run may replace its own output: then nobody needs what stepped aside last.
+bool AsideFiles::isOfEarlierStep() const {
+  std::error_code ignored;
+  for (const auto& other : fs::directory_iterator(hidden_.path().parent_path(), ignored))
+    if (other.path() != hidden_.path() && std::ranges::any_of(names_.old, [&](const std::string& name) {
+          return LeftStates(other.path()).hold(place() / name);
+        }))
+      return true;
+  return false;
+}
+
 // "roads.shp" comes back as "roads_replaced.shp".
-void AsideFiles::bringBackBeside() {
+std::string AsideFiles::bringBackBeside() {
+  if (names_.old.empty() || isOfEarlierStep()) return clear(), std::string();
   const std::vector<std::string> back = kept();
   const std::string& first = names_.mayCome.empty() ? back.front() : names_.mayCome.front();
   const std::string stem = first.substr(0, first.rfind('.'));
@@ -182,27 +283,28 @@ void AsideFiles::bringBackBeside() {
   const auto renamed = [&](const std::string& name) {
     return folder_ / (name.starts_with(stem) ? stem + addition + name.substr(stem.size()) : name);
   };
-  const auto isTaken = [&](const std::string& name) { return isThere(renamed(name)); };
+  const auto isDone = [&](const std::string& name) { return areTwins(place() / name, renamed(name)); };
+  const auto isTaken = [&](const std::string& name) { return isThere(renamed(name)) && !isDone(name); };
   for (int number = 2; std::ranges::any_of(back, isTaken); ++number)
     addition = "_replaced" + std::to_string(number);
   for (const std::string& name : back)
-    if (isThere(place() / name)) putTwice(place() / name, renamed(name));
+    if (isThere(place() / name) && !isDone(name)) putTwice(place() / name, renamed(name));
   clear();
+  return addition;
 }
 
-void AsideFiles::bringBack() {
+std::string AsideFiles::bringBack() {
+  if (!isThere(hidden_.path() / kNames)) return hidden_.remove(), std::string();
+  if (isTakenByOthers()) return bringBackBeside();
   std::vector<std::string> going = names_.mayCome;
   const std::vector<std::string> back = kept();
   std::ranges::copy_if(back, std::back_inserter(going),
                        [&](const std::string& name) { return isThere(place() / name); });
-  // What is known to be of this process goes last: if it dies here, the next one knows whose the rest is.
-  std::error_code error;
-  for (const auto& came : fs::directory_iterator(hidden_.path() / kNew, error)) {
-    const std::string name = came.path().filename();
-    if (!areTwins(folder_ / name, came.path())) continue;
-    std::erase(going, name);
-    going.push_back(name);
+  // What is known to be of the run goes last: if this process dies here, the next one knows whose the rest is.
+  for (const std::string& name : LeftStates(hidden_.path()).names()) {
+    if (std::erase(going, name) > 0) going.push_back(name);
   }
+  std::error_code error;
   for (const std::string& name : going) {
     if (!fs::is_directory(fs::symlink_status(folder_ / name, error))) fs::remove(folder_ / name, error);
     if (error && error != std::errc::no_such_file_or_directory) refuseForRoom(folder_ / name, error);
@@ -210,6 +312,7 @@ void AsideFiles::bringBack() {
   for (const std::string& name : back)
     if (isThere(place() / name)) putTwice(place() / name, folder_ / name);
   clear();
+  return {};
 }
 
 namespace {
@@ -227,16 +330,21 @@ void finishDecided(const fs::path& hidden) {
   }
 }
 
-bool isReplacedByOthers(const fs::path& folder, const std::string& name) {
+bool isReplacedByOthers(const fs::path& folder, const std::string& name, bool hasOld = false) {
   bool found = false;
   HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
     const AsideFiles::Names names = readNames(hidden);
-    found = found || std::ranges::count(names.mayCome, name) > 0 || std::ranges::count(names.old, name) > 0;
+    const bool isIt = std::ranges::count(names.mayCome, name) > 0 || std::ranges::count(names.old, name) > 0;
+    found = found || (isIt && !(hasOld && names.old.empty()));
   });
   return found;
 }
 
 }  // namespace
+
+bool AsideFiles::isAsideOfOthers(const fs::path& folder, const std::string& name) {
+  return isReplacedByOthers(folder, name, true);
+}
 
 void AsideFiles::waitForOthers(const fs::path& folder, const std::string& name) {
   constexpr auto kPatience = std::chrono::seconds(20);
@@ -257,21 +365,28 @@ HiddenFolder::Turn AsideFiles::turnFor(const fs::path& folder, const std::string
   }
 }
 
-fs::path AsideFiles::placeOfNew(const fs::path& folder, const std::string& name) {
-  fs::path place;
-  HiddenFolder::ofThisProcess(folder, [&](const fs::path& hidden) {
-    if (place.empty() && std::ranges::count(readNames(hidden).mayCome, name) > 0) place = hidden / kNew;
-  });
-  return place;
+void AsideFiles::noteNew(const fs::path& folder, const std::vector<fs::path>& files) {
+  for (const fs::path& file : files) {
+    const fs::path record = Records::own().find(folder / file.filename());
+    if (!record.empty()) LeftStates(record).note(file);
+  }
 }
 
-void AsideFiles::noteNew(const fs::path& folder, const std::string& name) {
-  const fs::path place = placeOfNew(folder, name);
-  std::error_code error;
-  if (place.empty()) return;
-  fs::create_directory(place, error);
-  fs::remove(place / name, error);
-  fs::create_hard_link(folder / name, place / name, error);
+AsideFiles::Writing::Writing(const fs::path& file, bool isNew) {
+  const fs::path record = Records::own().find(file);
+  if (record.empty()) return;
+  const LeftStates left(record);
+  if (isNew) left.create(file);
+  if (left.hold(file)) state_ = left.open(file);
+}
+AsideFiles::Writing::~Writing() {
+  if (state_ >= 0) ::close(state_);
+}
+void AsideFiles::Writing::begin() const {
+  if (state_ >= 0) LeftStates::markWriting(state_);
+}
+void AsideFiles::Writing::end(int file) const {
+  if (state_ >= 0) LeftStates::put(state_, file);
 }
 
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {
@@ -282,9 +397,7 @@ void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(c
     Names names = readNames(hidden.path());
     if (!mayComeBack(names)) return;
     AsideFiles old(folder, std::move(hidden), std::move(names));
-    if (!old.isTakenByOthers()) return old.bringBack();
-    if (old.names_.old.empty()) return old.clear();
-    old.bringBackBeside();
+    old.bringBack();
   });
 }
 

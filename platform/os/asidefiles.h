@@ -4,9 +4,11 @@
 //   … new files are written …
 //   old.drop();                                                          // or old.bringBack()
 //
-// When a process dies before either, the next one of the same user that looks at the folder brings the old
-// files back (endAbandoned). What another program has put there meanwhile stays, and the old ones are called
-// "roads_replaced" then. Hidden folders of other users are not believed.
+// The hidden folder is the run's record: a list of names, links to the files that the run has put there, and
+// the state in which it has left each. Only what lies there in that very state goes when the old files come
+// back; else they are called "roads_replaced". When a process dies before the end, the next one of the same
+// user that looks at the folder brings them back (endAbandoned). Hidden folders of other users are not
+// believed.
 #pragma once
 
 #include <string>
@@ -20,17 +22,23 @@ class AsideFiles {
  public:
   struct Names {
     std::vector<std::string> old = {};      // that step aside
-    std::vector<std::string> mayCome = {};  // that go when the old ones come back
+    std::vector<std::string> mayCome = {};  // that go when the old ones come back; the main one first
     std::vector<std::string> shared = {};   // that others need too: they stay, and come back as they are now
   };
 
   // Throws, with everything as it was, when that cannot be.
   AsideFiles(const std::filesystem::path& folder, Names names);
-  // Without an end they are left to whoever looks at the folder next.
+  ~AsideFiles();  // without an end they are left to whoever looks at the folder next
+  AsideFiles(const AsideFiles&) = delete;
+  AsideFiles& operator=(const AsideFiles&) = delete;
 
   std::filesystem::path place() const { return hidden_.path() / "old"; }  // where they are now
+  // The new files are on the disk, and then the old ones go. Throws when somebody has taken the record away.
   void drop();
-  void bringBack();
+  // Whether others have put or changed something there.
+  bool isTakenByOthers() const;
+  // Answers what the old files have behind their names now: "_replaced", or nothing.
+  std::string bringBack();
 
   // Several that are about to be dropped, the first one last: when this has gone well, a death in between
   // does not bring the others back.
@@ -42,16 +50,31 @@ class AsideFiles {
   // While another process has such a file aside and has not decided, the name is not free. Throws when that
   // takes too long.
   static void waitForOthers(const std::filesystem::path& folder, const std::string& name);
+  // Whether a file of the name was there, and is now aside in another process.
+  static bool isAsideOfOthers(const std::filesystem::path& folder, const std::string& name);
   // The same for who is about to take the name: nobody else begins with that as long as the turn stands.
   static HiddenFolder::Turn turnFor(const std::filesystem::path& folder, const std::string& name);
 
-  // Links to the files that this process has put in the place of those that it has aside go here: when these
-  // come back, they are known. Empty where none of the name are aside.
-  static std::filesystem::path placeOfNew(const std::filesystem::path& folder, const std::string& name);
+  // Notes files of one dataset as this process's work, if it has those of their names aside in the folder:
+  // before they get their place there, and after something else than a RandomFile has changed them.
+  static void noteNew(const std::filesystem::path& folder, const std::vector<std::filesystem::path>& files);
 
-  // A file that this process has made there by itself, if it has those of the name aside: it is known as
-  // well. To be called before and after.
-  static void noteNew(const std::filesystem::path& folder, const std::string& name);
+  // For who writes to a file piece by piece: its state follows. Where another program has changed it before, it
+  // stays that one's.
+  class Writing {
+   public:
+    // Before it is opened; a new one may be made here.
+    Writing(const std::filesystem::path& file, bool isNew);
+    ~Writing();
+    Writing(const Writing&) = delete;
+    Writing& operator=(const Writing&) = delete;
+
+    void begin() const;  // each change
+    void end(int file) const;
+
+   private:
+    int state_ = -1;  // where something of the name is aside
+  };
 
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.
   static void endAbandoned(const std::filesystem::path& folder,
@@ -60,13 +83,16 @@ class AsideFiles {
  private:
   AsideFiles(const std::filesystem::path& folder, HiddenFolder hidden, Names names);
   void clear();
+  void refuseEnded() const;
+  std::vector<std::wstring> newFiles() const;
   std::vector<std::string> kept() const;
-  bool isTakenByOthers() const;
-  void bringBackBeside();
+  bool isOfEarlierStep() const;
+  std::string bringBackBeside();
 
   std::filesystem::path folder_;
   HiddenFolder hidden_;
   Names names_;
+  bool isDecided_ = false;  // with others, and all is on the disk
 };
 
 }  // namespace qiro

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/os/asidefiles.h"
+#include "platform/os/leftstates.h"
 
 namespace qiro {
 namespace {
@@ -12,12 +13,15 @@ namespace fs = std::filesystem;
 // Called so as long as its files do not count.
 constexpr const char *kDraft = "new", *kKept = "kept";
 
-// Files that have come into the folder from a draft which does not count.
-void takeBack(const fs::path& folder, const fs::path& draft) {
+// Files that have come into the folder from a draft which does not count. What others have made of one stays.
+void takeBack(const fs::path& folder, const fs::path& hidden) {
   std::error_code error;
-  for (const auto& entry : fs::directory_iterator(draft, error)) {
+  const LeftStates left(hidden);
+  const std::vector<std::string> noted = left.names();
+  for (const auto& entry : fs::directory_iterator(hidden / kDraft, error)) {
     const fs::path there = folder / entry.path().filename();
-    if (areTwins(there, entry.path())) fs::remove(there, error);
+    const bool isNoted = std::ranges::count(noted, there.filename().string()) > 0;
+    if (areTwins(there, entry.path()) && (!isNoted || left.hold(there))) fs::remove(there, error);
   }
 }
 
@@ -40,21 +44,34 @@ void DraftFiles::keep(const std::string& main) {
   std::error_code error;
   for (const auto& entry : fs::directory_iterator(place(), error)) files.push_back(entry.path());
   // What lies beside a file has a longer name, and is there before it is missed.
-  std::ranges::sort(files, std::greater{}, [](const fs::path& file) { return file.string().size(); });
+  std::ranges::sort(files, std::greater{}, [&](const fs::path& file) {
+    return std::pair(file.filename() != main, file.string().size());
+  });
+  note(main);
+  AsideFiles::noteNew(folder_, files);
   try {
     for (const fs::path& file : files) {
       const fs::path target = folder_ / file.filename();
       if (file.filename() != main) fs::remove(target, error);
       putTwice(file, target);
     }
-    const fs::path replaced = AsideFiles::placeOfNew(folder_, main);
-    if (!replaced.empty()) fs::remove_all(replaced, error);  // of what the same run has put there before
-    fs::rename(place(), replaced.empty() ? hidden_.path() / kKept : replaced, error);
-    if (error) refuseForRoom(folder_, error);
+    count();
   } catch (...) {
-    takeBack(folder_, place());
+    takeBack(folder_, hidden_.path());
     throw;
   }
+}
+
+void DraftFiles::note(const std::string& main) const {
+  std::error_code error;
+  for (const auto& entry : fs::directory_iterator(place(), error))
+    if (main.empty() || LeftStates::areOf(entry.path(), main)) LeftStates(hidden_.path()).note(entry.path());
+}
+
+void DraftFiles::count() {
+  std::error_code error;
+  fs::rename(place(), hidden_.path() / kKept, error);
+  if (error) refuseForRoom(folder_, error);
 }
 
 void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::string& main) {
@@ -65,6 +82,7 @@ void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::s
     const bool isOfOthers = fs::exists(folder_ / name, ignored) && std::ranges::count(old, name) == 0;
     (isOfOthers ? names.shared : names.mayCome).push_back(name);
   }
+  std::ranges::partition(names.mayCome, [&](const std::string& name) { return name == main; });
   AsideFiles aside(folder_, std::move(names));
   try {
     keep(main);
@@ -73,7 +91,10 @@ void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::s
     throw;
   }
   aside.drop();
-  AsideFiles::noteNew(folder_, main);  // a run may have had something aside there before
+  std::vector<fs::path> kept;  // a run may have had something aside there before
+  for (const auto& entry : fs::directory_iterator(hidden_.path() / kKept, ignored))
+    kept.push_back(folder_ / entry.path().filename());
+  AsideFiles::noteNew(folder_, kept);
 }
 
 void DraftFiles::endAbandoned(const fs::path& folder) {
@@ -81,7 +102,7 @@ void DraftFiles::endAbandoned(const fs::path& folder) {
     std::error_code error;
     const fs::path draft = hidden.path() / kDraft;
     if (!fs::exists(draft, error) && !fs::exists(hidden.path() / kKept, error)) return;
-    takeBack(folder, draft);
+    takeBack(folder, hidden.path());
     hidden.remove();
   });
 }

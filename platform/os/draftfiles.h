@@ -29,6 +29,10 @@ class DraftFiles {
   // put here under their new names (putTwice).
   void keepInsteadOf(const std::vector<std::string>& old, const std::string& main);
 
+  // For who gives them their places himself: what they are like before, and that all are there.
+  void note(const std::string& main = "") const;
+  void count();
+
   static void endAbandoned(const std::filesystem::path& folder);
 
  private:

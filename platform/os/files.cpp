@@ -209,12 +209,28 @@ bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
   return writeNew(target, bytes, false) || writeNew(target, bytes, true);
 }
 
+namespace {
+
+// The disk begins with it, and nobody waits.
+void beginSaving(const std::string& name) {
+  const int file = ::open(name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0) return;
+  ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
+  ::close(file);
+}
+
+}  // namespace
+
 std::wstring saveTogether(const std::vector<std::wstring>& paths) {
   constexpr std::size_t most = 16;  // files at once: the disk's journal is written once for all that wait
+  constexpr std::size_t few = 8;    // threads would cost more than they save
   std::vector<std::string> names;
   std::vector<int> errors(paths.size());
   std::atomic<std::size_t> next = 0;
   for (const std::wstring& path : paths) names.push_back(toSystemPath(path).string());
+  if (names.size() <= few) {
+    for (const std::string& name : names) beginSaving(name);
+  }
   const auto save = [&] {
     for (std::size_t i; (i = next++) < names.size();) {
       const int file = ::open(names[i].c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
@@ -225,7 +241,8 @@ std::wstring saveTogether(const std::vector<std::wstring>& paths) {
   {
     std::vector<std::jthread> helpers;
     try {
-      while (helpers.size() + 1 < std::min(most, names.size())) helpers.emplace_back(save);
+      while (names.size() > few && helpers.size() + 1 < std::min(most, names.size()))
+        helpers.emplace_back(save);
     } catch (const std::system_error&) {
       // The user has no more threads: those that are there do it.
     }

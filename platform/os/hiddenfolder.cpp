@@ -22,6 +22,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* kHolder = ".replacing-";  // and the number of the user
+
 bool isOwn(const struct stat& status) {
   return S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
 }
@@ -34,7 +36,7 @@ bool isOwnFolder(const fs::path& path) {
 // Where others may write too, one of them may have taken the name: then the next one serves. What is there
 // already goes first, so that all processes of the user meet in one. `isThere` tells of that.
 fs::path hiddenIn(const fs::path& holder, bool* isThere = nullptr) {
-  const std::string first = (holder / (".replacing-" + std::to_string(geteuid()))).string();
+  const std::string first = (holder / (kHolder + std::to_string(geteuid()))).string();
   std::string free;
   if (isThere) *isThere = true;
   for (const char* const ending : {"", "-2", "-3", "-4"}) {
@@ -120,6 +122,8 @@ bool areTwins(const fs::path& one, const fs::path& other) {
   return !error && time == fs::last_write_time(other, error);
 }
 
+bool HiddenFolder::isHolder(const fs::path& entry) { return entry.filename().string().starts_with(kHolder); }
+
 HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openFolder(hiddenIn(holder))) {
   if (file_ >= 0) lock(file_, LOCK_EX);
 }
@@ -163,7 +167,8 @@ void HiddenFolder::letGo() {
 
 void HiddenFolder::remove() {
   std::error_code ignored;
-  fs::remove_all(path_, ignored);
+  constexpr int kAttempts = 3;  // the system may have no room for an open folder at one moment
+  for (int i = 0; i < kAttempts && fs::exists(path_, ignored); ++i) fs::remove_all(path_, ignored);
   fs::remove(path_.parent_path(), ignored);  // fails while there are others
   letGo();
 }

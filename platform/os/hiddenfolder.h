@@ -30,6 +30,9 @@ class HiddenFolder {
     int file_;
   };
 
+  // Whether an entry of a folder holds such folders: nobody needs what is in it.
+  static bool isHolder(const std::filesystem::path& entry);
+
   const std::filesystem::path& path() const { return path_; }
   void remove();
 

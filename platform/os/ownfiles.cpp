@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 
@@ -67,6 +68,21 @@ bool readOwnFile(std::wstring_view dataset, std::wstring_view file, std::string&
   const bool done = opened && readAll(opened.get(), bytes, most);
   setLastError(done ? 0 : static_cast<std::uint32_t>(errno));
   return done;
+}
+
+std::string readOwnText(std::wstring_view dataset, std::wstring_view file) {
+  std::string text;
+  if (readOwnFile(dataset, file, text)) return text;
+  const std::uint32_t why = lastError();
+  if (why != ENOENT && isOwnFile(dataset, file))
+    throw Failure{E_ACCESSDENIED, L"'" + std::wstring(file) + L"' cannot be read: " + errorText(why) + L"."};
+  return {};
+}
+
+bool isReadable(std::wstring_view file) {
+  char first = 0;
+  const Opened opened(::open(toSystemPath(file).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  return opened && ::read(opened.get(), &first, 1) >= 0;
 }
 
 std::wstring placeOfData(std::wstring_view dataset) {

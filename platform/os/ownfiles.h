@@ -23,6 +23,13 @@ inline constexpr std::size_t kLargestText = 64 << 20;
 bool readOwnFile(std::wstring_view dataset, std::wstring_view file, std::string& bytes,
                  std::size_t most = kLargestText);
 
+// The same for a text without which the dataset would mean something else: empty when there is none, and
+// throws when it is there and cannot be read.
+std::string readOwnText(std::wstring_view dataset, std::wstring_view file);
+
+// Whether a plain file can be opened and read at all.
+bool isReadable(std::wstring_view file);
+
 // The dataset's own path, where all links have been followed; the path as it is when there is no such file.
 std::wstring placeOfData(std::wstring_view dataset);
 

@@ -1,6 +1,5 @@
 // New files for a folder, all or none: they are written in a hidden folder inside it and moved out at the
-// end. A program that is killed before leaves that one, and no dataset; the next that writes there removes
-// it.
+// end. What a program has left that was killed before, the next that writes there removes.
 //
 //   StagedFolder staged(L"/data/towns");
 //   … write into staged.path(), and let go of what is open there …
@@ -11,17 +10,15 @@
 #include <string>
 #include <system_error>
 
+#include "platform/os/draftfiles.h"
+
 namespace qiro {
 
 class StagedFolder {
  public:
   explicit StagedFolder(const std::wstring& folder);
-  ~StagedFolder();  // with all that was not moved
   StagedFolder(const StagedFolder&) = delete;
   StagedFolder& operator=(const StagedFolder&) = delete;
-
-  // Whether an entry of a folder is one of these: nobody needs what is in it.
-  static bool isOne(const std::filesystem::path& entry);
 
   // Gives one of its entries a place outside. Never that of something else: file_exists.
   static std::error_code place(const std::filesystem::path& entry, const std::filesystem::path& target);
@@ -35,8 +32,9 @@ class StagedFolder {
  private:
   void moveOut(const std::filesystem::path& name);
 
-  std::wstring folder_, path_;
-  int lock_ = -1;
+  std::wstring folder_;
+  DraftFiles files_;  // all that was not moved goes with them
+  std::wstring path_;
 };
 
 }  // namespace qiro

@@ -97,9 +97,7 @@ std::string_view trimmed(std::string_view text, bool inFront) {
 }
 
 TextEncoding encodingOf(const std::wstring& base, std::uint8_t languageByte) {
-  std::string name;
-  readOwnFile(partOf(base, L".dbf"), partOf(base, L".cpg"), name);
-  return TextEncoding::of(name, languageByte);
+  return TextEncoding::of(readOwnText(partOf(base, L".dbf"), partOf(base, L".cpg")), languageByte);
 }
 
 // Names of ten bytes, each once.

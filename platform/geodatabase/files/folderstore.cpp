@@ -114,12 +114,15 @@ class AsideShapefile final : public store::AsideDataset {
     if (open_) open_->renamed(fromUtf8(files_.place().string()) + L"/" + name, open_->info()->name);
   }
   void drop() override {
-    if (open_) open_->removed();
     files_.drop();
+    if (open_) open_->removed();
   }
   void bringBack() override {
-    files_.bringBack();
-    if (open_) open_->renamed(base_, open_->info()->name);
+    const std::wstring addition = fromUtf8(files_.bringBack()), base = base_ + addition;
+    if (!open_) return;
+    if (!store::isThere(store::partOf(base, L".dbf"))) return open_->removed();
+    std::wstring name = open_->info()->name;
+    open_->renamed(base, name.insert(std::min(name.rfind(L'.'), name.size()), addition));
   }
   AsideFiles& files() override { return files_; }
 
@@ -192,7 +195,7 @@ class ShapefileFolder final : public FolderStore {
     std::vector<DatasetInfo> found;
     for (const std::wstring& name : *names) {
       const bool shapes = endsWith(name, L".shp");
-      if ((!shapes && !endsWith(name, L".dbf")) || ShapefileTable::isOfPacking(name)) continue;
+      if (!shapes && !endsWith(name, L".dbf")) continue;
       if (const auto raster = rasterOf(name); !raster.empty() && std::ranges::binary_search(*names, raster))
         continue;
       if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
@@ -205,17 +208,20 @@ class ShapefileFolder final : public FolderStore {
     dataset.shapeType = store::shapeTypeOf(store::ShpFile::codeIn(file(dataset.name)));
   }
 
+  std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override {
+    std::vector<DatasetInfo> found = FolderStore::datasetsNamed(name);
+    for (Replacing others(*this, name); found.empty() && others.mayBeOver();)
+      found = FolderStore::datasetsNamed(name);
+    return found;
+  }
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
-    const DatasetInfo dataset = find(name);
-    if (isPart(dataset))
-      return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
-    const std::wstring place = baseOfData(base(dataset.name));
-    const std::lock_guard lock(mutex_);
-    std::weak_ptr<ShapefileTable>& known = open_[place];
-    if (auto table = known.lock(); table && table->isInPlace()) return table;
-    auto table = std::make_shared<ShapefileTable>(place, dataset.name, RandomFile::Mode::write);
-    known = table;
-    return table;
+    for (Replacing others(*this, name);;) {
+      try {
+        return openNow(name);
+      } catch (const Failure&) {
+        if (!others.mayBeOver()) throw;
+      }
+    }
   }
   void testNewName(std::wstring_view name) override {
     const std::wstring place = base(name);
@@ -236,9 +242,7 @@ class ShapefileFolder final : public FolderStore {
                     L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
     waitForOthers(place);
     refuseTaken(place);
-    AsideFiles::noteNew(folder(), fileNameOf(place + L".dbf"));
     ShapefileTable::create(place, info);
-    AsideFiles::noteNew(folder(), fileNameOf(place + L".dbf"));
   }
 
   void remove(std::wstring_view name, qiroDatasetType) override {
@@ -304,6 +308,40 @@ class ShapefileFolder final : public FolderStore {
   }
 
  private:
+  // While others put new files in the place of old ones, some are missing for a moment.
+  class Replacing {
+   public:
+    Replacing(const ShapefileFolder& folder, std::wstring_view name)
+        : folder_(folder.folder()), file_(fileNameOf(folder.base(name) + L".dbf")) {}
+    // Whether to look once more.
+    bool mayBeOver() {
+      if (isOver_ || std::chrono::steady_clock::now() > end_) return false;
+      isOver_ = !AsideFiles::isAsideOfOthers(folder_, file_);
+      if (!isOver_) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      return true;
+    }
+
+   private:
+    static constexpr auto kPatience = std::chrono::milliseconds(500);
+    const std::filesystem::path folder_;
+    const std::string file_;
+    const std::chrono::steady_clock::time_point end_ = std::chrono::steady_clock::now() + kPatience;
+    bool isOver_ = false;
+  };
+
+  std::shared_ptr<TableStore> openNow(std::wstring_view name) {
+    const DatasetInfo dataset = find(name);
+    if (isPart(dataset))
+      return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
+    const std::wstring place = baseOfData(base(dataset.name));
+    const std::lock_guard lock(mutex_);
+    std::weak_ptr<ShapefileTable>& known = open_[place];
+    if (auto table = known.lock(); table && table->isInPlace()) return table;
+    auto table = std::make_shared<ShapefileTable>(place, dataset.name, RandomFile::Mode::write);
+    known = table;
+    return table;
+  }
+
   // No other program has the files open, nor can it open them meanwhile.
   class Alone {
    public:
@@ -380,7 +418,6 @@ class ShapefileFolder final : public FolderStore {
     return names;
   }
   bool isListed(std::wstring_view name) const override {
-    if (ShapefileTable::isOfPacking(name)) return false;
     return endsWith(name, L".shp") ||
            (endsWith(name, L".dbf") && !hasShapes(name) && !isFile(rasterOf(name)));
   }

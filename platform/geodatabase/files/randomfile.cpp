@@ -25,6 +25,7 @@ constexpr std::size_t kWindow = 1 << 18;
 
 RandomFile::RandomFile(const std::wstring& path, Mode mode) : path_(path) {
   const auto place = toSystemPath(path);
+  if (mode != Mode::read) noted_ = std::make_unique<AsideFiles::Writing>(place, mode == Mode::create);
   constexpr int kHow = O_NONBLOCK | O_CLOEXEC;  // a pipe would wait for somebody who writes
   if (mode == Mode::create) {
     file_ = ::open(place.c_str(), O_RDWR | O_CREAT | O_TRUNC | kHow, 0666);
@@ -58,7 +59,24 @@ std::int64_t RandomFile::changedAt() const {
   return fstat(file_, &status) == 0 ? status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec : 0;
 }
 
+// Also after a failure: part of it may be there.
+class RandomFile::Change {
+ public:
+  explicit Change(RandomFile& file) : file_(file) {
+    if (file_.noted_) file_.noted_->begin();
+  }
+  ~Change() {
+    if (file_.noted_) file_.noted_->end(file_.file_);
+  }
+  Change(const Change&) = delete;
+  Change& operator=(const Change&) = delete;
+
+ private:
+  RandomFile& file_;
+};
+
 void RandomFile::write(std::uint64_t offset, std::string_view bytes) {
+  const Change change(*this);
   while (!bytes.empty()) {
     const ssize_t done = ::pwrite(file_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
     if (done < 0 && errno == EINTR) continue;
@@ -70,6 +88,7 @@ void RandomFile::write(std::uint64_t offset, std::string_view bytes) {
 }
 
 void RandomFile::cut(std::uint64_t size) {
+  const Change change(*this);
   ++writes_;
   if (::ftruncate(file_, static_cast<off_t>(size)) != 0) failWith(path_, L"cannot be cut");
 }

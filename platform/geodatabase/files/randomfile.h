@@ -5,8 +5,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
+
+#include "platform/os/asidefiles.h"
 
 namespace qiro::store {
 
@@ -35,8 +38,10 @@ class RandomFile {
 
  private:
   friend class FileWindow;
+  class Change;
 
   std::wstring path_;
+  std::unique_ptr<const AsideFiles::Writing> noted_;  // null for reading
   int file_ = -1;
   bool writable_ = false;
   std::atomic<std::uint64_t> writes_ = 0;

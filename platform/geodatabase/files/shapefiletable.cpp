@@ -12,6 +12,7 @@
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/geometry/wkb.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
@@ -21,29 +22,31 @@
 namespace qiro::store {
 namespace {
 
-// Packing writes new files beside the old ones, the attributes last, and then puts them in their place in
-// this order. So files that a killed program left behind tell how far it came.
-constexpr const wchar_t* kPacked[] = {L".shp", L".shx", L".dbf"};
-constexpr wchar_t kPacking[] = L".packing~";
+// New files of a dataset, written beside it and put in the place of the old ones in one step.
+class NewParts {
+ public:
+  explicit NewParts(const std::wstring& base)
+      : base_(base),
+        files_(toSystemPath(base).parent_path().empty() ? "." : toSystemPath(base).parent_path()) {}
 
-void takePacked(const std::wstring& base) {
-  for (const wchar_t* ending : kPacked) {
-    if (FileExists(base + kPacking + ending))
-      std::filesystem::rename(toSystemPath(base + kPacking + ending), toSystemPath(partOf(base, ending)));
+  std::wstring base() const {
+    return fromUtf8((files_.place() / std::filesystem::path(toUtf8(base_)).filename()).string());
   }
-}
-void dropPacked(const std::wstring& base) {
-  for (const wchar_t* ending : {L".dbf", L".shp", L".shx"}) DeleteFileW(base + kPacking + ending);
-}
-// The files are opened after this.
-const std::wstring& withPackingEnded(const std::wstring& base, TableLock& lock) {
-  const bool written = FileExists(base + kPacking + L".dbf");
-  if ((!written && !FileExists(base + kPacking + L".shp")) || !lock.takeAlone()) return base;
-  const bool begunToTake = FileExists(partOf(base, L".shp")) && !FileExists(base + kPacking + L".shp");
-  written&& begunToTake ? takePacked(base) : dropPacked(base);
-  lock.share();
-  return base;
-}
+  void takePlace() {
+    std::vector<std::string> names;
+    for (const wchar_t* const ending : {L".shp", L".shx", L".dbf"}) {
+      const std::wstring made = base() + ending;
+      if (!FileExists(made)) continue;
+      names.push_back(toSystemPath(partOf(base_, ending)).filename().string());  // maybe in other letters
+      std::filesystem::rename(toUtf8(made), files_.place() / names.back());
+    }
+    files_.keepInsteadOf(names, names.back());
+  }
+
+ private:
+  std::wstring base_;
+  DraftFiles files_;
+};
 
 // Who changes the rows would change them in somebody else's table.
 void refuseForeignParts(const std::wstring& base, bool withShapes) {
@@ -57,8 +60,8 @@ void refuseForeignParts(const std::wstring& base, bool withShapes) {
 }
 
 ComPtr<ISpatialReference> readReference(const std::wstring& base) {
-  std::string text;
-  if (!readOwnFile(partOf(base, L".shp"), partOf(base, L".prj"), text)) return unknownSpatialReference();
+  const std::string text = readOwnText(partOf(base, L".shp"), partOf(base, L".prj"));
+  if (text.empty()) return unknownSpatialReference();
   const auto reference = spatialReferenceOf(fromUtf8(text));
   return reference ? reference : unknownSpatialReference();
 }
@@ -176,7 +179,7 @@ class ShapefileWriter final : public RowWriter {
 
 ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
     : base_(base), name_(name), mode_(mode), lock_(partOf(base, L".dbf")) {
-  parts_.attributes = std::make_shared<DbfFile>(withPackingEnded(base, lock_), mode);
+  parts_.attributes = std::make_shared<DbfFile>(base, mode);
   const bool withShapes = !equalNoCase(FileSystemPath(name).GetExtension(false).view(), L"dbf");
   refuseForeignParts(base, withShapes);
   if (withShapes && FileExists(partOf(base, L".shp"))) parts_.shapes = std::make_shared<ShpFile>(base, mode);
@@ -598,16 +601,15 @@ void ShapefileTable::changeFields(const DbfFile::Changes& changes) {
     if (!lock_.takeAlone())
       throw Failure{E_ACCESSDENIED,
                     L"The fields of '" + name_ + L"' cannot change: another program has it open."};
-    const std::wstring changed = base_ + kPacking + L".fields";
     try {
-      parts_.attributes->copyTo(changed, changes);
-      std::filesystem::rename(toSystemPath(changed + L".dbf"), toSystemPath(partOf(base_, L".dbf")));
+      NewParts changed(base_);
+      parts_.attributes->copyTo(changed.base(), changes);
+      dropAttributeIndexes(base_);
+      changed.takePlace();
     } catch (...) {
-      DeleteFileW(changed + L".dbf");
       lock_.share();
       throw;
     }
-    dropAttributeIndexes(base_);
   }
   const std::lock_guard lock(mutex_);
   parts_.attributes = std::make_shared<DbfFile>(base_, mode_);
@@ -624,33 +626,24 @@ void ShapefileTable::renamed(const std::wstring& base, const std::wstring& name)
   describe();
 }
 
-bool ShapefileTable::isOfPacking(std::wstring_view name) {
-  return name.find(kPacking) != std::wstring_view::npos;
-}
-
 // Rows are copied as they are: packing changes no type, no width and no encoding of files of others.
 void ShapefileTable::pack() {
-  const std::wstring packed = base_ + kPacking;
-  try {
-    if (parts_.shapes) {
-      ShpFile::create(packed, parts_.shapes->code(), parts_.shapes->hasMeasures());
-      ShpFile target(packed, RandomFile::Mode::write);
-      DbfRows attributes(*parts_.attributes);
-      ShpRecords shapes = parts_.shapes->records();
-      std::uint32_t kept = 0;
-      for (std::uint32_t row = 0; row < rows(); ++row) {
-        if (attributes.go(row)) target.put(kept++, shapes.record(row));
-      }
-      target.flush(kept);
+  NewParts packed(base_);
+  if (parts_.shapes) {
+    ShpFile::create(packed.base(), parts_.shapes->code(), parts_.shapes->hasMeasures());
+    ShpFile target(packed.base(), RandomFile::Mode::write);
+    DbfRows attributes(*parts_.attributes);
+    ShpRecords shapes = parts_.shapes->records();
+    std::uint32_t kept = 0;
+    for (std::uint32_t row = 0; row < rows(); ++row) {
+      if (attributes.go(row)) target.put(kept++, shapes.record(row));
     }
-    parts_.attributes->copyTo(packed, {.withoutDeleted = true});
-  } catch (...) {
-    dropPacked(base_);
-    throw;
+    target.flush(kept);
   }
+  parts_.attributes->copyTo(packed.base(), {.withoutDeleted = true});
   dropShapeIndexes(base_);
   dropAttributeIndexes(base_);
-  takePacked(base_);
+  packed.takePlace();
 }
 
 }  // namespace qiro::store

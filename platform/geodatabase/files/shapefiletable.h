@@ -29,8 +29,6 @@ class ShapefileTable final : public TableStore,
   ~ShapefileTable() override;
 
   static void create(const std::wstring& base, const TableInfo& info);
-  // Whether a file is one that packing writes, and no dataset.
-  static bool isOfPacking(std::wstring_view name);
 
   // For whoever moves or deletes the files: no other program may have them open.
   bool takeAlone() { return lock_.takeAlone(); }

@@ -60,7 +60,7 @@ class FolderCopy {
       for (const auto& entry : fs::directory_iterator(from)) {
         RunningTracker::goOn();
         const fs::path name = entry.path().filename();
-        if (isDatabaseFile(textOf(name)) == databases && !StagedFolder::isOne(name) &&
+        if (isDatabaseFile(textOf(name)) == databases && !HiddenFolder::isHolder(name) &&
             (!takes_ || takes_(entry.path(), (to / name).lexically_relative(to_))))
           copyEntry(entry, to / name);
       }

@@ -222,7 +222,8 @@ class Replacement::InFolder final : public Old {
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   AsideFiles* files() override { return &old_->files(); }
   void bringBack() override {
-    if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
+    if (!old_->files().isTakenByOthers())
+      if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
     old_->bringBack();
     if (table_) workspace_->tableRenamed(table_.get());
   }
@@ -304,8 +305,9 @@ class Replacement::Nothing final : public Old {
   AsideFiles* files() override { return files_ ? &files_->files() : nullptr; }
   void bringBack() override {
     if (hasRow_) return comeBack(*workspace_, row_);
-    if (isMade_ && place_.existing()) check(query<IDataset>(place_.open())->Delete());
-    decide();
+    const bool isOfOthers = files_ && files_->files().isTakenByOthers();
+    if (isMade_ && !isOfOthers && place_.existing()) check(query<IDataset>(place_.open())->Delete());
+    if (files_) files_->bringBack();
   }
   void giveUp() override {
     const KeptError quiet;

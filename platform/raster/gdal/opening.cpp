@@ -41,6 +41,7 @@ class Names {
   throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot be opened: '" + fromUtf8(file) + L"' " + why};
 }
 constexpr wchar_t kElsewhere[] = L"is no file of its folder. Put the file itself there, or take it away.";
+constexpr wchar_t kUnreadable[] = L"belongs to it and cannot be read. Make it readable, or take it away.";
 constexpr wchar_t kNoTiff[] = L"is no TIFF file, as masks and pyramids are.";
 
 bool startsWithNoCase(std::wstring_view text, std::wstring_view start) {
@@ -126,6 +127,9 @@ class FilesBeside {
     std::error_code error;
     const bool isPlain = !entry.is_symlink(error) && entry.is_regular_file(error);
     if (isPlain || (isNear && isOwnFile(path_, fromUtf8(entry.path().string())))) {
+      // Drivers take such a file for missing, and the raster lies nowhere then.
+      if (isNear && isReadWith(raster_, name) && !isReadable(fromUtf8(entry.path().string())))
+        refuse(path_, entry.path().string(), kUnreadable);
       names_.add(file);
       if (isNear && isRasterBeside(name) &&
           startsWithNoCase(name, fromUtf8(raster_.filename().string()) + L"."))

@@ -215,18 +215,24 @@ TEST_F(FileCopy, IntoAFolderIsAllOrNothing) {
   EXPECT_EQ(std::distance(fs::recursive_directory_iterator(path("to")), {}), 1);
 }
 
-// A killed program leaves a hidden folder, which the next one removes; those of the living stay.
+// What a killed program has left the next one removes, also outside of its hidden folder when not all was
+// there; what the living have stays.
 TEST_F(FileCopy, TidiesUpBehindTheDead) {
   const pid_t dead = fork();
   if (dead == 0) {
     StagedFolder staged(folder.path().wstring());
+    for (const char* const name : {"roads.shp", "roads.dbf"})
+      std::ofstream(fs::path(staged.path()) / name) << name;
+    StagedFolder::place(fs::path(staged.path()) / "roads.shp", folder.path() / "roads.shp");
     std::_Exit(0);
   }
   waitpid(dead, nullptr, 0);
-  ASSERT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+  ASSERT_TRUE(fs::exists(path("roads.shp")));
   const StagedFolder living(folder.path().wstring()), another(folder.path().wstring());
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+  EXPECT_FALSE(fs::exists(path("roads.shp")));
   EXPECT_TRUE(fs::exists(living.path()) && fs::exists(another.path()));
+  const fs::path hidden = fs::path(living.path()).parent_path().parent_path();
+  EXPECT_EQ(std::distance(fs::directory_iterator(hidden), {}), 2);
 }
 
 // Others find new geodatabases that are ready, or none.

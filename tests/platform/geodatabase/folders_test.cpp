@@ -340,29 +340,35 @@ TEST_F(Folders, TheNameOfWhatStepsAsideIsNotFreeForOthers) {
   EXPECT_EQ(valuesOf(roads.get(), L"LENGTH"), "7");
 }
 
-// The files as a program leaves them that was killed while it packed: new shapes, and the rest beside.
-TEST_F(Folders, PackingThatWasCutShortIsEnded) {
-  const auto copyFiles = [&](const wchar_t* from, const wchar_t* to,
-                             std::initializer_list<const wchar_t*> of) {
-    for (const wchar_t* ending : of) {
-      std::filesystem::copy_file(toSystemPath(folder.file(from) + ending),
-                                 toSystemPath(folder.file(to) + ending),
-                                 std::filesystem::copy_options::overwrite_existing);
+// Deleted rows leave their places with the last user of the table, in files that are written anew.
+TEST_F(Folders, PackingThatIsCutShortMixesNoRows) {
+  insert(createRoads(shapefiles()).get(), L"Main", 1, 1);
+  for (int round = 0; round < 12; ++round) {
+    const pid_t packer = fork();
+    for (int lanes = 2; packer == 0; ++lanes) {
+      ComPtr<ITable> roads;
+      shapefiles()->OpenTable(L"roads", roads.out());
+      const int last = std::stoi(valuesOf(roads.get(), L"LANES"));
+      insert(roads.get(), L"Main", last + 1, last + 1);
+      roads->DeleteSearchedRows(where((L"LANES <= " + std::to_wstring(last)).c_str()).get());
     }
-  };
-  {
-    const auto roads = createRoads(shapefiles());
-    for (int i = 1; i <= 3; ++i) insert(roads.get(), L"Main", i, i);
-    copyFiles(L"roads", L"old", {L".shp", L".shx", L".dbf"});
-    ASSERT_OK(roads->DeleteSearchedRows(where(L"LANES = 1").get()));
+    usleep(static_cast<useconds_t>(20000 + 1700 * round));
+    kill(packer, SIGKILL), waitpid(packer, nullptr, 0);
+    ComPtr<ITable> roads;
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
+    ASSERT_OK(roads->Search(nullptr, VARIANT_FALSE, rows.out()));
+    int found = 0;
+    for (; rows->NextRow(row.out()) == S_OK; ++found) {
+      ComPtr<IEnvelope> extent;
+      double low = 0, x = 0, y = 0;
+      ASSERT_OK(query<IGeometry>(valueOf(row.get(), L"Shape").object())->get_Envelope(extent.out()));
+      extent->QueryCoords(&low, &low, &x, &y);
+      EXPECT_EQ(x, valueOf(row.get(), L"LANES").number());
+    }
+    EXPECT_TRUE(found == 1 || found == 2) << found;
   }
-  copyFiles(L"roads", L"roads.packing~", {L".shx", L".dbf"});
-  copyFiles(L"old", L"roads", {L".shx", L".dbf"});
-  ComPtr<ITable> roads;
-  ASSERT_OK(shapefiles()->OpenTable(L"roads", roads.out()));
-  EXPECT_EQ(valuesOf(roads.get(), L"LANES"), "2 3");
-  EXPECT_EQ(xMax(roads.get()), 3);
-  EXPECT_FALSE(FileExists(folder.file(L"roads.packing~.dbf")));
 }
 
 TEST_F(Folders, AClassOfAnyShapesBecomesAShapefileOfItsKind) {

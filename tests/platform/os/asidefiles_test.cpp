@@ -58,7 +58,7 @@ TEST_F(Aside, FilesOfTheDeadComeBackBesideWhatOthersHavePutThere) {
   dieAfter([&] {
     const AsideFiles old(folder.path(), roads);
     write("roads.dbf", "half");
-    AsideFiles::noteNew(folder.path(), "roads.dbf");
+    AsideFiles::noteNew(folder.path(), {folder.path() / "roads.dbf"});
   });
   EXPECT_EQ(content(), "roads.dbf=old roads.prj=old roads.shp=old");
   dieAfter([&] { const AsideFiles old(folder.path(), roads); });
@@ -87,7 +87,7 @@ TEST_F(Aside, WhatIsDecidedTogetherStaysSo) {
       const AsideFiles c(folder.path(), {{"c.dbf"}, {"c.dbf"}});
       for (const char* name : {"a.dbf", "b.dbf", "c.dbf"}) {
         write(name, "new");
-        AsideFiles::noteNew(folder.path(), name);
+        AsideFiles::noteNew(folder.path(), {folder.path() / name});
       }
       if (!isDecided) return;
       AsideFiles::decide({&a, &b});

@@ -1,0 +1,91 @@
+#include "platform/os/leftstates.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/os/descriptor.h"
+
+namespace qiro {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr timespec kBeingWritten = {};  // no file of today is as old
+
+bool isSame(const timespec& one, const timespec& other) {
+  return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
+}
+
+void setTime(int state, const timespec& time) {
+  const timespec times[] = {{0, UTIME_OMIT}, time};
+  static_cast<void>(::futimens(state, times));
+}
+
+bool isPlainFile(const fs::path& file, struct stat& status) {
+  return ::lstat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+}
+
+}  // namespace
+
+bool LeftStates::areOf(const fs::path& file, const fs::path& main) {
+  const fs::path ending = file.extension();
+  return file.filename() == main.filename() ||
+         (file.stem() == main.stem() && (ending == ".shp" || ending == ".shx" || ending == ".dbf"));
+}
+
+int LeftStates::openNew(const std::string& name) const {
+  ::mkdir((hidden_ / "came").c_str(), 0700);
+  ::mkdir((hidden_ / "states").c_str(), 0700);
+  ::unlink(linkOf(name).c_str());
+  return ::open(stateOf(name).c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+}
+
+void LeftStates::note(const fs::path& file) const {
+  struct stat status = {};
+  if (!isPlainFile(file, status)) return;
+  const std::string name = file.filename().string();
+  const Opened state(openNew(name));
+  if (!state) return;
+  static_cast<void>(::link(file.c_str(), linkOf(name).c_str()));  // where there are none the time must do
+  setTime(state.get(), status.st_mtim);
+}
+
+std::vector<std::string> LeftStates::names() const {
+  std::vector<std::string> names;
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(hidden_ / "states", ignored))
+    names.push_back(entry.path().filename().string());
+  return names;
+}
+
+bool LeftStates::hold(const fs::path& file) const {
+  const std::string name = file.filename().string();
+  struct stat own = {}, state = {}, link = {};
+  if (!isPlainFile(file, own) || !isPlainFile(stateOf(name), state)) return false;
+  if (isPlainFile(linkOf(name), link) && link.st_ino != own.st_ino) return false;
+  return isSame(state.st_mtim, kBeingWritten) || isSame(state.st_mtim, own.st_mtim);
+}
+
+void LeftStates::create(const fs::path& file) const {
+  struct stat status = {};
+  if (::lstat(file.c_str(), &status) == 0) return;
+  const std::string name = file.filename().string();
+  const Opened state(openNew(name));
+  if (!state) return;
+  markWriting(state.get());
+  const fs::path link = linkOf(name);
+  const Opened made(::open(link.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (made && ::link(link.c_str(), file.c_str()) != 0) ::unlink(link.c_str());
+}
+
+int LeftStates::open(const fs::path& file) const {
+  return ::open(stateOf(file.filename().string()).c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC);
+}
+void LeftStates::markWriting(int state) { setTime(state, kBeingWritten); }
+void LeftStates::put(int state, int file) {
+  struct stat status = {};
+  if (::fstat(file, &status) == 0) setTime(state, status.st_mtim);
+}
+
+}  // namespace qiro

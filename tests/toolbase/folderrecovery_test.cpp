@@ -1,0 +1,188 @@
+// A run that replaces files of a folder and dies or fails while others go on: nobody's data goes, neither the
+// old nor what others have put in its place.
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/geodatabase/newdata.h"
+#include "platform/geodatabase/replacement.h"
+#include "qiro/toolbase/replacedoutputs.h"
+#include "tests/support/rasters.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A dataset has a size that tells who wrote it: the old one 3, those of the run 7 and 9, and that of others 2.
+struct Sort {
+  const char *name, *file;
+  DataKind kind;
+  const char *writeAnew, *edit;  // commands for their file $T in place of ours, $F
+  int added;                     // by editing
+};
+constexpr Sort kSorts[] = {
+    {"Shapefile", "roads.shp", DataKind::features, "ogr2ogr -overwrite $F $T", "ogr2ogr -append $F $T", 2},
+    {"Table", "roads.dbf", DataKind::table, "ogr2ogr -overwrite $F $T", "ogr2ogr -append $F $T", 2},
+    {"Raster", "roads.tif", DataKind::raster, "gdal_translate -q $T $F", "gdal_edit.py -mo EDITED=yes $F", 0},
+};
+
+class FolderRecovery : public RasterFolderTest, public ::testing::WithParamInterface<Sort> {
+ protected:
+  void SetUp() override {
+    RasterFolderTest::SetUp();
+    fs::create_directory(folder.path() / "theirs");
+    write(Place::at(folder.file(L"theirs/" + widened(GetParam().file)).c_str(), L"", GetParam().kind), 2);
+  }
+  static std::wstring widened(const std::string& text) { return {text.begin(), text.end()}; }
+  Place place() const {
+    return Place::at(folder.file(widened(GetParam().file)).c_str(), L"", GetParam().kind);
+  }
+  void write(const Place& place, int size) const {
+    const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
+    const auto target = query<IFeatureWorkspace>(place.workspace());
+    ComPtr<ITable> table;
+    if (GetParam().kind == DataKind::raster) {
+      ComPtr<IRasterDataset> saved;
+      EXPECT_OK(query<IRasterSaveAs>(relief({.columns = size}).get())
+                    ->SaveAs(place.name(), place.workspace().get(), L"TIFF", nullptr, saved.out()));
+      return;
+    }
+    if (GetParam().kind == DataKind::features) {
+      const auto withShapes =
+          makeFields({shapeField(qiroGeometryPoint), makeField(L"NUM", qiroFieldTypeInteger)});
+      ComPtr<IFeatureClass> made;
+      ASSERT_OK(target->CreateFeatureClass(place.name(), withShapes.get(), nullptr, nullptr, qiroFTSimple,
+                                           L"Shape", L"", made.out()));
+      table = query<ITable>(made);
+    } else {
+      ASSERT_OK(target->CreateTable(place.name(), fields.get(), nullptr, nullptr, L"", table.out()));
+    }
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(table->CreateRowBuffer(row.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+    for (int i = 0; i < size; ++i) ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
+    ASSERT_OK(cursor->Flush());
+  }
+  // As tools do it: rasters make room for themselves.
+  void replace(int size) const {
+    if (GetParam().kind == DataKind::raster) return write(place(), size);
+    NewData made(place(), GetParam().kind, true);
+    write(made.draft(), size);
+    made.keep();
+  }
+  // -1 for nothing.
+  int sizeOf(const std::string& stem) const {
+    const std::wstring file = widened(stem + fs::path(GetParam().file).extension().string());
+    const Place there = Place::at(folder.file(file).c_str(), L"");
+    if (!there.existing()) return -1;
+    const auto opened = there.open();
+    if (GetParam().kind != DataKind::raster) return count(query<ITable>(opened).get());
+    ComPtr<IRaster> raster;
+    EXPECT_OK(query<IRasterDataset>(opened)->CreateFullRaster(raster.out()));
+    return static_cast<int>(numbersOf(raster.get()).size()) / 40;
+  }
+
+  // The moments at which a run can end.
+  enum Moment { begun, half, whole, twice };
+  std::unique_ptr<ReplacedOutputs> workUntil(Moment moment) const {
+    auto run = std::make_unique<ReplacedOutputs>(true);
+    if (moment == begun || moment == half) {
+      Replacement old;
+      EXPECT_OK(old.begin(query<IDataset>(place().open()).get()));
+      run->add(std::move(old));
+      if (moment == half) write(place(), 7);
+    }
+    for (const int size : {7, 9}) {
+      if (moment != twice && (moment != whole || size == 9)) continue;
+      ReplacedOutputs step;
+      replace(size);
+      EXPECT_OK(step.finish(S_OK, nullptr));
+    }
+    return run;
+  }
+  void killAt(Moment moment) const {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const auto run = workUntil(moment);
+      ::_exit(::kill(::getpid(), SIGKILL));
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+  }
+
+  struct Others {
+    std::string command;
+    int there, replaced;  // sizes in the end
+  };
+  std::vector<Others> othersAfter(Moment moment) const {
+    const int made = moment == begun ? -1 : moment == twice ? 9 : 7;
+    std::vector<Others> all = {{"true", 3, -1},
+                               {GetParam().writeAnew, 2, 3},
+                               {"cp $(dirname $T)/roads.* $(dirname $F)", 2, 3},
+                               {"rm -f $(dirname $F)/roads.*", 3, -1}};
+    if (made > 0) all.push_back({GetParam().edit, made + GetParam().added, 3});
+    return all;
+  }
+  void act(const Others& others) const {
+    const std::string ours = file(GetParam().file), theirs = file(std::string("theirs/") + GetParam().file);
+    run("F='" + ours + "' T='" + theirs + "'; " + others.command);
+  }
+  void expectEnd(const Others& others, const std::string& when) {
+    SCOPED_TRACE(when + ", others: " + others.command);
+    EXPECT_EQ(sizeOf("roads"), others.there);
+    EXPECT_EQ(sizeOf("roads_replaced"), others.replaced);
+    EXPECT_EQ(sizeOf("roads_replaced2"), -1);
+    replace(4);
+    EXPECT_EQ(sizeOf("roads"), 4) << "the next run succeeds";
+    run("rm -f " + file("roads") + "*");
+    EXPECT_EQ(run("ls -A " + folder.path().string()), "theirs\n") << "nothing is left";
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Sorts, FolderRecovery, ::testing::ValuesIn(kSorts),
+                         [](const auto& sort) { return sort.param.name; });
+
+TEST_P(FolderRecovery, LosesNothingWhenARunIsKilled) {
+  for (const Moment moment : {begun, half, whole, twice})
+    for (const Others& others : othersAfter(moment)) {
+      write(place(), 3);
+      killAt(moment);
+      act(others);
+      expectEnd(others, "killed at " + std::to_string(moment));
+    }
+}
+
+TEST_P(FolderRecovery, LosesNothingWhenARunFails) {
+  for (const Moment moment : {half, whole, twice})
+    for (const Others& others : othersAfter(moment)) {
+      write(place(), 3);
+      auto run = workUntil(moment);
+      act(others);
+      EXPECT_EQ(run->finish(E_FAIL, nullptr), E_FAIL);
+      run.reset();
+      expectEnd(others, "failed at " + std::to_string(moment));
+    }
+}
+
+// A program that has only just found a file must not miss it a moment later.
+TEST_P(FolderRecovery, ShowsReadersTheOldOrTheNew) {
+  if (GetParam().kind == DataKind::raster) GTEST_SKIP() << "a raster is missed for a moment";
+  write(place(), 3);
+  const pid_t writer = ::fork();
+  if (writer == 0) {
+    ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    for (int i = 0; i < 60; ++i) replace(3 + i % 2);
+    ::_exit(0);
+  }
+  for (int status = 0; ::waitpid(writer, &status, WNOHANG) == 0;) {
+    const int size = sizeOf("roads");
+    ASSERT_TRUE(size == 3 || size == 4) << size;
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
