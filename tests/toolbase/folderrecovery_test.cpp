@@ -22,6 +22,7 @@ struct Sort {
   const char *writeAnew, *edit;  // commands for their file $T in place of ours, $F
   int added;                     // by editing
 };
+void PrintTo(const Sort& sort, std::ostream* stream) { *stream << sort.name; }
 constexpr Sort kSorts[] = {
     {"Shapefile", "roads.shp", DataKind::features, "ogr2ogr -overwrite $F $T", "ogr2ogr -append $F $T", 2},
     {"Table", "roads.dbf", DataKind::table, "ogr2ogr -overwrite $F $T", "ogr2ogr -append $F $T", 2},
