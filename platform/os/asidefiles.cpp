@@ -64,6 +64,7 @@ class Records {
   std::multimap<Key, fs::path> all_;
 };
 
+constexpr const char* kOld = "old";  // the files themselves
 // Complete once it has its final name: from then on the old files come back.
 constexpr const char *kNames = "names", *kUnfinishedNames = "names.part";
 // The hidden folders whose names no longer count.
@@ -147,6 +148,8 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
 
 AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
     : folder_(folder), hidden_(std::move(hidden)), names_(std::move(names)) {}
+
+fs::path AsideFiles::place() const { return hidden_.path() / kOld; }
 
 AsideFiles::~AsideFiles() { Records::own().remove(hidden_.path()); }
 
@@ -330,20 +333,24 @@ void finishDecided(const fs::path& hidden) {
   }
 }
 
-bool isReplacedByOthers(const fs::path& folder, const std::string& name, bool hasOld = false) {
+bool isReplacedByOthers(const fs::path& folder, const std::string& name) {
   bool found = false;
   HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
     const AsideFiles::Names names = readNames(hidden);
-    const bool isIt = std::ranges::count(names.mayCome, name) > 0 || std::ranges::count(names.old, name) > 0;
-    found = found || (isIt && !(hasOld && names.old.empty()));
+    found = found || std::ranges::count(names.mayCome, name) > 0 || std::ranges::count(names.old, name) > 0;
   });
   return found;
 }
 
 }  // namespace
 
-bool AsideFiles::isAsideOfOthers(const fs::path& folder, const std::string& name) {
-  return isReplacedByOthers(folder, name, true);
+// The oldest of them: what another run has made is not decided.
+fs::path AsideFiles::placeOfOthers(const fs::path& folder, const std::string& name) {
+  fs::path found;
+  HiddenFolder::ofOthers(folder, [&](const fs::path& hidden) {
+    if (isThere(hidden / kOld / name)) found = hidden / kOld;
+  });
+  return found;
 }
 
 void AsideFiles::waitForOthers(const fs::path& folder, const std::string& name) {

@@ -32,7 +32,7 @@ class AsideFiles {
   AsideFiles(const AsideFiles&) = delete;
   AsideFiles& operator=(const AsideFiles&) = delete;
 
-  std::filesystem::path place() const { return hidden_.path() / "old"; }  // where they are now
+  std::filesystem::path place() const;  // where they are now
   // The new files are on the disk, and then the old ones go. Throws when somebody has taken the record away.
   void drop();
   // Whether others have put or changed something there.
@@ -50,8 +50,8 @@ class AsideFiles {
   // While another process has such a file aside and has not decided, the name is not free. Throws when that
   // takes too long.
   static void waitForOthers(const std::filesystem::path& folder, const std::string& name);
-  // Whether a file of the name was there, and is now aside in another process.
-  static bool isAsideOfOthers(const std::filesystem::path& folder, const std::string& name);
+  // Where such a file of another process lies now: who only reads goes on there. Empty for none.
+  static std::filesystem::path placeOfOthers(const std::filesystem::path& folder, const std::string& name);
   // The same for who is about to take the name: nobody else begins with that as long as the turn stands.
   static HiddenFolder::Turn turnFor(const std::filesystem::path& folder, const std::string& name);
 

@@ -61,15 +61,11 @@ int openFolder(const fs::path& path) {
   return ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
 }
 
-// Those of this process. Paths may call a folder by several names.
-using FileId = std::pair<dev_t, ino_t>;
-FileId idOf(int file) {
-  struct stat status = {};
-  return ::fstat(file, &status) == 0 ? FileId(status.st_dev, status.st_ino) : FileId();
-}
+// Those of this process, by their own names: paths may call a folder by several ones.
 struct OwnFolders {
   std::mutex mutex;
-  std::set<FileId> ids;
+  std::set<std::string> names;
+  bool have(const fs::path& folder) const { return names.contains(folder.filename().string()); }
 };
 OwnFolders& own() {
   static OwnFolders folders;
@@ -151,7 +147,7 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
   }
   if (lock_ < 0) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, denied);
   const std::lock_guard guard(own().mutex);
-  own().ids.insert(idOf(lock_));
+  own().names.insert(path_.filename().string());
 }
 
 HiddenFolder::HiddenFolder(HiddenFolder&& other) noexcept
@@ -161,7 +157,7 @@ HiddenFolder::~HiddenFolder() { letGo(); }
 void HiddenFolder::letGo() {
   if (lock_ < 0) return;
   const std::lock_guard guard(own().mutex);
-  own().ids.erase(idOf(lock_));
+  own().names.erase(path_.filename().string());
   ::close(std::exchange(lock_, -1));
 }
 
@@ -192,19 +188,11 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
 void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
   const std::lock_guard guard(own().mutex);
   for (const fs::path& path : foldersIn(holder)) {
-    const int file = openFolder(path);
+    const int file = own().have(path) ? -1 : openFolder(path);
     if (file < 0) continue;
-    const bool isOfOther = !own().ids.contains(idOf(file)) && !lock(file, LOCK_SH | LOCK_NB);
+    const bool isOfOther = !lock(file, LOCK_SH | LOCK_NB);
     ::close(file);
     if (isOfOther) visit(path);
-  }
-}
-
-void HiddenFolder::ofThisProcess(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
-  const std::lock_guard guard(own().mutex);
-  for (const fs::path& path : foldersIn(holder)) {
-    struct stat status = {};
-    if (::stat(path.c_str(), &status) == 0 && own().ids.contains({status.st_dev, status.st_ino})) visit(path);
   }
 }
 

@@ -38,11 +38,9 @@ class HiddenFolder {
 
   // Calls `visit` with the folders that nobody works in, locked meanwhile.
   static void abandoned(const std::filesystem::path& holder, const std::function<void(HiddenFolder&)>& visit);
-  // The same with the paths of those in which another process works, or this one.
+  // The same with the paths of those in which another process works.
   static void ofOthers(const std::filesystem::path& holder,
                        const std::function<void(const std::filesystem::path&)>& visit);
-  static void ofThisProcess(const std::filesystem::path& holder,
-                            const std::function<void(const std::filesystem::path&)>& visit);
 
  private:
   HiddenFolder() = default;

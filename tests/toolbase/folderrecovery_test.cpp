@@ -185,5 +185,27 @@ TEST_P(FolderRecovery, ShowsReadersTheOldOrTheNew) {
   }
 }
 
+// The old data is aside as long as tools write to its place.
+TEST_P(FolderRecovery, ShowsReadersTheOldWhileNothingNewIsThere) {
+  if (GetParam().kind == DataKind::raster) GTEST_SKIP() << "a raster is missed until then";
+  write(place(), 3);
+  int ready[2];
+  ASSERT_EQ(::pipe(ready), 0);
+  const pid_t writer = ::fork();
+  if (writer == 0) {
+    ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+    const auto run = workUntil(begun);
+    static_cast<void>(::write(ready[1], "!", 1));
+    ::pause();
+  }
+  char sign = 0;
+  EXPECT_EQ(::read(ready[0], &sign, 1), 1);
+  ::close(ready[0]), ::close(ready[1]);
+  EXPECT_FALSE(fs::exists(file(GetParam().file)));
+  EXPECT_EQ(sizeOf("roads"), 3);
+  ::kill(writer, SIGKILL), ::waitpid(writer, nullptr, 0);
+  EXPECT_EQ(sizeOf("roads"), 3);
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -205,21 +205,27 @@ class ShapefileFolder final : public FolderStore {
   }
   void describe(DatasetInfo& dataset) override {
     dataset.shapeField = L"Shape";
-    dataset.shapeType = store::shapeTypeOf(store::ShpFile::codeIn(file(dataset.name)));
+    const auto old = store::isThere(file(dataset.name)) ? nullptr : asideOfOthers(dataset.name);
+    const std::wstring shapes = old ? old->file(dataset.name) : file(dataset.name);
+    dataset.shapeType = store::shapeTypeOf(store::ShpFile::codeIn(shapes));
   }
 
   std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override {
     std::vector<DatasetInfo> found = FolderStore::datasetsNamed(name);
-    for (Replacing others(*this, name); found.empty() && others.mayBeOver();)
-      found = FolderStore::datasetsNamed(name);
-    return found;
+    if (!found.empty()) return found;
+    if (const auto old = asideOfOthers(name)) found = old->FolderStore::datasetsNamed(name);
+    return found.empty() && isFile(name) ? FolderStore::datasetsNamed(name) : found;  // it has just come
   }
+  // While others put new files in the place of old ones, readers get the one or the other.
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
-    for (Replacing others(*this, name);;) {
+    constexpr int kAttempts = 10;
+    for (int attempt = 1;; ++attempt) {
       try {
         return openNow(name);
       } catch (const Failure&) {
-        if (!others.mayBeOver()) throw;
+        const auto old = asideOfOthers(name);
+        if (const auto table = old ? old->openOld(name) : nullptr) return table;
+        if (attempt == kAttempts || (!old && attempt > 1)) throw;  // else it may be there by now
       }
     }
   }
@@ -246,6 +252,7 @@ class ShapefileFolder final : public FolderStore {
   }
 
   void remove(std::wstring_view name, qiroDatasetType) override {
+    waitForOthers(base(name));
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring place = base(dataset.name);
@@ -284,6 +291,7 @@ class ShapefileFolder final : public FolderStore {
   }
 
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
+    waitForOthers(base(name));
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring from = base(dataset.name), to = base(newName);
@@ -308,26 +316,20 @@ class ShapefileFolder final : public FolderStore {
   }
 
  private:
-  // While others put new files in the place of old ones, some are missing for a moment.
-  class Replacing {
-   public:
-    Replacing(const ShapefileFolder& folder, std::wstring_view name)
-        : folder_(folder.folder()), file_(fileNameOf(folder.base(name) + L".dbf")) {}
-    // Whether to look once more.
-    bool mayBeOver() {
-      if (isOver_ || std::chrono::steady_clock::now() > end_) return false;
-      isOver_ = !AsideFiles::isAsideOfOthers(folder_, file_);
-      if (!isOver_) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-      return true;
+  // The folder where the old files wait that another process is replacing; null for none.
+  std::unique_ptr<ShapefileFolder> asideOfOthers(std::wstring_view name) const {
+    const auto place = AsideFiles::placeOfOthers(folder(), fileNameOf(base(name) + L".dbf"));
+    return place.empty() ? nullptr : std::make_unique<ShapefileFolder>(fromUtf8(place.string()), factory());
+  }
+  // Null when they have gone meanwhile.
+  std::shared_ptr<TableStore> openOld(std::wstring_view name) {
+    try {
+      const DatasetInfo dataset = find(name);
+      return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
+    } catch (const Failure&) {
+      return nullptr;
     }
-
-   private:
-    static constexpr auto kPatience = std::chrono::milliseconds(500);
-    const std::filesystem::path folder_;
-    const std::string file_;
-    const std::chrono::steady_clock::time_point end_ = std::chrono::steady_clock::now() + kPatience;
-    bool isOver_ = false;
-  };
+  }
 
   std::shared_ptr<TableStore> openNow(std::wstring_view name) {
     const DatasetInfo dataset = find(name);

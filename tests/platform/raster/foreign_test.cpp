@@ -1,5 +1,6 @@
 // Rasters that other programs made: what they say beside their cells counts here too, and goes along.
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -190,6 +191,28 @@ TEST_F(ForeignRasters, KnowTheirPlaceAfterAFullDisk) {
   EXPECT_EQ(run("gdalinfo " + file("map.png")), before);
   EXPECT_TRUE(FAILED(copied));
   EXPECT_NE(pendingError().find("'" + file("copy.png") + "'"), std::string::npos);  // not where it was begun
+}
+
+// Drivers take what they cannot read for missing, and the raster would lie nowhere.
+TEST_F(ForeignRasters, AreRefusedWhenWhatBelongsToThemCannotBeRead) {
+  namespace fs = std::filesystem;
+  translate("-co TFW=YES", "map.tif");
+  run("gdalinfo -stats " + file("map.tif"));
+  fs::permissions(folder.path(), fs::perms(0755));
+  const uid_t user = geteuid();
+  constexpr uid_t nobody = 65534;
+  for (const char* const name : {"map.tfw", "map.tif.aux.xml"}) {
+    for (const int rights : {0000, 0644}) {
+      fs::permissions(file(name), fs::perms(rights));
+      ComPtr<IRasterDataset> dataset;
+      ASSERT_EQ(seteuid(user == 0 ? nobody : user), 0);  // root may read whatever the file says
+      const HRESULT opened =
+          query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(L"map.tif", dataset.out());
+      ASSERT_EQ(seteuid(user), 0);
+      EXPECT_EQ(FAILED(opened), rights == 0) << name;
+      EXPECT_EQ(pendingError().find(name) != std::string::npos, rights == 0) << name;
+    }
+  }
 }
 
 // Statistics of other cells say nothing, though there are as many of them.
