@@ -211,6 +211,40 @@ TEST_P(LayerKindsOnServer, AreTheSameOnEveryRoad) {
   EXPECT_EQ(read(textIn(output.get(), L"url"), whole, wasDownloaded), all) << "as a service";
 }
 
+// A service may send its shapes in another system than the one that it tells for the layer.
+class RepliesOnServer : public LayerKindsOnServer {};
+INSTANTIATE_TEST_SUITE_P(Systems, RepliesOnServer,
+                         ::testing::Values(LayerKind{"InPages", "", "", "id", R"(, "maxRecordCount": 2)"},
+                                           LayerKind{"AtOnce", "", ""}),
+                         [](const auto& each) { return std::string(each.param.name); });
+
+TEST_P(RepliesOnServer, SayWhereTheirShapesAre) {
+  database.ask(
+      "CREATE TABLE kind (id int PRIMARY KEY, geom geometry(Point, 25832)); INSERT INTO kind SELECT i, "
+      "ST_SetSRID(ST_MakePoint(500000 + i * 1000, 5200000), 25832) FROM generate_series(1, 5) i");
+  portal.tell("services", R"([{"name": "Kind", "layers": [{"id": 0, "name": "kind", "table": "kind", )"
+                          R"("sendsIn": 4326)" +
+                              std::string(GetParam().layer) + "}]}]");
+  const auto layer = make<HostedGPUtil::HostedGPInputLayer>();
+  ComPtr<IRecordSet> records;
+  ComPtr<ITable> table;
+  EXPECT_OK(layer->Initialize(portal.server(L"/Kind/FeatureServer/0").c_str(), nullptr, nullptr));
+  ASSERT_OK(layer->GetRecordSet(nullptr, records.out()));
+  ASSERT_OK(records->get_Table(table.out()));
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IEnvelope> extent;
+  std::int32_t code = 0;
+  WKSEnvelope box{};
+  EXPECT_OK(query<IGeoDataset>(table)->get_SpatialReference(reference.out()));
+  EXPECT_OK(reference->get_FactoryCode(&code));
+  EXPECT_EQ(code, 25832);
+  EXPECT_OK(query<IGeoDataset>(table)->get_Extent(extent.out()));
+  extent->QueryWKSCoords(&box);
+  EXPECT_NEAR(box.XMin, 501000, 0.01);
+  EXPECT_NEAR(box.XMax, 505000, 0.01);
+  EXPECT_NEAR(box.YMax, 5200000, 0.01);
+}
+
 // Services name rows by ids that the table keeps; a collection has its own.
 class KeylessTablesOnServer : public LayerKindsOnServer {};
 INSTANTIATE_TEST_SUITE_P(Tables, KeylessTablesOnServer,

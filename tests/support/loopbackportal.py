@@ -9,8 +9,8 @@ FOLDER/portal.json says what there is; it is read anew with every request:
     services      {"name", "host", "owner", "organisation", "isPrivate", "isHosted", "layers", "namesSchemas" (tables
                   are told as "public.roads", else as "roads")}; layers are {"id", "name", "table"} and may have
                   "fields" (those that are shown), "definitionQuery", "capabilities", "maxRecordCount", "sends" (so
-                  many rows at most, whatever was promised), "wkid" (of a table that does not say its own), and all else
-                  that a definition may say
+                  many rows at most, whatever was promised), "sendsIn" (the system of its replies, whatever the
+                  definition says), "wkid" (of a table that does not say its own), and all else that a definition may say
     dataItems     the data stores of the hosting server
     hostingServer  its host, when it is another one
     owner         whom the stranger's server names as its portal
@@ -189,7 +189,7 @@ def definition(service, layer):
     aliases = {field["name"]: field.get("alias") for field in layer.get("asSent", {}).get("fields", [])}
     for field in own["fields"]:
         field["alias"] = aliases.get(field["name"]) or field["name"]
-    hidden = {"table", "sends", "fields", "adminLayerInfo", "definitionQuery", "asSent", "extent", "wkid"}
+    hidden = {"table", "sends", "sendsIn", "fields", "adminLayerInfo", "definitionQuery", "asSent", "extent", "wkid"}
     return {"type": "Feature Layer", "maxRecordCount": 1000, "capabilities": "Query", "useStandardizedQueries": True,
             "serviceItemId": service["itemId"]} | own | {
                 name: value for name, value in layer.items() if name not in hidden}

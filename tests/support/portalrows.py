@@ -126,7 +126,8 @@ class Database:
         for column in columns:
             name = quoted(column["name"])
             if shape and column["name"] == shape["column"]:
-                written.append(f"encode(ST_AsBinary({name}), 'hex') AS {name}")
+                place = f"ST_Transform({name}, {layer['sendsIn']})" if "sendsIn" in layer else name
+                written.append(f"encode(ST_AsBinary({place}), 'hex') AS {name}")
             elif column["name"] not in shown:
                 continue
             elif FIELD_TYPES.get(column["type"]) == "Date":
@@ -146,7 +147,8 @@ class Database:
             features.append({"type": "Feature", "id": row[key], "geometry": geometry, "properties": row})
         reply = {"type": "FeatureCollection", "objectIdFieldName": key, "fields": definition["fields"]}
         if shape:
-            reply |= {"geometryType": definition["geometryType"], "spatialReference": {"wkid": shape["wkid"]}}
+            reply |= {"geometryType": definition["geometryType"], "spatialReference": {
+                "wkid": layer.get("sendsIn", shape["wkid"])}}
         return reply | {"features": features}
 
 

@@ -147,6 +147,32 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
         << each.json << " gives " << after(*fields, each.json);
 }
 
+// Services have codes of their own, beside which they may tell the register's.
+TEST_F(JsonFeatures, LieWhereTheirServiceSays) {
+  const struct {
+    const char *json, *name;
+  } cases[] = {
+      {R"({"wkid":25832})", "ETRS89 / UTM zone 32N"},
+      {R"({"wkid":102039,"latestWkid":5070})", "NAD83 / Conus Albers"},
+      {R"({"wkid":102003})", "USA_Contiguous_Albers_Equal_Area_Conic"},
+      {R"({"wkid":999999})", ""},
+  };
+  for (const auto& each : cases) {
+    ComPtr<ISpatialReference> reference, again;
+    BString name;
+    const auto converter = create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter);
+    const HRESULT read = converter->ReadSpatialReference(parseJson(each.json).get(), reference.out());
+    EXPECT_EQ(SUCCEEDED(read), *each.name != 0) << each.json;
+    if (FAILED(read)) continue;
+    reference->get_Name(name.out());
+    EXPECT_EQ(narrow(name.view()), each.name);
+    const auto written = create<IJSONObject>(CLSID_JSONObject);
+    EXPECT_OK(converter->WriteSpatialReference(reference.get(), written.get()));
+    EXPECT_OK(converter->ReadSpatialReference(written.get(), again.out())) << jsonText(*written);
+    EXPECT_TRUE(isSameSystem(reference.get(), again.get())) << jsonText(*written);
+  }
+}
+
 // One shape with z is enough for a table that keeps z.
 TEST_F(JsonFeatures, TellWhatAnyOfTheirShapesHas) {
   const std::string flat = R"({"geometry":{"type":"Point","coordinates":[1, 2]}},{"geometry":null})";
