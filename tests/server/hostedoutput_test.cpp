@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -285,6 +286,42 @@ TEST_F(HostedOutputOnServer, LeavesNamesakesAlone) {
     }
     database.ask("DROP TABLE " + std::string(each.inSql));
   }
+}
+
+class CancelIf final : public Object<ITrackCancel> {
+ public:
+  explicit CancelIf(std::function<bool()> isOver) : isOver_(std::move(isOver)) {}
+  HRESULT Cancel() override { return S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* more) override { return answerBool(!isOver_(), more); }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+
+ private:
+  const std::function<bool()> isOver_;
+};
+
+// Who cancels a run once its layers are there has them taken back all the same.
+TEST_F(HostedOutputOnServer, GoesAgainWhenTheRunIsCancelled) {
+  const ServerRequestScope scope(portal.request());
+  portal.tell("services", R"([{"name": "Old"}])");
+  runTool();
+  const auto name =
+      parseJson(R"({"serviceProperties": {"name": "Old"}, "itemProperties": {"itemId": "item1"}})");
+  bool wereThere = false;
+  const auto cancel = make<CancelIf>([&] {
+    if (!wereThere && !portal.requests().empty())
+      wereThere = !objectsIn(arrayIn(service(L"Old").get(), L"layers").get()).empty();
+    return wereThere;
+  });
+  HostedGPFeatureOutput run;
+  {
+    const RunningTracker running(cancel.get());
+    EXPECT_LT(run.GetFeatureOutputJson(name.get(), parseJson(metadata()).get(), L"", result.out()), 0);
+  }
+  EXPECT_TRUE(wereThere);
+  EXPECT_EQ(jsonText(*arrayIn(service(L"Old").get(), L"layers")), "[]") << log;
+  EXPECT_EQ(tables(), "others") << log;
 }
 
 // One request after the other goes wrong, in each way, before and after the server has acted.

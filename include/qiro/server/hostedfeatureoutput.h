@@ -104,7 +104,8 @@ class HostedGPFeatureOutput {
   using TablesByIds = std::map<std::int32_t, std::wstring>;  // of the service's layers
   HRESULT listLayers(TablesByIds& layers);
   HRESULT takeLayerIds(IJSONObject& reply, const TablesByIds& before);
-  void findLayerIds(const TablesByIds& before);  // when the reply that names them was lost
+  // When the reply that names them was lost. `mayFollow`: the server may still be adding them.
+  void findLayerIds(const TablesByIds& before, bool mayFollow);
 
   std::int32_t m_layerCount = 0;
   BString m_privateServiceUrl;  // that requests go to

@@ -10,6 +10,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/os/utf8.h"
 #include "platform/server/http.h"
+#include "platform/server/noreply.h"
 
 namespace qiro::http {
 namespace {
@@ -106,7 +107,7 @@ class Exchange {
     if (thrown_) std::rethrow_exception(thrown_);
     if (cancelled_) throw Failure{E_ABORT, L"The request to '" + address_.shown() + L"' was cancelled."};
     if (code != CURLE_OK) {
-      throw Failure{code == CURLE_OPERATION_TIMEDOUT ? E_TIMED_OUT : E_FAIL,
+      throw Failure{code == CURLE_OPERATION_TIMEDOUT ? E_NO_REPLY_IN_TIME : E_FAIL,
                     L"'" + address_.shown() + L"' cannot be reached: " +
                         fromUtf8(*words_ ? words_ : curl_easy_strerror(code))};
     }
@@ -122,7 +123,6 @@ class Exchange {
   std::string contentType() const { return text(CURLINFO_CONTENT_TYPE); }
 
  private:
-  static constexpr HRESULT E_TIMED_OUT = HRESULT_FROM_WIN32(1460);
   static constexpr std::chrono::milliseconds kToConnect{30000};
   static constexpr long kBuffer = 512 << 10;  // of long answers; each turn may have to wait for the processor
   static constexpr std::int64_t kLongest = std::numeric_limits<std::int32_t>::max();  // that curl takes

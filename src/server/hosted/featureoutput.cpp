@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/server/portalhelper.h"
 #include "platform/text/errortext.h"
@@ -232,6 +233,7 @@ HRESULT HostedGPFeatureOutput::privateAddress(const BString& url, BString& found
 
 // Layers go before their tables: no service may show a table that is not there.
 void HostedGPFeatureOutput::Cleanup() {
+  const RunningTracker undisturbed(nullptr);
   if (m_serviceCreated) {
     const auto properties = create<IPropertySet>(CLSID_PropertySet);
     if (FAILED(PortalHelper::DeleteItem(m_itemId, properties.get()))) LogCOMError(false);

@@ -7,7 +7,9 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/com/runningtracker.h"
 #include "platform/os/utf8.h"
+#include "platform/server/noreply.h"
 #include "platform/server/portalhelper.h"
 #include "platform/server/reply.h"
 #include "platform/text/variantvalue.h"
@@ -178,7 +180,7 @@ HRESULT HostedGPFeatureOutput::AddLayers() {
   if (SUCCEEDED(sent) && SUCCEEDED(taken) && allThere) return AddRelations(ids);
   // What was added although nobody says so has to go again.
   const KeptError why;
-  if (!allThere) findLayerIds(before);
+  if (!allThere) findLayerIds(before, sent == E_NO_REPLY_IN_TIME || sent == E_ABORT);
   return FAILED(sent) ? sent : E_FAIL;
 }
 
@@ -217,13 +219,14 @@ HRESULT HostedGPFeatureOutput::listLayers(TablesByIds& layers) {
 
 // A layer is this run's if it is new and shows its table. One that only may do that, and one that did it
 // before, is left alone, and so is the table.
-void HostedGPFeatureOutput::findLayerIds(const TablesByIds& before) {
+void HostedGPFeatureOutput::findLayerIds(const TablesByIds& before, bool mayFollow) {
+  const RunningTracker undisturbed(nullptr);  // who cancels a run wants nothing of it to stay
   TablesByIds now;
   const bool isKnown = SUCCEEDED(listLayers(now));
   if (!isKnown) LogCOMError(false);
   for (LayerInfo& layer : m_layerInfos) {
     if (layer.serviceLayerId >= 0) continue;
-    layer.mayBeShown = !isKnown;
+    layer.mayBeShown = !isKnown || mayFollow;
     const OutputPlace place(layer.catalogPath);
     for (const auto& [id, table] : now) {
       const bool isNew = !before.contains(id);
