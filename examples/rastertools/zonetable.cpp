@@ -159,6 +159,7 @@ class ZoneTable final : public Object<RasterTool> {
     check(zones->get_SpatialReference(references[0].out()));
     check(input->get_SpatialReference(references[1].out()));
     WarnOfUnknownSystems(references, nullptr);
+    features = TakenToLieIn(FirstKnownSystem(references), features.get());
 
     IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
     ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);

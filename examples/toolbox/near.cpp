@@ -2,17 +2,22 @@
 // direction to it, as a table. It measures in the output coordinate system, or else in that of the input
 // features. Between the features of one class each has another one as its nearest. The extent of the settings
 // says for which features it searches; the nearest one may lie outside.
+#include <array>
+
 #include "outputtable.h"
 #include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/areafilters.h"
+#include "qiro/copying/selections.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/spatialindex/lineindex.h"
+#include "qiro/spatialindex/rownumbers.h"
 #include "qiro/toolbase/newoutput.h"
 #include "toolbox.h"
 
@@ -63,8 +68,8 @@ class Near final : public Object<GPFunctionBase> {
 
       LineIndex index;
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
-      forEachShape(candidates, reference.get(), cancel, messages, [&](std::int32_t id, IGeometry* shape) {
-        if (!index.AddFeature(id, shape)) check(E_FAIL);
+      forEachShape(candidates, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
+        if (!index.AddFeature(candidates.numbers.of(id), shape)) check(E_FAIL);
       });
       index.FinishAdding();
 
@@ -73,15 +78,19 @@ class Near final : public Object<GPFunctionBase> {
       NewOutput made(output.get(), DataKind::table, environments, messages);
       check(made.begin());
       ComPtr<ITable> table;
-      check(createTable(query<IDataElement>(made.draft()).get(), utilities.get(), kColumns, table.out()));
+      const auto columns = columnsFor(inputs, candidates);
+      check(createTable(query<IDataElement>(made.draft()).get(), utilities.get(), columns, table.out()));
       index.SetOutputTable(table.get(), L"", 0, 0, 1000);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
       WarnOfDegrees(radius, reference.get(), messages);
       // What is nearer than the tolerance is in the same place: a radius of 0 finds it.
       if (radius >= 0) radius = std::max(radius, GetMinClusterTolerance(reference.get()));
-      forEachShape(inputs, reference.get(), cancel, messages, [&](std::int32_t id, IGeometry* shape) {
-        writeNearest(index, id, shape, isSameClass ? id : -1, radius);
+      RowNumbers& numbers = (isSameClass ? candidates : inputs).numbers;
+      index.SetIds(&numbers, &candidates.numbers);
+      forEachShape(inputs, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
+        const std::int32_t number = numbers.of(id);
+        writeNearest(index, number, shape, isSameClass ? number : -1, radius);
       });
       const std::int32_t rows = index.GetNumberOfMatched();
       index.SetOutputTable(nullptr, L"", 0, 0, 1000);
@@ -94,7 +103,17 @@ class Near final : public Object<GPFunctionBase> {
   struct Layer {
     ComPtr<IFeatureClass> features;
     ComPtr<IQueryFilter> filter;
+    RowNumbers numbers = {};
   };
+
+  // Ids that have more than 32 bits are kept in columns for doubles.
+  static std::array<ColumnInfo, std::size(kColumns)> columnsFor(const Layer& inputs,
+                                                                const Layer& candidates) {
+    auto columns = std::to_array(kColumns);
+    if (HasLargeIds(query<ITable>(inputs.features).get())) columns[0].type = qiroFieldTypeDouble;
+    if (HasLargeIds(query<ITable>(candidates.features).get())) columns[1].type = qiroFieldTypeDouble;
+    return columns;
+  }
 
   static Layer openLayer(IArray* values, std::int32_t index, IGPUtilities* utilities,
                          IGPEnvironmentManager* extent) {
@@ -131,15 +150,15 @@ class Near final : public Object<GPFunctionBase> {
     check(layer.features->Search(layer.filter.get(), VARIANT_TRUE, cursor.out()));
     const auto system = coordinateSystemOf(reference);
     HRESULT result;
-    std::int32_t number = 0;
+    std::int64_t number = 0;
     while ((result = cursor->NextFeature(feature.out())) == S_OK) {
-      std::int32_t id = ++number;
       ComPtr<IGeometry> shape;
       check(CheckTrackCancel(cancel, nullptr));
-      if (hasIds) check(feature->get_OID(&id));
+      const std::int64_t id = hasIds ? keyOf(*feature) : ++number;
       const HRESULT read = feature->get_Shape(shape.out());
       if (read == E_FAIL) {
-        messages->AddWarning((String::formatted(L"Feature %d is left out. ", id) + takeErrorText()).c_str());
+        const String name = std::to_wstring(id);
+        messages->AddWarning((L"Feature " + name + L" is left out. " + takeErrorText()).c_str());
         continue;
       }
       check(read);

@@ -35,20 +35,11 @@ ComPtr<ISpatialReference> referenceOf(OverlayBase& overlay) {
 }  // namespace
 
 // Tables of other programs often hold geometries of any kind: the first feature tells which it is.
-// Ids of more than 32 bits have no room in the engine: such rows are kept until their pieces are written, as those of
-// views are.
-static bool haveRoom(IFeatureClass* features) {
-  ComPtr<IWorkspace> workspace;
-  VARIANT_BOOL ofFiles = VARIANT_FALSE;
-  if (const auto dataset = query<IDataset>(features)) dataset->get_Workspace(workspace.out());
-  if (workspace) workspace->IsDirectory(&ofFiles);
-  return ofFiles || GetMaximumOID(query<ITable>(features).get()) > 0;
-}
-
 HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
   RETURN_IF_FAILED(GPFunctionBase::DecodeFeatureLayerWithMapping(value, utilities, featureClass.out(),
                                                                  filter.out(), fieldInfo.out()));
-  haveIdsRoom = haveRoom(featureClass.get());
+  // Such ids have no room in the engine: the rows are kept until their pieces are written, as those of views.
+  haveIdsRoom = !HasLargeIds(query<ITable>(featureClass).get());
   RETURN_IF_FAILED(featureClass->get_ShapeType(&type));
   if (type != qiroGeometryAny) return S_OK;
   ComPtr<IFeatureCursor> features;

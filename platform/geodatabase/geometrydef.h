@@ -28,7 +28,14 @@ struct IGeometryDefEdit : IUnknown {
   virtual HRESULT put_GridSize(std::int32_t index, double size) = 0;
 };
 
-// IGeometryDef, IGeometryDefEdit, IClone, IPersistStream
+// Of a class whose shapes have z or m values, whether single shapes may have none.
+struct IOptionalVertexValues : IUnknown {
+  static constexpr GUID iid = "{0F6C7C0B-6F43-4B58-9A3E-6D1B5C1E7A54}"_guid;
+  virtual HRESULT GetMayLack(VARIANT_BOOL* z, VARIANT_BOOL* m) = 0;
+  virtual HRESULT SetMayLack(VARIANT_BOOL z, VARIANT_BOOL m) = 0;
+};
+
+// IGeometryDef, IGeometryDefEdit, IOptionalVertexValues, IClone, IPersistStream
 inline constexpr CLSID CLSID_GeometryDef = "{439A0D52-3915-11D1-9CA7-0000F8780619}"_guid;
 
 }  // namespace qiro

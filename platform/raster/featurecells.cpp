@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
@@ -52,7 +53,7 @@ Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
 }
 
 struct FeatureCells::Found {
-  std::int32_t id;
+  std::int64_t id;
   raster::NumberedShape shape;
 };
 
@@ -66,7 +67,6 @@ void FeatureCells::find(const WKSEnvelope& box, bool onlyOutgrown, std::vector<F
   while ((next = cursor->NextFeature(feature.out())) == S_OK) {
     ComPtr<IEnvelope> extent;
     ComPtr<IGeometry> shape;
-    std::int32_t id = 0;
     if (onlyOutgrown) {
       check(feature->get_Extent(extent.out()));
       const WKSEnvelope own = envelopeOf(extent.get());
@@ -75,8 +75,7 @@ void FeatureCells::find(const WKSEnvelope& box, bool onlyOutgrown, std::vector<F
     const std::int32_t number = number_(*feature);
     if (number < 0) continue;
     check(feature->get_Shape(shape.out()));
-    check(feature->get_OID(&id));
-    if (shape) found.push_back({id, {shapeAmongCells(shape), number}});
+    if (shape) found.push_back({keyOf(*feature), {shapeAmongCells(shape), number}});
   }
   check(next);
 }

@@ -1,12 +1,14 @@
 #include "qiro/copying/selections.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "qiro/copying/areafilters.h"
@@ -101,6 +103,21 @@ bool clear(const ComPtr<Selectable>& selectable) {
   return true;
 }
 
+// 0 for no rows.
+std::int64_t greatestIdIn(ITable* table) {
+  const KeptError quiet;
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  BString idField;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  if (!table || !filter || FAILED(table->get_OIDFieldName(idField.out())) || idField.IsEmpty()) return 0;
+  filter->put_SubFields(idField);
+  filter->put_PostfixClause((L"ORDER BY \"" + String(idField) + L"\" DESC").c_str());
+  if (FAILED(table->Search(filter.get(), VARIANT_TRUE, cursor.out())) || cursor->NextRow(row.out()) != S_OK)
+    return 0;
+  return std::max<std::int64_t>(keyOf(*row), 0);
+}
+
 }  // namespace
 
 HRESULT MakeSelectionSet(ITable* table, IQueryFilter* filter, ISelectionSet** selection) {
@@ -166,18 +183,16 @@ std::int32_t GetTableRowCount(IGPValue* value, IUnknown* areaOfInterest, ITrackC
 }
 
 std::int32_t GetMaximumOID(ITable* table) {
-  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  BString idField;
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  std::int32_t greatest = 0;
-  if (!table || !filter || FAILED(table->get_OIDFieldName(idField.out()))) return 0;
-  filter->put_SubFields(idField);
-  filter->put_PostfixClause((L"ORDER BY \"" + String(idField) + L"\" DESC").c_str());
-  if (SUCCEEDED(table->Search(filter.get(), VARIANT_TRUE, cursor.out())) &&
-      cursor->NextRow(row.out()) == S_OK)
-    row->get_OID(&greatest);
-  return std::max(greatest, 0);
+  const std::int64_t greatest = greatestIdIn(table);
+  return greatest > std::numeric_limits<std::int32_t>::max() ? 0 : static_cast<std::int32_t>(greatest);
+}
+
+bool HasLargeIds(ITable* table) {
+  ComPtr<IWorkspace> workspace;
+  VARIANT_BOOL ofFiles = VARIANT_FALSE;
+  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
+  if (workspace) workspace->IsDirectory(&ofFiles);
+  return !ofFiles && greatestIdIn(table) > std::numeric_limits<std::int32_t>::max();
 }
 
 HRESULT GetStepProgressor(ITrackCancel* cancel, std::int32_t steps, IStepProgressor** progressor) {

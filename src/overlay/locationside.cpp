@@ -46,6 +46,12 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   }
 }
 
+void LocationSide::takeToLieIn(ISpatialReference* system) {
+  if (!system || coordinateSystemOf(own_.get()) || isSameSystem(system, reference_.get())) return;
+  taken_ = ComPtr<ISpatialReference>(system);
+  isProjected_ = true, ownSystem_ = nullptr;
+}
+
 bool LocationSide::hasHeights() const {
   VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
   check(FeatureClassHasZM(features_.get(), &hasZ, &hasM));
@@ -70,6 +76,7 @@ WKSEnvelope LocationSide::extent() const {
   if (const auto data = query<IGeoDataset>(features_)) check(data->get_Extent(extent.out()));
   if (envelopeOf(extent.get()).IsEmpty()) return {};
   extent = cloneOf(extent);
+  if (taken_) check(query<IGeometry>(extent)->putref_SpatialReference(taken_.get()));
   check(query<IGeometry>(extent)->Project(reference_.get()));
   WKSEnvelope box = envelopeOf(extent.get());
   // Its sides bend between the places that were projected.
@@ -81,7 +88,7 @@ ComPtr<IQueryFilter> LocationSide::filterFor(const CLSID& kind) const {
   auto filter = create<IQueryFilter>(kind);
   if (!filter) throw Failure{E_FAIL, L"There are no query filters."};
   check(filter->put_SubFields(fields_));
-  check(filter->putref_OutputSpatialReference(shapeField_, reference_.get()));
+  if (!taken_) check(filter->putref_OutputSpatialReference(shapeField_, reference_.get()));
   return filter;
 }
 
@@ -91,7 +98,7 @@ void LocationSide::find(const WKSEnvelope& area) {
   const double all = covered.Area();
   covered.Intersect(area);
   wanted_.clear();
-  if (!hasIds_ || area.IsEmpty() || covered.Area() * 4 > all)
+  if (!hasIds_ || taken_ || area.IsEmpty() || covered.Area() * 4 > all)
     return search(filterFor(CLSID_QueryFilter).get());
   const auto filter = query<ISpatialFilter>(filterFor(CLSID_SpatialFilter));
   const auto box = makeEnvelope(area, reference_.get());
@@ -145,7 +152,9 @@ bool LocationSide::next() {
       ++number_;
       if (!wanted_.empty() && !std::ranges::binary_search(wanted_, number_)) continue;
     }
-    if (!isAnswered(feature_->get_Extent(extent.out()))) continue;
+    if (taken_ && !isAnswered(readShape())) continue;
+    if (!isAnswered(taken_ ? geometry_->get_Envelope(extent.out()) : feature_->get_Extent(extent.out())))
+      continue;
     box_ = envelopeOf(extent.get());
     if (ownSystem_) box_ = boxWhenMended(box_, *ownSystem_);
     if (!box_.IsEmpty()) return true;
@@ -159,9 +168,17 @@ bool LocationSide::isAnswered(HRESULT result) {
   return false;
 }
 
+HRESULT LocationSide::readShape() {
+  RETURN_IF_FAILED(feature_->get_Shape(geometry_.out()));
+  if (!taken_) return S_OK;
+  geometry_ = geometry_ ? cloneOf(geometry_) : query<IGeometry>(makeEnvelope({}, nullptr));
+  RETURN_IF_FAILED(geometry_->putref_SpatialReference(taken_.get()));
+  return geometry_->Project(reference_.get());
+}
+
 bool LocationSide::hasShape() {
   if (!geometry_) {
-    if (!isAnswered(feature_->get_Shape(geometry_.out()))) return false;
+    if (!isAnswered(readShape())) return false;
     const Shape* const stored = ownSystem_ ? shapeOf(geometry_.get()) : nullptr;
     if (auto mended = stored ? mendedAt180(*stored, *ownSystem_) : std::nullopt)
       geometry_ = makeGeometry(std::move(*mended), reference_.get());
@@ -195,7 +212,7 @@ ComPtr<IQueryFilter> LocationSide::definition() const {
 }
 
 IGeometry* LocationSide::geometry() {
-  if (!geometry_) check(feature_->get_Shape(geometry_.out()));
+  if (!geometry_) check(readShape());
   return geometry_.get();
 }
 

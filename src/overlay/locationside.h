@@ -15,7 +15,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/bstring.h"
-#include "src/overlay/rownumbers.h"
+#include "qiro/spatialindex/rownumbers.h"
 
 namespace qiro {
 
@@ -29,6 +29,8 @@ class LocationSide {
   qiroGeometryType type() const { return type_; }
   const ComPtr<ISpatialReference>& reference() const { return own_; }  // of the data
   bool isProjected() const { return isProjected_; }
+  // For data without a coordinate system: the one that its coordinates are taken for. Before the first search.
+  void takeToLieIn(ISpatialReference* system);
   std::int32_t count() const;
   bool isWholeLayer() const { return !selection_; }
   ComPtr<IQueryFilter> definition() const;  // of the rows that the layer is about
@@ -57,12 +59,14 @@ class LocationSide {
  private:
   ComPtr<IQueryFilter> filterFor(const CLSID& kind) const;
   void search(IQueryFilter* filter);
+  HRESULT readShape();              // of the current feature
   bool isAnswered(HRESULT result);  // of a question to the current feature
 
   ComPtr<IDataset> layer_;
   ComPtr<ISelectionSet> selection_;
   ComPtr<ISpatialReference> reference_;
-  ComPtr<ISpatialReference> own_;  // of the data
+  ComPtr<ISpatialReference> own_;    // of the data
+  ComPtr<ISpatialReference> taken_;  // for that of the data, where shapes have to be projected from it
   ComPtr<IFeatureClass> features_;
   std::vector<std::int64_t> passedOver_;  // ids, ascending
   RowNumbers numbers_;

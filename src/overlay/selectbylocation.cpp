@@ -104,7 +104,9 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
   if (selecting.type() == qiroGeometryAny || input.type() == qiroGeometryAny) return {};
   check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selectingType,
                                              input.type(), request.distance));
-  WarnOfUnknownSystems({input.reference(), selecting.reference()}, nullptr);
+  const std::vector references{input.reference(), selecting.reference()};
+  WarnOfUnknownSystems(references, nullptr);
+  input.takeToLieIn(FirstKnownSystem(references)), selecting.takeToLieIn(FirstKnownSystem(references));
   LocationProgress progress(request.trackCancel);
   NearestPairs found;
   if (asksForNearest(relationship)) {

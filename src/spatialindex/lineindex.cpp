@@ -322,6 +322,10 @@ void LineIndex::SetOutputTable(ITable* table, const wchar_t* nearClassName, doub
   });
 }
 
+void LineIndex::SetIds(const RowNumbers* inputs, const RowNumbers* features) {
+  impl_->rows.setIds(inputs, features);
+}
+
 void LineIndex::AddMatchedToOutputTableEx(std::int32_t inputId, std::int32_t nearId, double distance,
                                           double angle, double x, double y) {
   indexCall([&] { impl_->rows.write(inputId, {distance, nearId, {x, y}}, angle); });

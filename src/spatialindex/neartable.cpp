@@ -18,6 +18,11 @@ bool isNearer(const NearMatch& a, const NearMatch& b) {
   return std::tie(a.distance, a.zDistance, a.id) < std::tie(b.distance, b.zDistance, b.id);
 }
 
+Variant idOf(const RowNumbers* numbers, std::int32_t number) {
+  const std::int64_t id = numbers ? numbers->keyOf(number) : number;
+  return id == number ? Variant(number) : Variant(static_cast<double>(id));
+}
+
 }  // namespace
 
 NearTable::~NearTable() {
@@ -145,8 +150,8 @@ void NearTable::insert(std::int32_t inputId, const NearMatch& match, double angl
   const auto put = [&](Field field, const VARIANT& value) {
     if (fields_[field] >= 0) check(row_->put_Value(fields_[field], value));
   };
-  put(inFid, Variant(inputId));
-  put(nearFid, Variant(match.id));
+  put(inFid, idOf(inputs_, inputId));
+  put(nearFid, idOf(features_, match.id));
   put(nearDist, Variant(match.distance));
   put(nearZDist, Variant(match.zDistance));
   put(nearX, Variant(match.place.X));

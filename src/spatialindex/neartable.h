@@ -22,6 +22,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/text/bstring.h"
 #include "qiro/copying/transactions.h"
+#include "qiro/spatialindex/rownumbers.h"
 
 namespace qiro::Geometry_index {
 
@@ -67,6 +68,11 @@ class NearTable {
   bool isOpenOn(ITable* table) const { return isSameObject(table, table_.get()); }
   std::int32_t rowsWritten() const { return rows_; }
 
+  // What features were numbered by, in place of their ids; null for ids.
+  void setIds(const RowNumbers* inputs, const RowNumbers* features) {
+    inputs_ = inputs, features_ = features;
+  }
+
   void begin();
   // Written at once, or kept while it is one of the nearest: by distance, then z distance, then id.
   void offer(std::int32_t inputId, const NearMatch& match);
@@ -88,6 +94,7 @@ class NearTable {
   void throwFailure();  // once
 
   Columns columns_;
+  const RowNumbers *inputs_ = nullptr, *features_ = nullptr;
   ComPtr<ITable> table_;
   ComPtr<ICursor> cursor_;
   ComPtr<IRowBuffer> row_;

@@ -226,6 +226,23 @@ TEST_F(ForeignCopies, IntoAClassWithoutHeightsTellThemUnlessNobodyWantsAny) {
   EXPECT_EQ(told(), "");
 }
 
+// Where heights are optional, shapes without stay without, here and in copies of the copy.
+TEST_F(ForeignCopies, HaveHeightsWhereTheirSourceHasThem) {
+  const std::string one = "000000000000F03F", head = "X'47500001E610000001";
+  runElsewhere(
+      "CREATE TABLE some (id INTEGER PRIMARY KEY, geom POINT); "
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) "
+      "VALUES ('some', 'features', 'some', 4326); "
+      "INSERT INTO gpkg_geometry_columns VALUES ('some', 'geom', 'POINT', 4326, 2, 0); "
+      "INSERT INTO some (geom) VALUES (" +
+      head + "01000000" + one + one + "'), (" + head + "E9030000" + one + one + one + "')");
+  ASSERT_OK(copy(L"some", inCity(L"first"))) << told();
+  ASSERT_OK(copy(L"first", inCity(L"second"))) << told();
+  for (const char* const name : {"first", "second"})
+    EXPECT_EQ(ask(std::string("SELECT group_concat(hex(substr(geom, 10, 4)), ' ') FROM ") + name),
+              "01000000 E9030000");
+}
+
 // Fields of 10 bytes, of the kinds N, D and M, which is a memo in another file.
 TEST_F(ForeignCopies, OfDbaseTablesTellWhatNobodyCanRead) {
   using namespace std::string_literals;

@@ -247,8 +247,34 @@ TEST_F(OverlayTools, TakeLooseCoordinatesForThoseOfTheOthers) {
       const std::wstring near = L"near" + std::to_wstring(++outputs);
       run(L"Near_sample", first, second, near.c_str());
       EXPECT_EQ(valuesOf(open(near.c_str()).get(), L"NEAR_DIST"), "0");
+      const std::string selected = run(L"SelectByLocation_sample", first, L"INTERSECT", second);
+      EXPECT_NE(selected.find("1 features selected"), std::string::npos) << selected;
     }
   }
+}
+
+TEST_F(OverlayTools, AndTheirNeighboursTakeIdsOfMoreThan32Bits) {
+  createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  createPolygons(L"small", L"SOIL", {box(21, 1, 2, 2)});
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(),
+                      "CREATE TABLE large (id INTEGER PRIMARY KEY, geom POLYGON); "
+                      "INSERT INTO large SELECT OBJECTID + 4000000000, Shape FROM fields; "
+                      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) "
+                      "VALUES ('large', 'features', 'large', 32633); "
+                      "INSERT INTO gpkg_geometry_columns VALUES ('large', 'geom', 'POLYGON', 32633, 0, 0)"),
+            "");
+  openWorkspace();
+  for (const auto& [first, second] : {std::pair(L"large", L"small"), std::pair(L"small", L"large")}) {
+    const std::wstring output = L"of_" + std::wstring(first);
+    std::string told = run(L"Intersect_sample", first, second, output.c_str());
+    EXPECT_EQ(areas(output.c_str()), "4 ") << told;
+    told = run(L"Near_sample", first, second, (output + L"_near").c_str());
+    EXPECT_TRUE(succeeded) << told;
+  }
+  EXPECT_EQ(askSqlite(file(), "SELECT IN_FID, NEAR_FID, NEAR_DIST FROM of_large_near ORDER BY 1"),
+            "4000000001.0|1|11.0\n4000000002.0|1|0.0");
+  EXPECT_EQ(askSqlite(file(), "SELECT IN_FID, NEAR_FID FROM of_small_near"), "1|4000000002.0");
 }
 
 TEST_F(OverlayTools, AndTheirNeighboursTellWhenADistanceIsInDegrees) {

@@ -32,7 +32,8 @@ bool HasSelection(ITable* table, IQueryFilter* filter);
 std::int32_t GetTableRowCount(ITable* table, IQueryFilter* filter, IUnknown* areaOfInterest,
                               ITrackCancel* cancel);
 std::int32_t GetTableRowCount(IGPValue* value, IUnknown* areaOfInterest, ITrackCancel* cancel);
-std::int32_t GetMaximumOID(ITable* table);  // 0 for no rows
+std::int32_t GetMaximumOID(ITable* table);  // 0 for no rows, and where it has more than 32 bits
+bool HasLargeIds(ITable* table);            // some have more than 32 bits
 
 // The cancel tracker's progress bar, shown from 0 to the number of steps. S_FALSE and null without one.
 HRESULT GetStepProgressor(ITrackCancel* cancel, std::int32_t steps, IStepProgressor** progressor);

@@ -24,6 +24,7 @@ class VertexAttributes {
  private:
   VARIANT_BOOL hasM_ = VARIANT_FALSE;
   VARIANT_BOOL hasZ_ = VARIANT_FALSE;
+  bool mayLackZ_ = false;  // shapes without heights stay without
   double zValue_ = 0;
 };
 

@@ -25,6 +25,7 @@ struct IFIDSet;
 struct IGeometry;
 struct IPoint;
 struct ITable;
+class RowNumbers;
 
 class LineIndex {
  public:
@@ -77,6 +78,8 @@ class LineIndex {
                                  double x, double y);
   void AddMatchedToOutputTable(IPoint* inputPoint, std::int32_t inputId, std::int32_t nearId, double distance,
                                IPoint* nearPoint);
+  // Where features were given by numbers in place of their ids: the table gets these.
+  void SetIds(const RowNumbers* inputs, const RowNumbers* features);
   std::int32_t GetNumberOfMatched() const;  // rows written since the table was set
 
  private:

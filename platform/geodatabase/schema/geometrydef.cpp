@@ -20,8 +20,8 @@ HRESULT writeXml(const wchar_t* type, const Members& members, IXMLSerializeData*
   return members.write(data);
 }
 
-class GeometryDef final
-    : public ValueObject<GeometryDef, IGeometryDef, IGeometryDefEdit, IPersistStream, IXMLSerialize> {
+class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometryDefEdit,
+                                             IOptionalVertexValues, IPersistStream, IXMLSerialize> {
  public:
   bool equals(const GeometryDef& other) const {
     return type_ == other.type_ && z_ == other.z_ && m_ == other.m_ &&
@@ -71,12 +71,22 @@ class GeometryDef final
     return S_OK;
   }
 
+  HRESULT GetMayLack(VARIANT_BOOL* z, VARIANT_BOOL* m) override {
+    RETURN_IF_FAILED(answerBool(mayLackZ_, z));
+    return answerBool(mayLackM_, m);
+  }
+  HRESULT SetMayLack(VARIANT_BOOL z, VARIANT_BOOL m) override {
+    mayLackZ_ = z, mayLackM_ = m;
+    return S_OK;
+  }
+
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_GeometryDef, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
     RETURN_IF_FAILED(KelStreamWrite(stream, type_));
-    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint8_t>((z_ ? 1 : 0) | (m_ ? 2 : 0))));
+    const int aware = (z_ ? 1 : 0) | (m_ ? 2 : 0) | (mayLackZ_ ? 4 : 0) | (mayLackM_ ? 8 : 0);
+    RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint8_t>(aware)));
     RETURN_IF_FAILED(SaveObject(reference_.get(), stream, clearDirty));
     RETURN_IF_FAILED(KelStreamWrite(stream, points_));
     RETURN_IF_FAILED(KelStreamWrite(stream, gridCount_));
@@ -90,6 +100,8 @@ class GeometryDef final
     RETURN_IF_FAILED(KelStreamRead(stream, &aware));
     z_ = aware & 1;
     m_ = aware & 2;
+    mayLackZ_ = aware & 4;
+    mayLackM_ = aware & 8;
     RETURN_IF_FAILED(LoadObject(reference_, stream));
     if (version == 0) return S_OK;
     std::int32_t grids = 0;
@@ -143,6 +155,7 @@ class GeometryDef final
   qiroGeometryType type_ = qiroGeometryAny;
   bool z_ = false;
   bool m_ = false;
+  bool mayLackZ_ = false, mayLackM_ = false;
   ComPtr<ISpatialReference> reference_;
   std::int32_t points_ = 0;
   std::int32_t gridCount_ = 1;

@@ -31,8 +31,8 @@ ShapeForm::ShapeForm(GeoPackageStore& store, const TableSchema& schema)
       table_(schema.name),
       column_(toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name)),
       declared_(schema.declaredShapes),
-      mayLackZ_(schema.mayLackZ),
-      mayLackM_(schema.mayLackM),
+      mayLackZ_(schema.shape.mayLackZ),
+      mayLackM_(schema.shape.mayLackM),
       reference_(schema.referenceId) {
   if (declared_ == "LINESTRING") whole_ = 2 + kToMulti;
   if (declared_ == "POLYGON") whole_ = 3 + kToMulti;

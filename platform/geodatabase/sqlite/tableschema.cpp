@@ -22,6 +22,7 @@ namespace qiro::store {
 namespace {
 
 constexpr std::size_t kDayLength = 10;  // of "2024-05-31"
+constexpr std::int64_t kOptional = 2;   // whether a column's shapes have z or m values: 0 no, 1 yes
 
 // Answers whether the table has a spatial index.
 bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
@@ -41,10 +42,12 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   ComPtr<ISpatialReference> reference = store.reference(schema.referenceId, columns, referenceColumn);
   if (hasSettings) reference = withReferenceSettings(reference, columns, settingsColumn);
   schema.declaredShapes = upper(columns.text(1));
-  schema.shape = {shapeTypeNamed(schema.declaredShapes), columns.integer(3) != 0, columns.integer(4) != 0,
-                  std::move(reference)};
-  constexpr int optional = 2;
-  schema.mayLackZ = columns.integer(3) == optional, schema.mayLackM = columns.integer(4) == optional;
+  schema.shape = {shapeTypeNamed(schema.declaredShapes),
+                  columns.integer(3) != 0,
+                  columns.integer(4) != 0,
+                  std::move(reference),
+                  columns.integer(3) == kOptional,
+                  columns.integer(4) == kOptional};
   FieldInfo& field = info.fields[static_cast<std::size_t>(info.shape)];
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
@@ -308,8 +311,8 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
         .bind(2, shapeField->name)
         .bind(3, Cell::text(type))
         .bind(4, std::int64_t{reference})
-        .bind(5, std::int64_t{shape.z})
-        .bind(6, std::int64_t{shape.m})
+        .bind(5, shape.mayLackZ ? kOptional : std::int64_t{shape.z})
+        .bind(6, shape.mayLackM ? kOptional : std::int64_t{shape.m})
         .run();
     const auto index = spatialIndexOf(database, info);
     store.makesIndexLater(info) ? index->enroll() : index->create();

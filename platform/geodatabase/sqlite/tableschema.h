@@ -26,8 +26,6 @@ struct TableSchema {
   std::string key;
   ShapeColumn shape;
   std::string declaredShapes;  // "MULTIPOLYGON"
-  // Other programs declare columns whose shapes may have heights or measures, each as it likes.
-  bool mayLackZ = false, mayLackM = false;
   std::int32_t referenceId = 0;
   std::shared_ptr<SpatialIndex> index;  // null for none
   std::shared_ptr<KnownExtent> extent = std::make_shared<KnownExtent>();

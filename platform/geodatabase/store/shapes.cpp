@@ -104,7 +104,8 @@ bool takes(qiroGeometryType column, qiroGeometryType shape) {
 }  // namespace
 
 ShapeColumn shapeColumnOf(IGeometryDef* definition) {
-  ShapeColumn column{qiroGeometryAny, false, false, nullptr};
+  ShapeColumn column;
+  column.type = qiroGeometryAny;
   if (!definition) return column;
   VARIANT_BOOL z = VARIANT_FALSE, m = VARIANT_FALSE;
   check(definition->get_GeometryType(&column.type));
@@ -113,6 +114,10 @@ ShapeColumn shapeColumnOf(IGeometryDef* definition) {
   check(definition->get_SpatialReference(column.reference.out()));
   column.z = z;
   column.m = m;
+  if (const auto optional = query<IOptionalVertexValues>(definition)) {
+    check(optional->GetMayLack(&z, &m));
+    column.mayLackZ = column.z && z, column.mayLackM = column.m && m;
+  }
   return column;
 }
 
@@ -123,6 +128,8 @@ ComPtr<IGeometryDef> definitionOf(const ShapeColumn& column) {
   check(definition->put_HasZ(column.z ? VARIANT_TRUE : VARIANT_FALSE));
   check(definition->put_HasM(column.m ? VARIANT_TRUE : VARIANT_FALSE));
   check(definition->putref_SpatialReference(column.reference.get()));
+  check(query<IOptionalVertexValues>(definition)
+            ->SetMayLack(toVariantBool(column.mayLackZ), toVariantBool(column.mayLackM)));
   return query<IGeometryDef>(definition);
 }
 

@@ -16,6 +16,7 @@ struct ShapeColumn {
   bool z = false;
   bool m = false;
   ComPtr<ISpatialReference> reference;
+  bool mayLackZ = false, mayLackM = false;  // where the column has them, single shapes may do without
 };
 ShapeColumn shapeColumnOf(IGeometryDef* definition);  // the general column for null
 ComPtr<IGeometryDef> definitionOf(const ShapeColumn& column);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/schema/fieldobject.h"
@@ -216,11 +217,15 @@ HRESULT RowObject::get_Value(std::int32_t index, VARIANT* value) {
   });
 }
 
-// Other programs put texts into columns of numbers and dates, and numbers that are too large for them. Readers
-// are refused what means none there; a copy goes on without it and tells it.
+// Ids of more than 32 bits are read as doubles. Other programs put texts into columns of numbers and dates, and
+// numbers that are too large for them. Readers are refused what means none there; a copy goes on without it and
+// tells it.
 void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT* value) const {
+  const bool isLargeId = field.type == qiroFieldTypeOID && cell.kind == Cell::Kind::integer &&
+                         !std::in_range<std::int32_t>(cell.integer);
   try {
-    store::decodeCell(cell, field.type, layout_->shape.reference.get(), value);
+    store::decodeCell(cell, isLargeId ? qiroFieldTypeDouble : field.type, layout_->shape.reference.get(),
+                      value);
   } catch (const Failure& failure) {
     const bool isBlank =
         cell.kind == Cell::Kind::text && cell.data.find_first_not_of(' ') == std::string::npos;

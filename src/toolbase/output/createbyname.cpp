@@ -140,6 +140,14 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
       edit->put_HasM(plain ? awareness(environments, GPEnvConstants::c_outputMFlag, hasM) : VARIANT_FALSE));
   RETURN_IF_FAILED(
       edit->put_HasZ(plain ? awareness(environments, GPEnvConstants::c_outputZFlag, hasZ) : VARIANT_FALSE));
+  if (const auto optional = query<IOptionalVertexValues>(definition)) {
+    // Who asks for them gets them in every shape.
+    VARIANT_BOOL mayLackZ = VARIANT_FALSE, mayLackM = VARIANT_FALSE;
+    optional->GetMayLack(&mayLackZ, &mayLackM);
+    if (awareness(environments, GPEnvConstants::c_outputZFlag, VARIANT_FALSE)) mayLackZ = VARIANT_FALSE;
+    if (awareness(environments, GPEnvConstants::c_outputMFlag, VARIANT_FALSE)) mayLackM = VARIANT_FALSE;
+    optional->SetMayLack(mayLackZ, mayLackM);
+  }
   if (outputReference) edit->putref_SpatialReference(outputReference.get());
   utilities->PrepareGeometryDef(environments, inputs, grid1, grid2, grid3, workspace.get(), definition.get());
   query<IFieldEdit>(shape)->putref_GeometryDef(definition.get());

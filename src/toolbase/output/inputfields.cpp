@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldinforeader.h"
 #include "src/outputs/fieldlists.h"
@@ -262,7 +263,9 @@ void Transfer::addIdCarriers(std::int32_t position) {
 
 void Transfer::addIdCarrier(const wchar_t* format, std::int32_t source) {
   const String name = String::formatted(format, table);
-  record(name, source, add(newField(name, qiroFieldTypeInteger, VARIANT_TRUE).get()), true);
+  const bool areLarge = featureClass && HasLargeIds(query<ITable>(featureClass).get());
+  const qiroFieldType type = areLarge ? qiroFieldTypeDouble : qiroFieldTypeInteger;
+  record(name, source, add(newField(name, type, VARIANT_TRUE).get()), true);
 }
 
 }  // namespace

@@ -1,4 +1,7 @@
 // Numbers of 32 bits for the rows of a layer, by which a search remembers them: their ids, where these have room.
+//
+//   const std::int32_t number = numbers.of(keyOf(row));
+//   … numbers.keyOf(number);
 #pragma once
 
 #include <cstdint>
