@@ -2,36 +2,38 @@
 //
 //   service TOOL DATA FOLDER [PORT]
 //
-//   curl http://127.0.0.1:8800/                                            what the tool takes
-//   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/run    runs it
-//   curl http://127.0.0.1:8800/progress                                    how far it is, meanwhile
-//   curl -O http://127.0.0.1:8800/…                                        fetches a file of the result
+//   curl http://127.0.0.1:8800/                                              what the tool takes
+//   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/run      runs it
+//   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/files    the same, features as KMZ files
+//   curl http://127.0.0.1:8800/progress                                      how far it is, meanwhile
+//   curl -O http://127.0.0.1:8800/…                                          fetches a file of the result
 //
-// Clients name data by its path below DATA; all else on this machine is refused. Features and rasters come
-// back as KMZ files in FOLDER/output, rows of tables within the answer. The tool runs for one client after
-// the other.
-#include <arpa/inet.h>
-#include <sys/socket.h>
-#include <unistd.h>
+// Clients name data by its path below DATA; all else on this machine is refused. Features come back as
+// GeoJSON, rows of tables as a list, rasters as files in FOLDER/output. The tool runs for one client after the
+// other.
+#include <httplib.h>
 
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
-#include <map>
+#include <future>
 #include <mutex>
+#include <sstream>
 #include <thread>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geometry/spatialreference.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/result.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
 #include "platform/server/environment.h"
+#include "platform/server/jsonfeatures.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/toolvalues.h"
@@ -40,25 +42,24 @@ using namespace qiro;
 
 namespace {
 
-using Form = std::map<std::string, std::string>;
+using Form = httplib::Params;
 
-struct Answer {
-  std::string body;
-  const char* status = "200 OK";
-  const char* type = "application/json";
-};
-
-// Clients get features and rasters as files.
+// How features travel: within the answer, or as files.
 struct Options final : Object<IGPResultOptions2> {
+  explicit Options(bool files) : files_(files) {}
   HRESULT get_DensifyFeatures(VARIANT_BOOL* densify) override { return answerBool(false, densify); }
   HRESULT get_TransportType(qiroGDSTransportType* type) override {
     return answerValue(qiroGDSTransportTypeUrl, type);
   }
+  // GeoJSON has degrees.
   HRESULT get_OutputSpatialReference(ISpatialReference** reference) override {
-    return *reference = nullptr, S_OK;
+    return (files_ ? nullptr : spatialReferenceOf(4326)).copyTo(reference);
   }
-  HRESULT get_Format(BSTR* name) override { return answerText(L"KML", name); }
+  HRESULT get_Format(BSTR* name) override { return answerText(files_ ? L"KML" : L"", name); }
   HRESULT get_FormatProperties(IPropertySet** properties) override { return *properties = nullptr, S_OK; }
+
+ private:
+  const bool files_;
 };
 
 struct Result final : Object<IGPResult> {
@@ -66,28 +67,21 @@ struct Result final : Object<IGPResult> {
   HRESULT get_Values(IGPValues** out) override { return values.copyTo(out); }
 };
 
-ComPtr<IJSONArray> rowsOf(IRecordSet& records) {
-  const auto rows = create<IJSONArray>(CLSID_JSONArray);
-  ComPtr<IFields> fields;
-  ComPtr<ICursor> cursor;
-  std::int32_t count = 0;
-  check(records.get_Fields(fields.out()));
-  check(fields->get_FieldCount(&count));
-  check(records.get_Cursor(VARIANT_TRUE, cursor.out()));
-  for (ComPtr<IRow> row; cursor->NextRow(row.out()) == S_OK;) {
-    ComPtr<IJSONObject> object;
-    check(rows->AddNewObject(object.out()));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
-      BString name;
-      Variant value;
-      check(fields->get_Field(i, field.out()));
-      check(field->get_Name(name.out()));
-      check(row->get_Value(i, value.out()));
-      if (!value.isObject()) check(object->AddVariant(name, value));
-    }
+// Features as GeoJSON has them; of a table the values of each row.
+void addRows(IJSONObject& answer, const wchar_t* name, IRecordSet& records) {
+  ComPtr<ITable> table;
+  check(records.get_Table(table.out()));
+  const auto features = featuresJson(*table, nullptr);
+  if (query<IFeatureClass>(table)) {
+    const auto collection = create<IJSONObject>(CLSID_JSONObject);
+    check(collection->AddText(L"type", L"FeatureCollection"));
+    check(collection->AddArray(L"features", features.get()));
+    return check(answer.AddObject(name, collection.get()));
   }
-  return rows;
+  const auto rows = create<IJSONArray>(CLSID_JSONArray);
+  for (const auto& feature : objectsIn(features.get()))
+    check(rows->AddObject(objectIn(feature.get(), L"properties").get()));
+  check(answer.AddArray(name, rows.get()));
 }
 
 void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
@@ -97,10 +91,12 @@ void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
   if (const auto file = query<IGPDataFile>(&value)) check(file->get_Data(data.out()));
   if (const auto raster = query<IGPRasterData>(&value)) check(raster->get_Data(data.out()));
   if (const auto rows = query<IGPRecordSet>(&value)) check(rows->get_RecordSet(records.out()));
-  if (records) return check(answer.AddArray(name, rowsOf(*records).get()));
+  if (records) return addRows(answer, name, *records);
   check(data ? data->get_URL(text.out()) : value.GetAsText(text.out()));
   check(answer.AddText(name, text));
 }
+
+constexpr std::int32_t kAllRows = -1;
 
 class Host {
  public:
@@ -109,10 +105,10 @@ class Host {
     create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(geoprocessor_.out());
     check(geoprocessor_->FindTool(fromUtf8(tool).c_str(), tool_.out()));
     if (!tool_) throw Failure{E_INVALIDARG, L"There is no tool '" + fromUtf8(tool) + L"'."};
-    CreateDirectories(folder_ + L"/output");
+    for (const wchar_t* const published : {L"/output", L"/jobs"}) CreateDirectories(folder_ + published);
   }
 
-  Answer describe() {
+  std::string describe() {
     const auto all = create<IJSONObject>(CLSID_JSONObject);
     ComPtr<IArray> parameters;
     check(tool_->get_ParameterInfo(parameters.out()));
@@ -126,10 +122,11 @@ class Host {
       check(info->get_DataType(type.out()));
       check(all->AddText(name, type));
     }
-    return {jsonText(*all)};
+    return jsonText(*all);
   }
 
-  Answer run(const Form& form) {
+  // `files`: features come as files, too.
+  std::string run(const Form& form, bool files) {
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
     const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";
@@ -150,13 +147,15 @@ class Host {
 
     String jobUrl = url_ + L"/jobs", jobs = folder_ + L"/jobs", outputUrl = url_ + L"/output",
            output = folder_ + L"/output";
-    const auto options = make<Options>();
-    check(GPServerUtil::GetReturnValues(process.get(), nullptr, nullptr, options.get(), 1000, nullptr,
+    const auto options = make<Options>(files);
+    check(GPServerUtil::GetReturnValues(process.get(), nullptr, nullptr, options.get(), kAllRows, nullptr,
                                         result->values.out()));
     check(GPServerUtil::ApplyOptions(job, result.get(), options.get(), jobUrl, jobs, outputUrl, output,
                                      qiroExecutionJob));
-    return {jsonText(*answerOf(*result->values, process.get()))};
+    return jsonText(*answerOf(*result->values, process.get()));
   }
+
+  std::string folder() const { return toUtf8(folder_); }
 
   // What clients are told knows nothing of the folders of this machine.
   String withoutFolders(String words) const {
@@ -165,21 +164,9 @@ class Host {
   }
 
   // Of the run that goes on, or of the last one.
-  Answer progress() const {
+  std::string progress() const {
     std::string state;
-    return {readFile(progressFile(), state) ? state : "{}"};
-  }
-
-  // Published are the outputs and what jobs left in their folders.
-  Answer file(const std::string& path) const {
-    const auto root = std::filesystem::weakly_canonical(toSystemPath(folder_));
-    const auto wanted = std::filesystem::weakly_canonical(root / path.substr(1));
-    const std::string way = wanted.lexically_relative(root).string();
-    std::string bytes;
-    if ((way.starts_with("output/") || way.starts_with("jobs/")) &&
-        readFile(fromUtf8(wanted.string()), bytes))
-      return {bytes, "200 OK", "application/octet-stream"};
-    return {"{}", "404 Not Found"};
+    return readFile(progressFile(), state) ? state : "{}";
   }
 
  private:
@@ -273,118 +260,81 @@ class Host {
   ComPtr<IGPTool> tool_;
 };
 
-std::string decoded(std::string_view text) {
-  std::string plain;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == '%' && i + 2 < text.size()) {
-      plain += static_cast<char>(std::strtol(std::string(text.substr(i + 1, 2)).c_str(), nullptr, 16));
-      i += 2;
-    } else {
-      plain += text[i] == '+' ? ' ' : text[i];
-    }
-  }
-  return plain;
-}
-
-Form formOf(std::string_view body) {
-  Form form;
-  while (!body.empty()) {
-    const std::string_view pair = body.substr(0, body.find('&'));
-    const std::size_t equals = std::min(pair.find('='), pair.size());
-    form[decoded(pair.substr(0, equals))] = decoded(pair.substr(std::min(equals + 1, pair.size())));
-    body.remove_prefix(std::min(pair.size() + 1, body.size()));
-  }
-  return form;
-}
-
-// "METHOD PATH …", headers, an empty line, and as many bytes as "Content-Length" says. Empty for a request
-// that was cut off: half of one may ask for something else.
-std::string readRequest(int client) {
-  std::string request;
-  char piece[4096];
-  std::size_t whole = std::string::npos;
-  while (request.size() < whole && request.size() < (1 << 20)) {
-    const ssize_t count = ::recv(client, piece, sizeof piece, 0);
-    if (count <= 0) break;
-    request.append(piece, static_cast<std::size_t>(count));
-    const std::size_t body = request.find("\r\n\r\n"), length = request.find("Content-Length: ");
-    if (body != std::string::npos)
-      whole = body + 4 + (length < body ? std::strtoul(request.c_str() + length + 16, nullptr, 10) : 0);
-  }
-  return request.size() < whole ? std::string() : request;
-}
-
-Answer answerTo(Host& host, const std::string& request) {
-  try {
-    const std::size_t begin = request.find(' ') + 1;
-    const std::string path = decoded(request.substr(begin, request.find(' ', begin) - begin));
-    if (path == "/") return host.describe();
-    if (path != "/run") return host.file(path);
-    return host.run(formOf(request.substr(std::min(request.find("\r\n\r\n") + 4, request.size()))));
-  } catch (...) {
-    const HRESULT code = answerException();
-    const auto error = create<IJSONObject>(CLSID_JSONObject);
-    error->AddLong(L"code", code), error->AddText(L"error", host.withoutFolders(takeErrorText()));
-    return {jsonText(*error), "400 Bad Request"};
-  }
-}
-
-void send(int client, const Answer& answer) {
-  const std::string all = std::string("HTTP/1.1 ") + answer.status + "\r\nContent-Type: " + answer.type +
-                          "\r\nContent-Length: " + std::to_string(answer.body.size()) +
-                          "\r\nConnection: close\r\n\r\n" + answer.body;
-  for (std::size_t sent = 0; sent < all.size();) {
-    const ssize_t count = ::send(client, all.data() + sent, all.size() - sent, MSG_NOSIGNAL);
-    if (count <= 0) return;
-    sent += static_cast<std::size_t>(count);
-  }
-}
-
-// 0 stands for any free port.
-int listenOn(std::uint16_t port, std::string& url) {
-  const int server = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
-  sockaddr_in address{};
-  socklen_t size = sizeof address;
-  address.sin_family = AF_INET;
-  address.sin_port = htons(port);
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  ::setsockopt(server, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
-  if (::bind(server, reinterpret_cast<sockaddr*>(&address), size) != 0 || ::listen(server, 8) != 0)
-    throw Failure{E_FAIL, L"The port " + std::to_wstring(port) + L" is taken."};
-  ::getsockname(server, reinterpret_cast<sockaddr*>(&address), &size);
-  url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-  return server;
-}
-
-// Requests that wait for the tool. Settings belong to a thread, so one thread does all that needs them.
-class Queue {
+// Settings belong to a thread, so one does all that needs them, for one client after the other.
+class Turns {
  public:
-  struct Request {
-    int client;
-    std::string text;
-  };
-  void add(Request request) {
-    const std::lock_guard lock(mutex_);
-    waiting_.push_back(std::move(request));
+  // For the threads that talk to clients.
+  std::string wait(std::function<std::string()> work) {
+    std::packaged_task<std::string()> turn(std::move(work));
+    auto answer = turn.get_future();
+    {
+      const std::lock_guard lock(mutex_);
+      waiting_.push_back(std::move(turn));
+    }
     added_.notify_one();
+    return answer.get();
   }
-  Request next() {
-    std::unique_lock lock(mutex_);
-    added_.wait(lock, [&] { return !waiting_.empty(); });
-    Request first = std::move(waiting_.front());
-    waiting_.pop_front();
-    return first;
+  [[noreturn]] void serve() {
+    for (;;) {
+      std::unique_lock lock(mutex_);
+      added_.wait(lock, [&] { return !waiting_.empty(); });
+      auto first = std::move(waiting_.front());
+      waiting_.pop_front();
+      lock.unlock();
+      first();
+    }
   }
 
  private:
   std::mutex mutex_;
   std::condition_variable added_;
-  std::deque<Request> waiting_;
+  std::deque<std::packaged_task<std::string()>> waiting_;
 };
 
-void answerAndClose(int client, const Answer& answer) {
-  send(client, answer);
-  ::close(client);
+// Forms come as "a=1&b=2", and larger ones in parts. A value may have a sign of equality itself: "b=NUM=2".
+Form formOf(const httplib::Request& request) {
+  Form form;
+  for (const auto& [name, part] : request.files) form.emplace(name, part.content);
+  std::istringstream pairs(form.empty() ? request.body : "");
+  for (std::string pair; std::getline(pairs, pair, '&');) {
+    const std::size_t equals = std::min(pair.find('='), pair.size());
+    const std::string value = pair.substr(std::min(equals + 1, pair.size()));
+    form.emplace(httplib::detail::decode_url(pair.substr(0, equals), true),
+                 httplib::detail::decode_url(value, true));
+  }
+  return form;
+}
+
+constexpr const char* kJson = "application/json";
+
+void route(httplib::Server& server, Host& host, Turns& turns) {
+  const auto answer = [&](httplib::Response& response, std::function<std::string()> work) {
+    const auto told = [&host, &response, work = std::move(work)]() -> std::string {
+      try {
+        return work();
+      } catch (...) {
+        const HRESULT code = answerException();
+        const auto error = create<IJSONObject>(CLSID_JSONObject);
+        error->AddLong(L"code", code), error->AddText(L"error", host.withoutFolders(takeErrorText()));
+        response.status = 400;
+        return jsonText(*error);
+      }
+    };
+    response.set_content(turns.wait(told), kJson);
+  };
+  server.Get("/",
+             [&, answer](const auto&, auto& response) { answer(response, [&] { return host.describe(); }); });
+  for (const bool files : {false, true}) {
+    server.Post(files ? "/files" : "/run", [&, answer, files](const auto& request, auto& response) {
+      answer(response, [&] { return host.run(formOf(request), files); });
+    });
+  }
+  server.Get("/progress", [&](const auto&, auto& response) { response.set_content(host.progress(), kJson); });
+  // Published are the outputs and what jobs left in their folders.
+  for (const char* const folder : {"/output", "/jobs"})
+    server.set_mount_point(folder, host.folder() + folder);
+  server.set_payload_max_length(64 << 20);
+  server.set_read_timeout(2), server.set_keep_alive_timeout(2);  // who says nothing holds up nobody
 }
 
 }  // namespace
@@ -392,26 +342,21 @@ void answerAndClose(int client, const Answer& answer) {
 int main(int argc, char** argv) {
   if (argc < 4) return std::fprintf(stderr, "usage: service TOOL DATA FOLDER [PORT]\n"), 2;
   const HRESULT hr = answer([&] {
-    std::string url;
-    const int server = listenOn(static_cast<std::uint16_t>(argc > 4 ? std::atoi(argv[4]) : 8800), url);
+    httplib::Server server;
+    const int wanted = argc > 4 ? std::atoi(argv[4]) : 8800;  // 0 stands for any free port
+    const int port = wanted == 0                                ? server.bind_to_any_port("127.0.0.1")
+                     : server.bind_to_port("127.0.0.1", wanted) ? wanted
+                                                                : -1;
+    if (port < 0) throw Failure{E_FAIL, L"The port " + std::to_wstring(wanted) + L" is taken."};
+    const std::string url = "http://127.0.0.1:" + std::to_string(port);
     Host host(argv[1], std::filesystem::absolute(argv[2]).string(),
               std::filesystem::absolute(argv[3]).string(), url);
+    Turns turns;
+    route(server, host, turns);
+    const std::jthread listener([&] { server.listen_after_bind(); });
     std::printf("%s\n", url.c_str());
     std::fflush(stdout);
-    Queue queue;
-    const std::jthread listener([&] {
-      for (int client; (client = ::accept(server, nullptr, nullptr)) >= 0;) {
-        std::string request = readRequest(client);
-        if (request.starts_with("GET /progress "))
-          answerAndClose(client, host.progress());
-        else
-          queue.add({client, std::move(request)});
-      }
-    });
-    for (;;) {
-      const Queue::Request request = queue.next();
-      answerAndClose(request.client, answerTo(host, request.text));
-    }
+    turns.serve();
   });
   if (FAILED(hr)) std::fprintf(stderr, "%s\n", toUtf8(takeErrorText().view()).c_str());
   return FAILED(hr) ? 1 : 0;

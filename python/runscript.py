@@ -35,6 +35,7 @@ def main(path, function):
         sys.modules["__main__"] = module
         exec(script, module.__dict__)
         if function:
+            tovask._unread_toolboxes.append(path)
             getattr(module, function)()
     except SystemExit as end:
         if end.code is None or isinstance(end.code, int):

@@ -2,8 +2,9 @@
 // missing.
 #include <algorithm>
 #include <cmath>
-#include <cwchar>
 #include <limits>
+#include <locale>
+#include <sstream>
 
 #include "operators.h"
 #include "platform/com/answer.h"
@@ -41,9 +42,10 @@ std::vector<Range> rangesOf(std::wstring_view text) {
   while (!text.empty()) {
     const std::size_t end = std::min(text.find(L';'), text.size());
     Range range{};
-    wchar_t more = 0;
-    if (std::swscanf(std::wstring(text.substr(0, end)).c_str(), L"%lf %lf %lf %lc", &range.from, &range.to,
-                     &range.value, &more) != 3)
+    std::wstring more;
+    std::wistringstream numbers{std::wstring(text.substr(0, end))};
+    numbers.imbue(std::locale::classic());  // a point, whatever the program's locale is
+    if (!(numbers >> range.from >> range.to >> range.value) || numbers >> more)
       throw Failure{E_INVALIDARG,
                     L"'" + std::wstring(text.substr(0, end)) +
                         L"' is no range: write its two ends and the new value, as in '0 10 1'."};

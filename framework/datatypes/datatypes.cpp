@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "framework/datatypes/listtypes.h"
+#include "framework/datatypes/typetexts.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/environment.h"
@@ -203,6 +204,16 @@ class DataTypeFactory final : public Object<IGPDataTypeFactory> {
     return found ? found.copyTo(type) : S_FALSE;
   }
 };
+
+}  // namespace
+
+std::vector<const wchar_t*> dataTypeNames() {
+  std::vector<const wchar_t*> names;
+  for (const TypeEntry& entry : allTypes()) names.push_back(entry.info.name);
+  return names;
+}
+
+namespace {
 
 // The type of parameters that were stored without one takes every value.
 class DefaultType final : public Object<GPDataType> {

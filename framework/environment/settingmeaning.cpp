@@ -85,6 +85,37 @@ constexpr Meaning kMeanings[] = {
     {L"GPRandomNumberGenerator", L"a seed, and ACM599, STANDARD_C or MERSENNE_TWISTER"},
 };
 
+struct Reader {
+  const wchar_t* who;
+  std::vector<const wchar_t*> settings;
+};
+const std::vector<Reader>& allReaders() {
+  static const std::vector<Reader> all = {
+      {L"paths without a folder", {c_workspace}},
+      {L"outputs without a name of their own", {c_scratchWorkspace, c_scratchFolder, c_scratchGDB}},
+      {L"scripts: where their toolbox lies", {c_packageWorkspace}},
+      {L"copies, overlays, Near, raster tools",
+       {c_extent, c_outputCoordinateSystem, c_geographicTransformations}},
+      {L"new feature classes",
+       {c_XYTolerance, c_clusterTolerance, c_ZTolerance, c_MTolerance, c_XYResolution, c_ZResolution,
+        c_MResolution, c_XYDomain, c_ZDomain, c_MDomain, c_outputZFlag, c_outputZValue, c_outputMFlag,
+        c_spatialGrid1, c_spatialGrid2, c_spatialGrid3}},
+      {L"new data in databases", {c_configKeyword}},
+      {L"copies of layers with joins", {c_qualifiedFieldNames}},
+      {L"copies of features", {c_maintainAttachments}},
+      {L"tools that write many rows", {c_autoCommit}},
+      {L"raster tools", {c_cellSize, c_mask, c_snapRaster, c_resample, c_nodata}},
+      {L"new rasters", {c_compression, c_pyramid, c_statistics, c_tileSize}},
+      {L"runs over partitions", {c_cartographicPartitions, c_cartographicCoordinateSystem, c_referenceScale}},
+      {L"runs over partitions, raster tools", {c_parallelProcessingFactor}},
+      {L"overlays", {c_tilingThreshold}},
+      {L"tools that draw random numbers", {c_randomGenerator, c_randomGeneratorType, c_randomGeneratorSeed}},
+      {L"raster tools that a server runs",
+       {c_processingServer, c_processingServerUser, c_processingServerPassword}},
+  };
+  return all;
+}
+
 const Meaning* meaningOf(const SettingInfo& setting) {
   for (const wchar_t* const key : {setting.name, setting.dataType}) {
     const auto found = std::find_if(std::begin(kMeanings), std::end(kMeanings),
@@ -112,6 +143,15 @@ bool namesPlace(const SettingInfo& setting) {
   if (std::wcscmp(setting.dataType, L"DEWorkspace") == 0) return true;
   return std::ranges::any_of(std::array{c_xulTmpDir, c_scratchFolder, c_scratchGDB},
                              [&](const wchar_t* name) { return std::wcscmp(name, setting.name) == 0; });
+}
+
+const wchar_t* whoHeeds(const SettingInfo& setting) {
+  for (const Reader& reader : allReaders()) {
+    if (std::ranges::any_of(reader.settings,
+                            [&](const wchar_t* name) { return std::wcscmp(name, setting.name) == 0; }))
+      return reader.who;
+  }
+  return L"kept, read by tools of yours";
 }
 
 bool hasMeaning(const SettingInfo& setting, IGPValue* value) {

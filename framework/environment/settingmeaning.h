@@ -14,6 +14,9 @@ namespace qiro {
 // "Same As Input, Enabled or Disabled", for messages and documents.
 String whatIsTaken(const SettingInfo& setting);
 
+// Whose work it changes, for people: "new feature classes". Some are only kept for tools of the user's own.
+const wchar_t* whoHeeds(const SettingInfo& setting);
+
 // Whether a filled value of the setting's type means something there.
 bool hasMeaning(const SettingInfo& setting, IGPValue* value);
 

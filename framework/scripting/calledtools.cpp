@@ -33,8 +33,8 @@ void CalledTools::addToolboxOfPackage(const String& path) {
 }
 
 bool CalledTools::isTool(const String& name) {
-  for (const wchar_t* const member : members::names())
-    if (name.CompareNoCase(member) == 0) return false;
+  for (const members::Description& member : members::all())
+    if (name.CompareNoCase(member.name) == 0) return false;
   return name.CompareNoCase(L"CreateObject") != 0 && name.CompareNoCase(L"ExecuteError") != 0;
 }
 

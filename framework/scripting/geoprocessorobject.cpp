@@ -32,102 +32,146 @@ using members::member;
 using members::property;
 using Script = GpScriptBase;
 
-struct Member {
-  const wchar_t* name;
+struct Member : members::Description {
   members::Call call;
 };
 
 constexpr Member kMembers[] = {
     // Messages
-    {L"AddMessage", [](Script& s, Arguments& a, VARIANT*) { return s.AddMessage(textAt(a, 0), 0); }},
-    {L"AddWarning", [](Script& s, Arguments& a, VARIANT*) { return s.AddWarning(textAt(a, 0), 0); }},
-    {L"AddError", [](Script& s, Arguments& a, VARIANT*) { return s.AddError(textAt(a, 0), 0); }},
-    {L"AddReturnMessage", member<&Script::AddReturnMessage>},
-    {L"GetMessages", member<&Script::GetMessages>},
-    {L"GetMessage", member<&Script::GetMessage>},
-    {L"GetSeverity", member<&Script::GetSeverity>},
-    {L"GetReturnCode", member<&Script::GetReturnCode>},
-    {L"MessageCount", member<&Script::get_MessageCount>},
-    {L"MaxSeverity", member<&Script::get_MaxSeverity>},
-    {L"GetLastErrorText",
+    {{L"AddMessage", L"text", L"Adds a message to those of the tool that runs the script."},
+     [](Script& s, Arguments& a, VARIANT*) { return s.AddMessage(textAt(a, 0), 0); }},
+    {{L"AddWarning", L"text", L"Adds a warning."},
+     [](Script& s, Arguments& a, VARIANT*) { return s.AddWarning(textAt(a, 0), 0); }},
+    {{L"AddError", L"text", L"Adds an error: the tool counts as failed."},
+     [](Script& s, Arguments& a, VARIANT*) { return s.AddError(textAt(a, 0), 0); }},
+    {{L"AddReturnMessage", L"index", L"Adds a message of the last run."}, member<&Script::AddReturnMessage>},
+    {{L"GetMessages", L"[severity]",
+      L"The messages of the last run as text: all, with 1 its warnings, with 2 its errors."},
+     member<&Script::GetMessages>},
+    {{L"GetMessage", L"index", L"One of them; the first is 0."}, member<&Script::GetMessage>},
+    {{L"GetSeverity", L"index", L"Its severity, 0 to 2."}, member<&Script::GetSeverity>},
+    {{L"GetReturnCode", L"index", L"Its number."}, member<&Script::GetReturnCode>},
+    {{L"MessageCount", nullptr, L"How many messages the last run has left."},
+     member<&Script::get_MessageCount>},
+    {{L"MaxSeverity", nullptr, L"The highest severity of the last run."}, member<&Script::get_MaxSeverity>},
+    {{L"GetLastErrorText", L"", L"What was wrong with the last name that was asked for."},
      [](Script& s, Arguments&, VARIANT* result) { return Variant(s.GetLastErrorText()).copyTo(result); }},
     // Settings
-    {L"ClearEnvironment", [](Script& s, Arguments& a, VARIANT*) { return s.ClearProperty(textAt(a, 0)); }},
-    {L"ResetEnvironments", member<&Script::ResetEnvironments>},
-    {L"SaveSettings", member<&Script::SaveSettings>},
-    {L"LoadSettings", member<&Script::LoadSettings>},
-    {L"OverwriteOutput", property<&Script::get_OverwriteOutput, &Script::put_OverwriteOutput>},
-    {L"AddOutputsToMap", property<&Script::get_AddOutputsToMap, &Script::put_AddOutputsToMap>},
-    {L"TemporaryMapLayers", property<&Script::get_TemporaryMapLayers, &Script::put_TemporaryMapLayers>},
-    {L"LogHistory", property<&Script::get_LogHistory, &Script::put_LogHistory>},
-    {L"ScriptVersion", property<&Script::get_ScriptVersion, &Script::put_ScriptVersion>},
-    {L"IsScriptTool", member<&Script::get_IsScriptTool>},
+    {{L"ClearEnvironment", L"setting", L"Sets a setting back to what it is at first."},
+     [](Script& s, Arguments& a, VARIANT*) { return s.ClearProperty(textAt(a, 0)); }},
+    {{L"ResetEnvironments", L"", L"Sets all of them back."}, member<&Script::ResetEnvironments>},
+    {{L"SaveSettings", L"file", L"Writes the settings that hold for the script."},
+     member<&Script::SaveSettings>},
+    {{L"LoadSettings", L"file", L"Takes them back."}, member<&Script::LoadSettings>},
+    {{L"OverwriteOutput", nullptr, L"Whether tools may replace data; can be set, as the next four."},
+     property<&Script::get_OverwriteOutput, &Script::put_OverwriteOutput>},
+    {{L"AddOutputsToMap", nullptr, L"Whether outputs join the open map."},
+     property<&Script::get_AddOutputsToMap, &Script::put_AddOutputsToMap>},
+    {{L"TemporaryMapLayers", nullptr, L"Whether they leave it when the script ends."},
+     property<&Script::get_TemporaryMapLayers, &Script::put_TemporaryMapLayers>},
+    {{L"LogHistory", nullptr, L"Whether runs are noted in the history."},
+     property<&Script::get_LogHistory, &Script::put_LogHistory>},
+    {{L"ScriptVersion", nullptr, L"From 9.25 on extents come as objects, before as texts."},
+     property<&Script::get_ScriptVersion, &Script::put_ScriptVersion>},
+    {{L"IsScriptTool", nullptr, L"Whether a program that has started the script does the work for it."},
+     member<&Script::get_IsScriptTool>},
     // Data
-    {L"Exists", member<&Script::Exists>},
-    {L"TestSchemaLock", member<&Script::TestSchemaLock>},
-    {L"RefreshCatalog", member<&Script::RefreshCatalog>},
-    {L"Describe", member<&Script::Describe>},
-    {L"ListFields", member<&Script::ListFields>},
-    {L"ListIndexes", member<&Script::ListIndexes>},
-    {L"SearchCursor", member<&Script::SearchCursor>},
-    {L"UpdateCursor", member<&Script::UpdateCursor>},
-    {L"InsertCursor", member<&Script::InsertCursor>},
+    {{L"Exists", L"data, [type]", L"Whether there is such data."}, member<&Script::Exists>},
+    {{L"TestSchemaLock", L"data",
+      L"TRUE when its fields can be changed now, FALSE when others use it, ERROR when nobody can tell."},
+     member<&Script::TestSchemaLock>},
+    {{L"RefreshCatalog", L"folder", L"Looks again for what others have changed there."},
+     member<&Script::RefreshCatalog>},
+    {{L"Describe", L"data, [type]", L"What the data is; see below."}, member<&Script::Describe>},
+    {{L"ListFields", L"data, [pattern], [type]", L"Its fields."}, member<&Script::ListFields>},
+    {{L"ListIndexes", L"data, [pattern]", L"Its indexes."}, member<&Script::ListIndexes>},
+    {{L"SearchCursor", L"data, [condition], [system], [fields], [order], [area]", L"Its rows, to read."},
+     member<&Script::SearchCursor>},
+    {{L"UpdateCursor", L"data, [condition], [system], [fields], [order], [area]",
+      L"Its rows, to change and delete."},
+     member<&Script::UpdateCursor>},
+    {{L"InsertCursor", L"data, [system]", L"A cursor that adds rows."}, member<&Script::InsertCursor>},
     // Lists
-    {L"ListFeatureClasses", member<&Script::ListFeatureClasses>},
-    {L"ListTables", member<&Script::ListTables>},
-    {L"ListDatasets", member<&Script::ListDatasets>},
-    {L"ListRasters", member<&Script::ListRasters>},
-    {L"ListWorkspaces", member<&Script::ListWorkspaces>},
-    {L"ListFiles", member<&Script::ListFiles>},
-    {L"ListTools", member<&Script::ListTools>},
-    {L"ListEnvironments", member<&Script::ListEnvironments>},
-    {L"ListToolboxes", member<&Script::ListToolboxes>},
+    {{L"ListFeatureClasses", L"[pattern], [type], [dataset]",
+      L"Feature classes of the workspace, of the type point, line, polygon, multipatch, annotation or all."},
+     member<&Script::ListFeatureClasses>},
+    {{L"ListTables", L"[pattern], [type]", L"Its tables, of the type dbase, info or all."},
+     member<&Script::ListTables>},
+    {{L"ListDatasets", L"[pattern], [type]",
+      L"Its datasets, of the type feature, raster, rastercatalog or all."},
+     member<&Script::ListDatasets>},
+    {{L"ListRasters", L"[pattern], [type]", L"Its rasters, of a format such as tif, or all."},
+     member<&Script::ListRasters>},
+    {{L"ListWorkspaces", L"[pattern], [type]",
+      L"The paths of folders, databases and connections in it: filegdb, access, pld, folder or all."},
+     member<&Script::ListWorkspaces>},
+    {{L"ListFiles", L"[pattern]", L"The names of its files."}, member<&Script::ListFiles>},
+    {{L"ListTools", L"[pattern]", L"The names of all tools, with the aliases of their toolboxes."},
+     member<&Script::ListTools>},
+    {{L"ListEnvironments", L"[pattern]", L"The names of all settings."}, member<&Script::ListEnvironments>},
+    {{L"ListToolboxes", L"[pattern]", L"The toolboxes, with their aliases."}, member<&Script::ListToolboxes>},
     // Names
-    {L"ValidateFieldName", member<&Script::ValidateFieldName>},
-    {L"ValidateTableName", member<&Script::ValidateTableName>},
-    {L"QualifyFieldName", member<&Script::QualifyFieldName>},
-    {L"QualifyTableName", member<&Script::QualifyTableName>},
-    {L"ParseFieldName", member<&Script::ParseFieldName>},
-    {L"ParseTableName", member<&Script::ParseTableName>},
-    {L"CreateScratchName", member<&Script::CreateScratchName>},
-    {L"CreateUniqueName", member<&Script::CreateUniqueName>},
+    {{L"ValidateFieldName", L"name, [workspace]", L"The name as a workspace takes it."},
+     member<&Script::ValidateFieldName>},
+    {{L"ValidateTableName", L"name, [workspace]", L"The name as a workspace takes it."},
+     member<&Script::ValidateTableName>},
+    {{L"QualifyFieldName", L"name, [workspace]", L"The name with its database, owner and table."},
+     member<&Script::QualifyFieldName>},
+    {{L"QualifyTableName", L"name, [workspace]", L"The name with its database and owner."},
+     member<&Script::QualifyTableName>},
+    {{L"ParseFieldName", L"name, [workspace]",
+      L"Database, owner, table and field of a name, separated by commas."},
+     member<&Script::ParseFieldName>},
+    {{L"ParseTableName", L"name, [workspace]", L"Database, owner and table of a name, separated by commas."},
+     member<&Script::ParseTableName>},
+    {{L"CreateScratchName", L"[prefix], [suffix], [type], [workspace]", L"A path that is free."},
+     member<&Script::CreateScratchName>},
+    {{L"CreateUniqueName", L"name, [workspace]",
+      L"The path of the name, or of one with a number behind it that is free."},
+     member<&Script::CreateUniqueName>},
     // Tools and toolboxes
-    {L"Usage", member<&Script::Usage>},
-    {L"Command", member<&Script::Command>},
-    {L"GetParameterName", member<&Script::GetParameterName>},
-    {L"Toolbox", property<&Script::get_Toolbox, &Script::put_Toolbox>},
-    {L"AddToolbox", [](Script& s, Arguments& a, VARIANT*) { return s.AddToolbox(textAt(a, 0)); }},
-    {L"RemoveToolbox", member<&Script::RemoveToolbox>},
-    {L"ParameterCount", member<&Script::get_ParameterCount>},
-    {L"GetParameterAsText", member<&Script::GetParameterAsText>},
-    {L"SetParameterAsText", member<&Script::SetParameterAsText>},
-    {L"CopyParameter", member<&Script::CopyParameter>},
-    {L"GetSystemEnvironment", member<&Script::GetSystemEnvironment>},
-    {L"GetInstallInfo",
+    {{L"Usage", L"tool", L"What a tool takes."}, member<&Script::Usage>},
+    {{L"Command", L"line",
+      L"Runs a tool from a line with blanks between its arguments. The answer is the messages of the run, also when it fails: MaxSeverity tells."},
+     member<&Script::Command>},
+    {{L"GetParameterName", L"tool, index", L"The name of what a tool takes at a place; the first is 0."},
+     member<&Script::GetParameterName>},
+    {{L"Toolbox", nullptr, L"The toolbox that is asked first for names without an alias; can be set."},
+     property<&Script::get_Toolbox, &Script::put_Toolbox>},
+    {{L"AddToolbox", L"file", L"Makes the tools of a toolbox known."},
+     [](Script& s, Arguments& a, VARIANT*) { return s.AddToolbox(textAt(a, 0)); }},
+    {{L"RemoveToolbox", L"file", L"Forgets them."}, member<&Script::RemoveToolbox>},
+    {{L"ParameterCount", nullptr, L"How many parameters the tool has whose script this is."},
+     member<&Script::get_ParameterCount>},
+    {{L"GetParameterAsText", L"index", L"The value of a parameter; the first is 0."},
+     member<&Script::GetParameterAsText>},
+    {{L"SetParameterAsText", L"index, text", L"Hands on what the script has made."},
+     member<&Script::SetParameterAsText>},
+    {{L"CopyParameter", L"from, to", L"Gives a parameter the value of another one."},
+     member<&Script::CopyParameter>},
+    {{L"GetSystemEnvironment", L"name", L"A variable of the system."}, member<&Script::GetSystemEnvironment>},
+    {{L"GetInstallInfo", L"", L"What is installed; see below."},
      [](Script& s, Arguments&, VARIANT* result) {
        ComPtr<IPropertySet> info;
        const HRESULT hr = s.GetInstallInfo(L"", info.out());
        return FAILED(hr) ? hr : answerDispatch(descriptionOf(info.get()).get(), result);
      }},
     // Progress
-    {L"SetProgressor",
+    {{L"SetProgressor", L"type, [label], [from], [to], [step]",
+      L"Shows progress: \"step\" for a bar that fills, \"default\" for a text alone."},
      [](Script& s, Arguments& a, VARIANT*) {
        return s.SetProgressor(textAt(a, 0), textAt(a, 1), numberAt(a, 2, 0), numberAt(a, 3, 100),
                               numberAt(a, 4, 1));
      }},
-    {L"SetProgressorLabel", member<&Script::SetProgressorLabel>},
-    {L"SetProgressorPosition",
+    {{L"SetProgressorLabel", L"text", L"What is being done."}, member<&Script::SetProgressorLabel>},
+    {{L"SetProgressorPosition", L"[position]", L"How far it is; without a number one step further."},
      [](Script& s, Arguments& a, VARIANT*) { return s.SetProgressorPosition(numberAt(a, 0, -1)); }},
-    {L"ResetProgressor", member<&Script::ResetProgressor>},
+    {{L"ResetProgressor", L"", L"Ends the progress."}, member<&Script::ResetProgressor>},
 };
 
 }  // namespace
 
-std::vector<const wchar_t*> members::names() {
-  std::vector<const wchar_t*> all;
-  for (const Member& each : kMembers) all.push_back(each.name);
-  return all;
-}
+std::vector<members::Description> members::all() { return {std::begin(kMembers), std::end(kMembers)}; }
 
 namespace {
 
@@ -175,7 +219,7 @@ class GeoprocessorObject final : public Object<IDispatch> {
     });
     if (isName && params) giveBack(arguments, *params);
     if (SUCCEEDED(hr)) return takeErrorText(), S_OK;
-    return explain(hr, isMember ? String(kMembers[id - 1].name) : names_[id - kFirstName], exception);
+    return explain(hr, isMember ? usageOf(kMembers[id - 1]) : names_[id - kFirstName], exception);
   }
 
  private:
@@ -225,6 +269,11 @@ class GeoprocessorObject final : public Object<IDispatch> {
     BString text;
     script_->GetMessages(nullptr, text.out());
     return text.c_str();
+  }
+
+  static String usageOf(const Member& member) {
+    return member.takes ? String::formatted(L"%s(%s)", String(member.name), String(member.takes))
+                        : String(member.name);
   }
 
   // The script's exception has the words of what failed.

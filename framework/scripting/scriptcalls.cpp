@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptturn.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -228,6 +229,25 @@ std::int32_t tovask_text(void* object, ScriptValue* result) {
     const auto value = valueOfObject(static_cast<IUnknown*>(object), nullptr);
     const String text = textOf(value.get());
     return text.IsEmpty() ? kScriptUnknown : (*result = valueOf(text.view()), kScriptDone);
+  });
+}
+
+std::int32_t tovask_help(const char* given, ScriptValue* result) {
+  const Turn turn;
+  const String name(fromUtf8(given));
+  return call(result, [&] {
+    for (const members::Description& member : members::all()) {
+      if (name.CompareNoCase(member.name) != 0) continue;
+      const String takes = member.takes ? String::formatted(L"(%s)", String(member.takes)) : String();
+      return *result = valueOf((member.name + takes + L"\n\n" + member.words).view()), kScriptDone;
+    }
+    const auto script = GpScriptBase::GetGpScriptBase();
+    ComPtr<IGPTool> tool;
+    BString usage;
+    if (script->GetGeoProcessor()->FindTool(name, tool.out()) == S_OK && tool)
+      check(script->ToolUsage(tool.get(), usage.out()));
+    takeErrorText();  // other names have no help
+    return usage.IsEmpty() ? kScriptDone : (*result = valueOf(usage.view()), kScriptDone);
   });
 }
 

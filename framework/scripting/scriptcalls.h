@@ -53,6 +53,9 @@ std::int32_t tovask_parameters(const char* tool, ScriptValue* result);
 // The text that stands for an object among others in a list; kScriptUnknown when there is none.
 std::int32_t tovask_text(void* object, ScriptValue* result);
 
+// What a member or tool is for and what it takes; nothing for other names.
+std::int32_t tovask_help(const char* name, ScriptValue* result);
+
 // The text of the script that runs, when it has no file of its own.
 std::int32_t tovask_source(ScriptValue* result);
 

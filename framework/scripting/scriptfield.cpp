@@ -25,18 +25,23 @@ struct IFieldMembers : IDispatch {
   virtual HRESULT get_Domain(BSTR* name) = 0;  // empty for none
 };
 constexpr TypeMember kMembers[] = {
-    getterOf<&IFieldMembers::get_Name>(L"Name", 1),
-    getterOf<&IFieldMembers::get_AliasName>(L"AliasName", 2),
-    getterOf<&IFieldMembers::get_Type>(L"Type", 3),
-    getterOf<&IFieldMembers::get_Length>(L"Length", 4),
-    getterOf<&IFieldMembers::get_Precision>(L"Precision", 5),
-    getterOf<&IFieldMembers::get_Scale>(L"Scale", 6),
-    getterOf<&IFieldMembers::get_IsNullable>(L"IsNullable", 7),
-    getterOf<&IFieldMembers::get_Editable>(L"Editable", 8),
-    getterOf<&IFieldMembers::get_Required>(L"Required", 9),
-    getterOf<&IFieldMembers::get_Domain>(L"Domain", 10),
+    getterOf<&IFieldMembers::get_Name>(L"Name", 1).says(L"The name."),
+    getterOf<&IFieldMembers::get_AliasName>(L"AliasName", 2).says(L"What people read."),
+    getterOf<&IFieldMembers::get_Type>(L"Type", 3)
+        .says(
+            L"SmallInteger, Integer, Single, Double, String, Date, OID, Geometry, Blob, Raster, Guid, GlobalID or XML."),
+    getterOf<&IFieldMembers::get_Length>(L"Length", 4).says(L"The letters that a text may have, or bytes."),
+    getterOf<&IFieldMembers::get_Precision>(L"Precision", 5)
+        .says(L"The digits of a number, 0 for all that fit."),
+    getterOf<&IFieldMembers::get_Scale>(L"Scale", 6).says(L"Those behind the point."),
+    getterOf<&IFieldMembers::get_IsNullable>(L"IsNullable", 7).says(L"Whether values may be missing."),
+    getterOf<&IFieldMembers::get_Editable>(L"Editable", 8).says(L"Whether values can be changed."),
+    getterOf<&IFieldMembers::get_Required>(L"Required", 9).says(L"Whether the field has to stay."),
+    getterOf<&IFieldMembers::get_Domain>(L"Domain", 10)
+        .says(L"The name of the domain that says which values are allowed; empty for none."),
 };
-const TypeRegistration members = describeInterface<IFieldMembers>(scriptingLibrary, kMembers);
+const TypeRegistration members =
+    describeInterface<IFieldMembers>(scriptingLibrary, kMembers, L"Field, of `ListFields`");
 
 constexpr const wchar_t* kTypeNames[] = {L"SmallInteger", L"Integer",  L"Single",   L"Double", L"String",
                                          L"Date",         L"OID",      L"Geometry", L"Blob",   L"Raster",

@@ -17,7 +17,13 @@ namespace qiro::members {
 using Arguments = std::vector<Variant>;  // in the order of the call
 using Call = HRESULT (*)(GpScriptBase& script, Arguments& arguments, VARIANT* result);
 
-std::vector<const wchar_t*> names();  // of all members that scripts can call
+struct Description {
+  const wchar_t* name;
+  const wchar_t*
+      takes;  // the names of its arguments, in brackets those that can be left out; null for a value
+  const wchar_t* words;
+};
+std::vector<Description> all();  // that scripts can call
 
 // --- What goes in; arguments that are left out are empty, 0 or null ------------------------------------
 

@@ -12,20 +12,30 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kPointMembers[] = {
-    getterOf<&IGpPointObject::get_X>(L"X", 1),   putterOf<&IGpPointObject::put_X>(L"X", 1),
-    getterOf<&IGpPointObject::get_Y>(L"Y", 2),   putterOf<&IGpPointObject::put_Y>(L"Y", 2),
-    getterOf<&IGpPointObject::get_Z>(L"Z", 3),   putterOf<&IGpPointObject::put_Z>(L"Z", 3),
-    getterOf<&IGpPointObject::get_M>(L"M", 4),   putterOf<&IGpPointObject::put_M>(L"M", 4),
-    getterOf<&IGpPointObject::get_ID>(L"ID", 5), putterOf<&IGpPointObject::put_ID>(L"ID", 5),
+    getterOf<&IGpPointObject::get_X>(L"X", 1).says(L"To the east; can be set, as the others."),
+    putterOf<&IGpPointObject::put_X>(L"X", 1),
+    getterOf<&IGpPointObject::get_Y>(L"Y", 2).says(L"To the north."),
+    putterOf<&IGpPointObject::put_Y>(L"Y", 2),
+    getterOf<&IGpPointObject::get_Z>(L"Z", 3).says(L"The height."),
+    putterOf<&IGpPointObject::put_Z>(L"Z", 3),
+    getterOf<&IGpPointObject::get_M>(L"M", 4).says(L"The measure."),
+    putterOf<&IGpPointObject::put_M>(L"M", 4),
+    getterOf<&IGpPointObject::get_ID>(L"ID", 5).says(L"A number of the user."),
+    putterOf<&IGpPointObject::put_ID>(L"ID", 5),
 };
-const TypeRegistration pointMembers = describeInterface<IGpPointObject>(scriptingLibrary, kPointMembers);
+const TypeRegistration pointMembers =
+    describeInterface<IGpPointObject>(scriptingLibrary, kPointMembers, L"Point");
 
 constexpr TypeMember kArrayMembers[] = {
-    methodOf<&IGpObjectArray::Add>(L"Add", 1, 1),          getterOf<&IGpObjectArray::get_Count>(L"Count", 2),
-    methodOf<&IGpObjectArray::GetObject>(L"GetObject", 3), methodOf<&IGpObjectArray::Reset>(L"Reset", 4),
-    methodOf<&IGpObjectArray::Next>(L"Next", 5),
+    methodOf<&IGpObjectArray::Add>(L"Add", 1, 1)
+        .says(L"Adds a point as it is now, or another array.", L"item"),
+    getterOf<&IGpObjectArray::get_Count>(L"Count", 2).says(L"How many there are."),
+    methodOf<&IGpObjectArray::GetObject>(L"GetObject", 3).says(L"One of them; the first is 0.", L"index"),
+    methodOf<&IGpObjectArray::Reset>(L"Reset", 4).says(L"Begins anew."),
+    methodOf<&IGpObjectArray::Next>(L"Next", 5).says(L"The next one, or nothing."),
 };
-const TypeRegistration arrayMembers = describeInterface<IGpObjectArray>(scriptingLibrary, kArrayMembers);
+const TypeRegistration arrayMembers =
+    describeInterface<IGpObjectArray>(scriptingLibrary, kArrayMembers, L"Array");
 
 class GpPointObject final : public DispatchObject<IGpPointObject> {
  public:

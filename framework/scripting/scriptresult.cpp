@@ -18,13 +18,17 @@ struct IScriptResult : IDispatch {
   virtual HRESULT GetOutput(std::int32_t index, BSTR* text) = 0;
 };
 constexpr TypeMember kMembers[] = {
-    getterOf<&IScriptResult::get_Value>(L"ReturnValue", DISPID_VALUE),
-    getterOf<&IScriptResult::get_ResultStatus>(L"Status", 1),
-    methodOf<&IScriptResult::GetMessages>(L"GetMessages", 2),
-    getterOf<&IScriptResult::get_OutputCount>(L"OutputCount", 3),
-    methodOf<&IScriptResult::GetOutput>(L"GetOutput", 4),
+    getterOf<&IScriptResult::get_Value>(L"ReturnValue", DISPID_VALUE)
+        .says(L"The first output, the result's own value."),
+    getterOf<&IScriptResult::get_ResultStatus>(L"Status", 1)
+        .says(L"0 after success, else the code of the failure."),
+    methodOf<&IScriptResult::GetMessages>(L"GetMessages", 2).says(L"The messages of the run."),
+    getterOf<&IScriptResult::get_OutputCount>(L"OutputCount", 3).says(L"How many outputs there are."),
+    methodOf<&IScriptResult::GetOutput>(L"GetOutput", 4)
+        .says(L"An output as text, a path for data; the first is 0.", L"index"),
 };
-const TypeRegistration members = describeInterface<IScriptResult>(scriptingLibrary, kMembers);
+const TypeRegistration members =
+    describeInterface<IScriptResult>(scriptingLibrary, kMembers, L"Result of a tool");
 
 class ScriptResult final : public DispatchObject<IScriptResult, Implements<Dispatch, IGeoProcessorResult>> {
  public:

@@ -31,15 +31,17 @@ struct ISpatialReferenceMembers : IDispatch {
   virtual HRESULT LoadFromString(const wchar_t* text) = 0;
 };
 constexpr TypeMember kReferenceMembers[] = {
-    getterOf<&ISpatialReferenceMembers::get_Name>(L"Name", 1),
-    getterOf<&ISpatialReferenceMembers::get_Type>(L"Type", 2),
-    getterOf<&ISpatialReferenceMembers::get_FactoryCode>(L"FactoryCode", 3),
+    getterOf<&ISpatialReferenceMembers::get_Name>(L"Name", 1).says(L"The name."),
+    getterOf<&ISpatialReferenceMembers::get_Type>(L"Type", 2).says(L"Geographic, Projected or Unknown."),
+    getterOf<&ISpatialReferenceMembers::get_FactoryCode>(L"FactoryCode", 3)
+        .says(L"The number in the EPSG register; can be set."),
     putterOf<&ISpatialReferenceMembers::put_FactoryCode>(L"FactoryCode", 3),
-    methodOf<&ISpatialReferenceMembers::ExportToString>(L"ExportToString", 4),
-    methodOf<&ISpatialReferenceMembers::LoadFromString>(L"LoadFromString", 5),
+    methodOf<&ISpatialReferenceMembers::ExportToString>(L"ExportToString", 4).says(L"The well-known text."),
+    methodOf<&ISpatialReferenceMembers::LoadFromString>(L"LoadFromString", 5)
+        .says(L"Takes a name or number of the EPSG register, or a well-known text.", L"text"),
 };
 const TypeRegistration referenceMembers =
-    describeInterface<ISpatialReferenceMembers>(scriptingLibrary, kReferenceMembers);
+    describeInterface<ISpatialReferenceMembers>(scriptingLibrary, kReferenceMembers, L"SpatialReference");
 
 // The reference is built when somebody first needs it.
 class ScriptSpatialReference final
@@ -107,10 +109,12 @@ struct ITextMembers : IDispatch {
   virtual HRESULT LoadFromString(const wchar_t* text) = 0;
 };
 constexpr TypeMember kTextMembers[] = {
-    methodOf<&ITextMembers::ExportToString>(L"ExportToString", 1),
-    methodOf<&ITextMembers::LoadFromString>(L"LoadFromString", 2),
+    methodOf<&ITextMembers::ExportToString>(L"ExportToString", 1).says(L"The value as text."),
+    methodOf<&ITextMembers::LoadFromString>(L"LoadFromString", 2)
+        .says(L"Takes a text: rows separated by ;, and cells by blanks.", L"text"),
 };
-const TypeRegistration textMembers = describeInterface<ITextMembers>(scriptingLibrary, kTextMembers);
+const TypeRegistration textMembers =
+    describeInterface<ITextMembers>(scriptingLibrary, kTextMembers, L"ValueTable, FieldInfo");
 
 DispatchClass& textClass() {
   static DispatchClass type{L"ScriptValue", scriptingLibrary.id, ITextMembers::iid};
@@ -155,15 +159,20 @@ struct IFieldMappingsMembers : IDispatch {
   virtual HRESULT RemoveFieldMap(std::int32_t index) = 0;
 };
 constexpr TypeMember kMappingsMembers[] = {
-    methodOf<&IFieldMappingsMembers::ExportToString>(L"ExportToString", 1),
-    methodOf<&IFieldMappingsMembers::LoadFromString>(L"LoadFromString", 2),
-    methodOf<&IFieldMappingsMembers::AddTable>(L"AddTable", 3),
-    getterOf<&IFieldMappingsMembers::get_FieldMapCount>(L"FieldMapCount", 4),
-    methodOf<&IFieldMappingsMembers::FindFieldMapIndex>(L"FindFieldMapIndex", 5),
-    methodOf<&IFieldMappingsMembers::RemoveFieldMap>(L"RemoveFieldMap", 6),
+    methodOf<&IFieldMappingsMembers::ExportToString>(L"ExportToString", 1).says(L"The mappings as text."),
+    methodOf<&IFieldMappingsMembers::LoadFromString>(L"LoadFromString", 2)
+        .says(L"Takes such a text.", L"text"),
+    methodOf<&IFieldMappingsMembers::AddTable>(L"AddTable", 3)
+        .says(L"Adds a table's fields to those of the same names.", L"table"),
+    getterOf<&IFieldMappingsMembers::get_FieldMapCount>(L"FieldMapCount", 4)
+        .says(L"How many output fields there are."),
+    methodOf<&IFieldMappingsMembers::FindFieldMapIndex>(L"FindFieldMapIndex", 5)
+        .says(L"The place of an output field, -1 for none.", L"name"),
+    methodOf<&IFieldMappingsMembers::RemoveFieldMap>(L"RemoveFieldMap", 6)
+        .says(L"Leaves out an output field.", L"index"),
 };
 const TypeRegistration mappingsMembers =
-    describeInterface<IFieldMappingsMembers>(scriptingLibrary, kMappingsMembers);
+    describeInterface<IFieldMappingsMembers>(scriptingLibrary, kMappingsMembers, L"FieldMappings");
 
 class ScriptFieldMappings final
     : public DispatchObject<IFieldMappingsMembers, Implements<Dispatch, IScriptFieldMappings>> {

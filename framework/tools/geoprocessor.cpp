@@ -36,6 +36,24 @@ HRESULT refuseTool(const wchar_t* name) {
                      L"There is no tool '" + std::wstring(name) + L"'." + toolboxProblems().str());
 }
 
+// Empty for a toolbox without a file.
+std::wstring pathOf(IGPToolbox& toolbox) {
+  BString path;
+  toolbox.get_PathName(path.out());
+  return path.IsEmpty() ? std::wstring() : canonicalPath(path.view());
+}
+
+// A misspelt type is the author's to hear of when he adds the toolbox, not his users' when they call a tool.
+HRESULT checkParameters(IGPToolbox& toolbox) {
+  ComPtr<IEnumGPTool> tools;
+  RETURN_IF_FAILED(toolbox.get_Tools(tools.out()));
+  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK && tool;) {
+    ComPtr<IArray> parameters;
+    RETURN_IF_FAILED(tool->get_ParameterInfo(parameters.out()));
+  }
+  return S_OK;
+}
+
 class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeoprocessorExecution> {
  public:
   GeoProcessor()
@@ -102,10 +120,17 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     }
     ComPtr<IGPToolbox> toolbox;
     RETURN_IF_FAILED(OpenToolbox(path, toolbox.out()));
+    if (String(path).EndsWithNoCase(L".pyt")) RETURN_IF_FAILED(checkParameters(*toolbox));
     return AddToolbox(toolbox.get());
   }
+  // One that is added again takes the place of what was read before.
   HRESULT AddToolbox(IGPToolbox* toolbox) override {
-    return toolbox ? (toolboxes_.emplace_back(toolbox), S_OK) : E_POINTER;
+    if (!toolbox) return E_POINTER;
+    const std::wstring file = pathOf(*toolbox);
+    const auto known = std::ranges::find_if(
+        toolboxes_, [&](const auto& each) { return !file.empty() && pathOf(*each) == file; });
+    known == toolboxes_.end() ? toolboxes_.emplace_back(toolbox) : * known = toolbox;
+    return S_OK;
   }
   // By its name, its alias or its file, as it was added.
   HRESULT RemoveToolbox(const wchar_t* name) override {
@@ -116,11 +141,8 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
       return own.CompareNoCase(name) == 0 || alias.CompareNoCase(name) == 0;
     };
     const std::wstring file = fileOf(name);
-    auto removed = std::erase_if(toolboxes_, [&](const auto& toolbox) {
-      BString path;
-      toolbox->get_PathName(path.out());
-      return isCalled(toolbox) || (!path.IsEmpty() && canonicalPath(path.view()) == file);
-    });
+    auto removed = std::erase_if(
+        toolboxes_, [&](const auto& toolbox) { return isCalled(toolbox) || pathOf(*toolbox) == file; });
     for (const auto& factory : factories())
       if (isCalled(factory) || isOfLibrary(factory.get(), name))
         removed_.push_back(classOf(factory.get())), ++removed;

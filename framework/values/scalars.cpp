@@ -7,14 +7,10 @@
 namespace qiro {
 namespace {
 
-// Numbers are read in the user's locale, and with a point.
 template <class T>
 bool readNumber(const String& text, VARTYPE type, T VARIANT::*field, T& value) {
-  for (const LCID locale : {LOCALE_USER_DEFAULT, LOCALE_INVARIANT}) {
-    Variant number(text);
-    if (SUCCEEDED(VariantChangeTypeEx(&number, &number, locale, 0, type))) return value = number.*field, true;
-  }
-  return false;
+  Variant number(text);
+  return SUCCEEDED(number.ChangeType(type)) && (value = number.*field, true);
 }
 
 // A text that says itself: plain ones, and conditions over the fields of a table.

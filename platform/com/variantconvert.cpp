@@ -14,11 +14,6 @@ namespace {
 
 using namespace variant;
 
-struct Converter {
-  wchar_t point;
-  std::uint16_t flags;
-};
-
 constexpr std::int64_t kCurrencyUnit = 10000;
 
 // Calls `use` with the source's value in its own type, when that is a whole number.
@@ -48,7 +43,7 @@ bool withWhole(const VARIANT& source, Use use) {
   }
 }
 
-HRESULT toReal(const VARIANT& source, const Converter& converter, double& value) {
+HRESULT toReal(const VARIANT& source, double& value) {
   if (withWhole(source, [&](auto whole) { value = static_cast<double>(whole); })) return S_OK;
   switch (source.vt) {
     case VT_EMPTY:
@@ -63,7 +58,7 @@ HRESULT toReal(const VARIANT& source, const Converter& converter, double& value)
     case VT_CY:
       return value = static_cast<double>(source.cyVal) / kCurrencyUnit, S_OK;
     case VT_BSTR:
-      return parseReal(textOf(source.bstrVal), converter.point, value);
+      return parseReal(textOf(source.bstrVal), value);
     default:
       return DISP_E_TYPEMISMATCH;
   }
@@ -78,7 +73,7 @@ HRESULT fit(Value value, T& target) {
 
 // The nearest whole number, halves to the even one.
 template <class T>
-HRESULT putWhole(const VARIANT& source, const Converter& converter, T& target) {
+HRESULT putWhole(const VARIANT& source, T& target) {
   HRESULT hr = S_OK;
   if (withWhole(source, [&](auto whole) { hr = fit(whole, target); })) return hr;
   if (source.vt == VT_BOOL) return target = static_cast<T>(source.boolVal), S_OK;
@@ -89,7 +84,7 @@ HRESULT putWhole(const VARIANT& source, const Converter& converter, T& target) {
     if (hr != DISP_E_TYPEMISMATCH) return SUCCEEDED(hr) ? fit(whole, target) : hr;
   }
   double real = 0;
-  RETURN_IF_FAILED(toReal(source, converter, real));
+  RETURN_IF_FAILED(toReal(source, real));
   const double rounded = std::nearbyint(real);
   const double beyond = std::ldexp(1.0, std::numeric_limits<T>::digits);
   if (!(rounded >= static_cast<double>(std::numeric_limits<T>::min()) && rounded < beyond))
@@ -98,44 +93,44 @@ HRESULT putWhole(const VARIANT& source, const Converter& converter, T& target) {
   return S_OK;
 }
 
-HRESULT putSingle(const VARIANT& source, const Converter& converter, float& target) {
+HRESULT putSingle(const VARIANT& source, float& target) {
   double value = 0;
-  RETURN_IF_FAILED(toReal(source, converter, value));
+  RETURN_IF_FAILED(toReal(source, value));
   constexpr double kLargest = std::numeric_limits<float>::max();
   if (std::isfinite(value) && std::fabs(value) > kLargest) return DISP_E_OVERFLOW;
   target = static_cast<float>(value);
   return S_OK;
 }
 
-HRESULT putCurrency(const VARIANT& source, const Converter& converter, std::int64_t& target) {
+HRESULT putCurrency(const VARIANT& source, std::int64_t& target) {
   constexpr std::int64_t kLargest = std::numeric_limits<std::int64_t>::max() / kCurrencyUnit;
   double value = 0;
-  RETURN_IF_FAILED(toReal(source, converter, value));
+  RETURN_IF_FAILED(toReal(source, value));
   if (!(std::fabs(value) < static_cast<double>(kLargest))) return DISP_E_OVERFLOW;
   target = static_cast<std::int64_t>(std::nearbyint(value * kCurrencyUnit));
   return S_OK;
 }
 
-HRESULT putBoolean(const VARIANT& source, const Converter& converter, VARIANT_BOOL& target) {
+HRESULT putBoolean(const VARIANT& source, VARIANT_BOOL& target) {
   double value = 0;
   const std::wstring_view word = source.vt == VT_BSTR ? trimmed(textOf(source.bstrVal)) : std::wstring_view();
   if (equalNoCase(word, L"True")) {
     value = 1;
   } else if (!equalNoCase(word, L"False")) {
-    RETURN_IF_FAILED(toReal(source, converter, value));
+    RETURN_IF_FAILED(toReal(source, value));
   }
   target = value != 0 ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
 
-HRESULT putDate(const VARIANT& source, const Converter& converter, DATE& target) {
+HRESULT putDate(const VARIANT& source, DATE& target) {
   if (source.vt == VT_BSTR && parseDate(textOf(source.bstrVal), target)) return S_OK;
-  RETURN_IF_FAILED(toReal(source, converter, target));
+  RETURN_IF_FAILED(toReal(source, target));
   SYSTEMTIME ignored;
   return VariantTimeToSystemTime(target, &ignored) ? S_OK : DISP_E_OVERFLOW;
 }
 
-HRESULT putText(const VARIANT& source, const Converter& converter, BSTR& target) {
+HRESULT putText(const VARIANT& source, std::uint16_t flags, BSTR& target) {
   std::wstring text;
   if (!withWhole(source, [&](auto whole) { text = std::to_wstring(whole); })) {
     SYSTEMTIME time;
@@ -143,17 +138,17 @@ HRESULT putText(const VARIANT& source, const Converter& converter, BSTR& target)
       case VT_EMPTY:
         break;
       case VT_BOOL:
-        text = converter.flags & VARIANT_ALPHABOOL ? (source.boolVal ? L"True" : L"False")
-                                                   : (source.boolVal ? L"-1" : L"0");
+        text = flags & VARIANT_ALPHABOOL ? (source.boolVal ? L"True" : L"False")
+                                         : (source.boolVal ? L"-1" : L"0");
         break;
       case VT_R4:
-        text = realText(source.fltVal, converter.point);
+        text = realText(source.fltVal);
         break;
       case VT_R8:
-        text = realText(source.dblVal, converter.point);
+        text = realText(source.dblVal);
         break;
       case VT_CY:
-        text = currencyText(source.cyVal, converter.point);
+        text = currencyText(source.cyVal);
         break;
       case VT_DATE:
         if (!VariantTimeToSystemTime(source.date, &time)) return DISP_E_OVERFLOW;
@@ -175,38 +170,38 @@ HRESULT putObject(const VARIANT& source, I*& target) {
 }
 
 // Makes the value of the new type; `result` has that type already and holds nothing.
-HRESULT convert(const VARIANT& source, const Converter& converter, VARIANT& result) {
+HRESULT convert(const VARIANT& source, std::uint16_t flags, VARIANT& result) {
   switch (result.vt) {
     case VT_I1:
-      return putWhole(source, converter, result.cVal);
+      return putWhole(source, result.cVal);
     case VT_UI1:
-      return putWhole(source, converter, result.bVal);
+      return putWhole(source, result.bVal);
     case VT_I2:
-      return putWhole(source, converter, result.iVal);
+      return putWhole(source, result.iVal);
     case VT_UI2:
-      return putWhole(source, converter, result.uiVal);
+      return putWhole(source, result.uiVal);
     case VT_I4:
     case VT_INT:
-      return putWhole(source, converter, result.lVal);
+      return putWhole(source, result.lVal);
     case VT_UI4:
     case VT_UINT:
-      return putWhole(source, converter, result.ulVal);
+      return putWhole(source, result.ulVal);
     case VT_I8:
-      return putWhole(source, converter, result.llVal);
+      return putWhole(source, result.llVal);
     case VT_UI8:
-      return putWhole(source, converter, result.ullVal);
+      return putWhole(source, result.ullVal);
     case VT_R4:
-      return putSingle(source, converter, result.fltVal);
+      return putSingle(source, result.fltVal);
     case VT_R8:
-      return toReal(source, converter, result.dblVal);
+      return toReal(source, result.dblVal);
     case VT_CY:
-      return putCurrency(source, converter, result.cyVal);
+      return putCurrency(source, result.cyVal);
     case VT_BOOL:
-      return putBoolean(source, converter, result.boolVal);
+      return putBoolean(source, result.boolVal);
     case VT_DATE:
-      return putDate(source, converter, result.date);
+      return putDate(source, result.date);
     case VT_BSTR:
-      return putText(source, converter, result.bstrVal);
+      return putText(source, flags, result.bstrVal);
     case VT_UNKNOWN:
       return putObject(source, result.punkVal);
     case VT_DISPATCH:
@@ -229,14 +224,14 @@ HRESULT takeDefaultProperty(VARIANT& value) {
 }
 
 // Turns `value` into the new type; after a failure it holds something that must be cleared.
-HRESULT change(VARIANT& value, const Converter& converter, VARTYPE type) {
+HRESULT change(VARIANT& value, std::uint16_t flags, VARTYPE type) {
   if (value.vt == VT_DISPATCH && type != VT_DISPATCH && type != VT_UNKNOWN) {
     RETURN_IF_FAILED(takeDefaultProperty(value));
   }
   if (value.vt == type) return S_OK;
   VARIANT result;
   result.vt = type;
-  RETURN_IF_FAILED(convert(value, converter, result));
+  RETURN_IF_FAILED(convert(value, flags, result));
   VariantClear(&value);
   value = result;
   return S_OK;
@@ -244,12 +239,11 @@ HRESULT change(VARIANT& value, const Converter& converter, VARTYPE type) {
 
 }  // namespace
 
-HRESULT VariantChangeTypeEx(VARIANT* target, const VARIANT* source, LCID locale, std::uint16_t flags,
-                            VARTYPE type) {
+HRESULT VariantChangeTypeEx(VARIANT* target, const VARIANT* source, LCID, std::uint16_t flags, VARTYPE type) {
   if (!target || !source) return E_POINTER;
   VARIANT value;
   RETURN_IF_FAILED(VariantCopyInd(&value, source));
-  HRESULT hr = change(value, Converter{decimalPoint(locale), flags}, type);
+  HRESULT hr = change(value, flags, type);
   if (SUCCEEDED(hr)) hr = VariantClear(target);
   if (FAILED(hr)) {
     VariantClear(&value);

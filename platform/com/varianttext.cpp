@@ -12,7 +12,7 @@ namespace qiro::variant {
 namespace {
 
 template <class T>
-std::wstring shortestText(T value, wchar_t point) {
+std::wstring shortestText(T value) {
   if (std::isnan(value)) return L"nan";
   if (std::isinf(value)) return value < 0 ? L"-inf" : L"inf";
   if (value == 0) return L"0";
@@ -21,20 +21,17 @@ std::wstring shortestText(T value, wchar_t point) {
   const auto format =
       size >= T(1e15) || size < T(1e-5) ? std::chars_format::scientific : std::chars_format::fixed;
   const auto end = std::to_chars(buffer, buffer + sizeof buffer, value, format);
-  std::wstring text(buffer, end.ptr);
-  if (const auto at = text.find(L'.'); at != std::wstring::npos) text[at] = point;
-  return text;
+  return std::wstring(buffer, end.ptr);
 }
 
 // The plain characters of a number without a leading plus; empty when there are others.
-std::string plainNumber(std::wstring_view text, wchar_t point) {
+std::string plainNumber(std::wstring_view text, bool isReal) {
   text = trimmed(text);
   if (text.size() > 1 && text[0] == L'+' && text[1] != L'-') text.remove_prefix(1);
   std::string plain;
   for (const wchar_t c : text) {
-    if (c == point) {
-      plain += '.';
-    } else if ((c >= L'0' && c <= L'9') || c == L'-' || c == L'+' || c == L'e' || c == L'E') {
+    if ((isReal && c == L'.') || (c >= L'0' && c <= L'9') || c == L'-' || c == L'+' || c == L'e' ||
+        c == L'E') {
       plain += static_cast<char>(c);
     } else {
       return {};
@@ -59,7 +56,7 @@ bool takeTime(std::wstring& text, SYSTEMTIME& time) {
   if (std::swscanf(text.c_str(), L" %2d:%2d%n", &hour, &minute, &used) != 2) return false;
   if (std::swscanf(text.c_str() + used, L":%2d%n", &seconds, &more) == 1) used += more;
   std::wstring rest = text.substr(static_cast<std::size_t>(used));
-  // Dates hold whole seconds; a fraction has a point in every locale.
+  // Dates hold whole seconds; a fraction is cut off.
   if (rest.starts_with(L'.')) rest.erase(0, std::min(rest.find_first_not_of(L"0123456789", 1), rest.size()));
 
   const std::wstring_view half = trimmed(rest);
@@ -99,23 +96,16 @@ bool takeDate(std::wstring& text, SYSTEMTIME& time) {
 
 }  // namespace
 
-wchar_t decimalPoint(LCID locale) {
-  if (locale == LOCALE_INVARIANT) return L'.';
-  const char* const point = std::localeconv()->decimal_point;
-  return point[0] && !point[1] ? static_cast<wchar_t>(point[0]) : L'.';
-}
+std::wstring realText(double value) { return shortestText(value); }
+std::wstring realText(float value) { return shortestText(value); }
 
-std::wstring realText(double value, wchar_t point) { return shortestText(value, point); }
-std::wstring realText(float value, wchar_t point) { return shortestText(value, point); }
-
-std::wstring currencyText(std::int64_t tenThousandths, wchar_t point) {
+std::wstring currencyText(std::int64_t tenThousandths) {
   const bool negative = tenThousandths < 0;
   const auto size =
       negative ? 0 - static_cast<std::uint64_t>(tenThousandths) : static_cast<std::uint64_t>(tenThousandths);
   std::wstring fraction = std::to_wstring(10000 + size % 10000).substr(1);
   fraction.erase(fraction.find_last_not_of(L'0') + 1);
-  return (negative ? L"-" : L"") + std::to_wstring(size / 10000) +
-         (fraction.empty() ? L"" : point + fraction);
+  return (negative ? L"-" : L"") + std::to_wstring(size / 10000) + (fraction.empty() ? L"" : L"." + fraction);
 }
 
 std::wstring dateText(const SYSTEMTIME& t) {
@@ -133,14 +123,14 @@ std::wstring_view trimmed(std::wstring_view text) {
 }
 
 HRESULT parseWhole(std::wstring_view text, std::int64_t& value) {
-  return parseNumber(plainNumber(text, L'\0'), value);
+  return parseNumber(plainNumber(text, false), value);
 }
 HRESULT parseWhole(std::wstring_view text, std::uint64_t& value) {
-  return parseNumber(plainNumber(text, L'\0'), value);
+  return parseNumber(plainNumber(text, false), value);
 }
 
-HRESULT parseReal(std::wstring_view text, wchar_t point, double& value) {
-  return parseNumber(plainNumber(text, point), value);
+HRESULT parseReal(std::wstring_view text, double& value) {
+  return parseNumber(plainNumber(text, true), value);
 }
 
 bool parseDate(std::wstring_view view, DATE& date) {

@@ -1,4 +1,5 @@
-// Numbers and dates as texts, for the conversions of a VARIANT.
+// Numbers and dates as texts, for the conversions of a VARIANT. They have a point in every locale: texts go into
+// files and to other programs.
 #pragma once
 
 #include <string>
@@ -8,13 +9,10 @@
 
 namespace qiro::variant {
 
-// The decimal point that texts are written and read with: that of the process's locale, or ".".
-wchar_t decimalPoint(LCID locale);
-
 // The shortest text that reads back as the same number, of a double or of a float.
-std::wstring realText(double value, wchar_t point);
-std::wstring realText(float value, wchar_t point);
-std::wstring currencyText(std::int64_t tenThousandths, wchar_t point);
+std::wstring realText(double value);
+std::wstring realText(float value);
+std::wstring currencyText(std::int64_t tenThousandths);
 // The date, the time when there is one; the time alone for the first day.
 std::wstring dateText(const SYSTEMTIME& time);
 
@@ -23,7 +21,7 @@ std::wstring_view trimmed(std::wstring_view text);
 // that the type cannot hold.
 HRESULT parseWhole(std::wstring_view text, std::int64_t& value);
 HRESULT parseWhole(std::wstring_view text, std::uint64_t& value);
-HRESULT parseReal(std::wstring_view text, wchar_t point, double& value);
+HRESULT parseReal(std::wstring_view text, double& value);
 // Dates as "2013-03-05", "2013/3/5 10:11:12", "5.3.2013", "3/5/2013 1:30 PM" and times "10:11".
 bool parseDate(std::wstring_view text, DATE& date);
 

@@ -137,12 +137,12 @@ class InterfaceDescription final : public Object<ITypeInfo> {
     UINT& refused = argumentError ? *argumentError : ignored;
     try {
       Placement placement(*member, *params, result);
-      RETURN_IF_FAILED(placement.place(&refused));
+      if (const HRESULT hr = placement.place(&refused); FAILED(hr)) return refuse(*member, hr);
       int parameter = -1;
       const HRESULT hr = member->call(instance, placement.arguments(), &parameter);
       if (parameter >= 0) {
         refused = placement.placeOf(parameter);
-        return hr;
+        return refuse(*member, hr);
       }
       if (SUCCEEDED(hr)) return S_OK;
       fillException(hr, exception);
@@ -153,6 +153,11 @@ class InterfaceDescription final : public Object<ITypeInfo> {
   }
 
  private:
+  static HRESULT refuse(const TypeMember& member, HRESULT hr) {
+    const std::wstring takes = *member.takes ? member.takes : L"no arguments";
+    return reportError(hr, L"'" + std::wstring(member.name) + L"' takes " + takes + L".");
+  }
+
   static constexpr UINT kPartner = static_cast<UINT>(-1);
 
   const std::vector<TypeMember> members_;
@@ -162,6 +167,7 @@ struct Library {
   WORD major = 0;
   WORD minor = 0;
   std::map<IID, ComPtr<ITypeInfo>> interfaces;
+  std::map<IID, DescribedObject> titled;
 };
 
 struct Libraries {
@@ -195,7 +201,7 @@ class TypeLibrary final : public Object<ITypeLib> {
 }  // namespace
 
 TypeRegistration::TypeRegistration(const TypeLibraryId& library, REFIID interfaceId,
-                                   std::span<const TypeMember> members)
+                                   std::span<const TypeMember> members, const wchar_t* title)
     : library_(library.id), interface_(interfaceId) {
   Libraries& all = libraries();
   const std::lock_guard lock(all.mutex);
@@ -203,12 +209,23 @@ TypeRegistration::TypeRegistration(const TypeLibraryId& library, REFIID interfac
   entry.major = library.major;
   entry.minor = library.minor;
   entry.interfaces[interfaceId] = make<InterfaceDescription>(members);
+  if (*title) entry.titled[interfaceId] = {title, {members.begin(), members.end()}};
 }
 
 TypeRegistration::~TypeRegistration() {
   Libraries& all = libraries();
   const std::lock_guard lock(all.mutex);
   all.known[library_].interfaces.erase(interface_);
+  all.known[library_].titled.erase(interface_);
+}
+
+std::vector<DescribedObject> describedObjects(const TypeLibraryId& library) {
+  Libraries& all = libraries();
+  const std::lock_guard lock(all.mutex);
+  std::vector<DescribedObject> found;
+  for (const auto& [id, object] : all.known[library.id].titled) found.push_back(object);
+  std::ranges::sort(found, {}, [](const DescribedObject& object) { return std::wstring_view(object.title); });
+  return found;
 }
 
 HRESULT latebinding::putThrough(VARIANT* reference, const VARIANT& value) {

@@ -3,11 +3,14 @@
 //
 //   constexpr TypeMember kMembers[] = {
 //       methodOf<&IGpList::Next>(L"Next", 1),
-//       methodOf<&IGpList::Find>(L"Find", 2, 1),   // the last argument can be left out
-//       getterOf<&IGpList::get_Name>(L"Name", 3),
+//       methodOf<&IGpList::Find>(L"Find", 2, 1).says(L"The place of a name.", L"name, from"),
+//       getterOf<&IGpList::get_Name>(L"Name", 3).says(L"What the list is called."),
 //       putterOf<&IGpList::put_Name>(L"Name", 3),
 //   };
-//   const TypeRegistration registration = describeInterface<IGpList>(scriptingLibrary, kMembers);
+//   const TypeRegistration registration = describeInterface<IGpList>(scriptingLibrary, kMembers, L"List");
+//
+// An object with a title stands in the reference of what scripts can use, with what its members say. `Find`
+// can do without its last argument.
 //
 // LoadRegTypeLib and GetTypeInfoOfGuid find it from then on. Arguments are converted to the types
 // of the method's parameters: numbers, VARIANT_BOOL, texts, VARIANTs, objects. A pointer at the end
@@ -20,6 +23,7 @@
 #include <tuple>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "platform/com/dispatch.h"
 #include "platform/text/variantvalue.h"
@@ -47,12 +51,28 @@ struct TypeMember {
   int parameters;  // without the result
   int optional;    // how many of them can be left out; before the value of a putter
   Call call;
+  const wchar_t* words = L"";  // for people
+  const wchar_t* takes = L"";  // the names of its parameters
+
+  constexpr TypeMember says(const wchar_t* sentence, const wchar_t* arguments = L"") const {
+    TypeMember described = *this;
+    described.words = sentence, described.takes = arguments;
+    return described;
+  }
 };
+
+struct DescribedObject {
+  const wchar_t* title;
+  std::vector<TypeMember> members;
+};
+// Those with a title, by it.
+std::vector<DescribedObject> describedObjects(const TypeLibraryId& library);
 
 // Keeps a description known for as long as this stands.
 class TypeRegistration {
  public:
-  TypeRegistration(const TypeLibraryId& library, REFIID interfaceId, std::span<const TypeMember> members);
+  TypeRegistration(const TypeLibraryId& library, REFIID interfaceId, std::span<const TypeMember> members,
+                   const wchar_t* title = L"");
   ~TypeRegistration();
   TypeRegistration(const TypeRegistration&) = delete;
   TypeRegistration& operator=(const TypeRegistration&) = delete;
@@ -298,8 +318,9 @@ constexpr TypeMember referencePutterOf(const wchar_t* name, DISPID id, int optio
 }
 
 template <class I>
-TypeRegistration describeInterface(const TypeLibraryId& library, std::span<const TypeMember> members) {
-  return TypeRegistration(library, I::iid, members);
+TypeRegistration describeInterface(const TypeLibraryId& library, std::span<const TypeMember> members,
+                                   const wchar_t* title = L"") {
+  return TypeRegistration(library, I::iid, members, title);
 }
 
 }  // namespace qiro

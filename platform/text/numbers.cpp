@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <clocale>
 #include <cmath>
+#include <cwchar>
 
 #include "platform/com/varianttext.h"
 
@@ -21,7 +23,12 @@ std::string significant(std::string_view text) {
 
 }  // namespace
 
-String ToString(double value) { return variant::realText(value, L'.'); }
+String ToString(double value) { return variant::realText(value); }
+
+double leadingNumber(const wchar_t* text, wchar_t** end) {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  return wcstod_l(text, end, plain);
+}
 
 double GetRounded(double value, int digits) {
   if (!std::isfinite(value)) return value;

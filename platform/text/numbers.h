@@ -10,6 +10,9 @@ namespace qiro {
 // The shortest text that reads back as the same number, with a point: "0.1", "1e+300".
 String ToString(double value);
 
+// The number that a text begins with, as std::wcstod reads it, but with a point in every locale.
+double leadingNumber(const wchar_t* text, wchar_t** end = nullptr);
+
 // The nearest number with so many significant digits: 4938.27 with 2 is 4900, 0.001234 is 0.0012.
 // What is too small for decimals thus never becomes 0.
 double GetRounded(double value, int digits);

@@ -55,17 +55,11 @@ class TextUtility final : public Object<ITextTokenizer, ITextNumber> {
 
   HRESULT ToDouble(const wchar_t* text, double* value) override {
     if (!text || !value) return E_POINTER;
-    for (const LCID locale : {LOCALE_USER_DEFAULT, LOCALE_INVARIANT}) {
-      Variant number;
-      // "True" converts to a number too, but is none.
-      if (isLetter(*text)) return S_FALSE;
-      if (SUCCEEDED(VariantChangeTypeEx(number.out(), &static_cast<const VARIANT&>(Variant(text)), locale, 0,
-                                        VT_R8))) {
-        *value = number.dblVal;
-        return S_OK;
-      }
-    }
-    return S_FALSE;
+    Variant number(text);
+    // "True" converts to a number too, but is none.
+    if (isLetter(*text) || FAILED(number.ChangeType(VT_R8))) return S_FALSE;
+    *value = number.number();
+    return S_OK;
   }
 
  private:

@@ -63,6 +63,19 @@ def _is_value(name):
     return name.lower() in _VALUES or name.lower() in _settings()
 
 
+_unread_toolboxes = []  # whose tool this script is: read when it calls another one of them
+
+
+@functools.lru_cache(maxsize=None)
+def _method(name):
+    method = _geoprocessor._method(name)
+    method.__doc__ = _calls.help_of(name)
+    if method.__doc__ is None and _unread_toolboxes:
+        _geoprocessor._method("AddToolbox")(_unread_toolboxes.pop())
+        method.__doc__ = _calls.help_of(name)
+    return method
+
+
 _writers = weakref.WeakSet()  # cursors
 
 
@@ -102,14 +115,16 @@ class _Module(types.ModuleType):
         if name.startswith("__"):
             raise AttributeError(name)
         if name.lower() in ("insertcursor", "updatecursor"):
-            return _writing(_geoprocessor._method(name))
-        return _geoprocessor._get(name) if _is_value(name) else _geoprocessor._method(name)
+            return _writing(_method(name))
+        return _geoprocessor._get(name) if _is_value(name) else _method(name)
 
     def __setattr__(self, name, value):
         if _is_value(name):
             _put_setting(name, value)
-        else:
+        elif name.startswith("_") or name in self.__dict__ or isinstance(value, types.ModuleType):
             super().__setattr__(name, value)
+        else:
+            env._named(name, _put_setting, name, value)  # says that there is none
 
 
 def CreateObject(kind):

@@ -29,7 +29,7 @@ def _load():
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
     library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
     library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
-    library.tovask_parameters.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
+    library.tovask_parameters.argtypes = library.tovask_help.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_release.restype = library.tovask_end.restype = ctypes.c_int32
     return library
@@ -268,6 +268,13 @@ def create(kind):
     if not handle:
         raise ExecuteError("There are no objects of the kind '%s'." % kind)
     return Object(handle)
+
+
+def help_of(name):
+    """What the geoprocessor says of a member or tool, for Python's help()."""
+    result = _Value()
+    _library.tovask_help(_bytes_of(name), result)
+    return _take(result)
 
 
 def source():

@@ -82,7 +82,9 @@ HRESULT GpScriptBase::CheckMethod(const String& name, IGPTool** tool) {
 HRESULT GpScriptBase::ClearProperty(const String& name) {
   ComPtr<IGPEnvironment> environment, own;
   ComPtr<IGPValue> value;
-  RETURN_IF_FAILED(CheckProperty(name, environment.out()));
+  if (const HRESULT hr = CheckProperty(name, environment.out()); FAILED(hr))
+    return reportError(
+        hr, L"There is no setting '" + name.str() + L"'. ListEnvironments() has the names of all.");
   RETURN_IF_FAILED(ownSetting(environment.get(), own));
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(own.get(), value.out()));
   if (!value) return E_FAIL;

@@ -17,8 +17,14 @@ TEST(SampleService, AnswersWithDataOrTheReason) {
     return answerOf("(" + begin + "curl -sS " + form + " $url/run)");
   };
 
-  const std::string copied = ask("-d in_features=africa.gpkg/countries -d where=");
-  EXPECT_NE(copied.find("countries_CopyFeatures.kmz"), std::string::npos) << copied;
+  const std::string copied = ask("-d in_features=africa.gpkg/countries -d where=landlocked=1");
+  EXPECT_NE(copied.find(R"("type":"FeatureCollection")"), std::string::npos) << copied.substr(0, 500);
+  EXPECT_NE(copied.find(R"("name":"Zambia")"), std::string::npos) << copied.substr(0, 500);
+  EXPECT_EQ(copied.find("Kenya"), std::string::npos);
+  const std::string fetched = answerOf(
+      "(" + begin +
+      "curl -s $(curl -sS -d in_features=africa.gpkg/countries $url/files | grep -o 'http[^\"]*') | cut -zc 1-2 | head -c 2)");
+  EXPECT_EQ(fetched, "PK");
   const std::string refused = ask("-d in_features=africa.gpkg/nothing");
   EXPECT_NE(refused.find("africa.gpkg/nothing"), std::string::npos) << refused;
   EXPECT_EQ(refused.find(SAMPLE_DATA), std::string::npos) << refused;
@@ -27,6 +33,20 @@ TEST(SampleService, AnswersWithDataOrTheReason) {
   EXPECT_EQ(outside.find(SAMPLE_DATA), std::string::npos) << outside;
   const std::string misspelt = ask("-d in_features=africa.gpkg/countries -d wehre=landlocked=1");
   EXPECT_NE(misspelt.find("no input 'wehre'"), std::string::npos) << misspelt;
+
+  // Browsers write headers in small letters; one who is silent holds up nobody.
+  const std::string small = answerOf("(" + begin + R"(python3 - $url <<'END'
+import socket, sys
+place = ("127.0.0.1", int(sys.argv[1].rsplit(":", 1)[1]))
+silent, client = (socket.create_connection(place) for _ in range(2))
+form = b"in_features=africa.gpkg/countries&where=name%3D%27x%27"
+client.sendall(b"POST /run HTTP/1.1\r\nhost: x\r\nconnection: close\r\n"
+               b"content-type: application/x-www-form-urlencoded\r\ncontent-length: 54\r\n\r\n" + form[:20])
+client.sendall(form[20:])
+print(client.makefile().read())
+END
+))");
+  EXPECT_NE(small.find(R"("features":[])"), std::string::npos) << small;
 }
 
 }  // namespace

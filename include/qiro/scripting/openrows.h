@@ -84,6 +84,7 @@ class OpenedRows final : public ScriptRows {
     RowAccess access = RowAccess::insert;
     ComPtr<ITransactionsObject> transactions;  // may be null
     EditBracket edits;
+    std::vector<bool> asked;  // for each field, whether it is read; empty for all
   };
   OpenedRows(RowsKind kind, Source source);
 

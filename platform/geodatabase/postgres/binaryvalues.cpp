@@ -11,6 +11,7 @@
 #include "platform/geometry/wkb.h"
 #include "platform/geometry/wkbtype.h"
 #include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -319,8 +320,7 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
     case Form::decimal: {  // comes as its digits
       double number = 0;
       const auto read = std::from_chars(bytes.data(), bytes.data() + bytes.size(), number);
-      if (read.ec == std::errc::result_out_of_range)
-        number = std::strtod(std::string(bytes).c_str(), nullptr);
+      if (read.ec == std::errc::result_out_of_range) number = leadingNumber(fromUtf8(bytes).c_str());
       return Cell::of(number);
     }
     case Form::day:

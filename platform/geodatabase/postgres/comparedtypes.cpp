@@ -7,6 +7,7 @@
 
 #include "platform/geodatabase/postgres/choices.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -294,7 +295,7 @@ class Comparisons {
   static bool isModest(const Expression& value) {
     constexpr double small = 1e-9, large = 1e9;
     if (value.kind != Kind::number) return false;
-    const double number = std::abs(std::wcstod(value.text.c_str(), nullptr));
+    const double number = std::abs(leadingNumber(value.text.c_str()));
     return number == 0 || (number >= small && number <= large);
   }
 

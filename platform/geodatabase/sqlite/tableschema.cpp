@@ -86,7 +86,7 @@ Variant literalDefault(const std::wstring& text, qiroFieldType type) {
   if (type > qiroFieldTypeDouble) return words ? valueFromCell(Cell::text(toUtf8(*words)), type) : Variant();
   const std::wstring& digits = words ? *words : text;
   wchar_t* end = nullptr;
-  const double number = std::wcstod(digits.c_str(), &end);
+  const double number = leadingNumber(digits.c_str(), &end);
   return !digits.empty() && *end == 0 ? valueFromCell(Cell::of(number), type) : Variant();
 }
 

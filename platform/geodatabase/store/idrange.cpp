@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/text/numbers.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -23,7 +24,7 @@ IdRange either(const IdRange& a, const IdRange& b) {
 
 std::optional<double> numberOf(const Expression& value) {
   if (value.kind != Kind::number) return {};
-  return std::wcstod(value.text.c_str(), nullptr);
+  return leadingNumber(value.text.c_str());
 }
 
 // What `id OPERATION number` says; all ids for other operations.

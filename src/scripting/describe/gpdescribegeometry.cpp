@@ -14,23 +14,32 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kMembers[] = {
-    getterOf<&IGpDescribeGeometry::get_Type>(L"Type", 1),
-    getterOf<&IGpDescribeGeometry::get_Extent>(L"Extent", 2),
-    getterOf<&IGpDescribeGeometry::get_Centroid>(L"Centroid", 3, 1),
-    getterOf<&IGpDescribeGeometry::get_TrueCentroid>(L"TrueCentroid", 4),
-    getterOf<&IGpDescribeGeometry::get_LabelPoint>(L"LabelPoint", 5),
-    getterOf<&IGpDescribeGeometry::get_FirstPoint>(L"FirstPoint", 6),
-    getterOf<&IGpDescribeGeometry::get_LastPoint>(L"LastPoint", 7),
-    getterOf<&IGpDescribeGeometry::get_Area>(L"Area", 8),
-    getterOf<&IGpDescribeGeometry::get_Length>(L"Length", 9),
-    getterOf<&IGpDescribeGeometry::get_IsMultipart>(L"IsMultipart", 10),
-    getterOf<&IGpDescribeGeometry::get_PartCount>(L"PartCount", 11),
-    methodOf<&IGpDescribeGeometry::GetPart>(L"GetPart", 12, 1),
-    methodOf<&IGpDescribeGeometry::GetGeometry>(L"GetGeometry", 13),
-    getterOf<&IGpDescribeGeometry::get_HullRectangle>(L"HullRectangle", 14),
-    getterOf<&IGpDescribeGeometry::get_PointCount>(L"PointCount", 15),
+    getterOf<&IGpDescribeGeometry::get_Type>(L"Type", 1)
+        .says(L"point, multipoint, polyline, polygon or multiPatch."),
+    getterOf<&IGpDescribeGeometry::get_Extent>(L"Extent", 2).says(L"XMIN YMIN XMAX YMAX."),
+    getterOf<&IGpDescribeGeometry::get_Centroid>(L"Centroid", 3, 1)
+        .says(L"The centre, or a point inside where the centre lies outside."),
+    getterOf<&IGpDescribeGeometry::get_TrueCentroid>(L"TrueCentroid", 4).says(L"The centre of gravity."),
+    getterOf<&IGpDescribeGeometry::get_LabelPoint>(L"LabelPoint", 5).says(L"A point inside."),
+    getterOf<&IGpDescribeGeometry::get_FirstPoint>(L"FirstPoint", 6).says(L"Where it begins."),
+    getterOf<&IGpDescribeGeometry::get_LastPoint>(L"LastPoint", 7).says(L"Where it ends."),
+    getterOf<&IGpDescribeGeometry::get_Area>(L"Area", 8).says(L"In the units of the coordinate system."),
+    getterOf<&IGpDescribeGeometry::get_Length>(L"Length", 9).says(L"In the units of the coordinate system."),
+    getterOf<&IGpDescribeGeometry::get_IsMultipart>(L"IsMultipart", 10)
+        .says(L"Whether there are several parts."),
+    getterOf<&IGpDescribeGeometry::get_PartCount>(L"PartCount", 11).says(L"How many parts there are."),
+    methodOf<&IGpDescribeGeometry::GetPart>(L"GetPart", 12, 1)
+        .says(
+            L"The points of a part as an array, of a point the point itself; without a number an array of all parts.",
+            L"index"),
+    methodOf<&IGpDescribeGeometry::GetGeometry>(L"GetGeometry", 13)
+        .says(L"The shape for programs with the library's own interfaces."),
+    getterOf<&IGpDescribeGeometry::get_HullRectangle>(L"HullRectangle", 14)
+        .says(L"The corners of the narrowest rectangle around it."),
+    getterOf<&IGpDescribeGeometry::get_PointCount>(L"PointCount", 15).says(L"How many points there are."),
 };
-const TypeRegistration registration = describeInterface<IGpDescribeGeometry>(scriptingLibrary, kMembers);
+const TypeRegistration registration =
+    describeInterface<IGpDescribeGeometry>(scriptingLibrary, kMembers, L"Shape, of a row");
 
 constexpr const wchar_t* kTypeNames[] = {
     L"null",          L"point",       L"multipoint",  L"polyline",     L"polygon",     L"envelope",

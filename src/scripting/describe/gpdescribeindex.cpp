@@ -6,12 +6,13 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kMembers[] = {
-    getterOf<&IGpDescribeIndex::get_Name>(L"Name", 1),
-    getterOf<&IGpDescribeIndex::get_IsAscending>(L"IsAscending", 2),
-    getterOf<&IGpDescribeIndex::get_IsUnique>(L"IsUnique", 3),
-    getterOf<&IGpDescribeIndex::get_Fields>(L"Fields", 4),
+    getterOf<&IGpDescribeIndex::get_Name>(L"Name", 1).says(L"The name."),
+    getterOf<&IGpDescribeIndex::get_IsAscending>(L"IsAscending", 2).says(L"Whether it is sorted upwards."),
+    getterOf<&IGpDescribeIndex::get_IsUnique>(L"IsUnique", 3).says(L"Whether each value stands once."),
+    getterOf<&IGpDescribeIndex::get_Fields>(L"Fields", 4).says(L"The fields, in their order."),
 };
-const TypeRegistration registration = describeInterface<IGpDescribeIndex>(scriptingLibrary, kMembers);
+const TypeRegistration registration =
+    describeInterface<IGpDescribeIndex>(scriptingLibrary, kMembers, L"Index, of `ListIndexes`");
 
 }  // namespace
 

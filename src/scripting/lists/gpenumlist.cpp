@@ -6,10 +6,11 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kMembers[] = {
-    methodOf<&IGpEnumList::Reset>(L"Reset", 1),
-    methodOf<&IGpEnumList::Next>(L"Next", 2),
+    methodOf<&IGpEnumList::Reset>(L"Reset", 1).says(L"Begins anew."),
+    methodOf<&IGpEnumList::Next>(L"Next", 2).says(L"The next name, empty at the end."),
 };
-const TypeRegistration registration = describeInterface<IGpEnumList>(scriptingLibrary, kMembers);
+const TypeRegistration registration =
+    describeInterface<IGpEnumList>(scriptingLibrary, kMembers, L"List of names");
 
 }  // namespace
 

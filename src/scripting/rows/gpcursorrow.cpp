@@ -11,12 +11,12 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kMembers[] = {
-    methodOf<&IGpCursorRow::SetValue>(L"SetValue", 4),
-    methodOf<&IGpCursorRow::GetValue>(L"GetValue", 5),
-    methodOf<&IGpCursorRow::SetNull>(L"SetNull", 6),
-    methodOf<&IGpCursorRow::get_IsNull>(L"IsNull", 7),
+    methodOf<&IGpCursorRow::SetValue>(L"SetValue", 4).says(L"Sets a field of any name.", L"name, value"),
+    methodOf<&IGpCursorRow::GetValue>(L"GetValue", 5).says(L"The value of a field of any name.", L"name"),
+    methodOf<&IGpCursorRow::SetNull>(L"SetNull", 6).says(L"Leaves a field without a value.", L"name"),
+    methodOf<&IGpCursorRow::get_IsNull>(L"IsNull", 7).says(L"Whether a field has no value.", L"name"),
 };
-const TypeRegistration registration = describeInterface<IGpCursorRow2>(scriptingLibrary, kMembers);
+const TypeRegistration registration = describeInterface<IGpCursorRow2>(scriptingLibrary, kMembers, L"Row");
 
 constexpr DISPID kFirstField = 1000;
 
@@ -94,6 +94,9 @@ const CursorTraits::Column* GpCursorRow::column(const wchar_t* name, std::int32_
 // S_FALSE for a value that a new row does not have.
 HRESULT GpCursorRow::read(std::size_t index, VARIANT* value) const {
   if (index >= values_.size() || (isNew() && written_[index].vt == VT_EMPTY)) return S_FALSE;
+  if (!has(index))
+    return reportError(E_INVALIDARG, L"The cursor was not asked for the field '" +
+                                         traits_->columns[index].name.str() + L"'.");
   const auto refusal = query<IGPMessage>(values_[index].object());  // of a value that cannot be read
   if (!refusal) return values_[index].copyTo(value);
   BString words;
@@ -228,7 +231,7 @@ HRESULT GpCursorRow::copyFrom(GpCursorRow& source) {
       other = source.traits_->geometryColumn;
     else
       source.column(field.name, other);
-    if (other < 0) continue;
+    if (other < 0 || !source.has(static_cast<std::size_t>(other))) continue;
     const HRESULT got = source.show(other, value.out());
     RETURN_IF_FAILED(got);
     if (got != S_OK || (value.vt == VT_NULL && !field.nullable)) continue;  // the default comes on the way in

@@ -70,6 +70,8 @@ class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
  private:
   const CursorTraits::Column* column(const wchar_t* name, std::int32_t& index) const;
   bool isNew() const { return traits_->kind.purpose == RowPurpose::insert; }
+  // Whether the cursor has read the field, or the script has set it.
+  bool has(std::size_t index) const { return index < values_.size() && values_[index].vt != VT_EMPTY; }
   bool canWrite() const { return traits_->kind.purpose != RowPurpose::search; }
   HRESULT read(std::size_t index, VARIANT* value) const;
   HRESULT write(std::int32_t index, const VARIANT& value);

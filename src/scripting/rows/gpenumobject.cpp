@@ -14,14 +14,16 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kMembers[] = {
-    methodOf<&IGpEnumObject::Reset>(L"Reset", 1),
-    methodOf<&IGpEnumObject::Next>(L"Next", 2),
-    methodOf<&IGpEnumObject::NewRow>(L"NewRow", 3),
-    methodOf<&IGpEnumObject::UpdateRow>(L"UpdateRow", 4),
-    methodOf<&IGpEnumObject::InsertRow>(L"InsertRow", 5),
-    methodOf<&IGpEnumObject::DeleteRow>(L"DeleteRow", 6),
+    methodOf<&IGpEnumObject::Reset>(L"Reset", 1).says(L"Begins anew."),
+    methodOf<&IGpEnumObject::Next>(L"Next", 2).says(L"The next row, field or index, or nothing."),
+    methodOf<&IGpEnumObject::NewRow>(L"NewRow", 3).says(L"An empty row, for an insert cursor."),
+    methodOf<&IGpEnumObject::UpdateRow>(L"UpdateRow", 4)
+        .says(L"Writes the row that came last, as the script has changed it.", L"row"),
+    methodOf<&IGpEnumObject::InsertRow>(L"InsertRow", 5).says(L"Adds a row.", L"row"),
+    methodOf<&IGpEnumObject::DeleteRow>(L"DeleteRow", 6).says(L"Deletes the row that came last.", L"row"),
 };
-const TypeRegistration registration = describeInterface<IGpEnumObject>(scriptingLibrary, kMembers);
+const TypeRegistration registration =
+    describeInterface<IGpEnumObject>(scriptingLibrary, kMembers, L"Cursor, and lists of fields and indexes");
 
 constexpr struct {
   const wchar_t* name;
@@ -214,7 +216,8 @@ HRESULT GpEnumObject::SetCursor(ICursor* cursor, std::int32_t pipedCursor, IFiel
                                             .cursor = ComPtr<ICursor>(cursor),
                                             .access = static_cast<RowAccess>(mode),
                                             .transactions = std::exchange(transactions_, nullptr),
-                                            .edits = {}}));
+                                            .edits = {},
+                                            .asked = {}}));
   if (pipedCursor == 0 || !script_) return S_OK;
   return setRows(std::make_unique<HostedRows>(script_, pipedCursor, std::move(kind)));
 }

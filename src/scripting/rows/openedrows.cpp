@@ -50,7 +50,11 @@ HRESULT OpenedRows::next(RowValues& values) {
   if (hr != S_OK) return hr;
   values.clear();
   values.reserve(static_cast<std::size_t>(fieldCount_));
-  for (std::int32_t i = 0; i < fieldCount_; ++i) values.push_back(valueAt(i));
+  for (std::int32_t i = 0; i < fieldCount_; ++i) {
+    const bool isAsked = source_.asked.empty() || source_.asked[static_cast<std::size_t>(i)];
+    values.push_back(isAsked ? valueAt(i) : Variant());
+    if (isAsked && values.back().vt == VT_EMPTY) values.back() = Variant::null();
+  }
   return S_OK;
 }
 

@@ -122,14 +122,43 @@ struct SortItem {
   String direction;
 };
 
+// "NAME D", "Main street" and "'Main street' D".
+SortItem sortItem(String text) {
+  text.Trim();
+  const wchar_t quote = text.IsEmpty() ? L' ' : text.GetAt(0);
+  const int end = quote == L'\'' || quote == L'"' ? text.Mid(1).Find(quote) : -1;
+  if (end >= 0) {
+    String direction = text.Mid(end + 2);
+    direction.Trim();
+    return {text.Mid(1).Left(end), direction.IsEmpty() ? String(L"A") : direction};
+  }
+  const int blank = text.ReverseFind(L' ');
+  String direction = blank < 0 ? L"" : text.Mid(blank + 1);
+  direction.MakeUpper();
+  const bool isDirection =
+      direction == L"A" || direction == L"D" || direction.StartsWith(L"ASC") || direction.StartsWith(L"DESC");
+  return isDirection ? SortItem{text.Left(blank), direction} : SortItem{text, L"A"};
+}
+
 std::vector<SortItem> sortItems(const String& order) {
   std::vector<SortItem> items;
-  for (String item : DelimitedList(order.view(), L';')) {
-    item.Trim();
-    const int blank = item.Find(L' ');
-    items.push_back({blank < 0 ? item : item.Left(blank), blank < 0 ? L"A" : item.Mid(blank + 1)});
-  }
+  for (const String& item : DelimitedList(order.view(), L';')) items.push_back(sortItem(item));
   return items;
+}
+
+// Which fields a filter has read; none for all of them.
+std::vector<bool> fieldsRead(ITable& table, IFields& fields, IQueryFilter* filter) {
+  BString names;
+  std::int32_t count = 0, index = -1;
+  if (filter) filter->get_SubFields(names.out());
+  if (names.IsEmpty() || names == L"*" || FAILED(fields.get_FieldCount(&count))) return {};
+  std::vector<bool> read(static_cast<std::size_t>(count));
+  for (String name : DelimitedList(names.view(), L',')) {
+    name.Trim();
+    if (FAILED(table.FindField(name, &index)) || index < 0 || index >= count) return {};
+    read[static_cast<std::size_t>(index)] = true;
+  }
+  return read;
 }
 
 HRESULT limit(const RowQuery& query, bool update, ITable* table, const ComPtr<ISpatialReference>& reference,
@@ -228,6 +257,7 @@ HRESULT openSource(RowPurpose purpose, const RowQuery& query, IGPUtilities* util
     RETURN_IF_FAILED(update ? rows.table->Update(filter.get(), recycling, rows.cursor.out())
                             : rows.table->Search(filter.get(), recycling, rows.cursor.out()));
   }
+  rows.asked = fieldsRead(*rows.table, *kind.fields, filter.get());
   return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), utilities, rows);
 }
 

@@ -114,7 +114,7 @@ HRESULT GpScriptBase::GetSystemEnvironment(const wchar_t* name, BSTR* value) {
   if (const auto parameters = query<IGeoprocessorScriptParameters>(m_geoProcessor))
     return parameters->GetSystemEnvironment(name, value);
   std::wstring text;
-  const bool found = name && readEnvironment(toUtf8(name).c_str(), text);
+  const bool found = name && readEnvironment(toUtf8(name).c_str(), text, 1 << 17);
   return answerText(found ? text : std::wstring(), value);
 }
 HRESULT GpScriptBase::get_IsScriptTool(VARIANT_BOOL* is) { return answerBool(m_proxyOperations, is); }

@@ -6,6 +6,7 @@
 #include "platform/com/classid.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cells.h"
+#include "platform/text/numbers.h"
 #include "platform/text/stringarray.h"
 #include "qiro/outputs/rasters.h"
 #include "qiro/support/texthelpers.h"
@@ -21,7 +22,7 @@ constexpr std::int32_t kBlock = 256;
 std::optional<double> numberFrom(const wchar_t* text, rstPixelType type) {
   if (!text || !*text) return std::nullopt;
   wchar_t* end = nullptr;
-  const double value = std::wcstod(text, &end);
+  const double value = leadingNumber(text, &end);
   if (end == text || (std::isnan(value) && isInteger(type))) return std::nullopt;
   return value;
 }
