@@ -49,13 +49,16 @@ fi
 cp examples/toolbox/* "$place/toolbox"
 snippet() { sed -n "/^#include $1/,/^\`\`\`/{/^\`\`\`/d;p}" README.md; }
 snippet '<cstdio>' >"$place/program/first.cpp"
+snippet '"platform.gp.toolbox.h"' >"$place/program/model.cpp"
 snippet '"parameters.h"' >"$place/toolbox/countrows.cpp"
 cat >"$place/program/CMakeLists.txt" <<'CMAKE'
 cmake_minimum_required(VERSION 3.25)
 project(first LANGUAGES CXX)
 find_package(qiro REQUIRED)
-add_executable(first first.cpp)
-target_link_libraries(first PRIVATE qiro::framework)
+foreach(program first model)
+  add_executable(${program} ${program}.cpp)
+  target_link_libraries(${program} PRIVATE qiro::framework)
+endforeach()
 CMAKE
 
 build_part toolbox
@@ -63,18 +66,22 @@ build_part program
 data=$PWD/examples/data/africa.gpkg
 town=$PWD/tests/data/town.zip
 cd "$place"
-QIRO_TOOLBOXES="$place/toolbox/build" program/build/first "$data" | grep ': '
+program/build/first "$data" | grep '^Chad: '
+module=$(dirname "$(find "$place/qiro" -name tovask -type d)")
+program/build/model
+PYTHONPATH=$module python3 -c 'import tovask; tovask.AddToolbox("Town.tbx"); tovask.Prepare_town()'
+[ -d town.gdb ]
 
 # A package with tools, models, scripts and data that was made on another machine.
 mkdir "Gepäck für alle" home made
 unzip -q "$town" -d "Gepäck für alle"
 (cd "Gepäck für alle" && HOME=$place/home LC_ALL=C QIRO_TOOLBOXES=$place/toolbox/build \
-  PYTHONPATH=$(dirname "$(find "$place/qiro" -name tovask -type d)") \
+  PYTHONPATH=$module \
   python3 runeverytool.py "$PWD/package/v105/Town.tbx" "$place/made") >answers
 diff answers "Gepäck für alle/answers.txt"
 
 # A toolbox that cannot be loaded is told to whoever calls its tools.
 mkdir broken
 echo "no library" >broken/mine.so
-! QIRO_TOOLBOXES="$place/broken" program/build/first "$data" >answer
+! QIRO_TOOLBOXES="$place/broken" PYTHONPATH=$module python3 -c 'import tovask; tovask.Mine_mine()' 2>answer
 grep 'cannot be loaded' answer

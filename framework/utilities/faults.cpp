@@ -16,6 +16,23 @@ void setFault(IGPMessage* message, FaultCode code, std::initializer_list<FormatA
   edit->put_Description(formatAny(text ? *text : std::wstring(), inserts).c_str());
 }
 
+void refuseByDomain(IGPMessage* message, IGPDomain* domain, const String& value) {
+  constexpr std::int32_t most = 20;
+  setError(message, kNotInDomain, value);
+  const auto choices = query<IGPCodedValueDomain>(domain);
+  std::int32_t count = 0;
+  BString told;
+  if (!choices || FAILED(choices->get_CodeCount(&count)) || count < 1 || count > most) return;
+  String words;
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    choices->get_Name(i, name.out());
+    words += (i == 0 ? L" Use " : i == count - 1 ? L" or " : L", ") + String(name.c_str());
+  }
+  message->get_Description(told.out());
+  query<IGPMessageEdit>(message)->put_Description((String(told.c_str()) + words + L".").c_str());
+}
+
 String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures) {
   const KeptError quiet;
   const auto found = create<IGPMessages>(CLSID_GPMessages);

@@ -30,6 +30,9 @@ void setError(IGPMessage* message, FaultCode code, const Inserts&... inserts) {
   setFault(message, code, {FormatArg(inserts)...});
 }
 
+// The value is none of the domain's, whose words the message names where they are few.
+void refuseByDomain(IGPMessage* message, IGPDomain* domain, const String& value);
+
 // What the letters of a new table's name lack; empty for a good one.
 String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures);
 

@@ -339,11 +339,11 @@ class ParameterTest {
     if (own) own->putref_Field(field.get());
     const auto whole = create<IGPField>(CLSID_GPField);
     if (!whole || FAILED(whole->putref_Field(field.get()))) return;
-    if (!fitsDomain(domain, query<IGPValue>(whole).get())) setError(&message_, kNotInDomain, name);
+    if (!fitsDomain(domain, query<IGPValue>(whole).get())) refuseByDomain(&message_, domain, name);
   }
 
   void refuseMember(IGPDomain* domain, IGPValue* value, const String& text) {
-    setError(&message_, kNotInDomain, text);
+    refuseByDomain(&message_, domain, text);
     sayInstead(ownWordsAgainst(domain, value));
   }
   void refuseType(IGPDataType* type, IGPValue* given = nullptr) {

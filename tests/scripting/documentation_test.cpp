@@ -13,6 +13,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"
 #include "qiro/scripting/describedata.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "tests/support/environment.h"
 #include "tests/support/geodatabase.h"
 
@@ -158,13 +159,28 @@ std::string properties() {
          "too.\n";
 }
 
+// Whether tools take such a name for an output.
+bool isOutput(const wchar_t* extension) {
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const auto values = create<IArray>(CLSID_Array);
+  ComPtr<IGPValue> path;
+  check(dataTypeByName(L"GPString")->CreateValue(String(L"/tmp/raster.") + extension, path.out()));
+  for (int i = 0; i < 2; ++i) check(values->Add(path.get()));  // an input and an output
+  std::int32_t severity = 0;
+  GPFunctionBase::TestOutputRasterFileName(values.get(), messages.get(), 1, 0, 1);
+  messages->get_MaxSeverity(&severity);
+  return severity == 0;
+}
+
 std::string formats() {
   std::string text = "\n## Raster formats\n\n| format | extension | |\n| --- | --- | --- |\n";
   for (const RasterFormat& format : rasterFormats()) {
     if (!*format.extension) continue;
-    const bool isWritten = format.writing != RasterFormat::Writing::never && format.driver;
     text += "| " + narrow(format.keyword) + " | `." + narrow(format.extension) + "` | " +
-            (isWritten ? "read and written" : "only named") + " |\n";
+            (isOutput(format.extension) ? "read and written"
+             : format.driver            ? "read"
+                                        : "only named") +
+            " |\n";
   }
   return text;
 }
