@@ -612,7 +612,7 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
     EXPECT_OK(script.call(L"Given_test", {Variant(c.given)}, answer));
     EXPECT_EQ(received, c.received) << "from a script";
   }
-  EXPECT_EQ(run(caps, L"SQUARE"), "100/192 SQUARE is not one of the allowed values.");
+  EXPECT_EQ(run(caps, L"SQUARE"), "100/192 SQUARE is not one of the allowed values. Use ROUND or FLAT.");
   Given::parameters = [&] { return test::arrayOf<IGPParameter>({cloneOf(keep)}); };
   LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
   Variant answer;
