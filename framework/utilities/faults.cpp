@@ -16,9 +16,8 @@ void setFault(IGPMessage* message, FaultCode code, std::initializer_list<FormatA
   edit->put_Description(formatAny(text ? *text : std::wstring(), inserts).c_str());
 }
 
-void refuseByDomain(IGPMessage* message, IGPDomain* domain, const String& value) {
+void nameChoices(IGPMessage* message, IGPDomain* domain) {
   constexpr std::int32_t most = 20;
-  setError(message, kNotInDomain, value);
   const auto choices = query<IGPCodedValueDomain>(domain);
   std::int32_t count = 0;
   BString told;

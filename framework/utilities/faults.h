@@ -30,8 +30,8 @@ void setError(IGPMessage* message, FaultCode code, const Inserts&... inserts) {
   setFault(message, code, {FormatArg(inserts)...});
 }
 
-// The value is none of the domain's, whose words the message names where they are few.
-void refuseByDomain(IGPMessage* message, IGPDomain* domain, const String& value);
+// Adds the words that a domain allows, where they are few: "Use ROUND or FLAT."
+void nameChoices(IGPMessage* message, IGPDomain* domain);
 
 // What the letters of a new table's name lack; empty for a good one.
 String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures);

@@ -339,12 +339,13 @@ class ParameterTest {
     if (own) own->putref_Field(field.get());
     const auto whole = create<IGPField>(CLSID_GPField);
     if (!whole || FAILED(whole->putref_Field(field.get()))) return;
-    if (!fitsDomain(domain, query<IGPValue>(whole).get())) refuseByDomain(&message_, domain, name);
+    if (!fitsDomain(domain, query<IGPValue>(whole).get())) setError(&message_, kNotInDomain, name);
   }
 
   void refuseMember(IGPDomain* domain, IGPValue* value, const String& text) {
-    refuseByDomain(&message_, domain, text);
+    setError(&message_, kNotInDomain, text);
     sayInstead(ownWordsAgainst(domain, value));
+    nameChoices(&message_, domain);
   }
   void refuseType(IGPDataType* type, IGPValue* given = nullptr) {
     BString name;
