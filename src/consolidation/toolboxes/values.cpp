@@ -245,6 +245,8 @@ String packNewData(Session& session, const String& path) {
   recordNeedsOfMap(session);
   ComPtr<IDataElement> element;
   session.utilities->MakeDataElement(path, nullptr, element.out());
+  // A connection is described without asking its server.
+  if (query<IDEWorkspace>(element) && hasConnectionFile(path) && !datasetAt(session, path)) element.reset();
   if (!element && hasConnectionFile(path)) {
     if (!GPCatalogPath(path).GetDatabase().IsEmpty())  // services are never copied
       warn(L"'" + path +
