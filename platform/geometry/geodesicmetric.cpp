@@ -97,6 +97,26 @@ double GeodesicMetric::rivalGap(double gapSquared) const {
   return gapSquared * ratio * ratio + 1e-30;
 }
 
+// What is measured to the middle of the box, less the way from there to its corners: nothing is longer than that
+// on the auxiliary sphere, times the larger radius.
+double GeodesicMetric::leastDistance(const Place& from, const Box<3>& box) const {
+  constexpr double kRounding = 1e-6;  // metres
+  Vector middle;
+  for (int i = 0; i < 3; ++i) middle[i] = (box.low(i) + box.high(i)) / 2;
+  const double length = std::sqrt(product(middle, middle));
+  if (length < 0.5) return 0;  // a good part of the globe
+  double corner = 0;
+  for (int i = 0; i < 3; ++i) {
+    middle[i] /= length;
+    const double side = std::max(middle[i] - box.low(i), box.high(i) - middle[i]);
+    corner += side * side;
+  }
+  if (corner > 1) return 0;
+  const double north = std::atan2(middle[2], std::hypot(middle[0], middle[1]) * axisRatio_);
+  const WKSPoint at{std::atan2(middle[1], middle[0]) / system_->unit(), north / system_->unit()};
+  return distance(from.at, at) - 2 * std::asin(std::sqrt(corner) / 2) * largeRadius_ - kRounding;
+}
+
 GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {
   Way result;
   geod_inverse(ellipsoid_.get(), latitude(from), from.X * degrees_, latitude(to), to.X * degrees_,

@@ -41,6 +41,8 @@ class GeodesicMetric {
   double reachOf(double distance) const;
   // Places with a larger gap (squared, as both are) than this are never nearer than those with the given one.
   double rivalGap(double gapSquared) const;
+  // Nothing in a box is nearer than this. Dear, but close for boxes that are small and far away.
+  double leastDistance(const Place& from, const Box<3>& box) const;
   double distance(const Place& a, const Place& b) const { return distance(a.at, b.at); }
   // May answer an infinite distance for what lies farther apart than the limit.
   Separation between(const Segment& a, const Segment& b, double limit) const;

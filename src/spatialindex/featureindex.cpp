@@ -55,6 +55,21 @@ class ShapeQuery : public Outline<Metric> {
   }
 };
 
+// A place from which many points lie at nearly one distance, as a pile far away does: the gaps to it are those on
+// the ellipsoid, in metres.
+struct MeasuredQuery {
+  const GeodesicMetric& metric;
+  const GeodesicMetric::Place& place;
+};
+double gapSquared(const Box<3>& box, const MeasuredQuery& from) {
+  const double least = std::max(from.metric.leastDistance(from.place, box), 0.0);
+  return least * least;
+}
+double gapSquared(const GeodesicMetric::Place& place, const MeasuredQuery& from) {
+  const double distance = from.metric.distance(from.place, place);
+  return distance * distance;
+}
+
 // One running search.
 template <class Metric>
 class Run {
@@ -188,7 +203,9 @@ class Features final : public Feature_index {
   // Where measuring is dear the gaps alone say, but for a few, which points are the nearest: only those are
   // measured.
   void searchPoints(PointQuery<Metric>& query, Run<Metric>& run) requires(!Metric::kMeasuresFast) {
+    constexpr std::size_t kCrowd = 200;
     if (run.wantedNearest() <= 0) return searchPoints<PointQuery<Metric>>(query, run);
+    const std::size_t mostRivals = kCrowd + 4 * static_cast<std::size_t>(run.wantedNearest());
     const auto gaps = Found_features::make(run.wantedNearest(), run.reach());
     double reach = run.reach();
     rivals_.clear();
@@ -197,11 +214,23 @@ class Features final : public Feature_index {
       gaps->take({gap, entry.piece.feature});
       rivals_.push_back({gap, &entry});
       reach = std::min(reach, metric_.rivalGap(gaps->limit()));
-      return !(gaps->isFull() && gaps->limit() == 0);
+      return !(gaps->isFull() && gaps->limit() == 0) && rivals_.size() < mostRivals;
     });
+    if (rivals_.size() >= mostRivals) return searchCrowd(query, run);
     for (const auto& [gap, entry] : rivals_) {
       if (gap <= reach) measure(query, *entry, run);
     }
+  }
+
+  // Gaps do not tell which is the nearest: the boxes are compared by what is measured to them.
+  void searchCrowd(PointQuery<Metric>& query, Run<Metric>& run) requires(!Metric::kMeasuresFast) {
+    const auto squaredLimit = [&] { return run.limit() * run.limit(); };
+    double limit = squaredLimit();
+    points_.nearestFirst(MeasuredQuery{metric_, query.extent()}, limit, [&](const auto& entry, double gap) {
+      const bool goesOn = !run.isWanted(entry.piece.feature, gap) || measure(query, entry, run);
+      limit = squaredLimit();
+      return goesOn;
+    });
   }
 
   template <class Query>

@@ -274,6 +274,37 @@ TEST(KnnIndex, OrdersTiesByPartThenId) {
 }
 
 // A line on a map around the pole, and an area that includes it.
+// From far away the points of a pile lie at nearly one distance, which the sphere alone does not tell apart.
+TEST(KnnIndex, FindsTheNearestOfAPileThatIsFarAway) {
+  const auto reference = spatialReferenceOf(4326);
+  const auto system = coordinateSystemOf(reference.get());
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> place(0, 1);
+  const auto isNearest = [&](const std::vector<WKSPoint>& pile, WKSPoint from, int wanted,
+                             KNN_index_base& index) {
+    std::vector<double> distances;
+    for (const WKSPoint at : pile) distances.push_back(geodesicDistance(from, at, *system));
+    std::ranges::sort(distances);
+    KNN_index_base::Iterator_short nearest;
+    const auto query = makeGeometry(Shape::point(from.X, from.Y), reference.get());
+    EXPECT_EQ(index.search_neighbourhood(query.get(), -1, -1, wanted, 1e9, nearest), wanted);
+    for (int i = 0; nearest.has_next(); ++i)
+      EXPECT_NEAR(nearest.next().distance, distances[static_cast<std::size_t>(i)], 1e-6);
+  };
+  for (const WKSPoint corner : {WKSPoint{100, 40}, {179.5, -60}, {-175, 1}, {20, 89.5}}) {
+    KNN_index_geodesic index(nullptr, false);
+    std::vector<WKSPoint> pile;
+    for (std::int32_t id = 0; id < 3000; ++id) {
+      pile.push_back({corner.X + place(random), corner.Y + place(random) / 2});
+      index.add_feature(id, 0,
+                        makeGeometry(Shape::point(pile.back().X, pile.back().Y), reference.get()).get());
+    }
+    index.finish_adding_features();
+    for (int i = 0; i < 20; ++i)
+      isNearest(pile, {5 + place(random), 1 - 2 * place(random)}, i % 2 == 0 ? 1 : 5, index);
+  }
+}
+
 TEST(KnnIndex, ProjectsFeaturesAcrossThe180thMeridianAndThePole) {
   const auto polar = spatialReferenceOf(3413), world = spatialReferenceOf(4326);
   Shape ring(qiroGeometryPolygon);  // some 10 degrees around the pole
