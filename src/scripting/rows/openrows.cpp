@@ -81,20 +81,21 @@ void UpdateQueryFilter(IQueryFilter* filter, const String& where) {
                                            : L"( ( " + before + L" ) AND ( " + where + L" ) )");
 }
 
-// Rows are written to the first table of a join, and only those that the layer shows.
-void goBehindJoin(ComPtr<ITable>& table, ComPtr<IQueryFilter>& filter) {
-  if (!query<IRelQueryTable>(table)) return;
+// Rows are written to the first table of a join, and only those that the layer shows. Answers whether it is one.
+bool goBehindJoin(ComPtr<ITable>& table, ComPtr<IQueryFilter>& filter) {
+  if (!query<IRelQueryTable>(table)) return false;
   ComPtr<ISelectionSet> shown;
   check(table->Select(filter.get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, shown.out()));
   filter.reset();
   check(query<IFilterFIDSet>(needFilter(filter))->putref_FIDSet(idSetOf(shown.get()).get()));
   table = tablesIn(table).front();
+  return true;
 }
 
 // The table behind the value; of features also what their shapes are like.
 HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
                     RowsKind& kind, ComPtr<ITable>& table, ComPtr<IFeatureClass>& features,
-                    ComPtr<IQueryFilter>& filter) {
+                    ComPtr<IQueryFilter>& filter, bool& isBehindJoin) {
   if (SUCCEEDED(utilities->DecodeFeatureLayer(query.value.get(), features.out(), filter.out())) && features) {
     table = qiro::query<ITable>(features);
     if (const auto layer = qiro::query<IGPFeatureLayer>(query.value))
@@ -111,7 +112,7 @@ HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironme
   if (query.reference) kind.reference = query.reference;
   if (!table) return E_FAIL;
   if (kind.purpose != RowPurpose::search) {
-    RETURN_IF_FAILED(answer([&] { goBehindJoin(table, filter); }));
+    RETURN_IF_FAILED(answer([&] { isBehindJoin = goBehindJoin(table, filter); }));
     features = qiro::query<IFeatureClass>(table);
   }
   return table->get_Fields(kind.fields.out());
@@ -232,7 +233,9 @@ HRESULT openSource(RowPurpose purpose, const RowQuery& query, IGPUtilities* util
   ComPtr<IQueryFilter> filter;  // may stay null
   if (!utilities || !query.value) return E_FAIL;
   kind.purpose = purpose;
-  RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter));
+  bool isBehindJoin = false;
+  RETURN_IF_FAILED(
+      decodeValue(query, utilities, environments, kind, rows.table, features, filter, isBehindJoin));
   if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
   if (purpose == RowPurpose::insert) {
     rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
@@ -240,7 +243,8 @@ HRESULT openSource(RowPurpose purpose, const RowQuery& query, IGPUtilities* util
   }
 
   RETURN_IF_FAILED(limit(query, update, rows.table.get(), kind.reference, features, filter));
-  const bool selected = HasSelection(rows.table.get(), filter.get());
+  // The rows that a join shows are no selection of somebody's: they are written as those of a plain table.
+  const bool selected = HasSelection(rows.table.get(), isBehindJoin ? nullptr : filter.get());
   constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
   rows.access =
       selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
