@@ -9,6 +9,7 @@
 #include "platform/gp/tooledit.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
+#include "src/consolidation/toolboxes/scratchplaces.h"
 #include "tests/consolidation/packing.h"
 #include "tests/toolbase/fixture.h"
 
@@ -268,6 +269,42 @@ TEST_F(MovedRuns, ModelsKeepToolsThatAreAway) {
     runTool(toolbox, "here");
     EXPECT_EQ(read("here"), here);
   }
+}
+
+// The author of a tool takes one away that this model never used.
+TEST_F(MovedRuns, ModelsGoOnWithoutParametersThatNobodyGave) {
+  const auto town = makeToolbox();
+  const auto output = [] {
+    return parameterOf(L"out_features", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                       qiroGPParameterDirectionOutput);
+  };
+  {
+    ComPtr<IGPTool> inner, job;
+    ASSERT_OK(town->CreateTool(qiroGPToolKindModel, L"Copying", L"", L"", L"", nullptr, inner.out()));
+    fillModel(inner, {"", path(L"points")});
+    const auto note = parameterOf(L"note", L"GPString", nullptr, qiroGPParameterTypeOptional);
+    query<IGPToolParameters>(inner)->putref_Parameters(arrayOf<IGPParameter>({output(), note}).get());
+    ASSERT_OK(inner->Store());
+    ASSERT_OK(town->CreateTool(qiroGPToolKindModel, L"Job", L"", L"", L"", nullptr, job.out()));
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ASSERT_OK(process->putref_Tool(inner.get()));
+    fillModel(job, process);
+    ASSERT_OK(job->Store());
+  }
+  ComPtr<IGPTool> inner;
+  ASSERT_OK(town->OpenTool(L"Copying", inner.out()));
+  query<IGPToolParameters>(inner)->putref_Parameters(arrayOf<IGPParameter>({output()}).get());
+  ASSERT_OK(inner->Store());
+  runTool(town, "here");
+  EXPECT_NE(read("here"), "");
+  packToolbox(town);
+}
+
+TEST(ScratchPlaces, LeaveOutTheOwnersOfTables) {
+  consolidation::ScratchPlaces places;
+  EXPECT_EQ(places.of(L"/town.pld/public.mid", true), L"%scratchGDB%/mid");
+  EXPECT_EQ(places.of(L"/town.pld/ann.mid", true), L"%scratchGDB%/mid_1");
+  EXPECT_EQ(places.of(L"/data/lots.shp", false), L"%scratchFolder%/lots.shp");
 }
 
 }  // namespace

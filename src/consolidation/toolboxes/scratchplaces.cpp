@@ -13,7 +13,9 @@ String ScratchPlaces::of(const String& path, bool isInDatabase) {
   const auto [known, isNew] = places_.emplace(canonicalPath(path.view()), String());
   if (!isNew) return known->second;
   GPCatalogPath place(isInDatabase ? kScratchGDB : kScratchFolder);
-  place.AppendFile(GPCatalogPath(path).GetFile());
+  // On a server tables are called with their owner: no file takes "public.lots".
+  const String name = GPCatalogPath(path).GetFile();
+  place.AppendFile(isInDatabase ? name.Mid(name.ReverseFind(L'.') + 1) : name);
   FileSystemPath free(place);
   const String base = free.GetBaseName();
   for (int i = 1; isTaken(free); ++i) free.SetBaseName(String::formatted(L"%s_%d", base, i));
