@@ -3,7 +3,7 @@
 //   service TOOL DATA FOLDER [PORT]
 //
 //   curl http://127.0.0.1:8800/                                              what the tool takes
-//   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/run      runs it
+//   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/run      runs it; JSON is taken too
 //   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/files    the same, features as KMZ files
 //   curl http://127.0.0.1:8800/progress                                      how far it is, meanwhile
 //   curl -O http://127.0.0.1:8800/…                                          fetches a file of the result
@@ -43,6 +43,8 @@ using namespace qiro;
 namespace {
 
 using Form = httplib::Params;
+
+constexpr const char* kJson = "application/json";
 
 // How features travel: within the answer, or as files.
 struct Options final : Object<IGPResultOptions2> {
@@ -131,7 +133,9 @@ class Host {
     check(GPServerUtil::GenerateJobID(job.out()));
     const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";
     CreateDirectories(scratch);
-    set(L"scratchWorkspace", scratch);
+    set(L"scratchWorkspace", scratch.c_str());
+    // Shapefiles would lose missing numbers, times of day and long names.
+    set(L"scratchWorkspace", get(L"scratchGDB"));
 
     const auto process = create<IMdProcess>(CLSID_MdProcess);
     const auto result = make<Result>();
@@ -198,12 +202,25 @@ class Host {
     return request;
   }
 
-  void set(const wchar_t* name, const std::wstring& value) {
-    ComPtr<IGPEnvironmentManager> environments;
-    ComPtr<IGPEnvironment> setting;
-    check(geoprocessor_->get_EnvironmentManager(environments.out()));
-    check(environments->FindEnvironment(name, setting.out()));
-    check(environments->SetEnvironmentValue(setting.get(), Variant(value.c_str())));
+  struct Setting {
+    ComPtr<IGPEnvironmentManager> all;
+    ComPtr<IGPEnvironment> one;
+  };
+  Setting find(const wchar_t* name) const {
+    Setting setting;
+    check(geoprocessor_->get_EnvironmentManager(setting.all.out()));
+    check(setting.all->FindEnvironment(name, setting.one.out()));
+    return setting;
+  }
+  void set(const wchar_t* name, const Variant& value) const {
+    const Setting setting = find(name);
+    check(setting.all->SetEnvironmentValue(setting.one.get(), value));
+  }
+  Variant get(const wchar_t* name) const {
+    const Setting setting = find(name);
+    Variant value;
+    check(setting.all->GetEnvironmentValue(setting.one.get(), &value));
+    return value;
   }
 
   static bool isInput(IGPParameter* parameter) {
@@ -291,8 +308,23 @@ class Turns {
   std::deque<std::packaged_task<std::string()>> waiting_;
 };
 
-// Forms come as "a=1&b=2", and larger ones in parts. A value may have a sign of equality itself: "b=NUM=2".
+Form formOf(IJSONObject& object) {
+  Form form;
+  std::int32_t count = 0;
+  check(object.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    check(object.GetMember(i, name.out(), &value));
+    if (hasValue(&object, name)) form.emplace(toUtf8(name.view()), toUtf8(textIn(&object, name)));
+  }
+  return form;
+}
+
+// Forms come as "a=1&b=2", and larger ones in parts; programs send {"a": 1, "b": 2}. A value may have a sign of
+// equality itself: "b=NUM=2".
 Form formOf(const httplib::Request& request) {
+  if (request.get_header_value("Content-Type").starts_with(kJson)) return formOf(*parseJson(request.body));
   Form form;
   for (const auto& [name, part] : request.files) form.emplace(name, part.content);
   std::istringstream pairs(form.empty() ? request.body : "");
@@ -305,7 +337,7 @@ Form formOf(const httplib::Request& request) {
   return form;
 }
 
-constexpr const char* kJson = "application/json";
+constexpr std::size_t kClients = 200;  // at once; others wait
 
 void route(httplib::Server& server, Host& host, Turns& turns) {
   const auto answer = [&](httplib::Response& response, std::function<std::string()> work) {
@@ -334,7 +366,9 @@ void route(httplib::Server& server, Host& host, Turns& turns) {
   for (const char* const folder : {"/output", "/jobs"})
     server.set_mount_point(folder, host.folder() + folder);
   server.set_payload_max_length(64 << 20);
-  server.set_read_timeout(2), server.set_keep_alive_timeout(2);  // who says nothing holds up nobody
+  // Who says nothing, or little at a time, holds up nobody.
+  server.set_read_timeout(2), server.set_keep_alive_timeout(2);
+  server.new_task_queue = [] { return new httplib::ThreadPool(kClients); };
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // The sample host of services, asked by another program.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "tests/support/environment.h"
 
 namespace qiro::test {
@@ -8,8 +10,18 @@ namespace {
 
 TEST(SampleService, AnswersWithDataOrTheReason) {
   const TemporaryFolder folder;
+  const std::string data = folder.path().string() + "/data";
+  std::filesystem::create_directory(data);
+  std::filesystem::copy(sampleData("africa.gpkg"), data);
+  answerOf("python3 - <<'END'\nimport sqlite3\ndata = sqlite3.connect('" + data + R"(/africa.gpkg')
+for name, in data.execute("SELECT name FROM sqlite_master WHERE type = 'trigger'").fetchall():
+    data.execute("DROP TRIGGER " + name)  # they need functions that SQLite alone lacks
+data.execute("UPDATE countries SET area_km2 = NULL")
+data.commit()
+END
+)");
   const std::string begin = "rm -f '" + folder.path().string() +
-                            "/url'; '" SERVICE "' CopyFeatures_sample '" SAMPLE_DATA "' '" +
+                            "/url'; '" SERVICE "' CopyFeatures_sample '" + data + "' '" +
                             folder.path().string() + "' 0 > '" + folder.path().string() +
                             "/url' & trap \"kill $!\" EXIT; until [ -s '" + folder.path().string() +
                             "/url' ]; do sleep 0.1; done; url=$(cat '" + folder.path().string() + "/url'); ";
@@ -21,24 +33,29 @@ TEST(SampleService, AnswersWithDataOrTheReason) {
   EXPECT_NE(copied.find(R"("type":"FeatureCollection")"), std::string::npos) << copied.substr(0, 500);
   EXPECT_NE(copied.find(R"("name":"Zambia")"), std::string::npos) << copied.substr(0, 500);
   EXPECT_EQ(copied.find("Kenya"), std::string::npos);
+  EXPECT_NE(copied.find(R"("area_km2":null)"), std::string::npos) << copied.substr(0, 500);
+  const std::string program = ask(
+      R"(-H 'Content-Type: application/json' -d '{"in_features": "africa.gpkg/cities", "where": "name = '"'Lagos'"'"}')");
+  EXPECT_NE(program.find(R"("name":"Lagos")"), std::string::npos) << program.substr(0, 500);
+  EXPECT_EQ(program.find("Juba"), std::string::npos);
   const std::string fetched = answerOf(
       "(" + begin +
       "curl -s $(curl -sS -d in_features=africa.gpkg/countries $url/files | grep -o 'http[^\"]*') | cut -zc 1-2 | head -c 2)");
   EXPECT_EQ(fetched, "PK");
   const std::string refused = ask("-d in_features=africa.gpkg/nothing");
   EXPECT_NE(refused.find("africa.gpkg/nothing"), std::string::npos) << refused;
-  EXPECT_EQ(refused.find(SAMPLE_DATA), std::string::npos) << refused;
-  const std::string outside = ask("-d in_features=../CMakeLists.txt");
+  EXPECT_EQ(refused.find(data), std::string::npos) << refused;
+  const std::string outside = ask("-d in_features=../url");
   EXPECT_NE(outside.find("takes no data"), std::string::npos) << outside;
-  EXPECT_EQ(outside.find(SAMPLE_DATA), std::string::npos) << outside;
+  EXPECT_EQ(outside.find(data), std::string::npos) << outside;
   const std::string misspelt = ask("-d in_features=africa.gpkg/countries -d wehre=landlocked=1");
   EXPECT_NE(misspelt.find("no input 'wehre'"), std::string::npos) << misspelt;
 
-  // Browsers write headers in small letters; one who is silent holds up nobody.
+  // Browsers write headers in small letters; those who are silent hold up nobody.
   const std::string small = answerOf("(" + begin + R"(python3 - $url <<'END'
 import socket, sys
 place = ("127.0.0.1", int(sys.argv[1].rsplit(":", 1)[1]))
-silent, client = (socket.create_connection(place) for _ in range(2))
+*silent, client = (socket.create_connection(place) for _ in range(50))
 form = b"in_features=africa.gpkg/countries&where=name%3D%27x%27"
 client.sendall(b"POST /run HTTP/1.1\r\nhost: x\r\nconnection: close\r\n"
                b"content-type: application/x-www-form-urlencoded\r\ncontent-length: 54\r\n\r\n" + form[:20])
