@@ -1,6 +1,7 @@
 #include "framework/messages/errorservice.h"
 
 #include "framework/messages/runningmessages.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
@@ -60,6 +61,14 @@ HRESULT ErrorService::GetCodeText(std::int32_t code, BSTR* text) {
   const auto* const found = catalogueText(code);
   const HRESULT hr = answerText(found ? std::wstring_view(*found) : std::wstring_view(), text);
   return FAILED(hr) || found ? hr : S_FALSE;
+}
+
+HRESULT ErrorService::GetKeyText(qiroGPMessageType, const wchar_t* key, BSTR* text) {
+  if (!key) return E_POINTER;
+  if (const auto* const found = installedTable(L"messages").find(std::wstring_view(key)))
+    return answerText(*found, text);
+  if (text) *text = nullptr;
+  return reportError(E_INVALIDARG, L"No message has the key '" + std::wstring(key) + L"'.");
 }
 
 HRESULT ErrorService::AddByCode(qiroGPMessageType type, std::int32_t code, IGPMessages* messages) {

@@ -1,17 +1,19 @@
-// ErrorService: messages by their codes in the catalogue. The utilities object offers it too, through
+// ErrorService: messages by their codes or keys in the catalogue. The utilities object offers it too, through
 // this base.
 #pragma once
 
 #include "platform/com/object.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/utilities.h"
 #include "platform/text/string.h"
 
 namespace qiro {
 
-class ErrorService : public IGPErrorService {
+class ErrorService : public IGPErrorService, public IUtilityMessagesByKey {
  public:
-  using Interfaces = InterfaceList<IGPErrorService>;
+  using Interfaces = InterfaceList<IGPErrorService, IUtilityMessagesByKey>;
 
+  HRESULT GetKeyText(qiroGPMessageType type, const wchar_t* key, BSTR* text) override;
   HRESULT GetCodeText(std::int32_t code, BSTR* text) override;
   HRESULT AddByCode(qiroGPMessageType type, std::int32_t code, IGPMessages* messages) override;
   HRESULT AddWithInsert(qiroGPMessageType type, std::int32_t code, const wchar_t* insert,

@@ -20,6 +20,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/arguments.h"
+#include "platform/gp/callbacks.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/canonicalpath.h"
@@ -54,7 +55,8 @@ HRESULT checkParameters(IGPToolbox& toolbox) {
   return S_OK;
 }
 
-class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeoprocessorExecution> {
+class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeoprocessorExecution,
+                                         IGeoprocessorCallbackSink, IGeoprocessorCallbacks> {
  public:
   GeoProcessor()
       : environments_(create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager)),
@@ -178,6 +180,17 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     if (!messages_) messages_ = create<IGPMessages>(CLSID_GPMessages);
     return messages_ ? messages_->Add(message) : E_FAIL;
   }
+  HRESULT AddCallbackMessage(IGPMessage* message) override {
+    const auto sink = [this] {
+      const std::lock_guard lock(mutex_);
+      return callbackSink_;
+    }();
+    return sink ? sink->AddCallbackMessage(message) : E_FAIL;
+  }
+  HRESULT putref_CallbackSink(IGeoprocessorCallbackSink* sink) override {
+    const std::lock_guard lock(mutex_);
+    return callbackSink_ = sink, S_OK;
+  }
   HRESULT SaveSettings(const wchar_t* file) override { return saveSettings(environments_.get(), file); }
   HRESULT LoadSettings(const wchar_t* file) override { return loadSettings(environments_.get(), file); }
   HRESULT put_Scripting(VARIANT_BOOL) override { return S_OK; }
@@ -187,7 +200,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   }
   HRESULT put_AddCommandLineToolToResult(VARIANT_BOOL add) override { return addToResult_ = add, S_OK; }
   HRESULT CleanUp() override { return messages_.reset(), S_OK; }
-  HRESULT Shutdown() override { return toolboxes_.clear(), CleanUp(); }
+  HRESULT Shutdown() override { return toolboxes_.clear(), putref_CallbackSink(nullptr), CleanUp(); }
 
   HRESULT GetEnvironment(const wchar_t* name, VARIANT* value) override {
     ComPtr<IGPEnvironment> setting;
@@ -266,6 +279,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   VARIANT_BOOL addToResult_ = VARIANT_TRUE;
   std::mutex mutex_;
   ComPtr<IGPMessages> messages_;
+  ComPtr<IGeoprocessorCallbackSink> callbackSink_;
 };
 
 // The value of the first output is what a tool returns.

@@ -57,8 +57,11 @@ bool StringTable::load(const std::wstring& path) {
   for (std::string line; std::getline(lines, line);) {
     const std::size_t equals = line.find(" = ");
     if (line.starts_with('#') || equals == std::string::npos) continue;
-    const unsigned long id = std::strtoul(line.c_str(), nullptr, 10);
-    texts_.emplace(static_cast<unsigned>(id), unescaped(fromUtf8(std::string_view(line).substr(equals + 3))));
+    char* behind = nullptr;
+    const auto id = static_cast<unsigned>(std::strtoul(line.c_str(), &behind, 10));
+    const std::size_t key = static_cast<std::size_t>(behind - line.c_str()) + 1;
+    if (key < equals) keys_.emplace(fromUtf8(std::string_view(line).substr(key, equals - key)), id);
+    texts_.emplace(id, unescaped(fromUtf8(std::string_view(line).substr(equals + 3))));
   }
   return true;
 }
@@ -66,6 +69,11 @@ bool StringTable::load(const std::wstring& path) {
 const std::wstring* StringTable::find(unsigned id) const {
   const auto found = texts_.find(id);
   return found == texts_.end() ? nullptr : &found->second;
+}
+
+const std::wstring* StringTable::find(std::wstring_view key) const {
+  const auto found = keys_.find(std::wstring(key));
+  return found == keys_.end() ? nullptr : find(found->second);
 }
 
 const StringTable& stringTableOf(HINSTANCE module) {

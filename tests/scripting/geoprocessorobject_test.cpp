@@ -1,6 +1,7 @@
 // Tools and settings as a script engine uses them: by name, with plain values.
 #include <thread>
 
+#include "platform/gp/callbacks.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
@@ -240,11 +241,45 @@ TEST(ScriptBase, AThreadHasOneWhileSomebodyHoldsIt) {
 }
 
 // Only an application that listens has a place for them: they are no messages of a run.
-TEST(ScriptBase, CallbacksNeedAListener) {
+TEST(ScriptBase, CallbacksReachTheApplicationThatListens) {
+  struct Sink final : Object<IGeoprocessorCallbackSink> {
+    HRESULT AddCallbackMessage(IGPMessage* message) override {
+      qiroGPMessageType type{};
+      BString text;
+      if (message) message->get_Type(&type), message->get_Description(text.out());
+      return heard += std::to_string(type) + " " + test::narrow(text.view()) + "; ", S_OK;
+    }
+    std::string heard;
+  };
   const auto script = GpScriptBase::GetGpScriptBase();
-  EXPECT_EQ(script->AddCallbackMessage(L"half way"), E_FAIL);
-  EXPECT_EQ(script->AddCallbackError(L"lost"), E_FAIL);
+  const auto callbacks = query<IGeoprocessorCallbacks>(script->GetGeoProcessor());
+  const auto sink = make<Sink>();
+  ASSERT_TRUE(callbacks);
+  EXPECT_EQ(script->AddCallbackMessage(L"too early"), E_FAIL);
+  callbacks->putref_CallbackSink(sink.get());
+  EXPECT_EQ(script->AddCallbackMessage(L"half way"), S_OK);
+  EXPECT_EQ(script->AddCallbackError(L"lost"), S_OK);
+  EXPECT_EQ(script->AddNullMessage(), S_OK);
+  callbacks->putref_CallbackSink(nullptr);
   EXPECT_EQ(script->AddNullMessage(), E_FAIL);
+  EXPECT_EQ(sink->heard, "666 half way; 100 lost; 0 ; ");
+}
+
+TEST(ScriptBase, MessagesOfTheCatalogueAreAddedByTheirKeys) {
+  const auto script = GpScriptBase::GetGpScriptBase();
+  BString byKey, byCode;
+  ASSERT_EQ(script->GenerateMessage2Args(qiroGPMessageTypeError, L"NotCopied", L"a", L"b", byKey.out()),
+            S_OK);
+  ASSERT_EQ(script->GenerateMessage2Args(qiroGPMessageTypeError, 10026, L"a", L"b", byCode.out()), S_OK);
+  EXPECT_EQ(byKey.view(), L"a could not be copied to b.");
+  EXPECT_EQ(byKey.view(), byCode.view());
+
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(script->AddMessage(qiroGPMessageTypeWarning, L"EmptyOutput"), S_OK);
+  EXPECT_EQ(script->AddMessage1Args(qiroGPMessageTypeError, L"NoSuchField", L"LANES"), S_OK);
+  EXPECT_TRUE(FAILED(script->AddMessage(qiroGPMessageTypeError, L"NoSuchKey")));
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "WARNING: The output is empty.\nERROR: The table has no field named LANES.\n");
 }
 
 TEST(ScriptBase, ValidationGivesValuesBackAndKeepsFailures) {

@@ -82,10 +82,20 @@ class GpScriptBase : public Unknown {
   HRESULT AddMessage1Args(qiroGPMessageType type, std::int32_t code, const wchar_t* argument);
   HRESULT AddMessage2Args(qiroGPMessageType type, std::int32_t code, const wchar_t* first,
                           const wchar_t* second);
+  // By the key of a text of the catalogue, which stands behind its code there.
+  HRESULT AddMessage(qiroGPMessageType type, const wchar_t* key);
+  HRESULT AddMessage1Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* argument);
+  HRESULT AddMessage2Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* first,
+                          const wchar_t* second);
   HRESULT GenerateMessage(qiroGPMessageType type, std::int32_t code, BSTR* text);
   HRESULT GenerateMessage1Args(qiroGPMessageType type, std::int32_t code, const wchar_t* argument,
                                BSTR* text);
   HRESULT GenerateMessage2Args(qiroGPMessageType type, std::int32_t code, const wchar_t* first,
+                               const wchar_t* second, BSTR* text);
+  HRESULT GenerateMessage(qiroGPMessageType type, const wchar_t* key, BSTR* text);
+  HRESULT GenerateMessage1Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* argument,
+                               BSTR* text);
+  HRESULT GenerateMessage2Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* first,
                                const wchar_t* second, BSTR* text);
   HRESULT GetReturnMessages(IGPMessages** messages);
   HRESULT get_MessageCount(std::int32_t* count);

@@ -49,6 +49,8 @@ void collect(IGPMessages* messages, std::int32_t severity, String& text) {
   }
 }
 
+std::int32_t plainCode(qiroGPMessageType type) { return type == qiroGPMessageTypeError ? 1 : 0; }
+
 HRESULT callBack(IGeoProcessorImpl* geoprocessor, IGPMessageEdit* message) {
   const auto sink = query<IGeoprocessorCallbackSink>(geoprocessor);
   return sink ? sink->AddCallbackMessage(query<IGPMessage>(message).get()) : E_FAIL;
@@ -131,6 +133,22 @@ HRESULT GpScriptBase::AddMessage2Args(qiroGPMessageType type, std::int32_t code,
   return addGenerated(type, code, GenerateMessage2Args(type, code, first, second, text.out()), text);
 }
 
+// A key says nothing about the code, so those are the plain ones.
+HRESULT GpScriptBase::AddMessage(qiroGPMessageType type, const wchar_t* key) {
+  BString text;
+  return addGenerated(type, plainCode(type), GenerateMessage(type, key, text.out()), text);
+}
+HRESULT GpScriptBase::AddMessage1Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* argument) {
+  BString text;
+  return addGenerated(type, plainCode(type), GenerateMessage1Args(type, key, argument, text.out()), text);
+}
+HRESULT GpScriptBase::AddMessage2Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* first,
+                                      const wchar_t* second) {
+  BString text;
+  return addGenerated(type, plainCode(type), GenerateMessage2Args(type, key, first, second, text.out()),
+                      text);
+}
+
 HRESULT GpScriptBase::GenerateMessage(qiroGPMessageType, std::int32_t code, BSTR* text) {
   const auto service = query<IGPErrorService>(m_utilities);
   return service ? service->GetCodeText(code, text) : E_FAIL;
@@ -145,6 +163,23 @@ HRESULT GpScriptBase::GenerateMessage2Args(qiroGPMessageType type, std::int32_t 
                                            const wchar_t* second, BSTR* text) {
   BString unfilled;
   RETURN_IF_FAILED(GenerateMessage(type, code, unfilled.out()));
+  return GeoprocessingUtil::GenerateMessage2Args(unfilled, first, second, text);
+}
+
+HRESULT GpScriptBase::GenerateMessage(qiroGPMessageType type, const wchar_t* key, BSTR* text) {
+  const auto catalogue = query<IUtilityMessagesByKey>(m_utilities);
+  return catalogue ? catalogue->GetKeyText(type, key, text) : E_FAIL;
+}
+HRESULT GpScriptBase::GenerateMessage1Args(qiroGPMessageType type, const wchar_t* key,
+                                           const wchar_t* argument, BSTR* text) {
+  BString unfilled;
+  RETURN_IF_FAILED(GenerateMessage(type, key, unfilled.out()));
+  return GeoprocessingUtil::GenerateMessage1Args(unfilled, argument, text);
+}
+HRESULT GpScriptBase::GenerateMessage2Args(qiroGPMessageType type, const wchar_t* key, const wchar_t* first,
+                                           const wchar_t* second, BSTR* text) {
+  BString unfilled;
+  RETURN_IF_FAILED(GenerateMessage(type, key, unfilled.out()));
   return GeoprocessingUtil::GenerateMessage2Args(unfilled, first, second, text);
 }
 
