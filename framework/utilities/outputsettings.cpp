@@ -7,7 +7,8 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/geometry/chosentransformations.h"
+#include "platform/geometry/spatialreference.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -219,18 +220,13 @@ HRESULT GPUtilities::GetTransformations(ISpatialReference* from, ISpatialReferen
   VARIANT_BOOL same = VARIANT_TRUE;
   if (datum) datum->SameDatum(to, &same);
   if (same) return S_FALSE;
-  // Those that the process has set for itself; without one, the best is taken by itself.
-  const auto defaults = create<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
-  ComPtr<IGeoTransformationOperationSet> known;
-  std::int32_t count = 0;
-  if (!defaults || FAILED(defaults->get_GeoTransformationDefaults(known.out())) || !known) return S_FALSE;
-  RETURN_IF_FAILED(known->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    RETURN_IF_FAILED(known->get_Transformation(i, name.out()));
-    RETURN_IF_FAILED(choices->AddStringCode(name, name));
-  }
-  return count > 0 ? S_OK : S_FALSE;
+  return answer([&] {
+    const auto source = coordinateSystemOf(from), target = coordinateSystemOf(to);
+    if (!source || !target) return S_FALSE;
+    const auto names = transformationsBetween(*source, *target);
+    for (const std::wstring& name : names) check(choices->AddStringCode(name.c_str(), name.c_str()));
+    return names.empty() ? S_FALSE : S_OK;
+  });
 }
 
 }  // namespace qiro

@@ -10,6 +10,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/varianttext.h"
 #include "platform/geometry/projobjects.h"
+#include "platform/geometry/systempairs.h"
 #include "platform/os/utf8.h"
 #include "platform/text/format.h"
 
@@ -82,19 +83,55 @@ std::string transformationNamed(const std::wstring& name) {
   return proj_get_name(transformation.get());
 }
 
+// The name of a step, whichever way it is taken: "Inverse of ED50 to WGS 84 (18)".
+std::string_view nameOfStep(std::string_view step) {
+  constexpr std::string_view kInverse = "Inverse of ";
+  if (step.starts_with(kInverse)) step.remove_prefix(kInverse.size());
+  return step;
+}
+
+// The transformations on a way as the register calls them; empty when it has one that is none of the register's.
+std::wstring registeredOn(const PJ* way) {
+  std::wstring names;
+  const auto take = [&](const PJ* step) {
+    if (!proj_get_id_code(step, 0)) return false;
+    names += (names.empty() ? L"" : L";") + fromUtf8(nameOfStep(proj_get_name(step)));
+    return true;
+  };
+  const bool isConcatenated = proj_get_type(way) == PJ_TYPE_CONCATENATED_OPERATION;
+  if (!isConcatenated || proj_get_id_code(way, 0))
+    return proj_get_type(way) == PJ_TYPE_CONVERSION || !take(way) ? std::wstring() : names;
+  const int steps = proj_concatoperation_get_step_count(projContext(), way);
+  for (int i = 0; i < steps; ++i) {
+    const ProjObject step(proj_concatoperation_get_step(projContext(), way, i));
+    if (!step || (proj_get_type(step.get()) != PJ_TYPE_CONVERSION && !take(step.get()))) return {};
+  }
+  return names;
+}
+
 // How many of the chosen ones a way goes by, there or back.
 std::size_t chosenOn(const PJ* way) {
   std::string name = proj_get_name(way);  // "Inverse of UTM zone 32N + ED50 to WGS 84 (18)"
-  constexpr std::string_view kInverse = "Inverse of ", kThen = " + ";
+  constexpr std::string_view kThen = " + ";
   std::size_t count = 0;
   for (std::size_t from = 0; from <= name.size();) {
     const std::size_t end = std::min(name.find(kThen, from), name.size());
-    std::string_view step = std::string_view(name).substr(from, end - from);
-    if (step.starts_with(kInverse)) step.remove_prefix(kInverse.size());
+    const std::string_view step = nameOfStep(std::string_view(name).substr(from, end - from));
     count += std::ranges::count(choiceInForce().names, step) > 0;
     from = end + kThen.size();
   }
   return count;
+}
+
+// All ways between two systems, the best for their area first.
+ProjList waysBetween(const PJ* from, const PJ* to, PROJ_GRID_AVAILABILITY_USE grids) {
+  const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, decltype(&proj_operation_factory_context_destroy)>
+      search(proj_create_operation_factory_context(projContext(), nullptr),
+             &proj_operation_factory_context_destroy);
+  proj_operation_factory_context_set_spatial_criterion(projContext(), search.get(),
+                                                       PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
+  proj_operation_factory_context_set_grid_availability_use(projContext(), search.get(), grids);
+  return ProjList(proj_create_operations(projContext(), from, to, search.get()));
 }
 
 }  // namespace
@@ -125,14 +162,27 @@ void ChosenTransformations::setForProcess(std::vector<std::string> names) {
 const std::vector<std::string>& ChosenTransformations::current() { return choiceInForce().names; }
 std::uint64_t ChosenTransformations::number() { return choiceInForce().number; }
 
+std::vector<std::wstring> transformationsBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
+  return rememberedFor<std::vector<std::wstring>>(from, to, [&] {
+    std::vector<std::wstring> names;
+    const ProjObject source(proj_create(projContext(), from.wkt2().c_str()));
+    const ProjObject target(proj_create(projContext(), to.wkt2().c_str()));
+    const ProjList ways = source && target
+                              ? waysBetween(source.get(), target.get(),
+                                            PROJ_GRID_AVAILABILITY_DISCARD_OPERATION_IF_MISSING_GRID)
+                              : nullptr;
+    for (int i = 0; ways && i < proj_list_get_count(ways.get()); ++i) {
+      const ProjObject way(proj_list_get(projContext(), ways.get(), i));
+      std::wstring name = registeredOn(way.get());
+      if (!name.empty() && std::ranges::find(names, name) == names.end()) names.push_back(std::move(name));
+    }
+    return names;
+  });
+}
+
 ProjObject chosenWay(const PJ* from, const PJ* to) {
   if (choiceInForce().names.empty()) return nullptr;
-  const std::unique_ptr<PJ_OPERATION_FACTORY_CONTEXT, decltype(&proj_operation_factory_context_destroy)>
-      search(proj_create_operation_factory_context(projContext(), nullptr),
-             &proj_operation_factory_context_destroy);
-  proj_operation_factory_context_set_spatial_criterion(projContext(), search.get(),
-                                                       PROJ_SPATIAL_CRITERION_PARTIAL_INTERSECTION);
-  const ProjList ways(proj_create_operations(projContext(), from, to, search.get()));
+  const ProjList ways = waysBetween(from, to, PROJ_GRID_AVAILABILITY_USED_FOR_SORTING);
   ProjObject best;
   std::size_t most = 0;
   for (int i = 0; ways && i < proj_list_get_count(ways.get()); ++i) {

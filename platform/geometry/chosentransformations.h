@@ -19,6 +19,11 @@ namespace qiro {
 // that names the one that is not known, or whose grid is not installed.
 std::vector<std::string> transformationsNamed(std::wstring_view list);
 
+// Those that lead from one system to another, the best for the area first, each as a text for the function
+// above. Empty where the datums are the same or nothing is known between them; without their grids they are
+// left out.
+std::vector<std::wstring> transformationsBetween(const CoordinateSystem& from, const CoordinateSystem& to);
+
 class ChosenTransformations {
  public:
   explicit ChosenTransformations(std::vector<std::string> names);

@@ -35,7 +35,8 @@ ComPtr<IGPCodedValueDomain> choicesOf(IGPParameter* parameter) {
 
 }  // namespace
 
-// The parameter offers the transformations that there are; while none is chosen, a warning asks for one.
+// The parameter offers the transformations that there are, the best first. While there are several and none is
+// chosen, a warning asks for one; a single one is taken by itself.
 HRESULT GPRasterFuncBase::UpdateGeoTransform(std::int32_t index, IArray* parameters, VARIANT_BOOL,
                                              IGPMessages* messages) {
   if (!parameters) return E_POINTER;
@@ -57,7 +58,9 @@ HRESULT GPRasterFuncBase::UpdateGeoTransform(std::int32_t index, IArray* paramet
     ComPtr<IGPValue> chosen;
     UnpackGPValue(parameters, index, nullptr, chosen.out());
     edit->putref_Domain(query<IGPDomain>(choices).get());
-    if (!isFilled(chosen.get())) result = S_FALSE;
+    std::int32_t count = 0;
+    choices->get_CodeCount(&count);
+    if (count > 1 && !isFilled(chosen.get())) result = S_FALSE;
   } else if (choicesOf(parameter.get())) {
     edit->putref_Domain(nullptr);  // those of other systems
   }

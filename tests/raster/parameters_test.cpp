@@ -1,6 +1,6 @@
 // Parameters of raster tools that follow from others: fields, cell sizes, extents, references, bands.
+#include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/shape.h"
-#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/support/projectionguards.h"
 #include "tests/raster/probe.h"
@@ -239,11 +239,6 @@ TEST_F(RasterParameters, DataIsOfTheKindsThatItsDomainAllows) {
 
 // What is offered for one pair of systems must not stay for the next.
 TEST_F(RasterParameters, TransformationsAreThoseBetweenTheTwoSystems) {
-  const auto defaults = create<IDefaultTransformations>(CLSID_SpatialReferenceEnvironment);
-  const auto known = create<IGeoTransformationOperationSet>(CLSID_GeoTransformationOperationSet);
-  const AutoPushPopGeoTransformations kept;
-  known->Add(L"NAD_1927_To_WGS_1984_4");
-  defaults->putref_GeoTransformationDefaults(known.get());
   const auto tool = make<OutputProbe>(std::vector<ParamRecord>(8));
   const auto way = parameterOf(L"way", L"GPString", valueOf(L"GPString", L""));
   const auto update = [&](std::int32_t source, std::int32_t target) {
@@ -259,13 +254,32 @@ TEST_F(RasterParameters, TransformationsAreThoseBetweenTheTwoSystems) {
     tool->UpdateGeoTransform(1, parameters.get(), VARIANT_FALSE, found.get());
     ComPtr<IGPDomain> domain;
     way->get_Domain(domain.out());
-    return narrow(summaryOf(found.get(), 1).view()).substr(0, 6) + (domain ? " choices" : " no choices");
+    const auto choices = query<IGPCodedValueDomain>(domain);
+    BString best;
+    if (choices) choices->get_Name(0, best.out());
+    return narrow(summaryOf(found.get(), 1).view()).substr(0, 6) + "; " + narrow(best.view());
   };
-  EXPECT_EQ(update(0, 4326), "none no choices");
-  EXPECT_EQ(update(4267, 4326), "50/518 choices");
-  query<IGPParameterEdit>(way)->putref_Value(valueOf(L"GPString", L"NAD_1927_To_WGS_1984_4").get());
-  EXPECT_EQ(update(4267, 4326).substr(0, 3), "0/0");
-  EXPECT_EQ(update(32633, 4326), "none no choices");
+  const auto choose = [&](const wchar_t* name) {
+    query<IGPParameterEdit>(way)->putref_Value(valueOf(L"GPString", name).get());
+  };
+  EXPECT_EQ(update(0, 4326), "none; ");
+  const std::string offered = update(23032, 4326);
+  EXPECT_EQ(offered.substr(0, 26), "50/518; ED50 to WGS 84 (1)");
+  choose(L"ED50 to WGS 84 (18)");
+  EXPECT_EQ(update(23032, 4326).substr(0, 3), "0/0");
+  EXPECT_EQ(update(32633, 4326), "none; ");
+  choose(L"");
+  EXPECT_EQ(update(4807, 4326), "0/0 ; NTF (Paris) to WGS 84 (1)");  // the only one is taken by itself
+  // Each can be chosen, whichever way it is taken and however many steps it has.
+  for (const auto& [from, to] : {std::pair(23032, 4326), {4326, 27700}, {4807, 25832}, {23032, 32632}}) {
+    const auto source = CoordinateSystem::fromCode(from), target = CoordinateSystem::fromCode(to);
+    const auto names = transformationsBetween(*source, *target);
+    EXPECT_FALSE(names.empty()) << from;
+    for (const std::wstring& name : names) {
+      const ChosenTransformations chosen(transformationsNamed(name));
+      EXPECT_NE(chosenWay(*source, *target), "") << narrow(name);
+    }
+  }
 }
 
 TEST_F(RasterParameters, FieldsAreOfferedAsChoices) {
