@@ -117,7 +117,7 @@ ComPtr<IGeoDataset> layerWhere(const ComPtr<IFeatureClass>& features, IQueryFilt
   return query<IGeoDataset>(layer);
 }
 
-class RasterDescriptor final : public Object<IRasterDescriptor, IGeoDataset> {
+class RasterDescriptor final : public Object<IRasterDescriptor, IGeoDataset, INameAndLabel> {
  public:
   RasterDescriptor(ComPtr<IRaster> raster, const wchar_t* field)
       : raster_(std::move(raster)), field_(field) {}
@@ -127,10 +127,14 @@ class RasterDescriptor final : public Object<IRasterDescriptor, IGeoDataset> {
     return query<IGeoDataset>(raster_)->get_SpatialReference(reference);
   }
   HRESULT get_Extent(IEnvelope** extent) override { return query<IGeoDataset>(raster_)->get_Extent(extent); }
+  HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
+  HRESULT put_Label(const wchar_t* label) override { return label_ = label, S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
+  HRESULT get_Label(BSTR* label) override { return answerText(label_.view(), label); }
 
  private:
   ComPtr<IRaster> raster_;
-  String field_;
+  String field_, name_, label_;
 };
 
 class RasterSupport final : public Object<IRasterSupport> {

@@ -11,6 +11,8 @@
 namespace qiro {
 namespace {
 
+constexpr const wchar_t* kLong = L"LONG";
+
 struct FieldEntry {
   FieldEntry(String field, String seenAs, VARIANT_BOOL isVisible = VARIANT_TRUE, std::int32_t split = 0)
       : name(std::move(field)), newName(std::move(seenAs)), visible(isVisible), splitRule(split) {}
@@ -23,11 +25,13 @@ struct FieldEntry {
   String joinDelimiter;
   std::int32_t start = -1;
   std::int32_t end = -1;
+  VARIANT_BOOL asLongInteger = VARIANT_FALSE;
 };
 
 // Text form, an entry a record: NAME 'NEW NAME' VISIBLE|HIDDEN NONE|RATIO and, where a mapping made
-// them, the merge rule, the delimiter and the range of characters.
-class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMapping> {
+// them, the merge rule, the delimiter and the range of characters; LONG at the end for one that comes out as a
+// whole number.
+class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMapping, IGPFieldInfoType> {
  public:
   GPFieldInfo() : Object(CLSID_GPFieldInfo, L"GPFieldInfo") {}
 
@@ -95,6 +99,8 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
         previous->get_NewName(before, alias.out());
         previous->get_Visible(before, &entry.visible);
         previous->get_SplitRule(before, &entry.splitRule);
+        if (const auto types = query<IGPFieldInfoType>(previous))
+          types->get_AsLongInteger(before, &entry.asLongInteger);
         entry.newName = alias.c_str();
       }
       entries.push_back(std::move(entry));
@@ -126,6 +132,9 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
     return set(i, &FieldEntry::end, end);
   }
   HRESULT get_Alias(std::int32_t i, BSTR* alias) override { return get_NewName(i, alias); }
+  HRESULT get_AsLongInteger(std::int32_t i, VARIANT_BOOL* whole) override {
+    return get(i, &FieldEntry::asLongInteger, whole);
+  }
 
   HRESULT Empty() override {
     entries_.clear();
@@ -144,6 +153,7 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
         texts.push_back(std::to_wstring(entry.start));
         texts.push_back(std::to_wstring(entry.end));
       }
+      if (entry.asLongInteger) texts.push_back(kLong);
       records.push_back(recordOf(texts));
     }
     return joinRecords(records);
@@ -151,7 +161,9 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
   bool parse(const String& text) override {
     std::vector<FieldEntry> entries;
     for (const String& record : recordsIn(text)) {
-      const std::vector<String> parts = textsIn(record);
+      std::vector<String> parts = textsIn(record);
+      const bool isLong = (parts.size() == 5 || parts.size() == 9) && parts.back().CompareNoCase(kLong) == 0;
+      if (isLong) parts.pop_back();
       if (parts.size() != 1 && parts.size() != 2 && parts.size() != 4 && parts.size() != 8) return false;
       FieldEntry entry(parts[0], parts.size() > 1 ? parts[1] : parts[0]);
       if (parts.size() >= 4) {
@@ -164,6 +176,7 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
         entry.start = parts[6].AsLong();
         entry.end = parts[7].AsLong();
       }
+      entry.asLongInteger = isLong ? VARIANT_TRUE : VARIANT_FALSE;
       entries.push_back(std::move(entry));
     }
     if (entries.empty()) return false;

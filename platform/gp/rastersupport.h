@@ -5,6 +5,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/analysisenvironment.h"
+#include "platform/raster/nameandlabel.h"
 
 namespace qiro {
 
@@ -88,12 +89,7 @@ struct IRasterDescriptor : IUnknown {
   virtual HRESULT get_FieldName(BSTR* name) = 0;  // empty for the cells themselves
 };
 
-// Opened data that remembers which parameter it came from, and which layer.
-struct INameAndLabel : IUnknown {
-  static constexpr GUID iid = "{33CC1D4B-0C07-11D4-9F68-00C04F8ED1D7}"_guid;
-  virtual HRESULT put_Name(const wchar_t* name) = 0;
-  virtual HRESULT put_Label(const wchar_t* label) = 0;
-};
+// As INameAndLabel, for data of others that takes both in another way.
 struct INameAndLabel2 : IUnknown {
   static constexpr GUID iid = "{EDCA61AB-3AC2-11D3-9F4C-00C04F8ED1D7}"_guid;
   virtual HRESULT put_Name(const wchar_t* name) = 0;

@@ -6,13 +6,15 @@
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/combinedraster.h"
+#include "platform/raster/nameandlabel.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasterengine.h"
+#include "platform/text/bstring.h"
 
 namespace qiro {
 
 class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandCollection, IRasterSaveAs,
-                                         IGeoDataset, IRasterExtentSetter> {
+                                         IGeoDataset, IRasterExtentSetter, INameAndLabel> {
  public:
   RasterObject();  // without bands
   // `dataset` is where the cells come from, `extras` what they have beside them; it may be null.
@@ -64,6 +66,11 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
   HRESULT SaveAs(const wchar_t* name, IWorkspace* workspace, const wchar_t* format,
                  IRasterStorageDef* storage, IRasterDataset** saved) override;
 
+  HRESULT put_Name(const wchar_t* name) override { return name_ = name ? name : L"", S_OK; }
+  HRESULT put_Label(const wchar_t* label) override { return label_ = label ? label : L"", S_OK; }
+  HRESULT get_Name(BSTR* name) override { return answerText(name_, name); }
+  HRESULT get_Label(BSTR* label) override { return answerText(label_, label); }
+
  private:
   raster::CellGrid& grid() { return view_.layout.grid; }
   template <class Change>
@@ -78,6 +85,7 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
   raster::Extras extras_;
   ComPtr<IRasterDataset> dataset_;
   ComPtr<ISpatialReference> reference_;
+  std::wstring name_, label_;                  // as an input
   std::shared_ptr<raster::CellSource> cells_;  // of the view, until it changes
 };
 

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"
 #include "platform/json/events.h"
 #include "platform/json/eventtext.h"
@@ -214,7 +215,10 @@ class FeatureTable::Reader final : public JsonEvents {
   Cell shapeCell(const store::TableInfo& info) {
     const store::ShapeColumn& column = row_->layout().shape;
     if (type_ == qiroGeometryNull) return {};
-    const Shape& shape = places_.shape(type_, hasM_, column);
+    const Shape& given = places_.shape(type_, hasM_, column);
+    // A polygon that crosses itself would have no area.
+    const bool isMended = given.type == qiroGeometryPolygon && !isValidShape(given);
+    const Shape& shape = isMended ? mended_ = simplified(given) : given;
     if (column.type != qiroGeometryAny && shape.type != column.type)
       throw Failure{E_INVALIDARG, L"A feature has a geometry of another kind than its layer."};
     std::string& blob = bytes_[static_cast<std::size_t>(info.shape)];
@@ -284,6 +288,7 @@ class FeatureTable::Reader final : public JsonEvents {
   std::optional<std::int64_t> id_;
   qiroGeometryType type_ = qiroGeometryNull;
   bool hasM_ = false, hasGeometry_ = false, hasProperties_ = false;
+  Shape mended_;
   FeaturePlaces places_;
 };
 

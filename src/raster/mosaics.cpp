@@ -1,6 +1,8 @@
 // Mosaics, and rasters without an attribute table, for tools that cannot work on them: the first band takes
 // their place, or a new raster in the output workspace, which goes when the tool ends.
+#include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterdataset.h"
@@ -66,6 +68,14 @@ bool hasTable(IGeoDataset* dataset) {
          table;
 }
 
+// A layer may show more bands than the one that has the table.
+bool showsSeveralBands(const ComPtr<ILayer>& layer) {
+  const auto shown = query<IRasterLayer>(layer);
+  ComPtr<IRaster> raster;
+  return shown && SUCCEEDED(shown->get_Raster(raster.out())) &&
+         GEOUTIL_GetBandCount(query<IGeoDataset>(raster).get()) > 1;
+}
+
 }  // namespace
 
 bool GPRasterFuncBase::NeedConvertMosaic(std::int32_t index) {
@@ -77,7 +87,12 @@ bool GPRasterFuncBase::NeedConvertMosaic(std::int32_t index) {
   if (!needsTable(tool) || FAILED(m_rasterHelper->IsRaster(value.get(), &isRaster)) || !isRaster)
     return false;
   ComPtr<IGeoDataset> opened;
-  return worksByZones(tool) ||
+  ComPtr<ILayer> layer;
+  if (m_utilities && query<IGPLayer>(value)) {
+    const KeptError quiet;
+    m_utilities->FindLayer(textOf(query<IGPValue>(value).get()), layer.out(), nullptr);
+  }
+  return worksByZones(tool) || showsSeveralBands(layer) ||
          (SUCCEEDED(m_rasterHelper->OpenGeoDataset(value.get(), opened.out())) && !hasTable(opened.get()));
 }
 

@@ -43,6 +43,20 @@ TEST_F(FieldRecords, FollowTheFieldInfoOfAMapping) {
   EXPECT_EQ(outputs::aliasOf(outputs::fieldsIn(outputs::fieldsOf(made.get()))[2].get()), L"POP");
 }
 
+TEST_F(FieldRecords, MakeWholeNumbersWhereTheFieldInfoSaysSo) {
+  const wchar_t* const text = L"CITY CITY VISIBLE NONE;STATE NR VISIBLE NONE LONG";
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  BString kept;
+  ASSERT_OK(query<IGPValue>(info)->SetAsText(text, nullptr));
+  ASSERT_OK(query<IGPValue>(info)->GetAsText(kept.out()));
+  EXPECT_EQ(kept.view(), text);
+  ComPtr<ITable> made;
+  ASSERT_OK(GPFunctionBase::CreateTableFromStringWithMapping(
+      utilities.get(), inCity(L"numbers").c_str(), GP_FIELD_MAPPING, 0, nullptr, arrayOf({towns}).get(),
+      arrayOf({info}).get(), nullptr, nullptr, nullptr, made.out(), environments.get(), records, L""));
+  EXPECT_EQ(fieldsOf(made.get()), "CITY text 20, NR long");
+}
+
 TEST_F(FieldRecords, PointAtTheFieldsThatAnExistingOutputHas) {
   createTable(L"old",
               makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"pop", qiroFieldTypeInteger),

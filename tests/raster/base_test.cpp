@@ -3,8 +3,10 @@
 #include <cmath>
 #include <fstream>
 
+#include "platform/carto/layerkinds.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/rasterstatus.h"
@@ -46,6 +48,7 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::DialogStartup;
   using GPRasterFuncBase::FinishExecute;
   using GPRasterFuncBase::GetDoubleList;
+  using GPRasterFuncBase::GetGeoDataset;
   using GPRasterFuncBase::GetGeoDatasetAndFieldMSC;
   using GPRasterFuncBase::GetGeoDatasetAndWhereClause;
   using GPRasterFuncBase::GetGeoDatasetMSC;
@@ -267,6 +270,26 @@ TEST_F(RasterBase, ToolsThatNeedATableGetOneBand) {
     query<IRasterBandCollection>(input)->get_Count(&count);
     EXPECT_EQ(count, bands);
   }
+}
+
+TEST_F(RasterBase, OpenedInputsKnowTheirParameterAndTheirLayer) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  const auto told = [&](const ComPtr<IGPValue>& value) {
+    ComPtr<IGeoDataset> input;
+    BString name, label;
+    tool->m_paramValues = arrayOf<IGPValue>({value});
+    EXPECT_OK(tool->GetGeoDataset(0, input.out()));
+    const auto named = query<INameAndLabel>(input);
+    if (named) named->get_Name(name.out()), named->get_Label(label.out());
+    return narrow(name.view()) + "/" + narrow(label.view());
+  };
+  const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
+  ComPtr<IGPValue> shown;
+  ASSERT_OK(layer->CreateFromFilePath(folder.file(L"dem.tif").c_str()));
+  query<ILayer>(layer)->put_Name(L"Relief");
+  ASSERT_OK(create<IGPLayerObjects>(CLSID_GPUtilities)->MakeValueOfLayer(layer.get(), shown.out()));
+  EXPECT_EQ(told(named(L"dem.tif")), "rasters/");
+  EXPECT_EQ(told(shown), "rasters/Relief");
 }
 
 TEST_F(RasterBase, CellsAreAFieldWithoutATable) {

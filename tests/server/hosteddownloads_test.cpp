@@ -103,6 +103,28 @@ TEST_F(HostedDownloads, EndWithTooManyIds) {
   EXPECT_NE(read({ids(many)}).find("exceeds the limit"), std::string::npos);
 }
 
+// A bow tie of two triangles.
+TEST(FeatureCollections, MendPolygonsThatCrossThemselves) {
+  const auto collection = parseJson(
+      R"({"objectIdField":"id","geometryType":"qiroGeometryPolygon","extent":{"spatialReference":{"wkid":4326}},)"
+      R"("fields":[{"name":"id","type":"qiroFieldTypeOID"}],"features":[{"id":1,"properties":{"id":1},)"
+      R"("geometry":{"type":"Polygon","coordinates":[[[0,0],[4,4],[4,0],[0,4],[0,0]]]}}]})");
+  BString type;
+  ComPtr<IPropertySet> changed;
+  ComPtr<IRecordSet> records;
+  ComPtr<ITable> table;
+  ASSERT_OK(HostedGPUtil::GetFeatureCollectionRecordSet(collection.get(), type.out(), changed.out(),
+                                                        records.out()));
+  ASSERT_OK(records->get_Table(table.out()));
+  ComPtr<IFeature> feature;
+  ComPtr<IGeometry> shape;
+  double area = 0;
+  ASSERT_OK(query<IFeatureClass>(table)->GetFeature(1, feature.out()));
+  ASSERT_OK(feature->get_Shape(shape.out()));
+  query<IArea>(shape)->get_Area(&area);
+  EXPECT_NEAR(area, 8, 1e-9);
+}
+
 TEST(FeatureCollections, SayWhichIdTwoRowsHave) {
   ComPtr<IRecordSet> records;
   ComPtr<IPropertySet> changed;
