@@ -8,6 +8,7 @@
 #include "platform/raster/attributetable.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterworkspace.h"
+#include "platform/raster/writtenname.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 
@@ -148,7 +149,9 @@ HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, ID
   if (!copy) return E_POINTER;
   *copy = nullptr;
   return answer([&] {
-    const std::wstring wanted = name && *name ? name : name_;
+    // Only whole files are copied as they are.
+    const std::wstring given = name && *name ? name : name_;
+    const std::wstring wanted = partOfFile(name_).empty() ? given : writtenNameOf(given);
     const RasterFormat* const named = rasterFormatOfFile(wanted);
     BString format;
     check(get_Format(format.out()));

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/databasefiles.h"
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"
+#include "platform/raster/writtenname.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -41,6 +42,7 @@ constexpr RasterFormat kFormats[] = {
     {L"GRID Stack 7.x", L"", "GTiff"},
     {L"TIFF", L"tiff", "GTiff"},
     {L"JPEG", L"jpeg", "JPEG", Writing::whole},
+    {L"NetCDF", L"nc", "netCDF", Writing::never},
     {L"RPFTOC", L"toc", nullptr, Writing::never},
     {L"PLR", L"", nullptr, Writing::never},
 };
@@ -77,11 +79,33 @@ const RasterFormat* rasterFormat(std::wstring_view keyword) {
   return found == std::end(kFormats) ? nullptr : found;
 }
 
+std::wstring_view fileOfRaster(std::wstring_view path) {
+  constexpr std::wstring_view kHolder = L".nc:";
+  const std::size_t name = path.find_last_of(L"/\\") + 1;
+  for (std::size_t at = path.find(L':', name); at != std::wstring_view::npos; at = path.find(L':', at + 1)) {
+    if (at >= name + 3 && equalNoCase(path.substr(at - 3, kHolder.size()), kHolder))
+      return path.substr(0, at);
+  }
+  return path;
+}
+std::wstring_view partOfFile(std::wstring_view path) {
+  const std::size_t file = fileOfRaster(path).size();
+  return file == path.size() ? std::wstring_view() : path.substr(file + 1);
+}
+
 const RasterFormat* rasterFormatOfFile(std::wstring_view name) {
-  const String extension = FileSystemPath(name).GetExtension(false);
+  const String extension = FileSystemPath(fileOfRaster(name)).GetExtension(false);
   const auto found = std::ranges::find_if(
       kFormats, [&](const RasterFormat& format) { return equalNoCase(format.extension, extension.view()); });
   return found == std::end(kFormats) ? nullptr : found;
+}
+
+std::wstring writtenNameOf(std::wstring_view raster) {
+  const RasterFormat* const format = rasterFormatOfFile(raster);
+  if (!format || !format->holdsSeveral()) return std::wstring(raster);
+  const std::wstring_view part = partOfFile(raster);
+  return FileSystemPath(fileOfRaster(raster)).GetBaseName().str() +
+         (part.empty() ? L"" : L"_" + std::wstring(part)) + L".tif";
 }
 
 bool startsLikeTiff(std::wstring_view path) {
@@ -101,7 +125,8 @@ static bool belongsToRaster(std::wstring_view path) {
          FileExists(path.substr(0, path.size() - 4));
 }
 
-bool isRasterFile(std::wstring_view path) {
+bool isRasterFile(std::wstring_view raster) {
+  const std::wstring_view path = fileOfRaster(raster);
   if (!FileExists(path) || isFolder(path) || belongsToRaster(path)) return false;
   const RasterFormat* format = rasterFormatOfFile(path);
   if (!format || !*format->extension)

@@ -16,10 +16,16 @@ struct RasterFormat {
   enum class Writing { cells, whole, never } writing = Writing::cells;  // whole: only from a raster there is
   const char* options = "";                                             // for new files, separated by blanks
   const char* readers = "";  // drivers that read other files of the extension
+
+  bool holdsSeveral() const { return driver && std::string_view(driver) == "netCDF"; }  // rasters in a file
 };
 
 // By keyword, in any letter case; an empty one is "GRID". Null for an unknown one.
 const RasterFormat* rasterFormat(std::wstring_view keyword);
+// A file may hold several rasters: "climate.nc:rain" is one of them. This is the file's own name or path, and
+// the one below that of the raster in it; empty for most.
+std::wstring_view fileOfRaster(std::wstring_view path);
+std::wstring_view partOfFile(std::wstring_view path);
 // By the extension of a file's name; "GRID" without one. Null for an extension that is no raster's.
 const RasterFormat* rasterFormatOfFile(std::wstring_view name);
 // Whether a file that exists is a raster, by its extension or else by its first bytes.

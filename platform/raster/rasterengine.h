@@ -100,6 +100,8 @@ class Engine {
   virtual ~Engine() = default;
 
   virtual std::shared_ptr<RasterFile> open(const std::wstring& path) = 0;
+  // The names of several rasters in one file; empty for a file that is a raster.
+  virtual std::vector<std::wstring> rastersIn(const std::wstring& file) = 0;
   // What the view shows, to be read block by block.
   virtual std::shared_ptr<CellSource> evaluate(const View& view) = 0;
 

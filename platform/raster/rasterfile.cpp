@@ -325,7 +325,10 @@ ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
 
 ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wstring& name,
                                         IWorkspace* workspace, std::wstring_view keyword) {
-  const RasterFormat& format = writtenFormat(formatIn(workspace, keyword));
+  if (!partOfFile(path).empty()) return nullptr;
+  const RasterFormat* const wanted = rasterFormat(formatIn(workspace, keyword));
+  const RasterFormat& format =
+      wanted && wanted->holdsSeveral() ? *wanted : writtenFormat(formatIn(workspace, keyword));
   const RasterFormat* const own = startsLikeTiff(path) || path.starts_with(L"/vsimem/")
                                       ? rasterFormat(L"GRID")
                                       : rasterFormatOfFile(path);

@@ -5,11 +5,13 @@
 #include <map>
 #include <mutex>
 
+#include "platform/com/errorinfo.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
+#include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/text/filesystempath.h"
@@ -40,7 +42,7 @@ class RasterFolder final : public RasterStore {
     for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored)) {
       const std::wstring name = fromUtf8(entry.path().filename().string());
       if (entry.is_regular_file(ignored) && name.front() != L'.' && isRasterFile(place(name)))
-        found.push_back(name);
+        addRastersOf(name, found);
     }
     std::ranges::sort(found);
     return found;
@@ -51,7 +53,8 @@ class RasterFolder final : public RasterStore {
     const FileNames files = fileNamesIn(toSystemPath(folder_), missing);
     std::vector<std::wstring> found;
     for (const std::wstring& file : *files) {
-      if (equalNoCase(file, name) && file.front() != L'.' && isRasterFile(place(file))) found.push_back(file);
+      if (equalNoCase(file, fileOfRaster(name)) && file.front() != L'.' && isRasterFile(place(file)))
+        addRastersOf(file, found);
     }
     return found;
   }
@@ -61,7 +64,9 @@ class RasterFolder final : public RasterStore {
     if (name.empty() || name.find_first_of(L"/\\") != std::wstring_view::npos || !isRasterFile(path))
       throw Failure{STG_E_FILENOTFOUND,
                     L"There is no raster '" + std::wstring(name) + L"' in '" + folder_ + L"'."};
-    return fromUtf8(toSystemPath(path).string());
+    const std::wstring file = fromUtf8(toSystemPath(std::wstring(fileOfRaster(path))).string());
+    const std::wstring_view part = partOfFile(path);
+    return part.empty() ? file : file + L":" + std::wstring(part);
   }
 
   std::wstring finalName(std::wstring_view name, const RasterFormat& format) override {
@@ -98,10 +103,12 @@ class RasterFolder final : public RasterStore {
   void drop(const std::wstring& path) noexcept override { takeDraft(path); }
 
   void remove(std::wstring_view name) override {
+    refusePart(name);
     AsideFiles::remove(toSystemPath(folder_), namesOfRaster(pathOf(name)).old);
   }
 
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
+    refusePart(name);
     const std::wstring path = pathOf(name);
     AsideFiles::Names names = namesOfRaster(path);
     names.mayCome = filesOf(fs::path(toUtf8(path)).filename().string());
@@ -112,6 +119,7 @@ class RasterFolder final : public RasterStore {
   }
 
   std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
+    refusePart(name);
     const std::wstring from = pathOf(name);
     const std::wstring extension = FileSystemPath(from).GetExtension().str();
     const RasterFormat* const read = rasterFormatOfFile(from);
@@ -132,6 +140,21 @@ class RasterFolder final : public RasterStore {
     return files;
   }
 
+  void addRastersOf(const std::wstring& file, std::vector<std::wstring>& names) const {
+    std::vector<std::wstring> parts;
+    if (const RasterFormat* const format = rasterFormatOfFile(file); format && format->holdsSeveral()) {
+      const KeptError quiet;  // a damaged one is there all the same
+      answer([&] { parts = raster::engine().rastersIn(place(file)); });
+    }
+    for (const std::wstring& part : parts) names.push_back(file + L":" + part);
+    if (parts.empty()) names.push_back(file);
+  }
+  static void refusePart(std::wstring_view name) {
+    if (!partOfFile(name).empty())
+      throw Failure{E_ACCESSDENIED,
+                    L"'" + std::wstring(name) + L"' lies in a file with other rasters, which is only read."};
+  }
+
   std::wstring place(std::wstring_view name) const { return folder_ + L"/" + std::wstring(name); }
 
   static std::wstring fileName(std::wstring_view name, const RasterFormat& format) {
@@ -149,6 +172,7 @@ class RasterFolder final : public RasterStore {
   static bool isReadAs(std::wstring_view file, const RasterFormat& format) {
     const std::string_view driver = format.driver ? format.driver : "";
     const RasterFormat* const read = rasterFormatOfFile(file);
+    if (read && read->holdsSeveral() && driver != read->driver) return false;
     return driver == "GTiff" || (read && read->driver && driver == read->driver);
   }
   // A raster takes the place of a raster and of nothing else.

@@ -43,6 +43,17 @@ TEST_F(ForeignData, IsTheSameInThePackage) {
   };
   EXPECT_EQ(checksum(inPackage()), checksum((folder.path() / "elevation.tif").string()));
 
+  // One of several rasters in a file becomes a file of its own.
+  const std::string elevation = (folder.path() / "elevation.tif").string();
+  const std::string one = (folder.path() / "one.nc").string(), two = (folder.path() / "two.nc").string();
+  run("gdal_translate -q -of netCDF '" + elevation + "' '" + one + "'");
+  run("gdal_translate -q -of netCDF -b 1 -b 1 '" + elevation + "' '" + two + "'");
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(pack({folder.file(L"one.nc")}));
+  EXPECT_EQ(run("cat '" + inPackage() + "' | sha256sum"), run("cat '" + one + "' | sha256sum"));
+  ASSERT_OK(pack({folder.file(L"two.nc:Band2")}));
+  EXPECT_EQ(checksum(inPackage()), checksum("NETCDF:" + two + ":Band2"));
+
   std::filesystem::remove_all(package), std::filesystem::create_directory(package);
   ASSERT_OK(pack({folder.file(L"cities.csv")}));
   EXPECT_EQ(run("cat '" + inPackage() + "' | sha256sum"),

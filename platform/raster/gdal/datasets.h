@@ -32,6 +32,8 @@ class DatasetSource {
 std::shared_ptr<RasterFile> openFile(const std::wstring& path);
 // The file as it is. Throws also when something that does not belong to the raster would be read with it.
 Dataset openDataset(const std::wstring& path, bool update);
+// The rasters of a file that holds several.
+std::vector<std::wstring> namesInFile(const std::wstring& path);
 // The same for a place where nobody but this process puts files.
 Dataset openCheckedDataset(const std::wstring& path, bool update);
 

@@ -42,13 +42,14 @@ class GdalEngine final : public Engine {
     for (const auto registerDriver :
          {GDALRegister_VRT, GDALRegister_GTiff, GDALRegister_HFA, GDALRegister_BMP, GDALRegister_GIF,
           GDALRegister_PNG, GDALRegister_JPEG, GDALRegister_JP2OpenJPEG, GDALRegister_ENVI, GDALRegister_EHdr,
-          GDALRegister_mrf, GDALRegister_DTED, GDALRegister_MEM}) {
+          GDALRegister_mrf, GDALRegister_DTED, GDALRegister_netCDF, GDALRegister_MEM}) {
       registerDriver();
     }
     GDALSetCacheMax64(kBlockMemory);
   }
 
   std::shared_ptr<RasterFile> open(const std::wstring& path) override { return openFile(path); }
+  std::vector<std::wstring> rastersIn(const std::wstring& file) override { return namesInFile(file); }
   std::shared_ptr<CellSource> evaluate(const View& view) override {
     return std::make_shared<ViewCells>(view);
   }

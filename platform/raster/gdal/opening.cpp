@@ -17,6 +17,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/foreigncells.h"
 
 namespace qiro::raster {
 namespace {
@@ -204,10 +205,82 @@ Dataset open(const std::wstring& path, const std::string& file, bool update, con
   return dataset;
 }
 
+// --- Files with several rasters
+
+struct PartOfFile {
+  std::wstring name;
+  std::string connection;  // for the driver
+};
+
+// "/forecast/rain" is "forecast.rain": paths end at a slash.
+std::wstring nameOfPart(std::string_view variable) {
+  std::wstring name = fromUtf8(variable.substr(variable.starts_with('/') ? 1 : 0));
+  std::ranges::replace(name, L'/', L'.');
+  return name;
+}
+
+std::vector<PartOfFile> partsOf(GDALDatasetH file) {
+  std::vector<PartOfFile> parts;
+  const CSLConstList list = GDALGetMetadata(file, "SUBDATASETS");
+  for (int i = 1;; ++i) {
+    const std::string key = "SUBDATASET_" + std::to_string(i) + "_NAME";
+    const char* const connection = CSLFetchNameValue(list, key.c_str());
+    if (!connection) return parts;
+    const std::string_view text = connection;  // NETCDF:"/data/climate.nc":rain
+    parts.push_back({nameOfPart(text.substr(text.rfind("\":") + 2)), connection});
+  }
+}
+
+Dataset openFileOfSeveral(const std::wstring& place, const std::wstring& path) {
+  refuseCellsElsewhere(place, path);
+  Names drivers;
+  listDrivers(place, drivers);
+  const Errors errors;
+  Dataset file(GDALOpenEx(toUtf8(place).c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY | GDAL_OF_VERBOSE_ERROR,
+                          drivers.get(), nullptr, FilesBeside(place).names()));
+  if (!file) errors.fail(L"'" + path + L"' is no raster");
+  return file;
+}
+
+// One that is the only one in its file needs no name.
+Dataset openInFile(const std::wstring& path, bool update) {
+  if (update)
+    throw Failure{E_ACCESSDENIED, L"'" + path + L"' is only read. Copy the raster, and change the copy."};
+  const std::wstring name(partOfFile(path));
+  Dataset file = openFileOfSeveral(placeOfData(fileOfRaster(path)), path);
+  const std::vector<PartOfFile> parts = partsOf(file.get());
+  if (name.empty() && GDALGetRasterCount(file.get()) > 0) return file;
+  std::wstring known;
+  for (const PartOfFile& part : parts) {
+    if (part.name == name) {
+      Names driver;
+      driver.add("netCDF");
+      const Errors errors;
+      Dataset dataset(GDALOpenEx(part.connection.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR,
+                                 driver.get(), nullptr, nullptr));
+      if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
+      return dataset;
+    }
+    known += (known.empty() ? L"'" : L", '") + std::wstring(fileOfRaster(path)) + L":" + part.name + L"'";
+  }
+  throw Failure{STG_E_FILENOTFOUND, known.empty()
+                                        ? L"'" + path + L"' holds no raster."
+                                        : L"'" + path + L"' is no raster. The file holds " + known + L"."};
+}
+
 }  // namespace
+
+std::vector<std::wstring> namesInFile(const std::wstring& path) {
+  std::vector<std::wstring> names;
+  for (PartOfFile& part : partsOf(openFileOfSeveral(placeOfData(path), path).get()))
+    names.push_back(std::move(part.name));
+  return names;
+}
 
 Dataset openDataset(const std::wstring& path, bool update) {
   if (path.starts_with(L"/vsimem/")) return openCheckedDataset(path, update);
+  if (const RasterFormat* const format = rasterFormatOfFile(path); format && format->holdsSeveral())
+    return openInFile(path, update);
   Names drivers;
   // The format is what the name says that was given; all else lies where that leads.
   listDrivers(path, drivers);

@@ -377,7 +377,9 @@ void changeBeside(const std::wstring& path, const std::function<void(GDALDataset
 
 void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)>& change) {
   const RasterFormat* const format = rasterFormatOfFile(path);
-  const bool whole = format && format->writing == RasterFormat::Writing::whole;
+  const bool whole = format && format->writing != RasterFormat::Writing::cells;
+  if (!partOfFile(path).empty())
+    throw Failure{E_ACCESSDENIED, L"'" + path + L"' lies in a file with other rasters, which is only read."};
   if (whole) return changeBeside(path, change);
   changeOpen(openDataset(path, true), path, change);
   if (path.starts_with(L"/vsimem/")) return;
