@@ -10,7 +10,9 @@
 #include "platform/gp/toolbox.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/raster/formats.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/raster/writtenname.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/copydata.h"
@@ -226,8 +228,10 @@ Packed raster(Journey& journey) {
   const Source& source = journey.source;
   Target& target = journey.target();
   const bool converts = journey.isConverted();
-  const String name =
-      converts ? target.freeName(source.datasetName) : target.fileName(FileSystemPath(source.path).GetFile());
+  const std::wstring file = FileSystemPath(source.path).GetFile().str();
+  const bool isPart = !partOfFile(file).empty();  // it gets a file of its own
+  const String name = converts ? target.freeName(source.datasetName)
+                               : target.fileName(String(isPart ? writtenNameOf(file) : file));
   return recordCopy(journey.session, source, copyRaster(journey.session, source, target, name, converts));
 }
 

@@ -51,7 +51,9 @@ TEST_F(ForeignData, IsTheSameInThePackage) {
   std::filesystem::remove_all(package), std::filesystem::create_directory(package);
   ASSERT_OK(pack({folder.file(L"one.nc")}));
   EXPECT_EQ(run("cat '" + inPackage() + "' | sha256sum"), run("cat '" + one + "' | sha256sum"));
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
   ASSERT_OK(pack({folder.file(L"two.nc:Band2")}));
+  EXPECT_TRUE(copies.at(0).ends_with("/two_Band2.tif")) << copies.at(0);
   EXPECT_EQ(checksum(inPackage()), checksum("NETCDF:" + two + ":Band2"));
 
   std::filesystem::remove_all(package), std::filesystem::create_directory(package);
