@@ -12,6 +12,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/module.h"
+#include "platform/os/process.h"
 #include "platform/text/stringarray.h"
 
 namespace qiro {
@@ -26,14 +27,15 @@ std::wstring refusalOf(const std::wstring& path, const std::wstring& reason) {
   return L"The toolbox '" + path + L"' cannot be loaded: " + reason;
 }
 
+void loadLibrary(const std::filesystem::path& file) {
+  std::wstring reason;
+  const std::wstring path = fromUtf8(file.string());
+  if (file.extension() == ".so" && !loadModule(path, &reason)) problems() += L" " + refusalOf(path, reason);
+}
+
 void loadFolder(const std::filesystem::path& folder) {
   std::error_code ignored;
-  for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
-    std::wstring reason;
-    const std::wstring path = fromUtf8(entry.path().string());
-    if (entry.path().extension() == ".so" && !loadModule(path, &reason))
-      problems() += L" " + refusalOf(path, reason);
-  }
+  for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) loadLibrary(entry.path());
 }
 
 std::filesystem::path installedToolboxes() {
@@ -41,11 +43,29 @@ std::filesystem::path installedToolboxes() {
   return here.parent_path() / "toolboxes";
 }
 
+constexpr const char* kToolboxes = "QIRO_TOOLBOXES";
+
+std::wstring namedToolboxes() {
+  const char* const places = std::getenv(kToolboxes);
+  return fromUtf8(places ? places : "");
+}
+
 void loadInstalledToolboxes() {
   loadFolder(installedToolboxes());
-  const char* const folders = std::getenv("QIRO_TOOLBOXES");
-  for (const String& folder : DelimitedList(fromUtf8(folders ? folders : ""), L':'))
-    loadFolder(toSystemPath(folder.view()));
+  for (const String& each : DelimitedList(namedToolboxes(), L':')) {
+    const auto place = toSystemPath(each.view());
+    std::filesystem::is_directory(place) ? loadFolder(place) : loadLibrary(place);
+  }
+}
+
+// Scripts and workers are programs of their own: they find the libraries that this process was told of.
+void tellPrograms(const std::wstring& library) {
+  static std::mutex mutex;
+  static std::wstring all = namedToolboxes();
+  const std::lock_guard lock(mutex);
+  if ((L":" + all + L":").find(L":" + library + L":") != std::wstring::npos) return;
+  all += (all.empty() ? L"" : L":") + library;
+  setForPrograms(kToolboxes, all);
 }
 
 // While a library is loaded its own objects may look for classes: what is not there yet is not there for them.
@@ -94,8 +114,8 @@ FunctionFactories functionFactories() {
 
 HRESULT loadToolboxLibrary(const String& path) {
   std::wstring reason;
-  if (loadModule(path.str(), &reason)) return S_OK;
-  return reportError(E_FAIL, refusalOf(path.str(), reason));
+  if (!loadModule(path.str(), &reason)) return reportError(E_FAIL, refusalOf(path.str(), reason));
+  return tellPrograms(canonicalPath(path.view())), S_OK;
 }
 
 namespace {

@@ -27,6 +27,7 @@ namespace {
 struct Children {
   std::mutex mutex;
   std::map<DWORD, DWORD> exitCodes;
+  std::map<std::string, std::string> variables;  // other ones than this process has
 };
 
 Children& children() {
@@ -41,6 +42,23 @@ DWORD currentCode(std::map<DWORD, DWORD>::iterator child) {
   if (ended == 0 || (ended < 0 && errno == EINTR)) return STILL_ACTIVE;
   const int code = ended < 0 ? 0 : WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
   return child->second = static_cast<DWORD>(code);
+}
+
+std::vector<char*> pointersTo(std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (std::string& text : texts) pointers.push_back(text.data());
+  pointers.push_back(nullptr);
+  return pointers;
+}
+
+std::vector<std::string> environmentWith(const std::map<std::string, std::string>& variables) {
+  std::vector<std::string> all;
+  for (char** each = environ; *each; ++each) {
+    const std::string_view text = *each;
+    if (!variables.contains(std::string(text.substr(0, text.find('='))))) all.emplace_back(text);
+  }
+  for (const auto& [name, value] : variables) all.push_back(name + "=" + value);
+  return all;
 }
 
 }  // namespace
@@ -81,12 +99,16 @@ std::int32_t processorCount() {
   return count ? static_cast<std::int32_t>(count) : 1;
 }
 
-DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments, HANDLE input) {
+void setForPrograms(const std::string& variable, std::wstring_view value) {
+  Children& known = children();
+  const std::lock_guard lock(known.mutex);
+  known.variables[variable] = toUtf8(value);
+}
+
+DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments, HANDLE input,
+                   HANDLE errors) {
   std::vector<std::string> texts{toSystemPath(program).string()};
   for (const std::wstring& argument : arguments) texts.push_back(toUtf8(argument));
-  std::vector<char*> pointers;
-  for (std::string& text : texts) pointers.push_back(text.data());
-  pointers.push_back(nullptr);
   Children& known = children();
   const std::lock_guard lock(known.mutex);
   // Nobody may ask again after those that have ended; the system keeps their places until then.
@@ -96,7 +118,11 @@ DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& a
   ::posix_spawn_file_actions_init(&files);
   if (input != INVALID_HANDLE_VALUE)
     ::posix_spawn_file_actions_adddup2(&files, descriptorOf(input), STDIN_FILENO);
-  const int error = ::posix_spawn(&id, pointers[0], &files, nullptr, pointers.data(), environ);
+  if (errors != INVALID_HANDLE_VALUE)
+    ::posix_spawn_file_actions_adddup2(&files, descriptorOf(errors), STDERR_FILENO);
+  std::vector<std::string> environment = environmentWith(known.variables);
+  const int error = ::posix_spawn(&id, texts[0].c_str(), &files, nullptr, pointersTo(texts).data(),
+                                  pointersTo(environment).data());
   ::posix_spawn_file_actions_destroy(&files);
   setLastError(static_cast<std::uint32_t>(error));
   if (error) return 0;

@@ -23,9 +23,11 @@ std::int32_t processorCount();
 
 // Starts a program with this process's environment and folder; its id, or 0 and lastError().
 // The program is named by its path and run without a shell. It reads `input` as its standard input, from
-// where that stands; without one it shares this process's.
+// where that stands, and writes its standard error to `errors`; without them it shares this process's.
 DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments = {},
-                   HANDLE input = INVALID_HANDLE_VALUE);
+                   HANDLE input = INVALID_HANDLE_VALUE, HANDLE errors = INVALID_HANDLE_VALUE);
+// Programs that are started from now on have this value of a variable. In this process it stays as it is.
+void setForPrograms(const std::string& variable, std::wstring_view value);
 
 inline constexpr DWORD STILL_ACTIVE = 259;
 // STILL_ACTIVE while a process that was started here runs; then its exit code, 128 and the signal's

@@ -25,6 +25,16 @@ expect "There is not enough coal." "$station" run - Warm_weather 5C 200
 expect "Nothing is as cold as that." "$station" run - Warm_weather -300C 2
 expect "Thermometers say it like 21.5C." "$station" run - Warm_weather warm 2
 
+# A library that a program names itself is known to the scripts that it starts.
+python3 - "$2" "$(dirname "$0")/house.pyt" <<'PYTHON'
+import os, sys
+del os.environ["QIRO_TOOLBOXES"]
+import tovask
+tovask.AddToolbox(sys.argv[1] + "/weather.so")
+tovask.AddToolbox(sys.argv[2])
+assert tovask.Heat_python().ReturnValue == "14C"
+PYTHON
+
 # Worker processes read the temperature from a job file.
 mkdir "$scratch/jobs"
 cat >"$scratch/machine.settings" <<SETTINGS
@@ -37,3 +47,6 @@ cp "$4" "$scratch/countries.gpkg"
 PARTITIONS=$scratch/countries.gpkg/countries "$station" run - Measure_weather 4C "$scratch/log" >"$scratch/told" 2>&1
 ! grep 'before its time' "$scratch/told"
 [ "$(sort -u "$scratch/log")" = 4 ]
+env -u QIRO_TOOLBOXES PARTITIONS="$scratch/countries.gpkg/countries" \
+  "$station" run "$2/weather.so" Measure_weather 4C "$scratch/log" >"$scratch/told" 2>&1
+! grep 'before its time' "$scratch/told"

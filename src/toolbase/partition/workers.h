@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/gp/messages.h"
+#include "platform/os/handle.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -11,6 +12,9 @@ namespace qiro {
 class Workers {
  public:
   explicit Workers(std::vector<std::uint32_t>& processes) : processes_(processes) {}
+  ~Workers() { forget(); }
+  Workers(const Workers&) = delete;
+  Workers& operator=(const Workers&) = delete;
 
   // Each reads the job file as its standard input. Those that cannot be started are left out, with a message.
   void start(int count, const String& jobFile, IGPMessages* messages);
@@ -19,10 +23,13 @@ class Workers {
   // Until all have ended. E_ABORT when that is cancelled; then none is left.
   HRESULT wait(ITrackCancel* cancel, IGPMessages* messages);
   void kill();
-  void leaveAlone() { processes_.clear(); }  // they go on without this process
+  void leaveAlone() { forget(); }  // they go on without this process
 
  private:
+  void forget();
+
   std::vector<std::uint32_t>& processes_;
+  std::vector<HANDLE> words_;  // what each of them says to standard error
 };
 
 }  // namespace qiro

@@ -105,7 +105,7 @@ TEST_F(PartitionRuns, DoesAgainWhatADeadWorkerLeft) {
   EXPECT_EQ(statuses(), std::string(16, '2'));
   for (const auto& [partition, each] : tallied()) EXPECT_EQ(each.done, 1) << partition;
   EXPECT_TRUE(tells("died. The partition is done again.")) << messages();
-  EXPECT_TRUE(tells("ended before its time (137)")) << messages();
+  EXPECT_TRUE(tells("ended before its time (137). It is dark in here.")) << messages();
 }
 
 TEST_F(PartitionRuns, ACancelLeavesNoProcess) {

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstdio>
 #include <new>
 #include <thread>
 
@@ -70,7 +71,10 @@ class Tally final : public Object<GPFunctionBase>, GPPartitionFunction {
     write("begin");
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds_);
     const bool isTroubled = current_->id() == troubled_ || troubled_ < 0;
-    if (isTroubled && trouble_ == L"death" && IsRunningAsService()) kill(getpid(), SIGKILL);
+    if (isTroubled && trouble_ == L"death" && IsRunningAsService()) {
+      std::fputs("It is dark in here.\n", stderr);
+      kill(getpid(), SIGKILL);
+    }
     while (std::chrono::steady_clock::now() < end) {
       if (CheckTrackCancel(cancel, nullptr) != S_OK) return E_ABORT;
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
