@@ -1,6 +1,7 @@
 // Where the tools of a shared library come from.
 #pragma once
 
+#include "platform/com/bstr.h"
 #include "platform/com/unknown.h"
 
 namespace qiro {

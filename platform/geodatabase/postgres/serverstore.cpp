@@ -306,10 +306,11 @@ std::wstring ServerStore::fullName(std::string_view owner, std::string_view name
 }
 
 // As it is written first, then in small letters, as the server keeps names without quotes: it has an index of
-// names as they are, and must look at all of them for others.
+// names as they are, and must look at all of them for others. A name without an owner means a table where the user
+// looks for tables, as in his SQL.
 std::optional<TableName> ServerStore::findTable(Connection& connection, std::wstring_view name) const {
   static const std::string order =
-      " ORDER BY array_position($2::name[], n.nspname), n.nspname, c.relname LIMIT 1";
+      " AND (n.nspname = ANY ($2::name[]) OR lower($1::text) <> lower(c.relname)) ORDER BY array_position($2::name[], n.nspname), n.nspname, c.relname LIMIT 1";
   static const std::string find =
       selectTables + "c.relname = ANY ($3::name[]) AND $1::text IN " + names + order;
   static const std::string findAnyCase =
