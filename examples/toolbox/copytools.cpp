@@ -1,9 +1,11 @@
 // Copy Features, Append and Delete Features: tools whose work is done by the copy engine.
 #include "parameters.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
+#include "platform/gp/layervalues.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/copying/selections.h"
 #include "qiro/outputs/derivedoutputs.h"
@@ -35,15 +37,32 @@ struct Run {
   }
 };
 
-// The rows of the input that fulfil an expression; null for no expression.
-HRESULT selectRows(IGPValue* input, IGPUtilities* utilities, IArray* values, std::int32_t expression,
+// A layer of the same data with one condition more.
+HRESULT addCondition(ComPtr<IGPValue>& layer, const String& clause) {
+  BString own;
+  auto rows = query<IGPFeatureLayer>(cloneOf(layer));
+  if (!rows) {
+    rows = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);  // around a plain feature class
+    RETURN_IF_FAILED(rows->putref_DEFeatureClass(query<IDEFeatureClass>(layer).get()));
+  }
+  RETURN_IF_FAILED(rows->get_WhereClause(own.out()));
+  RETURN_IF_FAILED(
+      rows->put_WhereClause(own.IsEmpty() ? clause : L"(" + String(own) + L") AND (" + clause + L")"));
+  return layer = query<IGPValue>(rows), S_OK;
+}
+
+// The rows of the input that fulfil an expression; null for no expression. Rows without ids cannot be selected:
+// who only reads them gets an input that has no others.
+HRESULT selectRows(ComPtr<IGPValue>& input, IGPUtilities* utilities, IArray* values, std::int32_t expression,
                    ComPtr<ISelectionSet>& selection) {
   BString clause;
   ComPtr<ITable> table;
   if (!GPFunctionBase::GetBSTRValue(values, expression, clause.out())) return S_OK;
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   RETURN_IF_FAILED(filter->put_WhereClause(clause));
-  RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input, utilities, table.out(), nullptr));
+  RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input.get(), utilities, table.out(), nullptr));
+  VARIANT_BOOL hasIds = VARIANT_TRUE;
+  if (SUCCEEDED(table->get_HasOID(&hasIds)) && !hasIds) return addCondition(input, String(clause));
   return MakeSelectionSet(table.get(), filter.get(), selection.out());
 }
 
@@ -76,7 +95,7 @@ class CopyFeatures final : public Object<GPFunctionBase> {
     ComPtr<ISelectionSet> selection;
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
     RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
-    RETURN_IF_FAILED(selectRows(input.get(), run.utilities.get(), values, 2, selection));
+    RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 2, selection));
     NewOutput features(output.get(), DataKind::features, environments, messages);
     RETURN_IF_FAILED(features.begin());
     RETURN_IF_FAILED(run.copy(input.get(), features.draft(), selection.get()));
@@ -118,7 +137,7 @@ class DeleteFeatures final : public Object<GPFunctionBase> {
     ComPtr<IGPValue> input;
     ComPtr<ISelectionSet> selection;
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
-    RETURN_IF_FAILED(selectRows(input.get(), run.utilities.get(), values, 1, selection));
+    RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 1, selection));
     return run.remove(input.get(), selection.get());
   }
 };

@@ -47,6 +47,19 @@ void takeJoin(IUnknown* layer, DecodedValue& decoded) {
   if (query<IRelQueryTable>(table)) decoded.joined = query<IUnknown>(table);
 }
 
+// The join that a layer shows, whose fields no element has; null for all other values.
+ComPtr<ITable> joinShownBy(IGPValue* value) {
+  const KeptError quiet;  // data that is not there is the matter of others
+  ComPtr<IGPValue> plain;
+  DecodedValue decoded;
+  if (FAILED(GPFunctionBase::UnpackGPValue(value, plain.out())) || !plain || isForeign(plain.get()))
+    return nullptr;
+  auto layer = layerObjectOf(plain.get());
+  if (!layer) layer = layerNamed(textOf(plain.get()));
+  answer([&] { takeJoin(layer.get(), decoded); });
+  return query<ITable>(decoded.joined);
+}
+
 HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
   ComPtr<IName> name;
   BString path;
@@ -86,7 +99,12 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   ComPtr<ILayer> layer;
   RETURN_IF_FAILED(openedLayerFile(path, layer));
   const auto value = valueOfLayer(query<IUnknown>(layer).get());
+  const String asked = decoded.where;  // by the value that names the file
   if (const auto features = query<IGPFeatureLayer>(value)) takeRows(features.get(), decoded);
+  if (decoded.where.IsEmpty())
+    decoded.where = asked;
+  else if (!asked.IsEmpty() && asked != decoded.where)
+    decoded.where = L"(" + decoded.where + L") AND (" + asked + L")";
   decoded.data = dataOf(query<IUnknown>(layer).get());
   return decoded.data
              ? answer([&] { takeJoin(query<IUnknown>(layer).get(), decoded); })
@@ -326,6 +344,7 @@ HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
 HRESULT GPUtilities::GetFields(IGPValue* value, IFields** fields) {
   if (!fields) return E_POINTER;
   *fields = nullptr;
+  if (const auto joined = joinShownBy(value)) return joined->get_Fields(fields);
   ComPtr<IDETable> table;
   RETURN_IF_FAILED(DecodeDETable(value, table.out()));
   return table ? table->get_Fields(fields) : S_OK;

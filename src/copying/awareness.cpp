@@ -1,11 +1,13 @@
 #include "qiro/copying/awareness.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/shape.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -113,6 +115,11 @@ double GetDefaultZ(IGPEnvironmentManager* environments, IFeatureClass* featureCl
 
 bool isMissingZ(double z) { return std::isnan(z) || z < kLeastZ; }
 
+bool isWithoutZ(IGeometry* geometry) {
+  const Shape* const shape = shapeOf(geometry);
+  return shape && (!shape->hasZ || std::ranges::all_of(shape->z, isMissingZ));
+}
+
 void SetPointNaNZsToDefault(IPoint* point, double z) {
   double own = 0;
   if (point && SUCCEEDED(point->get_Z(&own)) && isMissingZ(own)) point->put_Z(z);
@@ -121,6 +128,10 @@ void SetPointNaNZsToDefault(IPoint* point, double z) {
 void SetNaNZsToDefault(IGeometry* geometry, double z) {
   VARIANT_BOOL isEmpty = VARIANT_FALSE;
   if (!geometry || FAILED(geometry->IsEmpty(&isEmpty)) || isEmpty || !awarenessOf(geometry).z) return;
+  if (std::isnan(z)) {
+    if (isWithoutZ(geometry)) return;
+    z = 0;
+  }
   const auto points = query<IPointCollection>(geometry);
   if (!points) return SetPointNaNZsToDefault(query<IPoint>(geometry).get(), z);
 

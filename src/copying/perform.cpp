@@ -1,6 +1,7 @@
 // The rows of a copy or a deletion: which ones, and what becomes of them.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geometry/geometry.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/copying/selections.h"
@@ -88,8 +89,11 @@ HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* sele
                                                      decoded.out(), filter.out()));
   const Rows wanted{input, inputTable, filter.get(), selection, environments};
   RETURN_IF_FAILED(wanted.select(rows));
-  // A layer without a selection still shows only the rows of its condition: no others may go.
+  // A layer without a selection still shows only the rows of its condition or join: no others may go.
   if (!rows && filter) RETURN_IF_FAILED(MakeSelectionSet(inputTable, filter.get(), rows.out()));
+  if (!rows && query<IRelQueryTable>(inputTable))
+    RETURN_IF_FAILED(
+        inputTable->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, rows.out()));
   if (!output || isSameObject(output, inputTable)) return DeleteRowsInPlace(inputTable, rows.get(), cancel);
 
   // Rows keep the subtype that they have: it is a field like the others.

@@ -1,27 +1,17 @@
 #include "qiro/copying/vertexattributes.h"
 
-#include <algorithm>
 #include <cmath>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
-#include "platform/geometry/shape.h"
 #include "qiro/copying/awareness.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
 
 namespace qiro {
-
-namespace {
-
-bool isWithoutZ(IGeometry* geometry) {
-  const Shape* const shape = shapeOf(geometry);
-  return shape && (!shape->hasZ || std::ranges::all_of(shape->z, isMissingZ));
-}
-
-}  // namespace
 
 VertexAttributes::VertexAttributes(IFeatureClass* featureClass, IGPEnvironmentManager* environments) {
   if (!featureClass) throw E_POINTER;
@@ -37,17 +27,22 @@ VertexAttributes::VertexAttributes(IFeatureClass* featureClass, IGPEnvironmentMa
     VARIANT_BOOL mayLackZ = VARIANT_FALSE, mayLackM = VARIANT_FALSE;
     if (const auto optional = query<IOptionalVertexValues>(definition))
       optional->GetMayLack(&mayLackZ, &mayLackM);
-    const bool isZGiven = environments && !std::isnan(GPFunctionBase::GetDoubleEnv(
-                                              environments, GPEnvConstants::c_outputZValue));
-    mayLackZ_ = mayLackZ && !isZGiven;
+    isZGiven_ = environments &&
+                !std::isnan(GPFunctionBase::GetDoubleEnv(environments, GPEnvConstants::c_outputZValue));
+    mayLackZ_ = mayLackZ && !isZGiven_;
   }
 }
 
 HRESULT VertexAttributes::SetVertexAttributes(IGeometry* geometry) const {
   if (!geometry) return E_POINTER;
+  const bool isFlat = hasZ_ && isWithoutZ(geometry);
   if (const auto m = query<IMAware>(geometry)) m->put_MAware(hasM_);
   if (const auto z = query<IZAware>(geometry)) z->put_ZAware(hasZ_);
-  if (hasZ_ && !(mayLackZ_ && isWithoutZ(geometry))) SetNaNZsToDefault(geometry, zValue_);
+  if (!hasZ_ || (mayLackZ_ && isFlat)) return S_OK;
+  if (isFlat && !isZGiven_)
+    Losses::count(L"Shape", zValue_ == 0 ? L"without Z values, and given 0"
+                                         : L"without Z values, and given the least that fits");
+  SetNaNZsToDefault(geometry, zValue_);
   return S_OK;
 }
 

@@ -1,4 +1,5 @@
 // From an input parameter to what rows are read from.
+#include "platform/carto/layer.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
@@ -13,6 +14,15 @@ ComPtr<IGPFeatureLayer> layerKnownAs(IGPUtilities* utilities, IGPValue* value) {
   ComPtr<IGPValue> known;
   if (FAILED(utilities->FindLayer(textOf(value), nullptr, known.out())) || !known) return nullptr;
   return query<IGPFeatureLayer>(known);
+}
+
+// How a layer file shows its fields: the value has its path alone.
+ComPtr<IGPFieldInfo> fieldsInFile(IGPUtilities* utilities, IGPValue* value) {
+  ComPtr<ILayer> layer;
+  ComPtr<IGPFieldInfo> info;
+  if (textOf(value).EndsWithNoCase(L".lyr") && SUCCEEDED(utilities->DecodeLayer(value, layer.out())))
+    if (const auto holder = query<IFieldInfoHolder>(layer)) holder->get_FieldInfo(info.out());
+  return info;
 }
 
 }  // namespace
@@ -49,7 +59,11 @@ HRESULT GPFunctionBase::DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilit
     wrapped->get_Value(known.out());
     layer = query<IGPFeatureLayer>(known);
   }
-  if (layer && fieldInfo) layer->get_FieldInfo(fieldInfo);
+  if (!fieldInfo) return decoded;
+  ComPtr<IGPFieldInfo> info;
+  if (layer) layer->get_FieldInfo(info.out());
+  if (!info && !known) info = fieldsInFile(utilities, plain.get());
+  if (info) *fieldInfo = info.detach();
   return decoded;
 }
 

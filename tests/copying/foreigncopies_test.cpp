@@ -241,6 +241,8 @@ TEST_F(ForeignCopies, HaveHeightsWhereTheirSourceHasThem) {
   for (const char* const name : {"first", "second"})
     EXPECT_EQ(ask(std::string("SELECT group_concat(hex(substr(geom, 10, 4)), ' ') FROM ") + name),
               "01000000 E9030000");
+  ASSERT_OK(copy(L"some", folder.file(L"some.shp"))) << told();
+  expectTold({"1 value of 'Shape' was without Z values, and given 0: in row 1"});
 }
 
 // Fields of 10 bytes, of the kinds N, D and M, which is a memo in another file.

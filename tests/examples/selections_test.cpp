@@ -4,6 +4,7 @@
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "platform/server/environment.h"
@@ -232,6 +233,8 @@ TEST_F(Selections, AreMadeInDataThatOtherProgramsHaveMade) {
   row = cursor = Variant();
   call(L"DeleteFeatures_sample", {L"big"});
   EXPECT_EQ(rows(folder.file(L"big.gpkg/big")), 5);
+  call(L"CopyFeatures_sample", {L"shown", L"none", L"NUM > 0"});
+  EXPECT_EQ(rows(path(L"none")), 0);
   Variant result;
   EXPECT_TRUE(FAILED(gp.call(L"SelectByLocation_sample", {L"shown", L"INTERSECT", near}, result)));
   EXPECT_NE(gp.thrown().view().find(L"has no object ids"), std::wstring_view::npos)
@@ -300,7 +303,36 @@ TEST_F(Selections, OfAJoinedLayerAreWhatItShows) {
   EXPECT_EQ(rows(path(L"lots")), 7);
   call(L"DeleteFeatures_sample", {shown, L"notes.NAME = 'p3'"});
   EXPECT_EQ(rows(path(L"lots")), 6);
+  call(L"CountFeatures_sample", {shown, L"notes.NAME", L"counts"});
+  EXPECT_EQ(valuesOf(open(L"counts").get(), L"VALUE"), "p1 p2");
+
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"kept.lyr").c_str()));
+  call(L"CopyFeatures_sample", {folder.file(L"kept.lyr").c_str(), L"kept", L"notes.NAME > 'p1'"});
+  EXPECT_EQ(rows(path(L"kept")), 1);
+
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L""));
+  call(L"DeleteFeatures_sample", {shown});
+  EXPECT_EQ(valuesOf(lots.get(), L"NUM"), "4 5") << "those without a partner are not shown";
   utilities->RemoveLayer(L"noted lots");
+}
+
+TEST_F(Selections, InLayerFilesHideTheirFields) {
+  openWorkspace();
+  const auto lots = createPoints(L"lots", 2);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  info->AddField(L"NAME", L"", VARIANT_FALSE, 0);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(lots).get()));
+  ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(info.get()));
+  const std::wstring file = folder.file(L"hidden.lyr");
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), file.c_str()));
+  call(L"CopyFeatures_sample", {file.c_str(), path(L"copy").c_str()});
+  const auto copy = open(L"copy");
+  std::int32_t index = 0;
+  copy->FindField(L"NAME", &index);
+  EXPECT_EQ(index, -1);
+  copy->FindField(L"NUM", &index);
+  EXPECT_GE(index, 0);
 }
 
 }  // namespace

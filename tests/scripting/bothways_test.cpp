@@ -254,6 +254,18 @@ TEST_F(BothWays, WholeNumbersKeepAllTheirDigits) {
   EXPECT_EQ(ask("SELECT big FROM points"), "9007199254740993");
 }
 
+TEST_F(BothWays, ShapesWithoutHeightsStayWithoutWhereTheseAreOptional) {
+  createPoints(L"points", 1);
+  ask("UPDATE gpkg_geometry_columns SET z = 2");
+  run([&](Session& s) {
+    const Variant rows = s.call(L"UpdateCursor", {at(L"city.gdb/points").c_str()});
+    const Variant row = s.callOf(rows, L"Next");
+    s.putOf(row, L"Shape", s.get(row, L"Shape"));
+    s.callOf(rows, L"UpdateRow", {row});
+  });
+  EXPECT_EQ(ask("SELECT length(Shape) FROM points"), "29") << "a head of 8 bytes, and a point of 21";
+}
+
 // A shape that cannot be read is no missing one; the rest of its row is there.
 TEST_F(BothWays, ADamagedShapeIsAnError) {
   test::copyData("shapefiles/countries", folder.path());

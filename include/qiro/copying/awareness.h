@@ -26,6 +26,8 @@ HRESULT StripAwareness(IGeometry* geometry, VARIANT_BOOL stripM, VARIANT_BOOL st
 // The setting "outputZValue"; without it 0, or the least height that the class can hold.
 double GetDefaultZ(IGPEnvironmentManager* environments, IFeatureClass* featureClass);
 bool isMissingZ(double z);
+bool isWithoutZ(IGeometry* geometry);  // none of its vertices has a height
+// With a `z` that is no number, shapes without any height stay without, and gaps in others become 0.
 void SetNaNZsToDefault(IGeometry* geometry, double z);
 void SetPointNaNZsToDefault(IPoint* point, double z);
 

@@ -19,12 +19,14 @@ class VertexAttributes {
 
   HRESULT SetVertexAttributes(IGeometry* geometry) const;
   bool hasZ() const { return hasZ_ != VARIANT_FALSE; }
+  bool mayLackZ() const { return mayLackZ_; }  // shapes without heights stay without
   bool hasM() const { return hasM_ != VARIANT_FALSE; }
 
  private:
   VARIANT_BOOL hasM_ = VARIANT_FALSE;
   VARIANT_BOOL hasZ_ = VARIANT_FALSE;
-  bool mayLackZ_ = false;  // shapes without heights stay without
+  bool mayLackZ_ = false;
+  bool isZGiven_ = false;  // who names a height for them need not be told that they got it
   double zValue_ = 0;
 };
 

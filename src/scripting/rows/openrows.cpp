@@ -1,5 +1,6 @@
 #include "qiro/scripting/openrows.h"
 
+#include <limits>
 #include <memory>
 
 #include "platform/com/createinstance.h"
@@ -13,6 +14,7 @@
 #include "qiro/copying/awareness.h"
 #include "qiro/copying/objectids.h"
 #include "qiro/copying/selections.h"
+#include "qiro/copying/vertexattributes.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -102,7 +104,9 @@ HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironme
       layer->get_FieldInfo(kind.fieldInfo.out());
     features->get_ShapeType(&kind.geometryType);
     RETURN_IF_FAILED(FeatureClassHasZM(features.get(), &kind.hasZ, &kind.hasM));
-    kind.defaultZ = GetDefaultZ(environments, features.get());
+    kind.defaultZ = VertexAttributes(features.get(), environments).mayLackZ()
+                        ? std::numeric_limits<double>::quiet_NaN()
+                        : GetDefaultZ(environments, features.get());
     const auto dataset = qiro::query<IGeoDataset>(features);
     if (dataset && !query.reference) dataset->get_SpatialReference(kind.reference.out());
   } else {
