@@ -3,6 +3,7 @@
 #include <memory>
 #include <mutex>
 
+#include "framework/scripting/python.h"
 #include "framework/scripting/scripttoolrun.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -41,9 +42,9 @@ class PythonReader {
  private:
   // Nothing of the user's is loaded with it.
   void start() {
-    talk_ = std::make_unique<ChildTalk>(
-        L"/usr/bin/env",
-        std::vector<std::wstring>{L"python3", L"-I", L"-S", L"-B", pythonFolder().str() + L"/scriptparser"});
+    talk_ = std::make_unique<ChildTalk>(L"/usr/bin/env",
+                                        std::vector<std::wstring>{pythonProgram(), L"-I", L"-S", L"-B",
+                                                                  pythonFolder().str() + L"/scriptparser"});
     owner_ = GetCurrentProcessId();
   }
 

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/python.h"
 #include "framework/scripting/scripthost.h"
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
@@ -25,8 +26,8 @@ DWORD startPython(const String& pipe, const String& script, const String& functi
   readEnvironment("PYTHONPATH", others, 1 << 16);
   return startProcess(L"/usr/bin/env",
                       {L"GP_PIPE_NAME=" + pipe.str(), L"GP_PROXY_OPS=TRUE", L"PYTHONDONTWRITEBYTECODE=1",
-                       L"PYTHONPATH=" + module.str() + (others.empty() ? L"" : L":" + others), L"python3",
-                       module.str() + L"/runscript.py", script.str(), function.str()});
+                       L"PYTHONPATH=" + module.str() + (others.empty() ? L"" : L":" + others),
+                       pythonProgram(), module.str() + L"/runscript.py", script.str(), function.str()});
 }
 
 bool isCancelled(ITrackCancel* cancel) {

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "platform/com/answer.h"
+#include "platform/os/begunfolder.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -186,8 +187,14 @@ void unpackZip(std::wstring_view path, std::wstring_view folder) {
     refuse(failure.code, failure.words);
   }
   UnpackedFiles unpacked(target);
-  for (std::size_t i = 0; i < names.size(); ++i)
-    if (isFile(names[i])) unpackFile(archive.get(), i, unpacked.placeOf(names[i]));
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    if (!isFile(names[i])) continue;
+    const std::filesystem::path place = unpacked.placeOf(names[i]);
+    unpackFile(archive.get(), i, place);
+    // Its mark would close what lies in the folder already.
+    if (place.filename() == ".begun" && BegunFolder::isHalf(place.parent_path()))
+      refuse(STG_E_INVALIDHEADER, L"it was made of a package that is not whole. Ask for a new one.");
+  }
   unpacked.takePlaces();
 }
 

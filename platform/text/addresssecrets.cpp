@@ -1,79 +1,144 @@
 #include "platform/text/addresssecrets.h"
 
 #include <algorithm>
+#include <cwctype>
 #include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/base/characters.h"
 
 namespace qiro {
 namespace {
 
-constexpr std::wstring_view kScheme = L"://";
+constexpr std::size_t kNone = std::wstring_view::npos;
+constexpr std::wstring_view kScheme = L"://", kEnds = L"\"'<> \t\r\n\\`";
 
-// "access_token=abc". What a script fills in later is none: "token={}", "token=%s", "token=".
-bool isSecret(std::wstring_view part) {
-  const std::size_t sign = part.find(L'=');
-  if (sign == part.npos || sign + 1 == part.size() || part[sign + 1] == L'{' || part[sign + 1] == L'%')
-    return false;
-  const String name(part.substr(0, sign));
-  return std::ranges::any_of(std::initializer_list<const wchar_t*>{L"token", L"password", L"pwd", L"apikey"},
-                             [&](const wchar_t* word) { return name.EndsWithNoCase(word); });
+struct Range {
+  std::size_t begin = kNone, end = kNone;
+};
+
+bool endsWithNoCase(std::wstring_view text, std::wstring_view end) {
+  return text.size() >= end.size() && equalNoCase(text.substr(text.size() - end.size()), end);
 }
 
-// "anna:secret@host/…" from behind the scheme on.
-std::wstring withoutLogin(std::wstring_view address) {
-  const std::wstring_view host = address.substr(0, address.find_first_of(L"/?#"));
+// The length of that of the signs which stands there; 0 for none.
+std::size_t signAt(std::wstring_view text, std::size_t at, std::initializer_list<std::wstring_view> signs) {
+  for (const std::wstring_view sign : signs)
+    if (equalNoCase(text.substr(std::min(at, text.size()), sign.size()), sign)) return sign.size();
+  return 0;
+}
+// Addresses stand in pages and in other texts, and in other addresses. Each of these has its own signs.
+std::size_t joinAt(std::wstring_view text, std::size_t at) {
+  return signAt(text, at, {L"&amp;", L"&#38;", L"&", L"\\u0026", L"%26"});
+}
+std::size_t beginAt(std::wstring_view text, std::size_t at) {
+  const bool isInWord = at > 0 && kEnds.find(text[at - 1]) == kNone;  // "#token=1" may begin a remark
+  const std::size_t sign = isInWord ? signAt(text, at, {L"#", L"%23"}) : 0;
+  return sign ? sign : std::max(joinAt(text, at), signAt(text, at, {L"?", L"%3F"}));
+}
+
+bool isHex(wchar_t c) { return c < 0x80 && std::iswxdigit(static_cast<std::wint_t>(c)); }
+
+// What a script or a reader fills in is none: "{}", "%s", "$token", "<token>", "your_token", "TOKEN".
+bool isSecret(std::wstring_view value, std::wstring_view name) {
+  if (value.empty() || equalNoCase(value, name) || equalNoCase(value.substr(0, 4), L"your")) return false;
+  if (value[0] == L'%') return value.size() > 2 && isHex(value[1]) && isHex(value[2]);
+  return std::iswalnum(static_cast<std::wint_t>(value[0])) ||
+         std::wstring_view(L"-_~+/=!@").find(value[0]) != kNone;
+}
+
+// Of "access_token=abc" at this place; none for any other part.
+std::size_t endOfSecret(std::wstring_view text, std::size_t at) {
+  std::size_t end = at;
+  while (end < text.size() && (std::iswalnum(static_cast<std::wint_t>(text[end])) || text[end] == L'_' ||
+                               text[end] == L'-' || text[end] == L'.'))
+    ++end;
+  const std::wstring_view name = text.substr(at, end - at);
+  const std::size_t sign = signAt(text, end, {L"=", L"%3D", L"\\u003d"});
+  if (!sign || !isSecretName(name)) return kNone;
+  const std::size_t begin = end + sign;
+  end = std::min(text.find_first_of(L"&;#\"'<> \t\r\n\\`", begin), text.size());
+  if (text[begin - sign] == L'%') end = std::min(end, text.find(L"%26", begin));
+  return isSecret(text.substr(begin, end - begin), name) ? end : kNone;
+}
+
+// ":secret" of "anna:secret@host/…", which begins there.
+Range passwordAt(std::wstring_view text, std::size_t at) {
+  const std::wstring_view rest = text.substr(at),
+                          host = rest.substr(0, rest.find_first_of(L"/?#\"'<> \t\r\n\\`"));
   const std::size_t login = host.rfind(L'@'), colon = host.find(L':');
-  if (login == host.npos || colon > login) return std::wstring(address);
-  return std::wstring(address.substr(0, colon)).append(address.substr(login));
+  if (login == kNone || colon > login || !isSecret(host.substr(colon + 1, login - colon - 1), L"password"))
+    return {};
+  return {at + colon, at + login};
 }
 
-// What parts the parts of a query, or one address of a list from the next.
-std::wstring_view signAt(std::wstring_view address, std::size_t at) {
-  constexpr std::wstring_view escaped = L"&amp;";
-  return address.substr(at, address.substr(at).starts_with(escaped) ? escaped.size() : 1);
-}
-
-std::wstring withoutSecretParts(const std::wstring& address) {
-  const std::wstring_view all = address;
-  const std::size_t question = all.find(L'?'), end = std::min(all.find(L'#'), all.size());
-  if (question >= end) return address;
-  std::wstring kept;
-  bool isCut = false;
-  for (std::size_t at = question + 1; at < end;) {
-    const std::size_t behind = std::min(all.find_first_of(L"&;", at), end);
-    const std::wstring_view part = all.substr(at, behind - at);
-    const std::wstring_view sign = behind < end ? signAt(all, behind) : std::wstring_view();
-    at = behind + std::max<std::size_t>(sign.size(), 1);
-    if (!isSecret(part)) {
-      kept.append(part).append(sign);
-      continue;
-    }
-    isCut = true;
-    if (sign.starts_with(L'&')) continue;
-    while (kept.ends_with(L'&') || kept.ends_with(L"&amp;")) kept.resize(kept.rfind(L'&'));
-    kept.append(sign);
+// All secret parts that follow each other there, with the signs that they need no more.
+Range partsAt(std::wstring_view text, std::size_t at, std::size_t sign) {
+  std::size_t next = at + sign;
+  while (true) {
+    const std::size_t end = endOfSecret(text, next);
+    if (end == kNone) return next == at + sign ? Range() : Range{at + sign, next};
+    const std::size_t join = joinAt(text, end);
+    if (!join) return {at, end};
+    next = end + join;
   }
-  if (!isCut) return address;
-  const bool hasParts = !kept.empty() && kept.front() != L';';
-  return address.substr(0, question + hasParts) + kept + address.substr(end);
+}
+
+std::vector<Range> secretsIn(std::wstring_view text) {
+  std::vector<Range> found;
+  for (std::size_t at = 0; (at = text.find_first_of(L":?#&\\%", at)) != kNone;) {
+    const std::size_t scheme = signAt(text, at, {kScheme}), sign = scheme ? 0 : beginAt(text, at);
+    const Range secret = scheme ? passwordAt(text, at + scheme) : sign ? partsAt(text, at, sign) : Range();
+    if (secret.end != kNone) found.push_back(secret);
+    at = secret.end != kNone ? secret.end : at + std::max<std::size_t>(scheme + sign, 1);
+  }
+  return found;
+}
+
+// The address around a place in a text, from behind its scheme on.
+Range addressAround(std::wstring_view text, std::size_t at) {
+  constexpr std::size_t kLongest = 2000;
+  const std::size_t first = at > kLongest ? at - kLongest : 0;
+  const std::wstring_view before = text.substr(first, at - first);
+  const std::size_t line = before.find_last_of(L"\r\n"), scheme = before.rfind(kScheme);
+  const bool hasScheme = scheme != kNone && (line == kNone || line < scheme);
+  const std::size_t word = before.find_last_of(kEnds);
+  const std::size_t begin = hasScheme ? scheme + kScheme.size() : word == kNone ? 0 : word + 1;
+  return {first + begin, std::min(text.find_first_of(L";\"'<> \t\r\n\\`", at), text.size())};
 }
 
 }  // namespace
 
+bool isSecretName(std::wstring_view name) {
+  constexpr std::wstring_view secrets[] = {L"token",  L"password", L"passwd",  L"pwd",
+                                           L"apikey", L"api_key",  L"api-key", L"secret"};
+  constexpr std::wstring_view others[] = {L"pagetoken", L"page_token", L"resumptiontoken",
+                                          L"continuationtoken"};
+  const auto ends = [&](std::wstring_view end) { return endsWithNoCase(name, end); };
+  return std::ranges::any_of(secrets, ends) && std::ranges::none_of(others, ends);
+}
+
 String withoutSecrets(const String& text, const std::function<void(const String& address)>& onCut) {
   const std::wstring_view all = text.view();
+  const std::vector<Range> secrets = secretsIn(all);
+  if (secrets.empty()) return text;
   std::wstring result;
+  std::vector<std::size_t> cuts;
   std::size_t done = 0;
-  for (std::size_t at = all.find(kScheme); at != all.npos; at = all.find(kScheme, done)) {
-    const std::size_t begin = at + kScheme.size();
-    const std::size_t end =
-        std::min({all.find_first_of(L"\"'<> \t\r\n\\`", begin), all.find(kScheme, begin), all.size()});
-    const std::wstring address(all.substr(begin, end - begin));
-    const std::wstring now = withoutSecretParts(withoutLogin(address));
-    result.append(all.substr(done, begin - done)).append(now);
-    done = end;
-    if (now != address) onCut(String(now));
+  for (const Range& secret : secrets) {
+    result.append(all.substr(done, secret.begin - done));
+    cuts.push_back(result.size());
+    done = secret.end;
   }
-  return done == 0 ? text : String(result.append(all.substr(done)));
+  result.append(all.substr(done));
+  std::size_t told = kNone;
+  for (const std::size_t cut : cuts) {
+    const Range address = addressAround(result, cut);
+    if (std::exchange(told, address.begin) != address.begin)
+      onCut(String(std::wstring_view(result).substr(address.begin, address.end - address.begin)));
+  }
+  return String(result);
 }
 
 }  // namespace qiro

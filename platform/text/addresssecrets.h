@@ -10,7 +10,11 @@
 
 namespace qiro {
 
-// The rest of the text and its addresses stays. `onCut` gets each address that had some, without them.
+// The rest of the text and its addresses stays, and so does what a script fills in later ("token=%s").
+// `onCut` gets each address that had some, without them.
 String withoutSecrets(const String& text, const std::function<void(const String& address)>& onCut);
+
+// Whether what has this name lets in who knows it: "PASSWORD", "access_token". A "pageToken" does not.
+bool isSecretName(std::wstring_view name);
 
 }  // namespace qiro

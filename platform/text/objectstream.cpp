@@ -207,7 +207,7 @@ HRESULT bytesLeft(IStream* stream, ULARGE_INTEGER* bytes) {
 
 HRESULT WriteString(IStream* stream, const wchar_t* text) {
   const std::wstring_view whole = text ? text : L"";
-  if (!TravellingFolder::isSaved() || whole.find(L"://") == whole.npos)
+  if (!TravellingFolder::isSaved() || whole.find_first_of(L":=%") == whole.npos)
     return EncodedText(whole).write(stream);
   return EncodedText(TravellingFolder::cleaned(String(whole)).view()).write(stream);
 }

@@ -6,11 +6,35 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/text/addresssecrets.h"
+#include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
 #include "src/consolidation/packagefolders.h"
 
 namespace qiro::consolidation {
 namespace {
+
+// Also those that nobody here asks for: other programs write such files, too.
+ComPtr<IPropertySet> withoutSecrets(IPropertySet& connection) {
+  const auto own = cloneOf(ComPtr<IPropertySet>(&connection));
+  Variant names, values;
+  std::int32_t last = -1;
+  check(connection.GetAllProperties(names.out(), values.out()));
+  SafeArrayGetUBound(names.parray, 1, &last);
+  for (std::int32_t i = 0; i <= last; ++i) {
+    BString name;
+    Variant value;
+    check(SafeArrayGetElement(names.parray, &i, name.out()));
+    check(connection.GetProperty(name, value.out()));
+    if (isSecretName(name.view()))
+      own->RemoveProperty(name);
+    else if (value.vt == VT_BSTR)
+      check(own->SetProperty(name, Variant(TravellingFolder::cleaned(value.text().str().c_str()))));
+  }
+  return own;
+}
 
 ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
   ComPtr<IPropertySet> connection;
@@ -21,10 +45,7 @@ ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
   else
     check(workspace->get_ConnectionProperties(connection.out()));
   if (!connection) throw Failure{E_FAIL, L"'" + file.str() + L"' names no connection."};
-  const auto own = cloneOf(connection);
-  for (const wchar_t* const secret : {L"PASSWORD", L"ENCRYPTED_PASSWORD", L"externaltoken"})
-    own->RemoveProperty(secret);
-  return own;
+  return withoutSecrets(*connection);
 }
 
 void write(IPropertySet& connection, const String& file) {

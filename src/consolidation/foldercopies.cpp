@@ -20,7 +20,9 @@
 #include "platform/os/files.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/addresssecrets.h"
 #include "platform/text/bstring.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/server/securedmetadata.h"
 #include "qiro/utilities/copydata.h"
@@ -48,6 +50,7 @@ enum class FileKind : std::uint8_t {
   connection,  // it may hold a password
   document,    // it names its data where that lies now
   mosaic,      // a raster that is made of other files
+  text,        // it may have addresses with secrets in them
 };
 
 // Coverages and their tables, and geodatabases.
@@ -74,6 +77,19 @@ bool isMetadata(const fs::path& file) {
   return String(fromUtf8(text)).EndsWithNoCase(L"metadata");
 }
 
+bool endsIn(const String& name, std::initializer_list<const wchar_t*> endings) {
+  return std::ranges::any_of(endings, [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); });
+}
+// Programs and pages do their work without the secrets in their addresses; who uses them logs in anew.
+bool isWork(const String& name) {
+  return endsIn(name, {L".py", L".pyt", L".js", L".htm", L".html", L".xhtml"});
+}
+// What others read word for word, and toolboxes, whose texts have a zero behind each letter.
+bool isNote(const String& name) {
+  return endsIn(name, {L".txt", L".md", L".csv", L".json", L".xml", L".ini", L".cfg", L".conf", L".toml",
+                       L".yml", L".yaml", L".tbx"});
+}
+
 FileKind kindOf(const fs::path& file) {
   const String name = textOf(file.filename());
   const auto ends = [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); };
@@ -82,7 +98,8 @@ FileKind kindOf(const fs::path& file) {
   if (ends(L".pld") || ends(L".vqc")) return FileKind::connection;
   if (ends(L".mxd") || ends(L".lyr")) return FileKind::document;
   if (ends(L".vrt")) return FileKind::mosaic;
-  return ends(L".xml") && isMetadata(file) ? FileKind::metadata : FileKind::plain;
+  if (ends(L".xml") && isMetadata(file)) return FileKind::metadata;
+  return isWork(name) || isNote(name) ? FileKind::text : FileKind::plain;
 }
 
 // Nothing here reads such rasters: they go along as they are, and what they will miss is named.
@@ -142,6 +159,30 @@ void cleanGeodatabase(const String& copy) {
   warnOfLoss(L"'" + copy + L"'", E_NOTIMPL);
 }
 
+void copyText(const String& from, const String& to) {
+  constexpr std::int64_t kLargest = 4 << 20;  // what is larger is data
+  const String name = FileSystemPath(from).GetFile();
+  std::string bytes;
+  bool isTold = false;
+  copyFile(from.view(), to.view());
+  if (fileSize(to.view()) > kLargest || !readFile(to.view(), bytes)) return;
+  if (!isWork(name)) std::erase(bytes, '\0');
+  // Each byte as a letter: the rest stays as it is in any encoding.
+  std::wstring letters;
+  for (const char c : bytes) letters += static_cast<unsigned char>(c);
+  if (!isWork(name)) {
+    withoutSecrets(String(letters), [&](const String&) { isTold = true; });
+    if (isTold) warn(L"'" + name + L"' has addresses with a login in them, and goes along as it is.");
+    return;
+  }
+  const String now = TravellingFolder::cleaned(String(letters));
+  if (now.str() == letters) return;
+  bytes.clear();
+  for (const wchar_t c : now.str()) bytes += static_cast<char>(c);
+  if (!writeFileWhole(to.view(), bytes))
+    throw Failure{lastErrorCode(), L"'" + to.str() + L"' cannot be written: " + errorText(lastError())};
+}
+
 // Throws when there can be no copy.
 void copyOneFile(const fs::path& from, const fs::path& to) {
   const String source = textOf(from), target = textOf(to);
@@ -157,6 +198,8 @@ void copyOneFile(const fs::path& from, const fs::path& to) {
     case FileKind::mosaic:
       copyFile(source.view(), target.view());
       return tellMissingParts(to);
+    case FileKind::text:
+      return copyText(source, target);
     case FileKind::document:
     case FileKind::plain:
       copyFile(source.view(), target.view());
@@ -215,7 +258,8 @@ struct FolderContent {
         if (!isWanted) leftOut.push_back(entry);
         return isWanted;
       }
-      const FileKind kind = kindOf(entry);
+      FileKind kind = kindOf(entry);
+      if (kind == FileKind::text && !session) kind = FileKind::plain;  // nobody would tell
       if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
       return kind == FileKind::plain;
     });

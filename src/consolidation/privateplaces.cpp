@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "platform/geodatabase/place.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -39,6 +40,18 @@ const std::vector<String>& privateLinksIn(Session& session, const String& folder
   return links->second;
 }
 
+// People keep layers and rasters in hidden folders too, and the system shows shares of others there. These are
+// nobody's keys, unless a link makes them so: any file can be read as cells by a description beside the link.
+bool isGeodata(const String& path) {
+  const String database = GPCatalogPath(path).GetDatabase();
+  const std::filesystem::path file = toSystemPath((database.IsEmpty() ? path : database).view());
+  std::error_code ignored;
+  if (std::filesystem::is_symlink(file, ignored)) return false;
+  if (!database.IsEmpty()) return database.EndsWithNoCase(L".gdb") || database.EndsWithNoCase(L".gpkg");
+  const DataKind kind = Place::at(path, L"").kind();
+  return kind == DataKind::features || kind == DataKind::raster;
+}
+
 // Of who has written what is packed now: a toolbox or a map. Empty in a run of the user's own.
 const String& homeOf(const Session& session) {
   const String& ofToolbox = session.tools.toolboxFolder;
@@ -68,7 +81,7 @@ bool mayBring(Session& session, const String& path) {
   const auto [known, isNew] = session.tools.named.try_emplace({home.str(), path.str()});
   if (!isNew) return known->second;
   const String who = isOfToolbox ? L"The toolbox" : L"The map";
-  known->second = !isPrivate(path.str(), home.str());
+  known->second = !isPrivate(path.str(), home.str()) || isGeodata(path);
   if (!known->second)
     warn(who + L" names '" + path + L"', a private place of this machine. It does not come along: add it " +
          L"to the package's own files if it should.");

@@ -75,6 +75,8 @@ TEST(ConnectionFile, GoesWithoutItsPassword) {
   const auto connection = create<IPropertySet>(CLSID_PropertySet);
   connection->SetProperty(L"SERVER", Variant(L"db.example.org"));
   connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+  connection->SetProperty(L"ACCESS_TOKEN", Variant(L"secret"));
+  connection->SetProperty(L"URL", Variant(L"https://host/a?f=json&token=secret"));
   ASSERT_OK(create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory)
                 ->Write(connection.get(), folder.file(L"town.pld").c_str(), VARIANT_TRUE, 0));
   std::filesystem::create_directory(folder.path() / "release");
@@ -82,7 +84,8 @@ TEST(ConnectionFile, GoesWithoutItsPassword) {
   EXPECT_TRUE(
       readFile(ConnectionFiles().copyOf(folder.file(L"town.pld"), folder.file(L"release")).view(), bytes));
   EXPECT_NE(bytes.find("db.example.org"), std::string::npos);
-  EXPECT_EQ(bytes.find("PASSWORD"), std::string::npos);
+  EXPECT_NE(bytes.find("https://host/a?f=json"), std::string::npos);
+  for (const char* const gone : {"PASSWORD", "secret"}) EXPECT_EQ(bytes.find(gone), std::string::npos);
 }
 
 }  // namespace

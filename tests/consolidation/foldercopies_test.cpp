@@ -132,6 +132,22 @@ TEST_F(FolderPackages, BringNoPlacesThatDatabasesMention) {
   EXPECT_TRUE(fs::exists(package / "c.db"));
 }
 
+TEST_F(FolderPackages, NameTheirAddressesWithSecretsOrCutThem) {
+  const std::string address = "https://host/a?f=json&token=";
+  write("town/read.py", "url = '" + address + "secret' + '\xE4'\n"),
+      write("town/notes.json", address + "mine");
+  write("town/other.py", "url = '" + address + "%s' % token");
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  ASSERT_OK(packTown(package));
+  EXPECT_EQ(contentOf(package / "read.py"), "url = 'https://host/a?f=json' + '\xE4'\n");
+  EXPECT_EQ(contentOf(package / "other.py"), "url = '" + address + "%s' % token");
+  EXPECT_EQ(contentOf(package / "notes.json"), address + "mine");
+  std::int32_t told = 0;
+  messages->get_Count(&told);
+  EXPECT_EQ(told, 2);
+}
+
 // Any file may have the name of the mark.
 TEST_F(FolderPackages, AreNotHalfForAFileThatSomebodyElseHasMade) {
   write("town/.begun", "");

@@ -259,6 +259,17 @@ TEST_P(PackedMaps, BringNoKeysToWhichTheirTablesLead) {
   EXPECT_EQ(told, 2);
 }
 
+// People keep data in such folders of their own.
+TEST_P(PackedMaps, BringTheirLayersFromHiddenFolders) {
+  if (onServer) return;
+  fs::remove(sources), fs::create_directory(folder.path() / ".gis");
+  fs::create_directory_symlink(".gis", sources);
+  writeMap({countryLayer(), shapefileLayer(), rasterLayer()});
+  const std::string before = mapContent(map_.wstring());
+  ASSERT_OK(packMap());
+  EXPECT_EQ(mapContentElsewhere((moved() / "v105" / "town.mxd").wstring()), before);
+}
+
 TEST_P(PackedMaps, MoveWithTheirFolder) {
   map_ = sources / "town.mxd";
   writeMap({countryLayer(), shapefileLayer(), rasterLayer()});

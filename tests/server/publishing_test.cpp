@@ -122,6 +122,8 @@ write('terabytes', lambda files: grow(files, 1 << 60))
 write('half', lambda files: grow(files, shutil.disk_usage('/tmp').free // 2))
 write('shared', share)
 write('short', lambda files: grow(files, 10))
+with zipfile.ZipFile('marked.lpk', 'w') as package:  # her other files of the folder would count as half
+    package.writestr('a.lyr', 'x'), package.writestr('.begun', '.begun\0')
 )");
   shell("python3 make.py");
   const struct {
@@ -131,7 +133,8 @@ write('short', lambda files: grow(files, 10))
                {L"terabytes.lpk", "that are free"},
                {L"half.lpk", "would grow"},
                {L"shared.lpk", "longer than itself"},
-               {L"short.lpk", "longer than the archive says"}};
+               {L"short.lpk", "longer than the archive says"},
+               {L"marked.lpk", "not whole"}};
   for (const auto& [package, reason] : cases) {
     const std::filesystem::path target = folder.path() / "unpacked";
     std::filesystem::create_directory(target);
