@@ -96,7 +96,7 @@ FileKind kindOf(const fs::path& file) {
   const bool isInGeodatabase = textOf(file.parent_path().extension()).CompareNoCase(L".gdb") == 0;
   if (isInGeodatabase && (ends(L".lock") || ends(L"timestamps"))) return FileKind::lock;
   if (ends(L".pld") || ends(L".vqc")) return FileKind::connection;
-  if (ends(L".mxd") || ends(L".lyr")) return FileKind::document;
+  if (ends(L".mxd") || ends(L".msd") || ends(L".lyr")) return FileKind::document;
   if (ends(L".vrt")) return FileKind::mosaic;
   if (ends(L".xml") && isMetadata(file)) return FileKind::metadata;
   return isWork(name) || isNote(name) ? FileKind::text : FileKind::plain;

@@ -9,6 +9,8 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/server/connectionproperties.h"
 #include "qiro/server/datastoreutil.h"
+#include "src/consolidation/documentcopies.h"
+#include "src/consolidation/warnings.h"
 #include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
@@ -97,6 +99,20 @@ bool isOfHost(const RegisteredStore& store, const String& path, const String& ho
 
 }  // namespace
 
+// Once, whoever names it, as connection files. One that cannot be changed stops nobody, and is told.
+void swizzleIfDocument(Session& session, const String& path) {
+  const String kind = FileSystemPath(path).GetExtension();
+  if (kind.CompareNoCase(L".lyr") != 0 && kind.CompareNoCase(L".mxd") != 0 &&
+      kind.CompareNoCase(L".msd") != 0)
+    return;
+  if (!FileExists(path.view()) ||
+      !session.stores.connectionFiles.emplace(canonicalPath(path.view()), path).second)
+    return;
+  const HRESULT changed = answer([&] { swizzleDocument(session, path); });
+  if (changed == E_ABORT) throw changed;
+  if (FAILED(changed)) warnOfLoss(L"'" + path + L"' still names its own data", changed);
+}
+
 bool isToolboxs(const Session& session, const String& file) {
   const String& folder = session.stores.toolboxFolder;
   return !folder.IsEmpty() && liesIn(canonicalPath(file.view()), canonicalPath(folder.view()));
@@ -118,6 +134,7 @@ std::optional<String> swizzledPath(Session& session, const String& given) {
         SUCCEEDED(DataStoreUtil::GetUpdatedWSPath(path, item.get(), servers.out())))
       return String(servers.c_str());
   }
+  swizzleIfDocument(session, path);
   return {};
 }
 
@@ -127,7 +144,9 @@ String swizzledText(Session& session, const String& text) {
   };
   if (const int end = text.Find(L';'); end >= 0)
     return swizzledText(session, text.Left(end)) + L";" + swizzledText(session, text.Mid(end + 1));
-  const auto servers = FileSystemPath(text).IsRelative() ? std::nullopt : swizzledPath(session, text);
+  if (FileSystemPath(text).IsRelative())
+    return swizzleIfDocument(session, fullPath(session.stores, text)), text;
+  const auto servers = swizzledPath(session, text);
   // "/data/" has a name put behind it.
   return !servers ? text : endsInSlash(text) && !endsInSlash(*servers) ? *servers + L"/" : *servers;
 }

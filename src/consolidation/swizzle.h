@@ -10,8 +10,12 @@
 namespace qiro::consolidation {
 
 // The path as the server knows it; nothing for one that no store has. For data behind a connection file the
-// file is changed, if it lies in the toolbox's folder, or gets a changed copy there.
+// file is changed, if it lies in the toolbox's folder, or gets a changed copy there. A layer file or a map that
+// no store has is pointed at the server's data itself, if it lies in that folder.
 std::optional<String> swizzledPath(Session& session, const String& path);
+
+// The last alone, for whoever has found what a script names. All other files stay as they are.
+void swizzleIfDocument(Session& session, const String& path);
 
 // A text that scripts and tools read as they like, with the paths in it as the server knows them: one, or
 // several with ";" between them. Only whole paths count: "town" is a word, also when there is such a folder.

@@ -274,12 +274,21 @@ TEST_P(PackedMaps, MoveWithTheirFolder) {
   map_ = sources / "town.mxd";
   writeMap({countryLayer(), shapefileLayer(), rasterLayer()});
   const std::string before = mapContent(map_.wstring());
+  {
+    const auto document = create<IMapDocument>(CLSID_MapDocument);
+    const auto service = create<IMapServiceDefinitionWriter>(CLSID_MapServiceDefinitionWriter);
+    ASSERT_OK(document->Open(map_.wstring().c_str(), L""));
+    ASSERT_OK(service->putref_Document(document.get()));
+    ASSERT_OK(service->SaveAsMSD((sources / "town.msd").wstring().c_str(), VARIANT_FALSE, VARIANT_FALSE));
+  }
   ConsolidateProjectClass packing;
   ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
                                       false, L"", nullptr, nullptr));
   EXPECT_EQ(filesWith(package, folder.path().string()), "");
   EXPECT_EQ(filesWith(package, "PNG\r\n\x1a\n and the rest"), "logo.png ") << "and no second copy";
-  EXPECT_EQ(mapContentElsewhere((moved() / "town.mxd").wstring()), before);
+  const fs::path there = moved();
+  for (const char* const document : {"town.mxd", "town.msd"})
+    EXPECT_EQ(mapContentElsewhere((there / document).wstring()), before) << document;
 }
 
 // Schemas have no cells, but those of the folder are there. What lies elsewhere comes without its rows.

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "framework/messages/runningmessages.h"
+#include "platform/carto/layer.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/fieldvalues.h"
@@ -1448,6 +1449,39 @@ TEST_F(SwizzledToolboxes, NameTheServersDataInAllKindsOfValues) {
     EXPECT_EQ(textOf(value.get()), textOf(valueOf(type, with(text, stays ? before : now).c_str()).get()))
         << narrow(type);
   }
+}
+
+// Whoever names them: a value, a setting, a script. Those of others stay as they are.
+TEST_F(SwizzledToolboxes, BringTheirLayerFilesToTheServersData) {
+  ComPtr<IFeatureClass> points;
+  ASSERT_OK(features->OpenFeatureClass(L"points", points.out()));
+  const wchar_t* const files[] = {L"value.lyr", L"script.lyr", L"unnamed.lyr"};
+  auto saved = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(saved->putref_FeatureClass(points.get()));
+  for (const wchar_t* const file : files)
+    ASSERT_OK(saveLayerFile(query<ILayer>(saved).get(), folder.file(file).c_str()));
+  points.reset(), saved.reset();
+  const auto shown =
+      parameterOf(L"shown", L"DELayer", valueOf(L"DELayer", folder.file(L"value.lyr").c_str()));
+  const auto tool = toolOf(qiroGPToolKindScript, L"Show", arrayOf<IGPParameter>({shown}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\nlayer = 'script.lyr'\n"));
+  ASSERT_OK(tool->Store());
+  writeResult();
+  workspace.reset(), features.reset();
+  std::filesystem::create_directory(folder.path() / "server's");
+  std::filesystem::copy(path(), folder.path() / "server's" / "city.gdb",
+                        std::filesystem::copy_options::recursive);
+  ASSERT_OK(swizzle()) << pendingError();
+  std::filesystem::remove_all(path());
+  std::string found;
+  for (const wchar_t* const file : files) {
+    ComPtr<ILayer> layer;
+    VARIANT_BOOL isValid = VARIANT_FALSE;
+    ASSERT_OK(openLayerFile(folder.file(file).c_str(), layer.out()));
+    ASSERT_OK(layer->get_Valid(&isValid));
+    found += isValid ? "server " : "here ";
+  }
+  EXPECT_EQ(found, "server server here ");
 }
 
 // An installed tool under a name of the toolbox keeps by itself how its outputs are drawn.

@@ -49,16 +49,18 @@ void recordDocument(Session& session, const String& path) {
   }
 }
 
+bool isLayerFile(const String& path) { return path.EndsWithNoCase(L".lyr"); }
+
 bool isReadable(const String& path) {
   ComPtr<ILayer> layer;
-  const HRESULT hr = path.EndsWithNoCase(L".mxd") ? answer([&] { openedMapDocument(path); })
-                                                  : openLayerFile(path, layer.out());
+  const HRESULT hr =
+      isLayerFile(path) ? openLayerFile(path, layer.out()) : answer([&] { openedMapDocument(path); });
   if (FAILED(hr)) warnOfLoss(path, hr);
   return SUCCEEDED(hr);
 }
 
 void writeDocument(Session& session, const String& path, const String& target) {
-  if (path.EndsWithNoCase(L".mxd")) return static_cast<void>(packMapDocument(session, path, target));
+  if (!isLayerFile(path)) return static_cast<void>(packMapDocument(session, path, target));
   ComPtr<ILayer> layer;
   check(openLayerFile(path, layer.out()));
   packLayerFile(session, layer, {.source = path, .target = target});

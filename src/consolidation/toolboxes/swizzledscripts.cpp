@@ -75,6 +75,7 @@ ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* tex
                               .str()};
   for (const String& toolbox : textsIn(program.get(), L"toolboxes"))
     if (onToolbox_) onToolbox_(toolbox);
+  for (const String& file : textsIn(program.get(), L"files")) swizzleIfDocument(session_, file);
   return program;
 }
 
