@@ -16,6 +16,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/raster/writtenname.h"
 #include "platform/text/bstring.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
@@ -181,7 +182,8 @@ ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target
   tool.clip(own.get());
   tool.storeLike(*raster);
   if (convert) target.workspace();  // it is there before the tool looks for it
-  const String path = (convert ? target.workspacePath() : target.commonFolder()) + L"/" + name;
+  const String path =
+      (convert ? target.workspacePath() : target.commonFolder()) + L"/" + String(writtenNameOf(name.view()));
   tool.run(L"CopyRaster_management", source.path, path);
   target.needsCompacting |= convert;
   return datasetAt(session, path);
@@ -314,17 +316,6 @@ void copyImagesOfCatalog(Session& session, ITable& source, ITable& copy) {
   }
   check(next);
   check(rows->Flush());
-}
-
-void markCatalogOfReferences(Target& target, IRasterCatalog& copy) {
-  ComPtr<IRasterDef> definition;
-  VARIANT_BOOL isManaged = VARIANT_TRUE;
-  check(copy.get_RasterDef(definition.out()));
-  if (definition) check(definition->get_IsManaged(&isManaged));
-  const String marker = target.workspacePath() + L"/__cpumrcrpb";
-  if (isManaged || FileExists(marker.view())) return;
-  if (!writeFileWhole(marker.view(), toUtf8(target.workspacePath().view())))
-    throw Failure{lastErrorCode(), L"'" + marker.str() + L"' cannot be written."};
 }
 
 }  // namespace qiro::consolidation

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/raster/raster.h"
-#include "platform/raster/rastercatalog.h"
 #include "src/consolidation/session.h"
 #include "src/consolidation/source.h"
 
@@ -17,8 +16,5 @@ ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& targ
 // After the table of an old raster catalog was copied: the images that its rows name come along, into
 // "images" beside the copy, and the rows name these.
 void copyImagesOfCatalog(Session& session, ITable& source, ITable& copy);
-
-// After a raster catalog was copied that only refers to its rasters: leaves the mark that tells so.
-void markCatalogOfReferences(Target& target, IRasterCatalog& copy);
 
 }  // namespace qiro::consolidation

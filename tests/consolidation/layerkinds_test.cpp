@@ -1,10 +1,17 @@
 // Layers that packages treat in ways of their own, and layers that stay with a server's data.
 #include "platform/carto/layerkinds.h"
+
+#include <fstream>
+
 #include "framework/messages/runningmessages.h"
+#include "platform/carto/joins.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/map.h"
+#include "platform/carto/rastercataloglayer.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/geodatabase/place.h"
 #include "platform/objects/persistent.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/documentcopies.h"
@@ -155,6 +162,47 @@ TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
   EXPECT_EQ(mapContentElsewhere(map), shown);
   EXPECT_EQ(mapContentElsewhere(file), shownInFile);
   EXPECT_NE(mapContentElsewhere(elsewhere), shown) << "no file of the toolbox";
+}
+
+// The rows of a table name images, and one names nothing.
+TEST_F(LayerKinds, OfImagesBringTheseAlong) {
+  const std::string here = folder.path().string() + "/";
+  for (const char* const image : {"north.tif", "south.tif"})
+    run("gdal_create -q -of GTiff -outsize 3 2 -burn 7 -a_srs EPSG:4326 -a_ullr 0 2 3 0 '" + here + image +
+        "'");
+  std::ofstream(here + "sheets.csv") << "IMAGE,XMIN,YMIN,XMAX,YMAX\n"
+                                     << here << "north.tif,0.5,0.5,3.5,2.5\n"
+                                     << "south.tif,0.5,0.5,3.5,2.5\ngone.tif,0.5,0.5,3.5,2.5\n";
+  run("ogr2ogr -f 'ESRI Shapefile' -oo AUTODETECT_TYPE=YES '" + here + "sheets.dbf' '" + here +
+      "sheets.csv'");
+  const auto sheets = query<ITable>(dataset(folder.file(L"sheets.dbf")));
+  ComPtr<IName> name;
+  const auto layer = create<ILayer>(CLSID_RasterCatalogLayer);
+  ASSERT_OK(query<IDataset>(sheets)->get_FullName(name.out()));
+  ASSERT_OK(query<IDataLayer>(layer)->put_DataSourceName(name.get()));
+  ASSERT_OK(layer->put_Name(L"Sheets"));
+  const std::wstring map = folder.file(L"town.mxd");
+  writeMap(map, {layer, query<ILayer>(cloneOf(query<IClone>(layer)))});
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), nullptr, false, false,
+                                   false, false, false, false, false, L"", nullptr, nullptr, nullptr));
+
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IMap> packed;
+  ComPtr<ILayer> shown;
+  ComPtr<ITable> rows;
+  BString place;
+  VARIANT_BOOL isValid = VARIANT_FALSE;
+  ASSERT_OK(document->Open((package / "v105" / "town.mxd").wstring().c_str(), L""));
+  ASSERT_OK(document->get_Map(0, packed.out()));
+  ASSERT_OK(packed->get_Layer(1, shown.out()));
+  ASSERT_OK(shown->get_Valid(&isValid));
+  EXPECT_TRUE(isValid);
+  ASSERT_OK(query<IDisplayTable>(shown)->get_DisplayTable(rows.out()));
+  EXPECT_EQ(valuesOf(rows.get(), L"IMAGE"), "images/north.tif images/south.tif");
+  const std::filesystem::path beside = narrow(catalogPathOf(query<IDataset>(rows).get()).view());
+  for (const char* const image : {"north.tif", "south.tif"})
+    EXPECT_TRUE(std::filesystem::exists(beside.parent_path() / "images" / image)) << beside;
 }
 
 TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {

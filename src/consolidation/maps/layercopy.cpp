@@ -17,6 +17,7 @@
 #include "src/consolidation/maps/layerdata.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/maps/packagedjoins.h"
+#include "src/consolidation/rastercopies.h"
 #include "src/consolidation/warnings.h"
 #include "src/utilities/report.h"
 
@@ -114,11 +115,15 @@ bool packData(Session& session, IUnknown* source, IUnknown* copy) {
   RunningTracker::goOn();
   // What is joined to a table comes after it.
   const auto tables = tablesIn(query<ITable>(opened));
-  const Packed packed =
-      dataFor(session, query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front())));
+  const auto dataset = query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front()));
+  const bool isNew = !session.copies.copyOf(name.get());
+  const Packed packed = dataFor(session, dataset);
   if (!packed.dataset && session.maps.keepsLostLayers) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
+  const bool namesImages = query<IRasterCatalogLayer>(copy) && !session.stores.swizzling;
+  const auto rows = namesImages && isNew && !packed.isKept ? query<ITable>(packed.dataset) : nullptr;
+  if (rows) copyImagesOfCatalog(session, *query<ITable>(dataset), *rows);
   if (!packed.isKept) showDataset(copy, packed.dataset.get());
   return true;
 }
