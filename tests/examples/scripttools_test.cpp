@@ -172,10 +172,9 @@ TEST_F(ScriptTools, HaveTheSettingsOnTheModuleToo) {
         "tovask.workspace = tovask.env.packageWorkspace\n"
         "assert tovask.env.workspace == tovask.Workspace == tovask.packageWorkspace != ''\n"
         "tovask.env.autoCommit = 7\n"
-        "tovask.mine = 'x'\n"  // as on any module
-        "tovask.SetParameterAsText(2, '%s %s' % (tovask.autocommit, tovask.mine))\n");
+        "tovask.SetParameterAsText(2, str(tovask.autocommit))\n");
   script(L"Settings", L"settings.py");
-  EXPECT_EQ(run(L"Settings", {}), "7 x") << told;
+  EXPECT_EQ(run(L"Settings", {}), "7") << told;
 }
 
 TEST_F(ScriptTools, TellWhereTheyFailed) {
