@@ -59,6 +59,9 @@ class Replacement {
 
   const String& name() const { return name_; }
 
+  // Whether this thread replaces what lay in that place of a folder, and what else lies there is called so in
+  // other letters alone: it stays.
+  static bool isNamesake(const Place& place);
   // Ends what dead processes have begun.
   static void endAbandoned(IWorkspace* workspace);
   // What this process writes to the table there belongs to the run of another one, which it helps, as long as

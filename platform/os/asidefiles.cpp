@@ -372,6 +372,8 @@ HiddenFolder::Turn AsideFiles::turnFor(const fs::path& folder, const std::string
   }
 }
 
+bool AsideFiles::isAwaited(const fs::path& file) { return !Records::own().find(file).empty(); }
+
 void AsideFiles::noteNew(const fs::path& folder, const std::vector<fs::path>& files) {
   for (const fs::path& file : files) {
     const fs::path record = Records::own().find(folder / file.filename());

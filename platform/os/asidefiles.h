@@ -55,6 +55,8 @@ class AsideFiles {
   // The same for who is about to take the name: nobody else begins with that as long as the turn stands.
   static HiddenFolder::Turn turnFor(const std::filesystem::path& folder, const std::string& name);
 
+  // Whether this process has made room for a file of just that name.
+  static bool isAwaited(const std::filesystem::path& file);
   // Notes files of one dataset as this process's work, if it has those of their names aside in the folder:
   // before they get their place there, and after something else than a RandomFile has changed them.
   static void noteNew(const std::filesystem::path& folder, const std::vector<std::filesystem::path>& files);

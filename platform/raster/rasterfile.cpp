@@ -239,6 +239,7 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
 ComPtr<IDataset> oldRaster(IWorkspace* workspace, const std::wstring& name) {
   const KeptError quiet;
   ComPtr<IDataset> old;
+  if (Replacement::isNamesake(Place::of(workspace).called(name.c_str()))) return old;
   answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
   return old;
 }

@@ -86,9 +86,11 @@ class RasterFolder final : public RasterStore {
     const std::wstring name = fromUtf8(fs::path(toUtf8(path)).filename().string());
     refuseForeign(name);
     const auto draft = takeDraft(path);
-    const auto old = FileExists(place(name)) ? setAside(name) : nullptr;
+    const fs::path target = toSystemPath(folder_) / toUtf8(name);
+    const bool isTaken = AsideFiles::isAwaited(target) ? fs::exists(target) : FileExists(place(name));
+    const auto old = isTaken ? setAside(name) : nullptr;
     try {
-      refuseOtherSystem(toSystemPath(folder_) / toUtf8(name), fs::path(toUtf8(path)));
+      refuseOtherSystem(target, fs::path(toUtf8(path)));
       draft->keep(toUtf8(name));
     } catch (...) {
       if (old) old->bringBack();

@@ -169,6 +169,21 @@ TEST_P(FolderRecovery, LosesNothingWhenARunFails) {
     }
 }
 
+// Other programs may make two datasets whose names differ by letter case alone. One of them is replaced.
+TEST_P(FolderRecovery, LeavesItsNamesakeInOtherLetters) {
+  const std::string ours = folder.path().string();
+  for (const HRESULT result : {E_FAIL, S_OK})
+    for (const Moment moment : {begun, whole, twice}) {
+      SCOPED_TRACE(std::to_string(moment) + (result == S_OK ? " succeeds" : " fails"));
+      write(place(), 3);
+      run("for f in " + ours + "/theirs/*; do cp $f " + ours + "/ROADS.${f#*/roads.}; done");
+      EXPECT_EQ(workUntil(moment)->finish(result, nullptr), result);
+      EXPECT_EQ(sizeOf("ROADS"), 2);
+      EXPECT_EQ(sizeOf("roads"), result == E_FAIL ? 3 : moment == begun ? 2 : moment == whole ? 7 : 9);
+      run("rm -f " + ours + "/*.*");
+    }
+}
+
 // A program that has only just found a file must not miss it a moment later.
 TEST_P(FolderRecovery, ShowsReadersTheOldOrTheNew) {
   if (GetParam().kind == DataKind::raster) GTEST_SKIP() << "a raster is missed for a moment";

@@ -139,6 +139,12 @@ void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {
     if (equalNoCase(row.name, place)) endAbandoned(workspace, row);
 }
 
+// What lies in a folder under the name, whatever its letter case. Empty for nothing.
+std::wstring nameLying(WorkspaceObject& workspace, const std::wstring& name) {
+  const auto lying = workspace.datasetsNamed(name);
+  return lying.empty() ? std::wstring() : lying.front().name;
+}
+
 }  // namespace
 
 class Replacement::Old {
@@ -211,6 +217,7 @@ class Replacement::InFolder final : public Old {
     try {
       old_ = workspace_->setAside({name_, type, L""});
       if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);
+      namesake_ = nameLying(*workspace_, name_);
     } catch (...) {
       Places::all().giveBack(workspace_->store(), name_);
       throw;
@@ -222,7 +229,7 @@ class Replacement::InFolder final : public Old {
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   AsideFiles* files() override { return &old_->files(); }
   void bringBack() override {
-    if (!old_->files().isTakenByOthers())
+    if (!old_->files().isTakenByOthers() && nameLying(*workspace_, name_) != namesake_)
       if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
     old_->bringBack();
     if (table_) workspace_->tableRenamed(table_.get());
@@ -231,6 +238,7 @@ class Replacement::InFolder final : public Old {
  private:
   ComPtr<WorkspaceObject> workspace_;
   std::wstring name_;
+  std::wstring namesake_;  // somebody else's, called so in other letters
   std::unique_ptr<store::AsideDataset> old_;
   ComPtr<TableObject> table_;  // somebody has it open and goes on reading the old rows
 };
@@ -285,6 +293,7 @@ class Replacement::Nothing final : public Old {
       hasRow_ = keepRow();
     } else if (store.canWrite()) {
       files_ = workspace_->awaitNew(place.name().str());
+      namesake_ = nameLying(*workspace_, place.name().str());
     }
     all().push_back(this);
   }
@@ -305,7 +314,9 @@ class Replacement::Nothing final : public Old {
   AsideFiles* files() override { return files_ ? &files_->files() : nullptr; }
   void bringBack() override {
     if (hasRow_) return comeBack(*workspace_, row_);
-    const bool isOfOthers = files_ && files_->files().isTakenByOthers();
+    const bool isOfOthers =
+        files_ && (files_->files().isTakenByOthers() ||
+                   (!namesake_.empty() && nameLying(*workspace_, place_.name().str()) == namesake_));
     if (isMade_ && !isOfOthers && place_.existing()) check(query<IDataset>(place_.open())->Delete());
     if (files_) files_->bringBack();
   }
@@ -344,6 +355,7 @@ class Replacement::Nothing final : public Old {
   AsideRow row_;  // of a geodatabase
   bool hasRow_ = false;
   std::unique_ptr<store::AsideDataset> files_;  // of a folder
+  std::wstring namesake_;                       // there, somebody else's in other letters
   bool isMade_;
 };
 
@@ -377,6 +389,13 @@ HRESULT Replacement::begin(IDataset* old, const String& draft) {
     else
       old_ = std::make_unique<InFolder>(own, *old, name_.str());
   });
+}
+
+bool Replacement::isNamesake(const Place& place) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
+  const std::wstring name = place.name().str();
+  return own && !own->store().hasTransactions() && Places::all().isOfThisThread(own->store(), name) &&
+         nameLying(*own, name) != name;
 }
 
 void Replacement::beginEmpty(const Place& place) {
@@ -563,6 +582,7 @@ void Replacement::keepAbandoned(const Place& place) {
   visitAbandoned(own->store(), [&](const AsideRow& row) {
     if (!equalNoCase(row.name, full)) return;
     inTransaction(own, [&] {
+      if (!isMade(*own, full)) return;  // others have deleted it, or put theirs there
       deleteOld(*own, row);
       forgetMade(own->store(), row);
     });

@@ -204,10 +204,10 @@ HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSet
     return result;
   }
   if (table.isKeeper()) {
-    // The process that began the run may be dead, and its outputs are whole now.
-    for (const Place& output : outputs) Replacement::keepAbandoned(output);
     table.end(set);
     RETURN_IF_FAILED(reportFailedPartitions(set, call.messages));
+    // The process that began the run may be dead, and its outputs are whole now.
+    for (const Place& output : outputs) Replacement::keepAbandoned(output);
   }
   if (isBegunHere) reportMissingPartitions(set, call.messages);
   return S_OK;
