@@ -137,6 +137,35 @@ TEST_P(RecoveryInAPlace, LosesNothingWhenARunFails) {
     }
 }
 
+// Other processes that write for a run finish what it has begun, where that still lies.
+TEST_P(RecoveryInAPlace, HelpersKeepWhatTheDeadRunHasMade) {
+  for (const Others& others : others()) {
+    fill(place(), 3);
+    closeWorkspace();
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    const pid_t starter = ::fork();
+    if (starter == 0) {
+      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+      const auto run = workUntil(half);
+      static_cast<void>(::write(ready[1], "!", 1));
+      ::pause();
+    }
+    char sign = 0;
+    EXPECT_EQ(::read(ready[0], &sign, 1), 1);
+    ::close(ready[0]), ::close(ready[1]);
+    {
+      const auto helped = Replacement::helpWith(place());
+      const auto output = place().open();
+      ::kill(starter, SIGKILL), ::waitpid(starter, nullptr, 0);
+      act(others);
+      Replacement::keepAbandoned(place());
+    }
+    const bool isIdle = others.inFile.empty();
+    expectEnd({others.what, "", "", isIdle ? 7 : others.roads, others.replaced}, "helped");
+  }
+}
+
 // Its claim is gone with the connection, and so another client takes it for dead.
 TEST_P(RecoveryInAPlace, TellsARunThatOthersHaveEnded) {
   if (!onServer) GTEST_SKIP() << "files have no connections";
