@@ -216,8 +216,10 @@ class FeatureTable::Reader final : public JsonEvents {
     const store::ShapeColumn& column = row_->layout().shape;
     if (type_ == qiroGeometryNull) return {};
     const Shape& given = places_.shape(type_, hasM_, column);
-    // A polygon that crosses itself would have no area.
-    const bool isMended = given.type == qiroGeometryPolygon && !isValidShape(given);
+    // A polygon that crosses itself would have no area. One that lies in another is none.
+    std::wstring reason;
+    const bool isMended = given.type == qiroGeometryPolygon && !isValidShape(given, &reason) &&
+                          reason.find(L"Self-intersection") != std::wstring::npos;
     const Shape& shape = isMended ? mended_ = simplified(given) : given;
     if (column.type != qiroGeometryAny && shape.type != column.type)
       throw Failure{E_INVALIDARG, L"A feature has a geometry of another kind than its layer."};
