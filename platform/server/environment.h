@@ -12,6 +12,7 @@
 #include <string>
 
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/lockholder.h"
@@ -42,6 +43,7 @@ class ServerRequestScope {
   const ServerRequest* const outer_;
   const UnnamedPrograms unnamed_;
   const std::shared_ptr<const void> outerLife_;
+  const MadeTables made_;
 };
 
 // What the server environment offers beside IServerEnvironment and its properties (IPropertySet).

@@ -80,6 +80,10 @@ Cell cellOfJson(const FieldInfo& field, std::string& text, std::string& bytes) {
     }
     case qiroFieldTypeRaster:
       return {};
+    case qiroFieldTypeSingle:
+    case qiroFieldTypeDouble:
+      if (text == "NaN") return {};  // JSON has no such number, and services write this
+      [[fallthrough]];
     default: {  // identifiers, and texts that mean numbers or dates
       const Variant value(std::wstring_view(fromUtf8(text)));
       return store::encodeCell(value, field, {}, 0, bytes);

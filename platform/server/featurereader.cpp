@@ -105,6 +105,7 @@ class FeatureTable::Reader final : public JsonEvents {
   bool beginArray() override {
     if (isValue()) return value_.beginArray();
     if (skipped_ > 0) return ++skipped_, true;
+    if (in_ == In::list) refuseOthers();
     if (in_ == In::nothing) {
       in_ = In::list;
     } else if (in_ == In::coordinates || (in_ == In::geometry && name_ == "coordinates")) {
@@ -126,6 +127,10 @@ class FeatureTable::Reader final : public JsonEvents {
  private:
   enum class In : std::uint8_t { nothing, list, feature, geometry, coordinates, properties };
 
+  // Who passed them over would lose rows.
+  [[noreturn]] static void refuseOthers() {
+    throw Failure{E_INVALIDARG, L"Among the features is something that is none."};
+  }
   [[noreturn]] static void refuseCoordinates() {
     throw Failure{E_INVALIDARG, L"The coordinates of a feature are damaged."};
   }
@@ -137,8 +142,7 @@ class FeatureTable::Reader final : public JsonEvents {
     constexpr bool isNull = std::is_same_v<Plain, std::nullptr_t>,
                    isText = std::is_same_v<Plain, std::string>;
     if (skipped_ > 0) return true;
-    if (in_ == In::list)  // who passed it over would lose a row
-      throw Failure{E_INVALIDARG, L"Among the features is something that is none."};
+    if (in_ == In::list) refuseOthers();
     if (in_ == In::coordinates) {
       if constexpr (isNull) return places_.add(std::numeric_limits<double>::quiet_NaN()), true;
       if constexpr (std::is_arithmetic_v<Plain> && !std::is_same_v<Plain, bool>)

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/server/messageconnection.h"
+#include "platform/server/noreply.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -11,6 +12,9 @@ namespace {
 constexpr std::wstring_view kTokenCodes[] = {L"498", L"499", L"401", L"403"};
 
 constexpr std::size_t kMostWords = 2000;
+
+// What stands before the server has had no answer from it, which may still do what it was asked.
+bool isFromGateway(long status) { return status == 502 || status == 504; }
 
 bool isAboutLogin(long status, IJSONObject* reply) {
   const std::wstring code = textIn(objectIn(reply, L"error").get(), L"code");
@@ -58,7 +62,9 @@ void refuse(const http::Address& address, const http::Answer& answer, IJSONObjec
   const bool reportsError = hasValue(reply, L"error") && !hasMember(reply, L"success");
   if (answer.status < 400 && !reportsError) return;
   const std::wstring words = errorIn(reply);
-  throw Failure{isAboutLogin(answer.status, reply) ? E_LOGIN_REFUSED : E_FAIL,
+  throw Failure{isAboutLogin(answer.status, reply) ? E_LOGIN_REFUSED
+                : isFromGateway(answer.status)     ? E_NO_REPLY_IN_TIME
+                                                   : E_FAIL,
                 L"'" + address.shown() + L"' " +
                     (words.empty() ? L"answers with the status " + std::to_wstring(answer.status) + L"."
                                    : L"reports an error: " + words)};

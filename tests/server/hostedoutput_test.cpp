@@ -4,6 +4,8 @@
 #include <thread>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/madetables.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -46,8 +48,8 @@ class HostedOutputOnServer : public ::testing::Test {
 
   // What a tool leaves in the organisation's database. What a run before it has left goes: that is the
   // answer.
-  std::string runTool() {
-    return database.ask(
+  std::string runTool() const {
+    const std::string before = database.ask(
         "SET client_min_messages = warning; " + kTables +
         "; DROP TABLE IF EXISTS roads, towns; "
         "CREATE TABLE roads (id int PRIMARY KEY, name text, town int, geom geometry(LineString, 4326)); "
@@ -55,6 +57,17 @@ class HostedOutputOnServer : public ::testing::Test {
         "(7, 5); "
         "INSERT INTO roads SELECT i, 'road \"' || i, 7, ST_SetSRID(ST_MakeLine(ST_MakePoint(0, 0), "
         "ST_MakePoint(sqrt(i), i / 3.0)), 4326) FROM generate_series(1, 5) i");
+    takeForMade("roads"), takeForMade("towns");
+    return before;
+  }
+  std::wstring placeOf(const std::string& table) const {
+    return folder.file(L"managed.pld") + L"/" + fromUtf8(table);
+  }
+  // Of psql's tables: as if the request's tool had made it.
+  void takeForMade(const std::string& table) const {
+    const auto made = query<ITable>(Place::at(placeOf(table).c_str(), L"").open());
+    ASSERT_TRUE(made);
+    MadeTables::note(*made);
   }
   std::string metadata(const std::string& ofRoads = "") {
     const std::string place = folder.path().string() + "/managed.pld/";
@@ -257,6 +270,7 @@ TEST_F(HostedOutputOnServer, LeavesNamesakesAlone) {
       log.clear();
       database.ask("DROP TABLE IF EXISTS " + std::string(each.inSql) + "; CREATE TABLE " + each.inSql +
                    " (id int PRIMARY KEY)");
+      takeForMade(each.inPath);
       portal.tell("age", std::to_string(++age));
       portal.failAt(adding, "error", after);
       const std::size_t earlier = portal.requests().size();
@@ -285,6 +299,46 @@ TEST_F(HostedOutputOnServer, LeavesNamesakesAlone) {
       }
     }
     database.ask("DROP TABLE " + std::string(each.inSql));
+  }
+}
+
+// Scripts may name any table as their output: what was there before the run is not the run's to undo.
+TEST_F(HostedOutputOnServer, DropsOnlyWhatItsRequestHasMade) {
+  const ServerRequestScope scope(portal.request());
+  const std::string script =
+      R"({"layers": [{"id": 0, "position": 1, "catalogPath": ")" + toUtf8(placeOf("made")) +
+      R"(", "properties": {"relationships": [{"name": "leads nowhere"}]}}, {"id": 1, "name": "Others", )" +
+      R"("position": 2, "catalogPath": ")" + toUtf8(placeOf("others")) + "\"}]}";
+  const struct {
+    const char *outputName, *layers;  // what the service has in the end
+  } cases[] = {
+      {R"({"serviceProperties": {"name": "Old"}})", "[]"},  // the name is taken
+      {R"({"serviceProperties": {"name": "Old"}, "itemProperties": {"itemId": "item1"}})", "Others"},
+  };
+  portal.tell("services", R"([{"name": "Old"}])");
+  for (const auto& each : cases) {
+    ComPtr<ITable> made;
+    {
+      ComPtr<IWorkspace> workspace;
+      ASSERT_OK(create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory)
+                    ->OpenFromFile(folder.file(L"managed.pld").c_str(), 0, workspace.out()));
+      ASSERT_OK(query<IFeatureWorkspace>(workspace)->CreateTable(
+          L"made", makeFields({makeField(L"n", qiroFieldTypeInteger)}).get(), nullptr, nullptr, L"",
+          made.out()));
+      made.reset();
+    }
+    log.clear();
+    HostedGPFeatureOutput run;
+    EXPECT_LT(run.GetFeatureOutputJson(parseJson(each.outputName).get(), parseJson(script).get(), L"",
+                                       result.out()),
+              0);
+    EXPECT_EQ(tables(), "others") << log;
+    EXPECT_EQ(database.ask("SELECT count(*) FROM others"), "1");
+    EXPECT_NE(log.find("others' stays: this run has not made it."), std::string::npos) << log;
+    const auto layers = arrayIn(service(L"Old").get(), L"layers");
+    const auto left = objectsIn(layers.get());
+    EXPECT_EQ(left.empty() ? "[]" : toUtf8(textIn(left[0].get(), L"name")), each.layers);
+    EXPECT_LE(left.size(), 1u);
   }
 }
 

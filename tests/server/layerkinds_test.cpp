@@ -49,7 +49,14 @@ const LayerKind kKinds[] = {
     {"AnyShapes",
      "CREATE TABLE kind (id int PRIMARY KEY, geom geometry); INSERT INTO kind VALUES (1, ST_MakePoint(1, 2)), "
      "(2, ST_MakePoint(3, 4))",
-     "", "id", R"(, "wkid": 4326)", "true", true, false, false},
+     "", "id", R"(, "wkid": 4326)"},
+    {"WorldTime",
+     "CREATE TABLE kind (id int PRIMARY KEY, seen timestamptz, size float4); INSERT INTO kind VALUES (1, "
+     "'2020-01-01 00:30+00', 'NaN'), (2, '2020-06-01 12:00+02', 1)",
+     "seen", "id", "", "true", true, false, false},
+    {"OrderedTexts",
+     "CREATE TABLE kind (id int PRIMARY KEY, name text); INSERT INTO kind VALUES (1, 'a'), (2, 'B'), (3, 'c')",
+     "name", "id", R"(, "definitionQuery": "name < 'b'")", "name < 'b'", false},
     {"NamedShape",
      "CREATE TABLE kind (id int PRIMARY KEY, shape text, geom geometry(Point, 4326)); INSERT INTO kind VALUES "
      "(1, 'round', 'SRID=4326;POINT(1 2)'), (2, 'square', NULL)",

@@ -11,10 +11,11 @@
 // says: {"layers": [{"id": 0, "catalogPath": "/data/managed.pld/roads", "position": 2, "name": …,
 // "properties": {"alias", "relationships", "popupInfo", "classificationDef", "drawingInfo"}}]}.
 //
-// A run that fails leaves the portal as it was and drops its tables. What it cannot prove to be its own stays,
-// and the log names it. Only pop-ups may be missing afterwards, with a warning in the log. A process that is killed before its layers are added undoes nothing: its tables
-// stay, and the empty service, whose name is taken until somebody deletes its item. The answer may have a
-// token in it: it is for the caller alone.
+// A run that fails leaves the portal as it was and drops the tables that its request has made
+// (platform/geodatabase/madetables.h). What it cannot prove to be its own stays, and the log names it. Only
+// pop-ups may be missing afterwards, with a warning in the log. A process that is killed before its layers are
+// added undoes nothing: its tables stay, and the empty service, whose name is taken until somebody deletes its
+// item. The answer may have a token in it: it is for the caller alone.
 #pragma once
 
 #include <map>
@@ -32,6 +33,7 @@ struct LayerInfo {
   std::int32_t id = 0;               // in the script's metadata
   std::int32_t serviceLayerId = -1;  // in the service, once it is there
   bool mayBeShown = false;           // by a layer that is not known to be this one's: its table stays
+  bool isForeign = false;            // the table was there before the run
   BString name;
   BString catalogPath;
   ComPtr<IJSONObject> featureCollectionLayer;
@@ -85,6 +87,9 @@ class HostedGPFeatureOutput {
 
  private:
   void startAfresh();
+  bool findForeignTables();
+  void removeLayers();
+  void dropTables();
   HRESULT readLayers(IJSONObject& scriptMetadata);
   HRESULT collect(const wchar_t* outputSpatialReference, IJSONObject** output);
   HRESULT publish(IJSONObject& outputName, IJSONObject& serviceProperties, IJSONObject& scriptMetadata,

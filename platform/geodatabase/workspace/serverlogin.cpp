@@ -17,6 +17,9 @@ constexpr std::wstring_view kDirect = L"pld:";
 constexpr std::string_view kSettings[] = {"sslmode", "sslrootcert", "sslcert",   "sslkey",
                                           "sslcrl",  "gssencmode",  "krbsrvname"};
 
+// In which the dates of columns that know their zone are read; without it the database's own counts.
+constexpr std::string_view kTimeZone = "timezone";
+
 std::string utf8Part(IPropertySet& connection, const wchar_t* name) {
   return toUtf8(connectionPart(connection, name));
 }
@@ -90,6 +93,15 @@ void readUser(IPropertySet& connection, store::ServerLogin& login) {
   login.password = toUtf8(connectionPassword(connection));
 }
 
+// Options of the server: a value that is more than a name of a zone could set others.
+std::pair<std::string, std::string> zoneSetting(const std::string& zone) {
+  constexpr const char* kSigns = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789/_+-";
+  const bool isName = zone.find_first_not_of(kSigns) == std::string::npos;
+  if (!isName || zone.empty())
+    throw Failure{E_INVALIDARG, L"'" + fromUtf8(zone) + L"' is no name of a time zone."};
+  return {"options", "-c TimeZone=" + zone};
+}
+
 void readSettings(IPropertySet& connection, store::ServerLogin& login) {
   const std::string text = utf8Part(connection, L"ENVIRONMENT");
   constexpr const char* blanks = " \t\r\n";
@@ -97,14 +109,16 @@ void readSettings(IPropertySet& connection, store::ServerLogin& login) {
        at = text.find_first_not_of(blanks, at)) {
     const std::size_t sign = std::min(text.find_first_of("= \t\r\n", at), text.size());
     const std::string name = text.substr(at, sign - at);
-    if (sign == text.size() || text[sign] != '=' || std::ranges::find(kSettings, name) == std::end(kSettings))
+    const bool isKnown = name == kTimeZone || std::ranges::find(kSettings, name) != std::end(kSettings);
+    if (sign == text.size() || text[sign] != '=' || !isKnown)
       throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(name) + L"'."};
     const char quote = sign + 1 < text.size() ? text[sign + 1] : '\0';
     const bool isQuoted = quote == '\'' || quote == '"';
     const std::size_t start = sign + 1 + isQuoted;
     const std::size_t end =
         std::min(isQuoted ? text.find(quote, start) : text.find_first_of(blanks, start), text.size());
-    login.settings.emplace_back(name, text.substr(start, end - start));
+    const std::string value = text.substr(start, end - start);
+    login.settings.push_back(name == kTimeZone ? zoneSetting(value) : std::pair(name, value));
     at = std::min(end + isQuoted, text.size());
   }
 }

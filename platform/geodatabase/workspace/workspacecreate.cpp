@@ -3,6 +3,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -77,6 +78,7 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
   });
   ComPtr<ITable> made = openTable(info.name);
   Replacement::tableArrived(made.get());
+  MadeTables::note(*made);
   return made;
 }
 

@@ -60,13 +60,10 @@ struct ShapeMembers {
 
 ShapeMembers shapesOf(IFeatureClass& features, ISpatialReference* output) {
   ShapeMembers shapes;
-  auto type = qiroGeometryNull;
+  const qiroGeometryType type = kindOfLayer(features);
   ComPtr<ISpatialReference> reference(output);
-  check(features.get_ShapeType(&type));
   if (const auto data = query<IGeoDataset>(&features); data && !reference)
     check(data->get_SpatialReference(reference.out()));
-  if (type < qiroGeometryPoint || type > qiroGeometryPolygon)
-    throw Failure{E_FAIL, L"The shapes of an output layer are of a kind that services do not know."};
   if (!reference) reference = unknownSpatialReference();
   shapes.type = kShapeTypes[type];
   shapes.reference = create<IJSONObject>(CLSID_JSONObject);
@@ -133,9 +130,7 @@ HRESULT HostedGPFeatureOutput::BuildFeatureCollection(LayerInfo& layerInfo, Scri
     check(WriteFieldsJson(table.get(), aliasesIn(layerInfo.fieldAliases.get()).get(), fields.out()));
     check(definition->AddArray(L"fields", fields.get()));
     ComPtr<IJSONObject> drawing = layerInfo.drawingInfo;
-    auto type = qiroGeometryNull;
-    if (features) check(features->get_ShapeType(&type));
-    if (features && !drawing) check(WriteDefaultDrawingInfo(type, drawing.out()));
+    if (features && !drawing) check(WriteDefaultDrawingInfo(kindOfLayer(*features), drawing.out()));
     if (drawing) check(definition->AddObject(L"drawingInfo", drawing.get()));
     check(layer->AddObject(L"layerDefinition", definition.get()));
     layerInfo.featureCollectionLayer = layer;

@@ -231,45 +231,64 @@ HRESULT HostedGPFeatureOutput::privateAddress(const BString& url, BString& found
   return S_OK;
 }
 
-// Layers go before their tables: no service may show a table that is not there.
+// Layers go before their tables: no service may show a table that is not there. Servers delete the table of a
+// layer that goes: one that the run has not made stays with its layer.
 void HostedGPFeatureOutput::Cleanup() {
   const RunningTracker undisturbed(nullptr);
-  if (m_serviceCreated) {
+  const bool hasForeign = findForeignTables();
+  if (m_serviceCreated && hasForeign) {
+    LogErrorMessage(L"The service '" + String(m_serviceUrl) + L"' stays with its tables.", true);
+  } else if (m_serviceCreated) {
     const auto properties = create<IPropertySet>(CLSID_PropertySet);
     if (FAILED(PortalHelper::DeleteItem(m_itemId, properties.get()))) LogCOMError(false);
+  } else {
+    removeLayers();
   }
+  dropTables();
+}
+
+// Answers whether a service shows one, or may show it.
+bool HostedGPFeatureOutput::findForeignTables() {
+  bool isShown = false;
+  for (LayerInfo& layer : m_layerInfos) {
+    const OutputPlace place(layer.catalogPath);
+    if (!place) continue;
+    bool isOwn = false;
+    if (FAILED(answer([&] { isOwn = place.isOfRequest(); }))) LogCOMError(true);
+    layer.isForeign = !isOwn;
+    if (isOwn) continue;
+    LogErrorMessage(L"'" + String(layer.catalogPath) + L"' stays: this run has not made it.", true);
+    isShown = isShown || layer.serviceLayerId >= 0 || layer.mayBeShown;
+  }
+  return isShown;
+}
+
+void HostedGPFeatureOutput::removeLayers() {
   const auto ids = create<IJSONArray>(CLSID_JSONArray);
   std::int32_t added = 0;
   for (const LayerInfo& layer : m_layerInfos) {
     ComPtr<IJSONObject> each;
-    if (layer.serviceLayerId < 0 || m_serviceCreated) continue;
+    if (layer.serviceLayerId < 0 || layer.isForeign) continue;
     ids->AddNewObject(each.out());
     each->AddLong(L"id", layer.serviceLayerId);
     ++added;
   }
-  if (added > 0 && !m_adminUrl.IsEmpty()) {
-    const auto change = create<IJSONObject>(CLSID_JSONObject);
-    ComPtr<IJSONObject> reply;
-    change->AddArray(L"layers", ids.get());
-    if (FAILED(administer(L"", L"deleteFromDefinition", *change, reply))) LogCOMError(false);
-  }
+  if (added == 0 || m_adminUrl.IsEmpty()) return;
+  const auto change = create<IJSONObject>(CLSID_JSONObject);
+  ComPtr<IJSONObject> reply;
+  change->AddArray(L"layers", ids.get());
+  if (FAILED(administer(L"", L"deleteFromDefinition", *change, reply))) LogCOMError(false);
+}
 
-  String open;
-  ComPtr<IWorkspace> workspace;
+void HostedGPFeatureOutput::dropTables() {
   for (const LayerInfo& layer : m_layerInfos) {
     const OutputPlace place(layer.catalogPath);
-    if (layer.serviceLayerId >= 0 || !place) continue;
+    if (layer.serviceLayerId >= 0 || layer.isForeign || !place) continue;
     if (layer.mayBeShown) {
       LogErrorMessage(L"'" + String(layer.catalogPath) + L"' stays: a service may show it.", true);
       continue;
     }
-    if (open.CompareNoCase(place.connectionFile()) != 0) {
-      open = place.connectionFile();
-      workspace.reset();
-      if (FAILED(answer([&] { workspace = place.openWorkspace(); }))) LogCOMError(false);
-    }
-    const auto drop = [&] { return query<IDataset>(place.openTable())->Delete(); };
-    if (workspace && FAILED(answer(drop))) LogCOMError(true);
+    if (FAILED(answer([&] { return query<IDataset>(place.openTable())->Delete(); }))) LogCOMError(true);
   }
 }
 

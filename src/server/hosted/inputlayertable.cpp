@@ -9,6 +9,7 @@
 #include "platform/server/portalhelper.h"
 #include "platform/server/requests.h"
 #include "platform/text/errortext.h"
+#include "platform/text/variantvalue.h"
 #include "qiro/server/hostedinputlayer.h"
 #include "qiro/server/layerdefinitions.h"
 #include "qiro/server/serviceaddresses.h"
@@ -43,10 +44,18 @@ ComPtr<IMessageConnection> connectionTo(const wchar_t* layer, const wchar_t* req
 
 ComPtr<IWorkspace> openDatabase(IServerEnvironment* environment, const wchar_t* dataSource) {
   BString text;
+  ComPtr<IPropertySet> connection;
   ComPtr<IWorkspace> workspace;
+  Variant settings;
   check(GetTenantConnectionString(environment, dataSource, text.out()));
-  const auto factory = create<IWorkspaceFactoryOpenText>(CLSID_PldWorkspaceFactory);
-  check(factory->OpenFromString(text, 0, workspace.out()));
+  check(
+      create<IWorkspaceFactoryConnectionText>(CLSID_PldWorkspaceFactory)->FromString(text, connection.out()));
+  if (!connection) throw Failure{E_FAIL, L"The organisation's database has no connection."};
+  // Services tell dates in the world's time, wherever their database lies.
+  connection->GetProperty(L"ENVIRONMENT", settings.out());
+  const std::wstring inWorldTime = settings.text().str() + L" timezone=UTC";
+  check(connection->SetProperty(L"ENVIRONMENT", Variant(inWorldTime.c_str())));
+  check(create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory)->Open(connection.get(), 0, workspace.out()));
   return workspace;
 }
 
@@ -201,7 +210,11 @@ HRESULT HostedGPInputLayer::GetOrgLayerTable(IWorkspace* workspace, ITable** tab
       throw Failure{E_FAIL, L"What '" + std::wstring(m_url.view()) +
                                 L"' shows of its table is for its database to say: the rows are downloaded."};
     view.where = *shown;
-    view.condition = conditionHere(m_whereClause.c_str());
+    const auto wanted = conditionHere(m_whereClause.c_str(), *whole);
+    if (!wanted)
+      throw Failure{E_FAIL, L"How the texts of '" + std::wstring(m_url.view()) +
+                                L"' are ordered is for its database to say: the rows are downloaded."};
+    view.condition = *wanted;
     if (m_filterGeometry)
       check(create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter)
                 ->ReadGeometry(m_filterGeometry.get(), view.area.out()));

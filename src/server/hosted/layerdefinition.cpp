@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/geometry.h"
 #include "platform/server/jsonfields.h"
@@ -71,10 +72,31 @@ ComPtr<IGeometryDef> definitionOf(IFeatureClass& features, const BString& shape)
   return definition;
 }
 
+// Null for shapes of several kinds; points where there are none.
+qiroGeometryType commonKind(IFeatureClass& features) {
+  const auto shapes = create<IQueryFilter>(CLSID_QueryFilter);
+  ComPtr<IFeatureCursor> rows;
+  BString field;
+  check(features.get_ShapeFieldName(field.out()));
+  check(shapes->put_SubFields(field));
+  check(features.Search(shapes.get(), VARIANT_TRUE, rows.out()));
+  auto common = qiroGeometryNull;
+  for (ComPtr<IFeature> feature; rows->NextFeature(feature.out()) == S_OK;) {
+    ComPtr<IGeometry> shape;
+    auto kind = qiroGeometryNull;
+    check(feature->get_Shape(shape.out()));
+    if (!shape) continue;
+    check(shape->get_GeometryType(&kind));
+    if (common != qiroGeometryNull && kind != common) return qiroGeometryNull;
+    common = kind;
+  }
+  return common == qiroGeometryNull ? qiroGeometryPoint : common;
+}
+
 Shapes shapesOf(IFeatureClass& features) {
   Shapes shapes;
   ComPtr<IEnvelope> extent;
-  check(features.get_ShapeType(&shapes.type));
+  shapes.type = kindOfLayer(features);
   check(features.get_ShapeFieldName(shapes.field.out()));
   const ComPtr<IGeometryDef> definition = definitionOf(features, shapes.field);
   check(definition->get_HasZ(&shapes.hasZ));
@@ -215,6 +237,16 @@ bool isShapes(IFeatureClass* features, const BString& name) {
 
 }  // namespace
 
+qiroGeometryType kindOfLayer(IFeatureClass& features) {
+  auto kind = qiroGeometryNull;
+  check(features.get_ShapeType(&kind));
+  if (kind == qiroGeometryAny) kind = commonKind(features);
+  if (kind < qiroGeometryPoint || kind > qiroGeometryPolygon)
+    throw Failure{
+        E_FAIL, L"The shapes of an output layer are of several kinds, or of one that services do not know."};
+  return kind;
+}
+
 HRESULT WriteLayerDefinitionJson(ITable* table, IJSONObject** layerDef) {
   if (!table || !layerDef) return E_FAIL;
   return answer([&] {
@@ -225,7 +257,6 @@ HRESULT WriteLayerDefinitionJson(ITable* table, IJSONObject** layerDef) {
     const auto layer = newObject();
     layer->AddObject(L"adminLayerInfo", storageJson(*table, features ? &shapes : nullptr).get());
     if (features) {
-      if (shapes.type < qiroGeometryPoint || shapes.type > qiroGeometryPolygon) throw E_FAIL;
       layer->AddText(L"geometryType", kShapeTypes[shapes.type - 1]);
       layer->AddObject(L"extent", extentJson(shapes).get());
       layer->AddBoolean(L"hasM", shapes.hasM);

@@ -15,6 +15,10 @@ HRESULT WriteLayerDefinitionDefaults(IJSONObject* layerDef, bool isFeatureLayer)
 // be null.
 HRESULT WriteFieldsJson(ITable* table, IPropertySet* aliases, IJSONArray** fields);
 
+// What the shapes are: also those of a table that takes any, where they are all of one kind. Throws for others, since
+// a layer has one.
+qiroGeometryType kindOfLayer(IFeatureClass& features);
+
 // How shapes of a kind (points to polygons) are drawn until somebody says otherwise.
 HRESULT WriteDefaultDrawingInfo(std::int32_t shapeType, IJSONObject** drawingInfo);
 

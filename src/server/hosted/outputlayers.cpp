@@ -111,9 +111,8 @@ HRESULT HostedGPFeatureOutput::CreateLayerDef(const wchar_t* serviceName, LayerI
     layerInfo.isFeatureLayer = featureClass != nullptr;
     if (featureClass) {
       ComPtr<IJSONObject> drawing = layerInfo.drawingInfo;
-      auto type = qiroGeometryNull;
-      check(featureClass->get_ShapeType(&type));
-      if (!drawing && FAILED(WriteDefaultDrawingInfo(type, drawing.out()))) throw E_FAIL;
+      if (!drawing && FAILED(WriteDefaultDrawingInfo(kindOfLayer(*featureClass), drawing.out())))
+        throw E_FAIL;
       check(definition->AddObject(L"drawingInfo", drawing.get()));
     }
 

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
@@ -40,6 +41,8 @@ ComPtr<ITable> OutputPlace::openTable() const {
   if (!table) throw Failure{E_FAIL, L"'" + place_.path().str() + L"' is no table."};
   return table;
 }
+
+bool OutputPlace::isOfRequest() const { return MadeTables::has(*openTable()); }
 
 Match OutputPlace::isCalled(const std::wstring& name) const {
   if (name.empty()) return Match::maybe;

@@ -21,6 +21,8 @@ class OutputPlace {
   const String& connectionFile() const { return connectionFile_; }
   ComPtr<IWorkspace> openWorkspace() const;  // throws, as the next one does
   ComPtr<ITable> openTable() const;
+  // Whether the request at hand has made the table. Scripts may name any other one as their output.
+  bool isOfRequest() const;
 
   // Whether this is the table that a server names. Without its schema a name means what it means in this
   // connection; another table that is called so elsewhere is no proof of anything.

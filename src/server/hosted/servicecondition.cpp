@@ -83,6 +83,19 @@ class PlainConditions {
     }
   }
 
+  bool ordersTexts(const Expression& part) const {
+    if (std::ranges::any_of(part.parts, [&](const Expression& each) { return ordersTexts(each); }))
+      return true;
+    constexpr Operator kOrders[] = {Operator::less, Operator::atMost, Operator::more, Operator::atLeast,
+                                    Operator::between};
+    if (part.kind != Kind::operation || std::ranges::count(kOrders, part.operation) == 0) return false;
+    const auto has = [&](Sort sort) {
+      return std::ranges::any_of(part.parts, [&](const Expression& each) { return sortOf(each) == sort; });
+    };
+    return has(Sort::text) && !has(Sort::number) &&
+           !has(Sort::date);  // beside those a text means one of them
+  }
+
  private:
   enum class Sort : std::uint8_t { other, number, text, date, truth };
 
@@ -133,9 +146,10 @@ std::optional<std::wstring> definitionQueryHere(const std::wstring& query, ITabl
   }
 }
 
-std::wstring conditionHere(const std::wstring& condition) {
+std::optional<std::wstring> conditionHere(const std::wstring& condition, ITable& table) {
   Expression parsed = store::parsedCondition(condition);
   mindLetters(parsed);
+  if (PlainConditions(table).ordersTexts(parsed)) return {};
   return written(parsed);
 }
 

@@ -14,7 +14,7 @@ namespace qiro {
 // answer in another way than the table's readers.
 std::optional<std::wstring> definitionQueryHere(const std::wstring& query, ITable& table);
 
-// What the layer's users ask for.
-std::wstring conditionHere(const std::wstring& condition);
+// What the layer's users ask for. Nothing where that depends on the order of texts, which is the database's own.
+std::optional<std::wstring> conditionHere(const std::wstring& condition, ITable& table);
 
 }  // namespace qiro

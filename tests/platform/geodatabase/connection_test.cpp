@@ -152,6 +152,7 @@ TEST_F(Connection, RefusesWhatThereIsNotByItsName) {
       {L"DATABASE=x;DBCLIENT=db2", "of the kind 'db2'"},
       {L"DATABASE=x;AUTHENTICATION_MODE=CARD", "called 'CARD'"},
       {L"DATABASE=x;ENVIRONMENT=sslmode=require password=secret", "no setting 'password'."},
+      {L"DATABASE=x;ENVIRONMENT=timezone='UTC -c role=anna'", "is no name of a time zone."},
       {L"SERVER=db.example.org;DATABASE=postgresql://anna:hidden@db/x",
        "The DATABASE of a connection has a password"},
       {L"SERVER=db password = hidden;DATABASE=x", "The SERVER of a connection has a password"},
@@ -189,13 +190,14 @@ TEST_F(Connection, KeepsAPasswordForItsServer) {
 TEST_F(Connection, NamesPortServiceAndCertificates) {
   const auto login =
       loginOf(*fromText(L"SERVER=db;PORT=6432;SERVICE=city;ENVIRONMENT=sslmode=verify-full "
-                        L"sslrootcert='/etc/our keys/city.pem' sslkey=/a"));
+                        L"sslrootcert='/etc/our keys/city.pem' sslkey=/a timezone=Etc/GMT+9"));
   EXPECT_EQ(login.port, "6432");
   const std::vector<std::pair<std::string, std::string>> settings = {
       {"service", "city"},
       {"sslmode", "verify-full"},
       {"sslrootcert", "/etc/our keys/city.pem"},
-      {"sslkey", "/a"}};
+      {"sslkey", "/a"},
+      {"options", "-c TimeZone=Etc/GMT+9"}};
   EXPECT_EQ(login.settings, settings);
 }
 

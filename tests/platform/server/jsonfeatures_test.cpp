@@ -124,6 +124,7 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
       {R"([{"properties":{"n":"x"}}])", "refused: The field 'n' of a feature: "},
       {R"([{"properties":{"n":1.5}}])", "refused: The field 'n' of a feature: '1.5' is no whole number."},
       {R"([{"properties":{"n":1}},null])", "refused: Among the features is something that is none."},
+      {R"([[{"properties":{"n":1}}]])", "refused: Among the features is something that is none."},
       {R"([{"geometry":{"type":"Point","coordinates":[1]}}])", "refused: The coordinates"},
       {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3]]}}])", "refused: The coordinates"},
       {R"([{"geometry":{"type":"Point","coordinates":[[1,2],[3,4]]}}])", "refused: The coordinates"},

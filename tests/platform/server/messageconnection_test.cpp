@@ -1,5 +1,6 @@
 // Requests and downloads, from servers that answer well, badly, slowly or not at all.
 #include "platform/server/messageconnection.h"
+#include "platform/server/noreply.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -89,6 +90,7 @@ TEST_F(Requests, FailWithTheReason) {
        {.body = R"({"error": {"code": 400, "message": "Bad layer", "details": ["No field 'x'."]}})"},
        E_FAIL,
        L"Bad layer No field 'x'."},
+      {"/gateway", {.status = 504, .body = "<html>"}, E_NO_REPLY_IN_TIME, L"status 504"},
       {"/text", {.status = 400, .body = R"({"error": "Bad"})"}, E_FAIL, L"Bad"},
       {"/login",
        {.body = R"({"error": {"code": 498, "message": "Invalid token t0ken+/=."}})"},
