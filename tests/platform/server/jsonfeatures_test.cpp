@@ -138,7 +138,7 @@ TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
        "refused: A feature has a geometry of no kind."},
       {R"([{"id":7,"properties":{"N":3}},{"id":8,"properties":{"N":4}}])", R"("n":4)"},
       {R"([{"properties":{"n":1}},{])", "refused: The text is no JSON"},
-      {std::string(100000, '[') + std::string(100000, ']'), "refused: The JSON is nested deeper"},
+      {std::string(100000, '[') + std::string(100000, ']'), "refused: Among the features"},
       {R"([{"geometry":{"type":"Point","coordinates":)" + std::string(100000, '[') + "1" +
            std::string(100000, ']') + "}}]",
        "refused: The coordinates"},
