@@ -65,6 +65,8 @@ std::shared_ptr<raster::RasterFile> RasterDatasetObject::file() {
   return file_;
 }
 std::shared_ptr<raster::RasterFile> RasterDatasetObject::openNow() {
+  if (rowFile_.empty())
+    if (auto table = rastersOf(workspace_.get()).openTable(name_)) return table;
   for (std::wstring file = path();;) {
     try {
       return raster::engine().open(file);

@@ -14,6 +14,8 @@ namespace {
 
 using Writing = RasterFormat::Writing;
 
+constexpr const wchar_t* kServer = L"PLR";
+
 // Of formats with one keyword or extension the first counts.
 constexpr RasterFormat kFormats[] = {
     {L"GRID", L"", "GTiff"},
@@ -44,7 +46,7 @@ constexpr RasterFormat kFormats[] = {
     {L"JPEG", L"jpeg", "JPEG", Writing::whole},
     {L"NetCDF", L"nc", "netCDF", Writing::never},
     {L"RPFTOC", L"toc", nullptr, Writing::never},
-    {L"PLR", L"", nullptr, Writing::never},
+    {kServer, L"tif", "GTiff"},
 };
 
 // The types that a format stores, where it does not store them all; the smallest that holds the cells is
@@ -71,6 +73,8 @@ bool holds(rstPixelType stored, rstPixelType type) {
 }  // namespace
 
 std::span<const RasterFormat> rasterFormats() { return kFormats; }
+
+bool keepsMasks(const RasterFormat& format) { return !equalNoCase(format.keyword, kServer); }
 
 const RasterFormat* rasterFormat(std::wstring_view keyword) {
   if (keyword.empty()) return &kFormats[0];
@@ -150,7 +154,8 @@ rstPixelType storedPixelType(std::wstring_view name, rstPixelType type, std::int
   if (bands > 4 && driver == "PNG") return PixelUnknown;
   if (bands != 1 && bands != 3 && (driver == "JPEG" || driver == "BMP")) return PixelUnknown;
   if (type == PixelS8) type = PixelS16;
-  const bool keepsBits = equalNoCase(format->keyword, L"TIFF") || driver == "HFA";
+  const bool keepsBits =
+      equalNoCase(format->keyword, L"TIFF") || equalNoCase(format->keyword, kServer) || driver == "HFA";
   if (type < PixelU8 && !keepsBits) type = PixelU8;
   for (const StoredTypes& limited : kStored) {
     if (driver != limited.driver) continue;

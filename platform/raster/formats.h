@@ -30,6 +30,7 @@ std::wstring_view partOfFile(std::wstring_view path);
 const RasterFormat* rasterFormatOfFile(std::wstring_view name);
 // Whether a file that exists is a raster, by its extension or else by its first bytes.
 bool isRasterFile(std::wstring_view path);
+bool keepsMasks(const RasterFormat& format);  // beside the cells
 bool startsLikeTiff(std::wstring_view path);  // false for all that is no plain file
 
 // The type that a raster's cells would have in the format; PixelUnknown when it cannot store them.

@@ -55,8 +55,16 @@ struct Extras {
   bool hasAlpha = false;  // the last band tells which cells are missing
 };
 
+// How cells lie in a file that are shown otherwise.
+struct StoredForm {
+  bool isSignedByte = false;  // shown with 16 bits
+  bool isLong = false;        // whole numbers of 64 bits
+  bool isRotated = false;     // its rows do not run east
+};
+
 class RasterFile : public CellSource {
  public:
+  virtual StoredForm form() const = 0;
   virtual const std::wstring& path() const = 0;
   virtual const Extras& extras() const = 0;
   virtual std::optional<BandStatistics> statistics(std::int32_t band) const = 0;

@@ -107,12 +107,12 @@ bool holds(rstPixelType type, double value) {
 
 // Whether cells of the view are missing that its source hides behind a mask, or does not reach. Whole cells
 // keep their mask.
-bool hidesCells(const View& view) {
+bool hidesCells(const View& view, const RasterFormat& format) {
   const Layout &source = view.source->layout(), &wanted = view.layout;
   const bool projected = source.system && wanted.system && !source.system->sameAs(*wanted.system);
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(view.source);
   return projected || !covers(source.grid, wanted.grid) ||
-         (file && file->hasMask() && !source.grid.isAligned(wanted.grid));
+         (file && file->hasMask() && !(keepsMasks(format) && source.grid.isAligned(wanted.grid)));
 }
 
 // The next larger type that the format has and that has a number more than those of the first.
@@ -134,7 +134,7 @@ bool markMissing(View& view, const RasterFormat& format, bool hasColors) {
   const Layout& source = view.source->layout();
   std::optional<double>& noData = view.layout.noData;
   rstPixelType& type = view.layout.type;
-  const bool hides = hidesCells(view);
+  const bool hides = hidesCells(view, format);
   if (noData && !holds(type, *noData)) noData.reset();
   if (!noData && source.noData && holds(type, *source.noData)) noData = source.noData;
   if (noData || (!source.noData && !hides)) return true;
@@ -245,7 +245,8 @@ ComPtr<IDataset> oldRaster(IWorkspace* workspace, const std::wstring& name) {
 }
 
 // While a tool runs, the raster that gives way must be able to come back, and a new one to go.
-Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::wstring& name) {
+Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::wstring& name,
+                     const std::wstring& draft) {
   const Place place = Place::of(workspace).called(name.c_str());
   while (true) {
     Replacement replaced;
@@ -253,7 +254,7 @@ Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::
     if (old && !run.mayReplace(place))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + place.path().str() + L"' exists already."};
     if (old)
-      check(replaced.begin(old.get()));
+      check(replaced.begin(old.get(), draft));
     else
       replaced.beginEmpty(place);
     if (old || !oldRaster(workspace, name)) return replaced;
@@ -284,13 +285,18 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     const std::wstring full = store.finalName(name, format);
     writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
-    if (run) replaced = makeRoom(*run, workspace, full);
-    store.save(path);
     std::wstring kept;
-    inTransaction(workspace, [&] {  // a run that dies has not made it yet, or is known to have
-      kept = store.keep(name, path);
-      Replacement::tableMade(workspace, kept);
-    });
+    const auto take = [&] {
+      const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";
+      if (run) replaced = makeRoom(*run, workspace, full, draft);
+      store.save(path);
+      inTransaction(workspace, [&] {  // a run that dies has not made it yet, or is known to have
+        kept = store.keep(name, draft.empty() ? path : draft);
+        Replacement::tableMade(workspace, kept);
+      });
+    };
+    store.hasDrafts() ? inTransaction(workspace, take) : take();
+    if (store.hasDrafts()) store.drop(path);
     if (run) run->add(std::move(replaced));
     return kept;
   } catch (...) {
@@ -314,7 +320,7 @@ std::wstring formatIn(IWorkspace* workspace, std::wstring_view wanted) {
   qiroWorkspaceType type = qiroFileSystemWorkspace;
   if (workspace) check(workspace->get_Type(&type));
   if (type == qiroFileSystemWorkspace) return std::wstring(wanted);
-  return type == qiroInMemoryWorkspace ? L"MEM" : L"FGDBR";
+  return type == qiroInMemoryWorkspace ? L"MEM" : type == qiroRemoteDatabaseWorkspace ? L"PLR" : L"FGDBR";
 }
 
 ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
@@ -326,7 +332,8 @@ ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
 
 ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wstring& name,
                                         IWorkspace* workspace, std::wstring_view keyword) {
-  if (!partOfFile(path).empty()) return nullptr;
+  const bool isFile = path.starts_with(L"/vsimem/") || FileExists(path);
+  if (!isFile || !partOfFile(path).empty() || rastersOf(workspace).hasDrafts()) return nullptr;
   const RasterFormat* const wanted = rasterFormat(formatIn(workspace, keyword));
   const RasterFormat& format =
       wanted && wanted->holdsSeveral() ? *wanted : writtenFormat(formatIn(workspace, keyword));

@@ -4,6 +4,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/files/folderfactory.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/store/rastertables.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"
@@ -34,8 +35,12 @@ class RasterPart final : public WorkspacePart,
                          public IRasterStorageDefWorkspace,
                          public IRasterWorkspaceEx {
  public:
-  RasterPart(WorkspaceObject& workspace, std::unique_ptr<RasterStore> store, bool isDatabase)
-      : workspace_(workspace), store_(std::move(store)), isDatabase_(isDatabase) {}
+  enum class Kind : std::uint8_t { files, database, server };
+  RasterPart(WorkspaceObject& workspace, std::unique_ptr<RasterStore> store, Kind kind)
+      : workspace_(workspace),
+        store_(std::move(store)),
+        isFolder_(kind == Kind::files),
+        hasCatalogs_(kind == Kind::database) {}
 
   HRESULT QueryInterface(REFIID id, void** out) override { return workspace_.QueryInterface(id, out); }
   ULONG AddRef() override { return workspace_.AddRef(); }
@@ -44,14 +49,15 @@ class RasterPart final : public WorkspacePart,
   void* ask(REFIID id) override {
     if (id == IRasterStoreHolder::iid) return static_cast<IRasterStoreHolder*>(this);
     if (id == IRasterStorageDefWorkspace::iid) return static_cast<IRasterStorageDefWorkspace*>(this);
-    if (id == IRasterFileWorkspace::iid && !isDatabase_) return static_cast<IRasterFileWorkspace*>(this);
-    if (id == IRasterWorkspaceEx::iid && isDatabase_) return static_cast<IRasterWorkspaceEx*>(this);
+    if (id == IRasterFileWorkspace::iid && isFolder_) return static_cast<IRasterFileWorkspace*>(this);
+    if (id == IRasterWorkspaceEx::iid && !isFolder_) return static_cast<IRasterWorkspaceEx*>(this);
     return nullptr;
   }
   RasterStore& rasters() override { return *store_; }
 
   void list(std::vector<store::DatasetInfo>& datasets) override { add(store_->names(), datasets); }
   void listNamed(std::wstring_view name, std::vector<store::DatasetInfo>& datasets) override {
+    if (store_->hasDrafts()) return;  // a server knows its tables, also by short names
     add(store_->namesLike(name), datasets);
     datasets = store::onlyNamed(std::move(datasets), name);
   }
@@ -67,12 +73,16 @@ class RasterPart final : public WorkspacePart,
     answer([&] { file = store_->pathOf(name); });
     return toUtf8(file.substr(file.rfind(L'/') + 1));
   }
+  std::wstring flaw() override {
+    auto* const tables = dynamic_cast<store::RasterTables*>(&workspace_.store());
+    return tables ? tables->flawForRasters() : std::wstring();
+  }
   void compact() override { store_->compact(); }
   void endAbandoned() override { store_->endAbandoned(); }
   std::unique_ptr<TablePart> partOf(TableObject& table) override {
-    return isDatabase_ ? partOfRasterField(table) : nullptr;
+    return hasCatalogs_ ? partOfRasterField(table) : nullptr;
   }
-  bool takesRasterCatalogs() const override { return isDatabase_; }
+  bool takesRasterCatalogs() const override { return hasCatalogs_; }
   std::optional<std::int64_t> catalogItem(std::wstring_view name) override {
     const KeptError quiet;
     std::optional<std::int64_t> row;
@@ -95,7 +105,7 @@ class RasterPart final : public WorkspacePart,
   std::vector<std::wstring> filesOf(std::wstring_view table) override {
     std::vector<std::wstring> files;
     const KeptError quiet;  // a table that cannot be read can be deleted all the same
-    if (isDatabase_) answer([&] { files = filesOfRows(workspace_, table); });
+    if (hasCatalogs_) answer([&] { files = filesOfRows(workspace_, table); });
     return files;
   }
   void removeFiles(const std::vector<std::wstring>& files) override {
@@ -161,13 +171,15 @@ class RasterPart final : public WorkspacePart,
     if (!name || !fields || !rasterField || !catalog) return E_POINTER;
     *catalog = nullptr;
     return answer([&] {
+      if (!hasCatalogs_)
+        throw Failure{E_NOTIMPL, L"'" + workspace_.store().path() + L"' keeps no raster catalogs."};
       return createCatalog(workspace_, {name, fields, shapeField, rasterField, keyword}).copyTo(catalog);
     });
   }
 
  private:
   void add(std::vector<std::wstring> rasters, std::vector<store::DatasetInfo>& datasets) {
-    if (isDatabase_) markCatalogs(workspace_, datasets);
+    if (hasCatalogs_) markCatalogs(workspace_, datasets);
     for (std::wstring& name : rasters) datasets.push_back({std::move(name), qiroDTRasterDataset, L""});
   }
   ComPtr<IRasterBand> openBand(std::wstring_view name) {
@@ -195,7 +207,7 @@ class RasterPart final : public WorkspacePart,
 
   WorkspaceObject& workspace_;
   std::unique_ptr<RasterStore> store_;
-  bool isDatabase_;
+  const bool isFolder_, hasCatalogs_;
 };
 
 // Folders of rasters hold no tables: the part above does it all.
@@ -218,13 +230,15 @@ class RasterFolderStore final : public store::WorkspaceStore {
 
 std::unique_ptr<WorkspacePart> partOf(WorkspaceObject& workspace) {
   store::WorkspaceStore& store = workspace.store();
-  const auto part = [&](std::unique_ptr<RasterStore> rasters, bool isDatabase) {
-    return std::make_unique<RasterPart>(workspace, std::move(rasters), isDatabase);
+  using Kind = RasterPart::Kind;
+  const auto part = [&](std::unique_ptr<RasterStore> rasters, Kind kind) {
+    return std::make_unique<RasterPart>(workspace, std::move(rasters), kind);
   };
-  if (store.factory() == CLSID_RasterWorkspaceFactory) return part(rasterFolder(store.path()), false);
-  if (store.type() == qiroInMemoryWorkspace) return part(rastersInMemory(), false);
+  if (store.factory() == CLSID_RasterWorkspaceFactory) return part(rasterFolder(store.path()), Kind::files);
+  if (store.type() == qiroInMemoryWorkspace) return part(rastersInMemory(), Kind::files);
   if (store.factory() == CLSID_FileGeodatabaseWorkspaceFactory)
-    return part(geodatabaseRasters(workspace), true);
+    return part(geodatabaseRasters(workspace), Kind::database);
+  if (dynamic_cast<store::RasterTables*>(&store)) return part(serverRasters(workspace), Kind::server);
   return nullptr;
 }
 const WorkspacePartRegistration partRegistration(&partOf);

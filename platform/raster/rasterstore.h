@@ -1,10 +1,11 @@
 // Where a workspace keeps its rasters: the files of a folder, files in memory, files of a geodatabase with a
-// row each. Datasets, and all ways of making them, stand above this and are the same for all.
+// row each, tables of a server. Datasets, and all ways of making them, stand above this and are the same for all.
 //
 // A new raster is written under a path that nobody looks at. `keep` makes it the raster of its name: only
 // then an old one goes, so whatever fails before leaves it as it was.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -16,6 +17,10 @@
 
 namespace qiro {
 
+namespace raster {
+class RasterFile;
+}
+
 class RasterStore {
  public:
   virtual ~RasterStore() = default;
@@ -23,11 +28,17 @@ class RasterStore {
   // At least those that are this name but for letter case.
   virtual std::vector<std::wstring> namesLike(std::wstring_view) { return names(); }
   virtual std::wstring pathOf(std::wstring_view name) = 0;  // throws when there is none
+  // Of servers, where no file is the raster; null for all others.
+  virtual std::shared_ptr<raster::RasterFile> openTable(std::wstring_view) { return nullptr; }
   // What a new raster will be called: files get the extension of their format.
   virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
   // On the disk, as far as `keep` does not care for that itself: what names it may get there first.
   virtual void save(const std::wstring&) {}
+  // Of servers: puts the raster into a table, whose name it answers, and `keep` gets that in place of the path.
+  // The table may have taken the place of an old one before (`Replacement::begin`).
+  virtual bool hasDrafts() const { return false; }
+  virtual std::wstring draft(std::wstring_view, const std::wstring&) { return {}; }
   virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
   // Of a folder: as long as it stands, no other process puts a raster there. Between `begin` and `keep`.
   virtual std::optional<HiddenFolder::Turn> turnAt(std::wstring_view) { return {}; }

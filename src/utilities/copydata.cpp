@@ -200,8 +200,9 @@ class DataCopy {
     VARIANT_BOOL isFolder = VARIANT_FALSE;
     if (target_) target_->IsDirectory(&isFolder);
     const bool takesRasters = isFolder || query<IRasterStorageDefWorkspace>(target_);
-    if (isCatalog ? query<IRasterWorkspaceEx>(target_) != nullptr
-                  : type != qiroDTRasterDataset || takesRasters)
+    const bool takesCatalogs =
+        query<IRasterWorkspaceEx>(target_) && typeOf(target_.get(), qiroFileSystemWorkspace) != qiroRemoteDatabaseWorkspace;
+    if (isCatalog ? takesCatalogs : type != qiroDTRasterDataset || takesRasters)
       check(names_->Add(query<IName>(&name).get()));
     else
       warn((isCatalog ? L"The raster catalog '" : L"The raster '") + nameOfDataset(&name) +

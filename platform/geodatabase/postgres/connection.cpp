@@ -403,12 +403,16 @@ Answer Connection::receive() {
   return checked(best);
 }
 
-void Connection::beginCopy(const std::string& sql, std::function<void()> collect) {
+void Connection::startCopy(const std::string& sql, std::function<void()> collect) {
   send(sql, nullptr);
   pg_result* const begun = nextResult();
   while (pg_result* rest = isOfCopy(begun) ? nullptr : nextResult()) PQclear(rest);
   checked(begun);
   collect_ = std::move(collect);
+}
+
+void Connection::beginCopy(const std::string& sql, std::function<void()> collect) {
+  startCopy(sql, std::move(collect));
   put(std::string_view("PGCOPY\n\377\r\n\0\0\0\0\0\0\0\0\0", 19));
 }
 
@@ -422,6 +426,13 @@ void Connection::put(std::string_view rows) {
 
 std::int64_t Connection::endCopy() {
   put("\377\377");
+  return endTextCopy();
+}
+
+void Connection::beginTextCopy(const std::string& sql) {
+  startCopy(sql, [this] { answer([&] { receive(); }); });  // which ends it with a failure
+}
+std::int64_t Connection::endTextCopy() {
   PQputCopyEnd(handle_, nullptr);
   return receive().changed();
 }

@@ -139,6 +139,10 @@ class Connection {
   void beginCopy(const std::string& sql, std::function<void()> collect);
   void put(std::string_view rows);
   std::int64_t endCopy();  // answers how many rows the table has taken
+  // The same for rows of text, where types know no other form. Whoever needs the connection before the end
+  // gives them up.
+  void beginTextCopy(const std::string& sql);
+  std::int64_t endTextCopy();
 
   // A statement of the caller's, in his names. What it sets counts until the connection is given back.
   void runForCaller(const std::string& sql);
@@ -178,6 +182,7 @@ class Connection {
  private:
   void readUserSettings();
   void findPostgis();
+  void startCopy(const std::string& sql, std::function<void()> collect);
   void await();  // until there is something to receive
   pg_result* nextResult();
   Answer checked(pg_result* result);

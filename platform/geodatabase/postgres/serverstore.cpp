@@ -456,7 +456,8 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
       "IN ('geometry', 'geography') UNION ALL SELECT t.oid, base, greatest(modifier, t.typtypmod) FROM "
       "shape_types s JOIN pg_type t ON t.typbasetype = s.id AND t.typtype = 'd') SELECT n.nspname, "
       "c.relname, g.attname, coalesce(g.type, 'GEOMETRY'), obj_description(c.oid, 'pg_class'), "
-      "col_description(c.oid, g.attnum)";
+      "col_description(c.oid, g.attnum), EXISTS (SELECT FROM pg_constraint k WHERE k.conrelid = c.oid AND "
+      "starts_with(k.conname, 'enforce_same_alignment_'))";  // which tables of tiles have
   static const std::string from =
       " FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace LEFT JOIN LATERAL (SELECT a.attname, "
       "a.attnum, substring(format_type(t.base, greatest(a.atttypmod, t.modifier)) FROM '\\((\\w+)') AS type "
@@ -504,13 +505,15 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
       if (known) known->GetLong(name, &value, &found);
       return value;
     };
-    dataset.featureDataset = featureDataset(whole(ofTable, L"dataset", 6));
+    dataset.featureDataset = featureDataset(whole(ofTable, L"dataset", 7));
     if (!row.isNull(2)) {
       dataset.type = qiroDTFeatureClass;
       dataset.shapeField = row.text(2);
-      const std::int32_t shapes = whole(ofShape, L"shapes", 8), features = whole(ofTable, L"featureType", 7);
+      const std::int32_t shapes = whole(ofShape, L"shapes", 9), features = whole(ofTable, L"featureType", 8);
       dataset.shapeType = shapes ? static_cast<qiroGeometryType>(shapes) : shapeTypeNamed(row.bytes(3));
       if (features) dataset.featureType = static_cast<qiroFeatureType>(features);
+    } else if (row.truth(6)) {
+      dataset.type = qiroDTRasterDataset;
     }
     result.push_back(std::move(dataset));
   }

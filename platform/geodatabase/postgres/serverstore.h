@@ -19,6 +19,7 @@
 #include "platform/geodatabase/postgres/references.h"
 #include "platform/geodatabase/postgres/serverlocks.h"
 #include "platform/geodatabase/postgres/session.h"
+#include "platform/geodatabase/store/rastertables.h"
 #include "platform/geodatabase/store/tablestates.h"
 
 namespace qiro::store::postgres {
@@ -38,6 +39,7 @@ struct TableName {
 
 class ServerStore final : public WorkspaceStore,
                           public TableStates,
+                          public RasterTables,
                           public std::enable_shared_from_this<ServerStore> {
  public:
   explicit ServerStore(ServerLogin login);
@@ -86,6 +88,12 @@ class ServerStore final : public WorkspaceStore,
   void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
   std::vector<Note> notes(std::wstring_view table) override;
   void keepNotes(std::wstring_view table, std::vector<Note>& notes) override;
+
+  std::wstring flawForRasters() override;
+  TiledRaster describeRaster(std::wstring_view name) override;
+  void readTiles(const TiledRaster& raster, std::size_t band, const WKSEnvelope& place,
+                 const std::function<void(std::string_view tile)>& take) override;
+  void createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) override;
 
   bool hasTransactions() const override { return true; }
   void begin() override;

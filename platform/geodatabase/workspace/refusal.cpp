@@ -36,12 +36,13 @@ bool isLike(DataKind there, DataKind wanted, bool inFolder) {
   }
 }
 
-// A geodatabase in a single file, and one on a server, has nowhere to put a raster's cells.
-bool takes(IWorkspace* workspace, DataKind wanted) {
-  const auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
-  return !own || (wanted == DataKind::raster    ? own->takesRasters()
-                  : wanted == DataKind::catalog ? own->takesRasterCatalogs()
-                                                : true);
+// A geodatabase in a single file has nowhere to put a raster's cells.
+String wordsAgainst(IWorkspace* workspace, DataKind wanted) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (!own || (wanted != DataKind::raster && wanted != DataKind::catalog)) return {};
+  if (wanted == DataKind::catalog && !own->takesRasterCatalogs())
+    return String(L"'" + own->store().path() + L"' keeps no raster catalogs.");
+  return String(own->flawForRasters());
 }
 
 // Why a test of a name has failed; empty when it has not.
@@ -132,8 +133,8 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
       return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }
-  if (!isInFolder() && !takes(opened.get(), wanted))
-    return Fault{Fault::badName, name(), L"'" + above.path() + L"' keeps no rasters."};
+  if (const String words = isInFolder() ? String() : wordsAgainst(opened.get(), wanted); !words.IsEmpty())
+    return Fault{Fault::badName, name(), words};
   // A file is written by its tool, also where a workspace would read a table from it.
   const bool isPlainFile = wanted == DataKind::file && isInFolder();
   if (const String words = isPlainFile ? String() : wordsAgainst(opened.get(), name()); !words.IsEmpty())

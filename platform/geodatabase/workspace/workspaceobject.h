@@ -49,7 +49,10 @@ class WorkspaceObject final
   // Those that a name means, the closest first; on servers the owner may be missing.
   std::vector<store::DatasetInfo> datasetsNamed(std::wstring_view name);
   std::unique_ptr<TablePart> partOf(TableObject& table) { return part_ ? part_->partOf(table) : nullptr; }
-  bool takesRasters() const { return part_ != nullptr; }
+  // Why it keeps no rasters, in words for users; empty where it does.
+  std::wstring flawForRasters() const {
+    return part_ ? part_->flaw() : L"'" + store_->path() + L"' keeps no rasters.";
+  }
   bool takesRasterCatalogs() const { return part_ && part_->takesRasterCatalogs(); }
   std::optional<std::int64_t> catalogItem(std::wstring_view name) {
     return part_ ? part_->catalogItem(name) : std::nullopt;

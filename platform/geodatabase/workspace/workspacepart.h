@@ -47,8 +47,9 @@ class WorkspacePart {
   virtual std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) = 0;
   // Another text when what has the name is another one; empty for no dataset of this part.
   virtual std::string stateOf(std::wstring_view) { return {}; }
-  virtual void compact() = 0;     // removes what no dataset and no row needs
-  virtual void endAbandoned() {}  // removes what dead processes have begun
+  virtual std::wstring flaw() { return {}; }  // why no raster can be made here just now, in words for users
+  virtual void compact() = 0;                 // removes what no dataset and no row needs
+  virtual void endAbandoned() {}              // removes what dead processes have begun
   // Files that belong to the rows of a table. They go when the table has gone.
   virtual std::vector<std::wstring> filesOf(std::wstring_view) { return {}; }
   virtual void removeFiles(const std::vector<std::wstring>&) {}

@@ -208,6 +208,11 @@ class File final : public RasterFile, public DatasetSource {
       return std::nullopt;
     return found;
   }
+  StoredForm form() const override {
+    const GDALRasterBandH band = GDALGetRasterBand(file_.get(), 1);
+    const GDALDataType type = GDALGetRasterDataType(band);
+    return {isSignedByte(band), type == GDT_Int64 || type == GDT_UInt64, unturned_ != nullptr};
+  }
   bool hasMask() const override { return raster::hasMask(dataset()); }
   std::int32_t pyramidLevels() const override {
     return GDALGetOverviewCount(GDALGetRasterBand(file_.get(), 1));

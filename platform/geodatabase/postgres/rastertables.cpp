@@ -1,0 +1,144 @@
+// Rasters as PostGIS keeps them: a table of tiles, with the constraints by which other programs know them.
+#include "platform/geodatabase/store/rastertables.h"
+
+#include <cmath>
+#include <iterator>
+#include <sstream>
+
+#include "platform/geodatabase/postgres/serverstore.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+constexpr const char* kTiles = "rast";  // as other programs call the column
+
+bool hasRasters(Connection& connection) {
+  return !connection.ask("SELECT FROM pg_extension WHERE extname = 'postgis_raster'").empty();
+}
+void needRasters(Connection& connection) {
+  connection.needPostgis();
+  if (hasRasters(connection)) return;
+  throw Failure{E_FAIL, L"The " + connection.server() +
+                            L" cannot keep rasters. Its owner adds that by the statement CREATE EXTENSION "
+                            L"postgis_raster."};
+}
+
+std::vector<std::string> wordsOf(const std::string& text) {
+  std::istringstream words(text);
+  return {std::istream_iterator<std::string>(words), {}};
+}
+
+std::int32_t cellsIn(double length, double cell) {
+  return static_cast<std::int32_t>(std::lround(length / std::abs(cell)));
+}
+
+// PostGIS makes constraints with its own names as they are found.
+void addConstraints(Connection& connection, const TableName& table) {
+  const std::string& postgis = connection.postgis();
+  connection.run("SET LOCAL client_min_messages = error; SET LOCAL search_path = pg_catalog, " +
+                 postgis.substr(0, postgis.size() - 1) + ", pg_temp");
+  connection.ask("SELECT " + postgis + "AddRasterConstraints($1::name, $2::name, $3::name)",
+                 {table.owner, table.table, kTiles});
+  connection.run(Connection::asOurselves);
+}
+
+}  // namespace
+
+std::wstring ServerStore::flawForRasters() {
+  try {
+    needRasters(session()->connection());
+    return {};
+  } catch (const Failure& failure) {
+    return failure.words;
+  }
+}
+
+TiledRaster ServerStore::describeRaster(std::wstring_view name) {
+  const auto session = this->session();
+  Connection& connection = session->connection();
+  const TableName table = tableNamed(connection, name);
+  needRasters(connection);
+  const std::string& postgis = connection.postgis();
+  // The view's own column of extents wants PostGIS among the user's names.
+  const Answer found = connection.ask(
+      "SELECT r_raster_column, r.srid, scale_x, scale_y, blocksize_x, blocksize_y, array_to_string(pixel_types, "
+      "' '), array_to_string(nodata_values, ' ', '-'), array_to_string(out_db, ' ', 'f'), " +
+          postgis + "st_xmin(e.extent), " + postgis + "st_xmax(e.extent), " + postgis + "st_ymin(e.extent), " +
+          postgis + "st_ymax(e.extent) FROM " + postgis +
+          "raster_columns r, LATERAL (SELECT substring(pg_get_constraintdef(oid) FROM "
+          "'''([0-9A-Fa-f]+)''::')::" +
+          postgis +
+          "geometry AS extent FROM pg_constraint WHERE conrelid = $3 AND conname = 'enforce_max_extent_' || "
+          "r_raster_column) e WHERE r_table_schema = $1 AND r_table_name = $2 AND same_alignment AND scale_x IS "
+          "NOT NULL AND blocksize_x IS NOT NULL AND pixel_types IS NOT NULL",
+      {table.owner, table.table, table.id});
+  if (found.empty())
+    throw Failure{STG_E_FILENOTFOUND,
+                  L"'" + std::wstring(name) +
+                      L"' is no raster, or lacks the constraints that tell what its tiles "
+                      L"have in common."};
+  const AnswerRow row = found[0];
+  TiledRaster raster;
+  raster.name = fullName(table.owner, table.table);
+  raster.table = table.id;
+  raster.column = row.utf8(0);
+  raster.srid = static_cast<std::int32_t>(row.integer(1));
+  raster.reference = references_.read(connection, raster.srid);
+  raster.cellX = row.real(2), raster.cellY = -row.real(3);
+  raster.tileColumns = static_cast<std::int32_t>(row.integer(4));
+  raster.tileRows = static_cast<std::int32_t>(row.integer(5));
+  raster.cells = wordsOf(row.utf8(6));
+  for (const std::string& value : wordsOf(row.utf8(7)))
+    raster.noData.push_back(value == "-" ? std::nullopt : std::optional(std::strtod(value.c_str(), nullptr)));
+  for (const std::string& value : wordsOf(row.utf8(8))) raster.isElsewhere.push_back(value == "t");
+  raster.xMin = row.real(9), raster.yMax = row.real(12);
+  raster.columns = cellsIn(row.real(10) - row.real(9), raster.cellX);
+  raster.rows = cellsIn(row.real(12) - row.real(11), raster.cellY);
+  const std::string column = identifier(raster.column);
+  const Answer turned = connection.ask("SELECT " + postgis + "st_skewx(" + column + ") <> 0 OR " + postgis +
+                                       "st_skewy(" + column + ") <> 0 FROM " + table.quoted() + " LIMIT 1");
+  raster.isRotated = !turned.empty() && turned[0].truth(0);
+  return raster;
+}
+
+void ServerStore::readTiles(const TiledRaster& raster, std::size_t band, const WKSEnvelope& place,
+                            const std::function<void(std::string_view)>& take) {
+  const auto session = this->session();
+  Connection& connection = session->connection();
+  const TableName table = tableNumbered(connection, raster.table);
+  const std::string& postgis = connection.postgis();
+  const std::string column = identifier(raster.column);
+  const std::string tile = raster.cells.size() > 1
+                               ? postgis + "st_band(" + column + ", " + std::to_string(band + 1) + ")"
+                               : column;
+  const Answer tiles = connection.ask(
+      "SELECT " + tile + ", tableoid FROM " + table.quoted() + " WHERE " + postgis + "st_convexhull(" +
+          column + ") OPERATOR(" + postgis + "&&) " + postgis +
+          "st_makeenvelope($1::float8, $2::float8, $3::float8, $4::float8, $5)",
+      {Cell::of(place.XMin), Cell::of(place.YMin), Cell::of(place.XMax), Cell::of(place.YMax), raster.srid});
+  for (const AnswerRow row : tiles) {
+    if (row.integer(1) != raster.table)
+      throw Failure{E_FAIL, L"'" + raster.name + L"' was replaced since it was opened. Open it again."};
+    take(row.bytes(0));
+  }
+}
+
+void ServerStore::createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) {
+  change([&](Connection& connection) {
+    needRasters(connection);
+    const TableName table = newName(connection, name);
+    const std::string& postgis = connection.postgis();
+    const std::int32_t srid = reference ? references_.idOf(connection, reference) : 0;
+    connection.run("CREATE TABLE " + table.quoted() + " (rid serial PRIMARY KEY, " + kTiles + " " + postgis +
+                   "raster)");
+    connection.beginTextCopy("COPY " + table.quoted() + " (" + kTiles + ") FROM STDIN");
+    std::string tile;
+    while (next(srid, tile)) connection.put(tile += '\n');
+    connection.endTextCopy();
+    connection.run("CREATE INDEX ON " + table.quoted() + " USING gist (" + postgis + "st_convexhull(" +
+                   kTiles + "))");
+    addConstraints(connection, table);
+  });
+}
+
+}  // namespace qiro::store::postgres
