@@ -29,7 +29,7 @@ TEST_F(HabitsOnServer, NamesHaveLettersOfAllLanguages) {
 }
 
 TEST_F(HabitsOnServer, WhatADatabaseMissesForShapesIsNamed) {
-  ASSERT_EQ(ask("DROP EXTENSION postgis"), "");
+  ASSERT_EQ(ask("DROP EXTENSION postgis_raster, postgis"), "");
   const auto fields = makeFields({shapeField(qiroGeometryPoint)});
   ComPtr<IFeatureClass> made;
   const auto make = [&] {
