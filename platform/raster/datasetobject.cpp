@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/attributetable.h"
@@ -42,6 +43,10 @@ std::vector<std::int32_t> wholeNumbersIn(const VARIANT& array) {
   return numbers;
 }
 
+store::WorkspaceStore& storeOf(IWorkspace* workspace) {
+  return dynamic_cast<WorkspaceObject&>(*workspace).store();
+}
+
 }  // namespace
 
 RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstring name, bool permanent)
@@ -77,6 +82,11 @@ std::shared_ptr<raster::RasterFile> RasterDatasetObject::openNow() {
       file = now;
     }
   }
+}
+bool RasterDatasetObject::isTable() { return rowFile_.empty() && rastersOf(workspace_.get()).hasDrafts(); }
+void RasterDatasetObject::refuseTable() {
+  if (isTable())
+    throw Failure{E_NOTIMPL, L"'" + name_ + L"' lies on a server, which keeps the cells of rasters alone."};
 }
 void RasterDatasetObject::fileChanged() { file_ = nullptr; }
 HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
@@ -226,6 +236,7 @@ HRESULT RasterDatasetObject::AppendBand(IRasterBand*) {
 
 HRESULT RasterDatasetObject::get_Metadata(BSTR* xml) {
   return answer([&] {
+    if (isTable()) return answerText(storeOf(workspace_.get()).metadata(name_), xml);
     std::string bytes;
     const std::wstring raster = placeOfData(path());
     readOwnFile(raster, raster + kMetadataEnding, bytes);
@@ -234,6 +245,7 @@ HRESULT RasterDatasetObject::get_Metadata(BSTR* xml) {
 }
 HRESULT RasterDatasetObject::put_Metadata(const wchar_t* xml) {
   return answer([&] {
+    if (isTable()) return storeOf(workspace_.get()).putMetadata(name_, xml ? xml : L"");
     const std::wstring file = placeOfData(path()) + kMetadataEnding;
     if (!xml || !*xml) {
       DeleteFileW(file);
@@ -314,7 +326,10 @@ HRESULT RasterDatasetObject::SaveAs(const wchar_t* name, IWorkspace* workspace, 
 }
 
 HRESULT RasterDatasetObject::putref_AttributeTable(ITable* table) {
-  return answer([&] { writeAttributeTable(path(), table, nullptr); });
+  return answer([&] {
+    refuseTable();
+    writeAttributeTable(path(), table, nullptr);
+  });
 }
 
 ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name, bool permanent) {

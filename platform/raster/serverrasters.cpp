@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
+#include "platform/os/ownfiles.h"
 #include "platform/raster/rasterobject.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/raster/serverraster.h"
@@ -58,6 +60,26 @@ class TilesOfFile {
   std::vector<char> cells_;
 };
 
+// What a file says beside its cells, in words: tiles have no place for it.
+std::vector<std::wstring> saidBeside(const RasterFile& file, const std::wstring& path) {
+  const raster::Extras& extras = file.extras();
+  const auto any = [&](auto test) { return std::ranges::any_of(extras.bands, test); };
+  using Band = raster::BandMeaning;
+  const std::pair<bool, const wchar_t*> things[] = {
+      {!extras.colors.empty(), L"colours of values"},
+      {any([](const Band& band) { return !band.categories.empty(); }), L"names of values"},
+      {any([](const Band& band) { return !band.name.empty(); }), L"names of bands"},
+      {any([](const Band& band) { return band.scale != 1 || band.offset != 0 || !band.unit.empty(); }),
+       L"the scale and unit of values"},
+      {extras.hasAlpha, L"which band tells what is missing"},
+      {!extras.properties.empty(), L"texts about the raster"},
+      {FileExists(path + kTableEnding + L".dbf"), L"the attribute table"}};
+  std::vector<std::wstring> said;
+  for (const auto& [isThere, words] : things)
+    if (isThere) said.emplace_back(words);
+  return said;
+}
+
 class ServerRasters final : public RasterStore {
  public:
   explicit ServerRasters(WorkspaceObject& workspace) : workspace_(workspace) {}
@@ -94,10 +116,15 @@ class ServerRasters final : public RasterStore {
     const raster::TileKind* const kind = raster::tileKindFor(file->layout().type, form.isSignedByte);
     if (!kind) refuse(L"no complex numbers.");
     TilesOfFile tiles(file, *kind);
+    const Losses losses{std::wstring(name)};
+    if (const auto said = saidBeside(*file, path); !said.empty()) Losses::missing(said);
     const std::wstring full = fullName(name),
                        made = full.substr(0, full.rfind(L'.') + 1) + Replacement::newName(L"draft_");
     tables().createRaster(made, referenceOf(file->layout()).get(),
                           [&](std::int32_t srid, std::string& tile) { return tiles.next(srid, tile); });
+    std::string metadata;
+    if (readOwnFile(path, path + kMetadataEnding, metadata) && !metadata.empty())
+      workspace_.store().putMetadata(made, fromUtf8(metadata));
     return made;
   }
   std::wstring keep(std::wstring_view name, const std::wstring& draft) override {

@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "platform/geodatabase/place.h"
+#include "platform/gp/scriptobject.h"
 #include "platform/raster/rasterutil.h"
-#include "qiro/outputs/outputs.h"
+#include "qiro/support/latebound.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -98,7 +99,13 @@ TEST_F(RastersOnServer, AreDatasetsLikeOthers) {
   cellsOf(heights.get())->read(0, {62, 48, 4, 3}, same);
   EXPECT_TRUE(std::ranges::equal(some, same));
 
+  ASSERT_OK(query<IMetadataAccess>(made)->put_Metadata(L"<metadata/>"));
   ASSERT_OK(query<IDataset>(made)->Copy(L"ours", workspace.get(), ComPtr<IDataset>().out()));
+  BString document;
+  ComPtr<IRasterDataset> ours;
+  ASSERT_OK(RasterUtil::OpenRasterDataset(path(L"ours").c_str(), ours.out()));
+  ASSERT_OK(query<IMetadataAccess>(ours)->get_Metadata(document.out()));
+  EXPECT_STREQ(document.c_str(), L"<metadata/>");
   ComPtr<IEnumDatasetName> names;
   ComPtr<IDatasetName> name;
   std::string listed;
@@ -120,6 +127,31 @@ TEST_F(RastersOnServer, AreDatasetsLikeOthers) {
   EXPECT_EQ(numbersOf(open(path(L"hills")).get()).size(), 300u * 270);
   ASSERT_OK(query<IDataset>(dataset)->Delete());
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
+}
+
+// Tools take rasters from the server and put them there, also in place of others; where a database cannot keep
+// them, their validation says so.
+TEST_F(RastersOnServer, ToolsWorkWithThem) {
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  std::string told;
+  const auto slope = [&](const std::wstring& from, const std::wstring& to) {
+    Variant result;
+    const HRESULT hr = gp.call(L"Slope_raster", {Variant(from.c_str()), Variant(to.c_str())}, result);
+    gp.call(L"GetMessages", {}, result);
+    told = toUtf8(result.text().view());
+    return hr;
+  };
+  gp.put(L"overwriteOutput", true);
+  ASSERT_OK(save(relief({.columns = 300, .rows = 270}).get(), L"heights"));
+  ASSERT_EQ(slope(path(L"heights"), folder.file(L"wanted.tif")), S_OK) << told;
+  for (int run = 0; run < 2; ++run) ASSERT_EQ(slope(path(L"heights"), path(L"steep")), S_OK) << told;
+  EXPECT_EQ(numbersOf(open(path(L"steep")).get()), numbersOf(open(folder.file(L"wanted.tif")).get()));
+  EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "2");
+
+  run("ogr2ogr -f GPKG " + file("other.gpkg") + " '{\"type\":\"Point\",\"coordinates\":[1,2]}'");
+  EXPECT_TRUE(FAILED(slope(path(L"heights"), folder.file(L"other.gpkg") + L"/steep")));
+  EXPECT_NE(told.find("other.gpkg"), std::string::npos) << told;
+  EXPECT_EQ(told.find("Executing"), std::string::npos) << told;
 }
 
 // What cannot be kept is said in words, and nothing is half there.
