@@ -200,8 +200,8 @@ class DataCopy {
     VARIANT_BOOL isFolder = VARIANT_FALSE;
     if (target_) target_->IsDirectory(&isFolder);
     const bool takesRasters = isFolder || query<IRasterStorageDefWorkspace>(target_);
-    const bool takesCatalogs =
-        query<IRasterWorkspaceEx>(target_) && typeOf(target_.get(), qiroFileSystemWorkspace) != qiroRemoteDatabaseWorkspace;
+    const bool takesCatalogs = query<IRasterWorkspaceEx>(target_) &&
+                               typeOf(target_.get(), qiroFileSystemWorkspace) != qiroRemoteDatabaseWorkspace;
     if (isCatalog ? takesCatalogs : type != qiroDTRasterDataset || takesRasters)
       check(names_->Add(query<IName>(&name).get()));
     else

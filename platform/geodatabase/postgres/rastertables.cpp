@@ -63,8 +63,8 @@ TiledRaster ServerStore::describeRaster(std::wstring_view name) {
   const Answer found = connection.ask(
       "SELECT r_raster_column, r.srid, scale_x, scale_y, blocksize_x, blocksize_y, array_to_string(pixel_types, "
       "' '), array_to_string(nodata_values, ' ', '-'), array_to_string(out_db, ' ', 'f'), " +
-          postgis + "st_xmin(e.extent), " + postgis + "st_xmax(e.extent), " + postgis + "st_ymin(e.extent), " +
-          postgis + "st_ymax(e.extent) FROM " + postgis +
+          postgis + "st_xmin(e.extent), " + postgis + "st_xmax(e.extent), " + postgis +
+          "st_ymin(e.extent), " + postgis + "st_ymax(e.extent) FROM " + postgis +
           "raster_columns r, LATERAL (SELECT substring(pg_get_constraintdef(oid) FROM "
           "'''([0-9A-Fa-f]+)''::')::" +
           postgis +
