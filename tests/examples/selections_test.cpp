@@ -316,6 +316,32 @@ TEST_F(Selections, OfAJoinedLayerAreWhatItShows) {
   utilities->RemoveLayer(L"noted lots");
 }
 
+// The join is no file of their folder.
+TEST_F(Selections, OfJoinedShapefilesAreCopied) {
+  for (const wchar_t* const name : {L"all", L"near"})
+    call(L"CopyFeatures_sample", {path(name).c_str(), (folder.file(name) + L".shp").c_str()});
+  const auto opened = [&](const wchar_t* name) {
+    ComPtr<IUnknown> data;
+    EXPECT_OK(
+        create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(folder.file(name).c_str(), data.out()));
+    return query<IObjectClass>(data);
+  };
+  const auto all = opened(L"all.shp"), near = opened(L"near.shp");
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IRelationshipClass> related;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", near.get(), L"NUM", all.get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(all).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"joined files"));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  utilities->AddLayer(query<ILayer>(layer).get());
+  call(L"CopyFeatures_sample", {L"joined files", path(L"copy").c_str()});
+  EXPECT_EQ(rows(path(L"copy")), 1);
+  utilities->RemoveLayer(L"joined files");
+}
+
 TEST_F(Selections, InLayerFilesHideTheirFields) {
   openWorkspace();
   const auto lots = createPoints(L"lots", 2);

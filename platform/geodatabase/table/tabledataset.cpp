@@ -4,6 +4,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -131,6 +132,7 @@ HRESULT TableObject::AlterSpatialReference(ISpatialReference* reference) {
 }
 
 HRESULT TableObject::get_Metadata(BSTR* xml) {
+  if (query<IRelQueryTable>(static_cast<ITable*>(this))) return answerText(L"", xml);  // a join lies nowhere
   return answer([&] { return answerText(workspace_->store().metadata(info()->name), xml); });
 }
 HRESULT TableObject::put_Metadata(const wchar_t* xml) {

@@ -6,6 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/domaincopy.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/store/condition.h"
 #include "platform/geodatabase/store/domaincells.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -159,7 +160,7 @@ Inventory::Inventory(ITable& source) {
   const auto table = own->info();
   Contents contents{table, {}, own->store().indexes(), {}};
   // What is made of a table is called like none, or like another one.
-  if (!own->store().derivedName())
+  if (!own->store().derivedName() && !query<IRelQueryTable>(&source))
     contents.notes = store.notes(table->name), contents.objects = store.keptObjects(L"");
   std::erase_if(contents.objects,
                 [&](const auto& object) { return !equalNoCase(object.table, table->name); });

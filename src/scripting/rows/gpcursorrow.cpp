@@ -51,10 +51,14 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     for (std::size_t i = 0; i < columns.size(); ++i)
       places.try_emplace(key(columns[i].name), static_cast<std::int32_t>(i));
   }
-  // Those of joined tables are called "towns.NAME", and without their table mean the first of that name.
+  // Those of joined tables are called "towns.NAME", on servers with the owner before that. What is left out in
+  // front leads to the first of that name.
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const String& name = columns[i].name;
-    places.try_emplace(inSmallLetters(name.Mid(name.ReverseFind(L'.') + 1)), static_cast<std::int32_t>(i));
+    String name = columns[i].name;
+    for (std::int32_t dot = name.Find(L'.'); dot >= 0; dot = name.Find(L'.')) {
+      name = name.Mid(dot + 1);
+      places.try_emplace(inSmallLetters(name), static_cast<std::int32_t>(i));
+    }
   }
 }
 
