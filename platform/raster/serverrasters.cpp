@@ -113,7 +113,11 @@ class ServerRasters final : public RasterStore {
     };
     if (form.isRotated) refuse(L"no rotated rasters.");
     if (form.isLong) refuse(L"no whole numbers of 64 bits.");
-    const raster::TileKind* const kind = raster::tileKindFor(file->layout().type, form.isSignedByte);
+    // What a mask hides is shown as a number that no byte has.
+    const std::optional<double>& noData = file->layout().noData;
+    const bool fitsByte = !noData || (*noData >= -128 && *noData <= 127);
+    const raster::TileKind* const kind =
+        raster::tileKindFor(file->layout().type, form.isSignedByte && fitsByte);
     if (!kind) refuse(L"no complex numbers.");
     TilesOfFile tiles(file, *kind);
     const Losses losses{std::wstring(name)};
