@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "platform/com/answer.h"
+#include "platform/os/descriptor.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
@@ -396,6 +397,9 @@ void AsideFiles::Writing::begin() const {
 }
 void AsideFiles::Writing::end(int file) const {
   if (state_ >= 0) LeftStates::put(state_, file);
+}
+void AsideFiles::Writing::end(const fs::path& file) const {
+  if (state_ >= 0) end(Opened(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)).get());
 }
 
 void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {

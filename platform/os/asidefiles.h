@@ -73,6 +73,7 @@ class AsideFiles {
 
     void begin() const;  // each change
     void end(int file) const;
+    void end(const std::filesystem::path& file) const;
 
    private:
     int state_ = -1;  // where something of the name is aside

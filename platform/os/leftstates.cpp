@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <utility>
+
 #include "platform/os/descriptor.h"
 
 namespace qiro {
@@ -11,15 +13,28 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr timespec kBeingWritten = {};  // no file of today is as old
+constexpr timespec kBeingWritten = {};  // when the state was read last, as long as its file is being written
+constexpr time_t kLongestWriting = 2;   // seconds
 
 bool isSame(const timespec& one, const timespec& other) {
   return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
 }
 
-void setTime(int state, const timespec& time) {
-  const timespec times[] = {{0, UTIME_OMIT}, time};
+void setTimes(int state, const timespec& read, const timespec& changed) {
+  const timespec times[] = {read, changed};
   static_cast<void>(::futimens(state, times));
+}
+void setTime(int state, const timespec& time) { setTimes(state, {0, UTIME_NOW}, time); }
+
+// Its writer has died between the mark and the next state. What others have done since came later, or brought
+// an older time along.
+bool isOfMarkedChange(const struct stat& file, const struct stat& state) {
+  const auto isBefore = [](const timespec& a, const timespec& b) {
+    return std::pair(a.tv_sec, a.tv_nsec) < std::pair(b.tv_sec, b.tv_nsec);
+  };
+  const timespec end = {state.st_ctim.tv_sec + kLongestWriting, state.st_ctim.tv_nsec};
+  return isSame(state.st_atim, kBeingWritten) && !isBefore(file.st_mtim, state.st_ctim) &&
+         isBefore(file.st_mtim, end);
 }
 
 bool isPlainFile(const fs::path& file, struct stat& status) {
@@ -64,7 +79,7 @@ bool LeftStates::hold(const fs::path& file) const {
   struct stat own = {}, state = {}, link = {};
   if (!isPlainFile(file, own) || !isPlainFile(stateOf(name), state)) return false;
   if (isPlainFile(linkOf(name), link) && link.st_ino != own.st_ino) return false;
-  return isSame(state.st_mtim, kBeingWritten) || isSame(state.st_mtim, own.st_mtim);
+  return isSame(state.st_mtim, own.st_mtim) || isOfMarkedChange(own, state);
 }
 
 void LeftStates::create(const fs::path& file) const {
@@ -82,7 +97,7 @@ void LeftStates::create(const fs::path& file) const {
 int LeftStates::open(const fs::path& file) const {
   return ::open(stateOf(file.filename().string()).c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC);
 }
-void LeftStates::markWriting(int state) { setTime(state, kBeingWritten); }
+void LeftStates::markWriting(int state) { setTimes(state, kBeingWritten, {0, UTIME_OMIT}); }
 void LeftStates::put(int state, int file) {
   struct stat status = {};
   if (::fstat(file, &status) == 0) setTime(state, status.st_mtim);

@@ -1,7 +1,7 @@
 // In which state a run has left its files, so that those which others have changed or put there since are
 // told from them. It is kept in a hidden folder: for each file a link, by which its number in the file system
-// is not given to another one, and an empty file that has the same time of change, or none while the file is
-// being written. The disk keeps times in the order in which they were set, also when the power goes.
+// is not given to another one, and an empty file that has the same time of change, and a mark while the file
+// is being written. The disk keeps times in the order in which they were set, also when the power goes.
 #pragma once
 
 #include <filesystem>

@@ -120,14 +120,22 @@ class FolderRecovery : public RasterFolderTest, public ::testing::WithParamInter
     std::string command;
     int there, replaced;  // sizes in the end
   };
+  // What they can do after each moment. Programs that take long do it once.
   std::vector<Others> othersAfter(Moment moment) const {
-    const int made = moment == begun ? -1 : moment == twice ? 9 : 7;
-    std::vector<Others> all = {{"true", 3, -1},
-                               {GetParam().writeAnew, 2, 3},
-                               {"cp $(dirname $T)/roads.* $(dirname $F)", 2, 3},
-                               {"rm -f $(dirname $F)/roads.*", 3, -1}};
-    if (made > 0) all.push_back({GetParam().edit, made + GetParam().added, 3});
-    return all;
+    const Others idle{"true", 3, -1}, anew{GetParam().writeAnew, 2, 3},
+        copy{"cp $(dirname $T)/roads.* $(dirname $F)", 2, 3}, remove{"rm -f $(dirname $F)/roads.*", 3, -1},
+        edit{GetParam().edit, 7 + GetParam().added, 3};
+    switch (moment) {
+      case begun:
+        return {idle, copy};
+      case half:
+        return {idle, anew, remove};
+      case whole:
+        return {idle, edit, copy};
+      case twice:
+        return {idle, copy, remove};
+    }
+    return {};
   }
   void act(const Others& others) const {
     const std::string ours = file(GetParam().file), theirs = file(std::string("theirs/") + GetParam().file);
@@ -182,6 +190,18 @@ TEST_P(FolderRecovery, LeavesItsNamesakeInOtherLetters) {
       EXPECT_EQ(sizeOf("roads"), result == E_FAIL ? 3 : moment == begun ? 2 : moment == whole ? 7 : 9);
       run("rm -f " + ours + "/*.*");
     }
+}
+
+// A later step may change what an earlier one has kept.
+TEST_P(FolderRecovery, TakesBackRastersThatWereChangedInPlace) {
+  if (GetParam().kind != DataKind::raster) GTEST_SKIP() << "tables are changed by cursors";
+  write(place(), 3);
+  const auto run = workUntil(whole);
+  ASSERT_OK(
+      query<IDatasetSchemaEdit>(place().open())->AlterSpatialReference(spatialReferenceOf(25833).get()));
+  EXPECT_EQ(run->finish(E_FAIL, nullptr), E_FAIL);
+  EXPECT_EQ(sizeOf("roads"), 3);
+  EXPECT_EQ(sizeOf("roads_replaced"), -1);
 }
 
 // A program that has only just found a file must not miss it a moment later.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
@@ -381,8 +382,16 @@ void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)
   if (!partOfFile(path).empty())
     throw Failure{E_ACCESSDENIED, L"'" + path + L"' lies in a file with other rasters, which is only read."};
   if (whole) return changeBeside(path, change);
+  if (path.starts_with(L"/vsimem/")) return changeOpen(openDataset(path, true), path, change);
+  const std::filesystem::path file = toSystemPath(path);
+  const AsideFiles::Writing noted(file, false);  // it may be the output of a run that goes on
+  const struct Change {
+    const AsideFiles::Writing& noted;
+    const std::filesystem::path& file;
+    ~Change() { noted.end(file); }
+  } ending{noted, file};
+  noted.begin();
   changeOpen(openDataset(path, true), path, change);
-  if (path.starts_with(L"/vsimem/")) return;
   std::vector<std::wstring> changed = {path};
   if (FileExists(path + L".aux.xml")) changed.push_back(path + L".aux.xml");
   saveRasterFiles(changed);

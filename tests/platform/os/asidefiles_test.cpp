@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <fstream>
 #include <functional>
 
@@ -66,6 +67,25 @@ TEST_F(Aside, FilesOfTheDeadComeBackBesideWhatOthersHavePutThere) {
   EXPECT_EQ(content(),
             "roads.dbf=of others roads.prj=old roads_replaced.dbf=old roads_replaced.prj=old "
             "roads_replaced.shp=old");
+}
+
+// A copy that keeps its time goes into the very file that the dead one was writing.
+TEST_F(Aside, RestoredFilesStayWhereAProcessDiedWhileItWrote) {
+  for (const bool isRestored : {false, true}) {
+    const fs::path file = folder.path() / "a.dbf";
+    write("a.dbf", "old");
+    dieAfter([&] {
+      const AsideFiles old(folder.path(), {{"a.dbf"}, {"a.dbf"}});
+      const AsideFiles::Writing writing(file, true);
+      writing.begin();
+      write("a.dbf", "half");
+    });
+    if (isRestored) {
+      write("a.dbf", "backup");
+      fs::last_write_time(file, fs::last_write_time(file) - std::chrono::hours(24));
+    }
+    EXPECT_EQ(content(), isRestored ? "a.dbf=backup a_replaced.dbf=old" : "a.dbf=old");
+  }
 }
 
 // Anybody may make a folder of that name where he may write; one that he can write to is not believed.
