@@ -147,6 +147,18 @@ std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   return kScriptFailed;
 }
 
+// Of objects that refuse without a word: what was asked of them.
+String unexplained(const String& member, std::int32_t kind, const std::vector<Variant>& given) {
+  if (kind != kScriptCall)
+    return L"'" + member + (kind == kScriptPut ? L"' cannot be set so." : L"' has no value.");
+  String values;
+  for (const Variant& each : given)
+    values +=
+        (values.IsEmpty() ? L"" : L", ") + (each.object() ? String(L"an object") : L"'" + each.text() + L"'");
+  return values.IsEmpty() ? L"'" + member + L"' needs values, or cannot be done here."
+                          : L"'" + member + L"' has nothing for " + values + L", or cannot be done here.";
+}
+
 }  // namespace
 }  // namespace qiro
 
@@ -189,8 +201,8 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     String words = called.thrown();
     const bool isUnknown = hr == DISP_E_UNKNOWNNAME;
     if (words.IsEmpty())
-      words = String::formatted(isUnknown ? L"There is no '%s' here." : L"'%s' cannot be used like that.",
-                                String(member));
+      words = isUnknown ? String::formatted(L"There is no '%s' here.", String(member))
+                        : unexplained(member, kind, given);
     *result = valueOf(words.view());
     return isUnknown ? kScriptUnknown : kScriptFailed;
   });

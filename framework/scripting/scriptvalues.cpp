@@ -89,8 +89,14 @@ class ScriptSpatialReference final
     return built() ? reference_->ExportToText(text) : answerText(L"", text);
   }
   HRESULT LoadFromString(const wchar_t* text) override {
-    code_ = 0, text_ = text;
-    return Build();
+    const auto factory = create<ISpatialReferenceFactory>(CLSID_SpatialReferenceEnvironment);
+    ComPtr<ISpatialReference> read;
+    if (!factory || !text || FAILED(factory->CreateFromText(text, read.out())) || !read)
+      return reportError(E_INVALIDARG,
+                         L"'" + std::wstring(text ? text : L"") +
+                             L"' is no coordinate system. Use a name or number of the EPSG register, "
+                             L"or a well-known text.");
+    return code_ = 0, text_ = text, reference_ = read, S_OK;
   }
 
  private:

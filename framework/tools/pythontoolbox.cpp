@@ -10,6 +10,8 @@
 // tools does.
 #include "framework/tools/pythontoolbox.h"
 
+#include <algorithm>
+
 #include "framework/scripting/scriptreader.h"
 #include "framework/scripting/scripttoolrun.h"
 #include "framework/tools/filetool.h"
@@ -42,6 +44,21 @@ Number choiceIn(IJSONObject* object, const wchar_t* name, std::initializer_list<
   refuse(file, L"'" + given.str() + L"' is no " + name + L" of a parameter.");
 }
 
+// A name that is misspelt would be passed over, and a tool ask for what nobody meant.
+void checkNames(IJSONObject& said, std::initializer_list<std::wstring_view> known, const String& file) {
+  std::int32_t count = 0;
+  check(said.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    BString name;
+    Variant value;
+    check(said.GetMember(i, name.out(), value.out()));
+    if (std::ranges::find(known, name.view()) != known.end()) continue;
+    std::wstring names;
+    for (const std::wstring_view each : known) names += (names.empty() ? L"" : L", ") + std::wstring(each);
+    refuse(file, L"it says '" + std::wstring(name.view()) + L"' where only " + names + L" have a meaning.");
+  }
+}
+
 // "%packageWorkspace%/roads.shp" lies beside the toolbox.
 String initialIn(IJSONObject* said, const String& file) {
   const String text = textIn(said, L"value"), folder = L"%packageWorkspace%/";
@@ -55,10 +72,12 @@ ComPtr<IGPParameter> parameterOf(IJSONObject* said, const String& file) {
   const String name = textIn(said, L"name"), label = textIn(said, L"label"), type = textIn(said, L"type");
   const auto dataType = dataTypeByName(type.IsEmpty() ? L"GPString" : type.c_str());
   ComPtr<IGPValue> value;
+  checkNames(*said, {L"name", L"label", L"type", L"value", L"direction", L"need"}, file);
   if (name.IsEmpty()) refuse(file, L"a parameter has no name.");
   if (!dataType) refuse(file, L"there is no data type '" + type.str() + L"'.");
   const String initial = initialIn(said, file);
-  if (FAILED(dataType->CreateValue(initial.IsEmpty() ? nullptr : initial.c_str(), value.out())))
+  const HRESULT made = dataType->CreateValue(initial.IsEmpty() ? nullptr : initial.c_str(), value.out());
+  if (FAILED(made) || (made != S_OK && !initial.IsEmpty()))
     refuse(file, L"'" + initial.str() + L"' is no value for '" + name.str() + L"'.");
   check(parameter->put_Name(name));
   check(parameter->put_DisplayName(label.IsEmpty() ? name : label));
@@ -158,6 +177,7 @@ class PythonToolbox final : public Object<IGPToolbox, IScriptFileToolbox, ToolDa
   ComPtr<IJSONObject> about() const { return objectIn(said().get(), L"toolbox"); }
   ComPtr<IGPTool> toolOf(IJSONObject& said) {
     StoredTool tool;
+    checkNames(said, {L"name", L"label", L"description", L"parameters"}, path_);
     tool.kind = qiroGPToolKindScript;
     tool.name = textIn(&said, L"name"), tool.displayName = textIn(&said, L"label");
     tool.description = textIn(&said, L"description");

@@ -5,6 +5,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 
 namespace qiro {
@@ -13,10 +14,10 @@ namespace {
 String settingText(const wchar_t* name) {
   const auto environments = currentEnvironments();
   ComPtr<IGPEnvironment> setting;
-  ComPtr<IGPValue> value;
+  Variant value;  // scratch places are made when somebody asks for them like this
   if (environments) environments->FindEnvironment(name, setting.out());
-  if (setting) setting->get_Value(value.out());
-  return textOf(value.get());
+  if (setting) environments->GetEnvironmentValue(setting.get(), value.out());
+  return value.text();
 }
 
 }  // namespace

@@ -145,6 +145,35 @@ TEST_F(ScriptTools, WritePythonsValuesIntoRows) {
   EXPECT_EQ(run(L"Values", {}), "True") << told;
 }
 
+// Whatever a newcomer gets wrong, he is told what it was. Shapes are called "Shape" in all data.
+TEST_F(ScriptTools, AreToldWhatIsWrong) {
+  std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
+  write(L"wrong.pyt",
+        "toolbox = {'alias': 'wrong'}\ntools = [{'name': 'A', 'parameters': [{'name': 'b', 'ned': 'c'}]}]\n");
+  write(L"errors.py",
+        "import tovask\n"
+        "def refused(words, call, *arguments):\n"
+        "    try: call(*arguments)\n"
+        "    except tovask.ExecuteError as error: assert words in str(error), error\n"
+        "    else: assert False, words\n"
+        "folder = tovask.env.packageWorkspace\n"
+        "rows = tovask.SearchCursor(folder + '/africa.gpkg/cities')\n"
+        "row = rows.Next()\n"
+        "assert row.Shape.PointCount == 1\n"
+        "refused(\"no field 'nmae'\", row.GetValue, 'nmae')\n"
+        "refused('only read', row.SetValue, 'name', 'x')\n"
+        "refused('UpdateCursor', rows.UpdateRow, row)\n"
+        "refused(\"'7'\", tovask.CreateObject('Array').GetObject, 7)\n"
+        "refused(\"'ned'\", tovask.AddToolbox, folder + '/wrong.pyt')\n"
+        "system = tovask.CreateObject('SpatialReference')\n"
+        "system.LoadFromString('EPSG:4326')\n"
+        "refused('no coordinate system', system.LoadFromString, 'EPSG:nix')\n"
+        "assert system.FactoryCode == 4326\n"
+        "tovask.SetParameterAsText(2, True)\n");
+  script(L"Errors", L"errors.py");
+  EXPECT_EQ(run(L"Errors", {}), "True") << told;
+}
+
 // Lists are Python's own; those who know other engines go through them by steps.
 TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
   write(L"lists.py",

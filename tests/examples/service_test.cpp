@@ -38,10 +38,12 @@ END
       R"(-H 'Content-Type: application/json' -d '{"in_features": "africa.gpkg/cities", "where": "name = '"'Lagos'"'"}')");
   EXPECT_NE(program.find(R"("name":"Lagos")"), std::string::npos) << program.substr(0, 500);
   EXPECT_EQ(program.find("Juba"), std::string::npos);
+  std::filesystem::remove("countries_CopyFeatures.kmz");
   const std::string fetched = answerOf(
       "(" + begin +
       "curl -s $(curl -sS -d in_features=africa.gpkg/countries $url/files | grep -o 'http[^\"]*') | cut -zc 1-2 | head -c 2)");
   EXPECT_EQ(fetched, "PK");
+  EXPECT_FALSE(std::filesystem::exists("countries_CopyFeatures.kmz")) << "in the folder of the service";
   const std::string refused = ask("-d in_features=africa.gpkg/nothing");
   EXPECT_NE(refused.find("africa.gpkg/nothing"), std::string::npos) << refused;
   EXPECT_EQ(refused.find(data), std::string::npos) << refused;

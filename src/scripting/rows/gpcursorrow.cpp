@@ -20,6 +20,14 @@ const TypeRegistration registration = describeInterface<IGpCursorRow2>(scripting
 
 constexpr DISPID kFirstField = 1000;
 
+HRESULT refuseName(const wchar_t* field) {
+  return reportError(E_FAIL, L"The row has no field '" + std::wstring(field ? field : L"") + L"'.");
+}
+HRESULT refuseChange(HRESULT code) {
+  return reportError(
+      code, L"The rows of a search cursor are only read: UpdateCursor has some that can be changed.");
+}
+
 std::wstring asItIs(const String& name) { return name.str(); }
 std::wstring inSmallLetters(const String& name) {
   String small(name);
@@ -60,6 +68,8 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
       places.try_emplace(inSmallLetters(name), static_cast<std::int32_t>(i));
     }
   }
+  // Scripts write "row.Shape" whatever its field is called.
+  if (geometryColumn >= 0) places.try_emplace(L"shape", geometryColumn);
 }
 
 std::int32_t CursorTraits::find(std::wstring_view field) const {
@@ -82,8 +92,9 @@ HRESULT GpCursorRow::Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DIS
   if (id < kFirstField)
     return DispatchObject::Invoke(id, riid, locale, flags, params, result, exception, argumentError);
   if ((flags & DISPATCH_PROPERTYGET) && result) return InternalGetValue(id - kFirstField, result);
-  if ((flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)) && canWrite() && params && params->cArgs > 0)
-    return InternalSetValue(id - kFirstField, params->rgvarg[0]);
+  if ((flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF)) && params && params->cArgs > 0)
+    return canWrite() ? InternalSetValue(id - kFirstField, params->rgvarg[0])
+                      : refuseChange(DISP_E_MEMBERNOTFOUND);
   return DISP_E_MEMBERNOTFOUND;
 }
 
@@ -133,18 +144,19 @@ HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
 
 HRESULT GpCursorRow::SetValue(const wchar_t* field, const VARIANT& value) {
   std::int32_t index = -1;
-  return column(field, index) ? InternalSetValue(index, value) : E_FAIL;
+  return column(field, index) ? InternalSetValue(index, value) : refuseName(field);
 }
 
 HRESULT GpCursorRow::GetValue(const wchar_t* field, VARIANT* value) {
   std::int32_t index = -1;
-  return column(field, index) ? InternalGetValue(index, value) : E_FAIL;
+  return column(field, index) ? InternalGetValue(index, value) : refuseName(field);
 }
 
 HRESULT GpCursorRow::SetNull(const wchar_t* field) {
   std::int32_t index = -1;
   const CursorTraits::Column* const found = column(field, index);
-  if (!found || !canWrite()) return E_FAIL;
+  if (!found) return refuseName(field);
+  if (!canWrite()) return refuseChange(E_FAIL);
   if (found->type == qiroFieldTypeGeometry)
     return reportError(E_FAIL, L"The shape of a row can be changed, not taken away.");
   if (!found->nullable)
@@ -157,14 +169,16 @@ HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
   *null = VARIANT_FALSE;
   std::int32_t index = -1;
   Variant value;
-  if (!column(field, index) || isNew()) return E_FAIL;
+  if (!column(field, index)) return refuseName(field);
+  if (isNew()) return E_FAIL;
   const HRESULT hr = read(static_cast<std::size_t>(index), value.out());
   if (SUCCEEDED(hr) && value.vt == VT_NULL) *null = VARIANT_TRUE;
   return hr;
 }
 
 HRESULT GpCursorRow::InternalSetValue(std::int32_t index, const VARIANT& value) {
-  if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size() || !canWrite()) return E_FAIL;
+  if (index < 0 || static_cast<std::size_t>(index) >= traits_->columns.size()) return E_FAIL;
+  if (!canWrite()) return refuseChange(E_FAIL);
   const CursorTraits::Column& field = traits_->columns[static_cast<std::size_t>(index)];
   if (field.type == qiroFieldTypeOID)
     return reportError(E_INVALIDARG, L"'" + field.name.str() + L"' is given by the table, and stays.");

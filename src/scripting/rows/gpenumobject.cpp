@@ -252,10 +252,18 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   return hr == S_OK ? show(make<GpCursorRow>(traits_, std::move(values)), object) : hr;
 }
 
+namespace {
+
+HRESULT refusePurpose(const wchar_t* cursor) {
+  return reportError(E_FAIL, std::wstring(L"Only the rows of an ") + cursor + L" can do that.");
+}
+
+}  // namespace
+
 HRESULT GpEnumObject::NewRow(IDispatch** row) {
   if (!row) return E_POINTER;
   *row = nullptr;
-  if (!rows_ || purpose() != RowPurpose::insert) return E_FAIL;
+  if (!rows_ || purpose() != RowPurpose::insert) return refusePurpose(L"InsertCursor");
   return query<IDispatch>(make<GpCursorRow>(traits_)).copyTo(row);
 }
 
@@ -263,7 +271,8 @@ HRESULT GpEnumObject::NewRow(IDispatch** row) {
 HRESULT GpEnumObject::checkCurrent(IDispatch* object) const {
   if (!object) return E_POINTER;
   const GpCursorRow* const row = rowOf(object);
-  if (!rows_ || purpose() != RowPurpose::update || !row) return E_FAIL;
+  if (!rows_ || purpose() != RowPurpose::update) return refusePurpose(L"UpdateCursor");
+  if (!row) return E_FAIL;
   RETURN_IF_FAILED(checkProcess());
   if (row == current_.get()) return S_OK;
   return reportError(E_INVALIDARG, row->isOf(*traits_)
@@ -285,7 +294,8 @@ HRESULT GpEnumObject::DeleteRow(IDispatch* row) {
 HRESULT GpEnumObject::InsertRow(IDispatch* object) {
   if (!object) return E_POINTER;
   GpCursorRow* const row = rowOf(object);
-  if (!rows_ || purpose() != RowPurpose::insert || !row) return E_FAIL;
+  if (!rows_ || purpose() != RowPurpose::insert) return refusePurpose(L"InsertCursor");
+  if (!row) return E_FAIL;
   RETURN_IF_FAILED(checkProcess());
   if (row->isOf(*traits_)) return rows_->insert(row->written());
   const auto copy = make<GpCursorRow>(traits_);
