@@ -49,6 +49,7 @@ void ScriptHost::serve() {
   separateCurrentDirectory();
   const ReplacingRun::Part part(run_ ? run_->outputs : nullptr);
   const ClientWords::Part client(run_ ? run_->client : nullptr);
+  const GivenLayers::Part given(run_ ? &run_->layers : nullptr);
   while (geoprocessor_ && utilities_) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
     if (!answer(operation)) return;

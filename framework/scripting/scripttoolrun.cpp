@@ -72,8 +72,7 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
     if (words == ask::kGetValue || words == ask::kGetText) {
       check(GPFunctionBase::UnpackGPValue(asked.get(), value.out()));
       if (words == ask::kGetValue) return Variant(query<IUnknown>(value).get()).copyTo(answer);
-      if (value) check(value->GetAsText(text.out()));
-      return Variant(text).copyTo(answer);
+      return Variant(value ? layers.textFor(value) : String()).copyTo(answer);
     }
     if (words == ask::kSetText) {
       ComPtr<IGPDataType> type;

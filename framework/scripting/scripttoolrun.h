@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 
+#include "framework/utilities/givenlayers.h"
 #include "platform/com/array.h"
 #include "platform/com/trackcancel.h"
 #include "platform/geodatabase/clientwords.h"
@@ -34,6 +35,7 @@ struct ScriptToolRun {
   // script starts beside itself do not hold this, and wait for each other.
   const std::thread::id caller = workingThread();
   std::mutex isForCaller;
+  GivenLayers layers;
 
   static bool isAsked(const String& question);
   HRESULT answer(const String& question, IGPValue* given, VARIANT* answer);

@@ -7,6 +7,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/currentmap.h"
 #include "framework/utilities/elements.h"
+#include "framework/utilities/givenlayers.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
@@ -288,13 +289,15 @@ bool removeKnownLayer(IUnknown* object) {
   });
   return !gone.empty();
 }
-// What an application has named goes first.
+// What a script was given goes first, then what an application has named.
 ComPtr<ILayer> knownLayer(const String& words) {
+  if (auto given = query<ILayer>(GivenLayers::find(words))) return given;
   auto layer = find<ILayer>(words, Origin::application);
   if (!layer) layer = applicationLayer(words);
   return layer ? layer : find<ILayer>(words, Origin::tool);
 }
 ComPtr<IStandaloneTable> knownTable(const String& words) {
+  if (auto given = query<IStandaloneTable>(GivenLayers::find(words))) return given;
   auto table = find<IStandaloneTable>(words, Origin::application);
   if (!table) table = applicationTable(words);
   return table ? table : find<IStandaloneTable>(words, Origin::tool);

@@ -19,9 +19,10 @@ inline bool startsWithPlace(const String& path, std::wstring_view place) {
 }
 
 // Data in memory and in the scratch places is made by the tools that use it, and not packed.
+inline bool isInMemory(const String& path) { return startsWithPlace(path, L"in_memory"); }
 inline bool staysOutside(const String& path) {
-  return startsWithPlace(path, L"in_memory") || startsWithPlace(path, kScratchWorkspace) ||
-         startsWithPlace(path, kScratchGDB) || startsWithPlace(path, kScratchFolder);
+  return isInMemory(path) || startsWithPlace(path, kScratchWorkspace) || startsWithPlace(path, kScratchGDB) ||
+         startsWithPlace(path, kScratchFolder);
 }
 
 }  // namespace qiro::consolidation

@@ -168,6 +168,10 @@ void packWhatShows(Session& session, const String& path, const String& parameter
   if (const auto table = tableShowing(*map, data)) packMapTable(session, table, withData);
 }
 
+String nameInPackage(const Session& session, ILayer& copy) {
+  return (session.packageItemName.IsEmpty() ? String() : session.packageItemName + L"\\") + nameOf(copy);
+}
+
 ComPtr<IArray> packedLayers(const Session& session) {
   const auto list = create<IArray>(CLSID_Array);
   auto items = session.tools.layers;

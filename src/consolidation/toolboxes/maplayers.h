@@ -23,6 +23,9 @@ void recordNeedsOfMap(Session& session);
 ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name, bool withData);
 ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table, bool withData);
 
+// What a copied layer is called where the package is opened: its layers stand in a group of their own.
+String nameInPackage(const Session& session, ILayer& copy);
+
 // All copies so far: the layers in one group, which is called like the package, and in groups within that as
 // their names say.
 ComPtr<IArray> packedLayers(const Session& session);

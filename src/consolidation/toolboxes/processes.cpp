@@ -74,7 +74,9 @@ namespace {
 // What an input names is packed where it is there; what comes to be while tools run is not.
 ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
                              ProcessUse processUse) {
-  const ValueUse use{.parameter = nameOf(&parameter), .withData = processUse != ProcessUse::StaysHere};
+  const ValueUse use{.parameter = nameOf(&parameter),
+                     .withData = processUse != ProcessUse::StaysHere,
+                     .withMemory = processUse == ProcessUse::Shows};
   if (!use.withData) return packValue(session, value, use);
   const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
   if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(session, value);

@@ -11,6 +11,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
 
@@ -47,21 +48,33 @@ bool isPlaceOfMachine(const wchar_t* setting) {
   return false;
 }
 
-// Texts that name data are paths as well.
-ComPtr<IGPValue> packedSetting(Session& session, const ComPtr<IGPValue>& value) {
+bool mayNameLayer(const wchar_t* setting) {
+  const String name(setting);
+  for (const wchar_t* const each : {c_mask, c_snapRaster, c_cellSize, c_extent})
+    if (name.CompareNoCase(each) == 0) return true;
+  return false;
+}
+
+ComPtr<IGPValue> withText(const ComPtr<IGPValue>& value, const String& text) {
+  const auto copy = cloneOf(value);
+  ComPtr<IGPMessage> refusal;
+  check(copy->SetAsText(text, refusal.out()));
+  return copy;
+}
+
+// Texts that name data are paths as well, or layers of the map.
+ComPtr<IGPValue> packedSetting(Session& session, const wchar_t* name, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
+  if (const auto layer = mayNameLayer(name) ? mapLayer(session, text) : nullptr)
+    return withText(value, nameInPackage(session, *packMapLayer(session, layer, text, true)));
   if (query<IDataElement>(value)) return packValue(session, value, {.mayBeMissing = true});
   if (path.IsRelative() || staysOutside(path) || session.folders.hold(path))
     return warnOfMention(session, L"The setting '" + text + L"'", text.str()), value;
   const bool isMissing = !path.Exists() && path.GetDatabase().IsEmpty();
   if (isMissing) warn(L"'" + text + L"', which a setting names, is not there, and does not come along.");
   const String copy = isMissing ? placeOfMissing(session, text) : packData(session, path);
-  const auto packed = cloneOf(value);
-  ComPtr<IGPMessage> refusal;
-  if (copy.IsEmpty()) return value;
-  check(packed->SetAsText(copy, refusal.out()));
-  return packed;
+  return copy.IsEmpty() ? value : withText(value, copy);
 }
 
 }  // namespace
@@ -107,7 +120,7 @@ void packSettings(Session& session, IGPEnvironmentManager& settings) {
     if (isPlaceOfMachine(name)) {
       check(settings.Remove(setting.get()));
     } else if (value) {
-      const auto packed = packedSetting(session, withVariables(session, value));
+      const auto packed = packedSetting(session, name, withVariables(session, value));
       if (!isSameObject(packed.get(), value.get())) check(setting->putref_Value(packed.get()));
     }
   }

@@ -1,5 +1,6 @@
 #include "src/consolidation/toolboxes/values.h"
 
+#include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
@@ -28,6 +29,7 @@
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
+#include "src/consolidation/toolboxes/ownrows.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/warnings.h"
@@ -46,26 +48,25 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
 
 namespace {
 
-// Where the package is opened its layers stand in a group of its name. They know their data themselves.
+// Layers of packages know their data themselves.
 ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& value, ILayer& packed) {
-  BString name;
   const auto copy = cloneOf(value);
   const auto layer = query<IGPLayer>(copy);
-  const String group = session.packageItemName.IsEmpty() ? String() : session.packageItemName + L"\\";
   check(layer->putref_DataElement(nullptr));
-  check(packed.get_Name(name.out()));
-  check(layer->put_NameString(group + name.c_str()));
+  check(layer->put_NameString(nameInPackage(session, packed)));
   keepWords(copy.get(), {});
   keepLayerObject(copy.get(), &packed);  // what conditions and fields are brought to the names of
+  if (const auto rows = query<IGPFeatureLayer>(copy)) check(rows->put_WhereClause(rowsOf(&packed).where));
   return copy;
 }
 
-// The layer or table that the value holds, of whatever map; else the open map's, when the value names one.
+// The layer or table that the value holds, of whatever map; else the open map's, when the value means one.
 template <class Item>
 ComPtr<Item> itemOf(const Session& session, const ComPtr<IGPValue>& value,
                     ComPtr<Item> (*ofMap)(const Session&, const String&)) {
   const auto own = query<Item>(layerObjectOf(value.get()));
-  return own ? own : ofMap(session, textOf(value.get()));
+  const auto found = own ? own : ofMap(session, textOf(value.get()));
+  return own || isMeantBy(session, value.get(), found.get()) ? found : nullptr;
 }
 
 ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
@@ -192,11 +193,15 @@ ComPtr<IGPValue> packKnown(Session& session, const ComPtr<IGPValue>& value, cons
   const auto element = elementOf(session, value);
   if (element) check(element->get_CatalogPath(path.out()));
   if (!element) return use.withData ? packText(session, value) : value;
-  if (path.IsEmpty() || staysOutside(path.c_str())) return value;
+  const bool isHeld = isInMemory(path.c_str()) && use.withData;
+  if (isHeld && !use.withMemory && use.mayBeMissing && exists(session, value))
+    warn(L"'" + String(path.c_str()) + L"' is only in the memory of this process, and does not come along.");
+  if (path.IsEmpty() || (staysOutside(path.c_str()) && !(isHeld && use.withMemory))) return value;
   if (!session.options.stagingLayout) packWhatShows(session, path.c_str(), use.parameter, use.withData);
   if (!use.withData) return value;
+  recordNeedsOfRows(session, value.get());
   const String copy = packData(session, path.c_str());
-  return copy.IsEmpty() || copy == path.c_str() ? value : sameKindAt(value, copy);
+  return copy.IsEmpty() || copy == path.c_str() ? value : withRowsOf(session, value, sameKindAt(value, copy));
 }
 
 // Values may say where data lies as seen from their toolbox.

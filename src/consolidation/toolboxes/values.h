@@ -15,6 +15,7 @@ struct ValueUse {
   String parameter = {};      // whose value it is; empty for others
   bool withData = true;       // false: layers are looked up, and everything stays where it lies
   bool mayBeMissing = false;  // the data: a warning names it then
+  bool withMemory = false;    // what lies in memory comes along: nobody makes it anew there
 };
 ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
 

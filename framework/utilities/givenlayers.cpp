@@ -1,0 +1,103 @@
+#include "framework/utilities/givenlayers.h"
+
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/knownlayers.h"
+#include "platform/carto/layerrows.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/utilities.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
+#include "platform/text/filesystempath.h"
+
+namespace qiro {
+namespace {
+
+thread_local GivenLayers* current = nullptr;
+
+ComPtr<IUnknown> objectNamed(const String& text) {
+  if (const auto layer = knownLayer(text)) return query<IUnknown>(layer);
+  return query<IUnknown>(knownTable(text));
+}
+
+bool hasOwnRows(IGPFeatureLayer& layer) {
+  BString where;
+  ComPtr<IFIDSet> ids;
+  layer.get_WhereClause(where.out()), layer.get_FIDSet(ids.out());
+  return ids || !where.IsEmpty();
+}
+
+// A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,
+// and a path means all rows.
+ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
+  ComPtr<IDataElement> element;
+  BString path;
+  const auto layer = query<IGPFeatureLayer>(value);
+  if (layer) query<IGPLayer>(value)->get_DataElement(element.out());
+  if (element) element->get_CatalogPath(path.out());
+  const String text = textOf(value.get());
+  if (path.IsEmpty() || (text == path.c_str() && !hasOwnRows(*layer))) return nullptr;
+  const auto named = dataOf(objectNamed(text).get());
+  if (named && Place::of(named.get()) == Place::at(path.c_str(), L"")) return nullptr;
+  const KeptError quiet;
+  const auto copy = cloneOf(value);
+  ComPtr<ILayer> made;
+  query<IGPLayer>(copy)->put_NameString(path);
+  create<IGPUtilities>(CLSID_GPUtilities)->DecodeLayer(copy.get(), made.out());
+  return query<IUnknown>(made);
+}
+
+}  // namespace
+
+GivenLayers::Part::Part(GivenLayers* given) : before_(std::exchange(current, given)) {}
+GivenLayers::Part::~Part() { current = before_; }
+
+ComPtr<IUnknown> GivenLayers::find(const String& text) {
+  if (!current) return nullptr;
+  const std::lock_guard lock(current->mutex_);
+  for (const auto& [name, object] : current->objects_)
+    if (name.CompareNoCase(text) == 0) return object;
+  return nullptr;
+}
+
+String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
+  const String text = textOf(value.get());
+  if (query<IGPMultiValue>(value)) {
+    const auto copy = cloneOf(value);
+    changeMembers(copy.get(), [&](const ValuePart& part) {
+      const String own = textFor(part.value);
+      const auto layer = own == textOf(part.value.get()) ? nullptr : query<IGPLayer>(part.value);
+      if (layer) layer->put_NameString(own);
+      return part.value;
+    });
+    return textOf(copy.get());
+  }
+  const auto own = layerObjectOf(value.get());
+  if (own) return isSameObject(objectNamed(text).get(), own.get()) ? text : add(own, text);
+  const auto made = storedLayer(value);
+  if (!made) return text;
+  const String free = add(made, FileSystemPath(text).GetBaseName());
+  return query<ILayer>(made)->put_Name(free), free;
+}
+
+String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name) {
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [known, other] : objects_)
+      if (isSameObject(other.get(), object.get())) return known;
+  }
+  String free = name;
+  for (int i = 1; objectNamed(free) || existingName(free, currentWorkspace()); ++i)
+    free = String::formatted(L"%s_%d", name, i);
+  const std::lock_guard lock(mutex_);
+  objects_.emplace_back(free, object);
+  return free;
+}
+
+}  // namespace qiro

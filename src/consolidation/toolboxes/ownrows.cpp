@@ -1,0 +1,96 @@
+#include "src/consolidation/toolboxes/ownrows.h"
+
+#include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/valuetext.h"
+#include "src/consolidation/maps/fieldfixes.h"
+#include "src/consolidation/maps/needs.h"
+
+namespace qiro::consolidation {
+namespace {
+
+struct OwnRows {
+  BString where;
+  ComPtr<IFIDSet> ids;
+};
+
+// Layers of features and table views say the same under two interfaces.
+template <class Work>
+void withRows(IGPValue* value, Work work) {
+  if (const auto layer = query<IGPFeatureLayer>(value)) return work(*layer);
+  if (const auto view = query<IGPTableView>(value)) work(*view);
+}
+
+OwnRows ownRowsOf(IGPValue* value) {
+  OwnRows rows;
+  withRows(value, [&](auto& own) {
+    check(own.get_WhereClause(rows.where.out()));
+    check(own.get_FIDSet(rows.ids.out()));
+  });
+  return rows;
+}
+
+String ownPathOf(IGPValue* value) {
+  ComPtr<IDataElement> element;
+  ComPtr<IDETable> table;
+  BString path;
+  if (const auto layer = query<IGPLayer>(value)) check(layer->get_DataElement(element.out()));
+  if (const auto view = query<IGPTableView>(value); view && !element) check(view->get_DETable(table.out()));
+  if (table) element = query<IDataElement>(table);
+  if (element) check(element->get_CatalogPath(path.out()));
+  return path.c_str();
+}
+
+ComPtr<ITable> tableOf(const Session& session, IGPValue* value) {
+  const KeptError quiet;
+  ComPtr<ITable> table;
+  session.utilities->DecodeTableView(value, table.out(), nullptr);
+  return table;
+}
+
+}  // namespace
+
+bool isMeantBy(const Session& session, IGPValue* value, IUnknown* layer) {
+  const String path = ownPathOf(value);
+  const auto data = path.IsEmpty() ? nullptr : dataOf(layer);
+  BString workspace;
+  if (!data) return true;
+  check(session.utilities->get_CurrentWorkspace(workspace.out()));
+  const bool hasRows = query<IGPFeatureLayer>(value) || query<IGPTableView>(value);
+  return Place::of(data.get()) == Place::at(path, workspace.c_str()) &&
+         (!hasRows || rowsOf(layer).where == ownRowsOf(value).where.c_str());
+}
+
+void recordNeedsOfRows(Session& session, IGPValue* value) {
+  const OwnRows rows = ownRowsOf(value);
+  if (rows.where.IsEmpty()) return;
+  if (const auto table = tableOf(session, value)) recordNeedsOfCondition(session, *table, rows.where.c_str());
+}
+
+ComPtr<IGPValue> withRowsOf(Session& session, const ComPtr<IGPValue>& source,
+                            const ComPtr<IGPValue>& packed) {
+  const OwnRows rows = ownRowsOf(source.get());
+  ComPtr<IDataElement> element;
+  if (rows.where.IsEmpty() && !rows.ids) return packed;
+  check(session.utilities->DecodeDataElement(packed.get(), element.out()));
+  const auto copy = cloneOf(source);
+  const auto before = tableOf(session, source.get()), now = tableOf(session, packed.get());
+  const CopiedFields fields(session, before.get(), now.get());
+  if (const auto layer = query<IGPLayer>(copy)) check(layer->putref_DataElement(element.get()));
+  if (const auto view = query<IGPTableView>(copy))
+    check(view->putref_DETable(query<IDETable>(element).get()));
+  withRows(copy.get(), [&](auto& own) {
+    check(own.put_WhereClause(textWithNewNames(rows.where.c_str(), fields.finder())));
+    check(own.putref_FIDSet(rows.ids.get()));
+  });
+  // A name comes last: it forgets which layer was meant here.
+  if (const auto layer = query<IGPLayer>(copy)) check(layer->put_NameString(textOf(packed.get())));
+  if (const auto view = query<IGPTableView>(copy)) check(view->put_NameString(textOf(packed.get())));
+  return copy;
+}
+
+}  // namespace qiro::consolidation

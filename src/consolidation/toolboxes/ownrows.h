@@ -1,0 +1,19 @@
+// Values of layers and tables that know their rows themselves: those that a toolbox or a result has stored name the
+// data, the condition and the ids, and the map may have another layer of their name by now.
+#pragma once
+
+#include "platform/gp/value.h"
+#include "src/consolidation/session.h"
+
+namespace qiro::consolidation {
+
+// Whether the layer or table shows what the value knows. True for values that only have a name.
+bool isMeantBy(const Session& session, IGPValue* value, IUnknown* layer);
+
+// For the time before the value's data is copied: what its condition needs of that.
+void recordNeedsOfRows(Session& session, IGPValue* value);
+
+// `packed` names the copy of the data. Answers a value that shows the rows of `source` in it.
+ComPtr<IGPValue> withRowsOf(Session& session, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed);
+
+}  // namespace qiro::consolidation
