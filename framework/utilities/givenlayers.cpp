@@ -33,18 +33,24 @@ bool hasOwnRows(IGPFeatureLayer& layer) {
   return ids || !where.IsEmpty();
 }
 
+// Where the data of a layer lies; empty where a service keeps that to itself.
+String placeIn(IGPValue* layer) {
+  ComPtr<IDataElement> element;
+  BString path;
+  if (const auto value = query<IGPLayer>(layer)) value->get_DataElement(element.out());
+  if (element) element->get_CatalogPath(path.out());
+  return path.c_str();
+}
+
 // A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,
 // and a path means all rows.
 ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
-  ComPtr<IDataElement> element;
-  BString path;
   const auto layer = query<IGPFeatureLayer>(value);
-  if (layer) query<IGPLayer>(value)->get_DataElement(element.out());
-  if (element) element->get_CatalogPath(path.out());
+  const String path = layer ? placeIn(value.get()) : String();
   const String text = textOf(value.get());
-  if (path.IsEmpty() || (text == path.c_str() && !hasOwnRows(*layer))) return nullptr;
+  if (path.IsEmpty() || (text == path && !hasOwnRows(*layer))) return nullptr;
   const auto named = dataOf(objectNamed(text).get());
-  if (named && Place::of(named.get()) == Place::at(path.c_str(), L"")) return nullptr;
+  if (named && Place::of(named.get()) == Place::at(path, L"")) return nullptr;
   const KeptError quiet;
   const auto copy = cloneOf(value);
   ComPtr<ILayer> made;
@@ -79,10 +85,14 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
     return textOf(copy.get());
   }
   const auto own = layerObjectOf(value.get());
-  if (own) return isSameObject(objectNamed(text).get(), own.get()) ? text : add(own, text);
+  const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
+  if (own)
+    return isSameObject(objectNamed(text).get(), own.get()) || placeIn(value.get()).IsEmpty()
+               ? text
+               : add(own, name);
   const auto made = storedLayer(value);
   if (!made) return text;
-  const String free = add(made, FileSystemPath(text).GetBaseName());
+  const String free = add(made, name);
   return query<ILayer>(made)->put_Name(free), free;
 }
 

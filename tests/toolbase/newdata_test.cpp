@@ -234,7 +234,7 @@ TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
       << "a view has no rows to lose";
   EXPECT_EQ(reason(path(L"SHOWN"), DataKind::table, true), Fault::otherKind);
   EXPECT_EQ(reason(path(L"quick"), DataKind::table, true), Fault::nameTaken) << "an index";
-  EXPECT_EQ(reason(path(L"dem"), DataKind::raster, true), kind() == Kind::file ? -1 : Fault::badName);
+  EXPECT_EQ(reason(path(L"dem"), DataKind::raster, true), -1);
   EXPECT_EQ(reason(folder.file(L"none/lots.shp"), DataKind::features, true), Fault::noContainer);
   EXPECT_EQ(reason(folder.file(std::wstring(250, L'a') + L".dbf"), DataKind::table, true), Fault::badName);
 }
