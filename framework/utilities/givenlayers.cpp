@@ -4,6 +4,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -11,6 +12,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
@@ -84,6 +86,11 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
     });
     return textOf(copy.get());
   }
+  if (const auto rows = text.IsEmpty() ? query<IGPRecordSet>(value) : nullptr) {
+    ComPtr<IRecordSet> records;
+    check(rows->get_RecordSet(records.out()));
+    return records ? keep(records) : text;
+  }
   const auto own = layerObjectOf(value.get());
   const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
   if (own)
@@ -94,6 +101,25 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
   if (!made) return text;
   const String free = add(made, name);
   return query<ILayer>(made)->put_Name(free), free;
+}
+
+GivenLayers::~GivenLayers() {
+  const KeptError quiet;
+  for (const Kept& each : kept_) each.table->Delete();
+}
+
+String GivenLayers::keep(const ComPtr<IRecordSet>& rows) {
+  const std::lock_guard lock(mutex_);
+  for (const Kept& each : kept_)
+    if (isSameObject(each.rows.get(), rows.get())) return each.path;
+  String name = L"rows";
+  const auto place = [&] { return Place::at(L"in_memory/" + name, L""); };
+  for (int i = 1; !place().isFree(); ++i) name = String::formatted(L"rows_%d", i);
+  ComPtr<IDataset> table;
+  check(query<IRecordSetExport>(rows)->SaveAsTable(Place::at(L"in_memory", L"").workspace().get(), name,
+                                                   table.out()));
+  kept_.push_back({rows, table, L"in_memory/" + name});
+  return kept_.back().path;
 }
 
 String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name) {

@@ -1,5 +1,5 @@
-// What the script of a tool is given and no text names: one of two layers with the same name, or a layer that no map
-// has. Each gets a text of its own, which means it while the script runs.
+// What the script of a tool is given and no text names: one of two layers with the same name, a layer that no map
+// has, or rows that came as a value. Each gets a text of its own, which means it while the script runs.
 //
 //   GivenLayers given;                        // of the run
 //   const GivenLayers::Part part(&given);     // on each thread that works for the script
@@ -10,6 +10,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/geodatabase/recordset.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/gp/value.h"
 #include "platform/text/string.h"
 
@@ -17,6 +19,8 @@ namespace qiro {
 
 class GivenLayers {
  public:
+  ~GivenLayers();
+
   // The value's own text, where that finds the same rows.
   String textFor(const ComPtr<IGPValue>& value);
 
@@ -36,9 +40,16 @@ class GivenLayers {
 
  private:
   String add(const ComPtr<IUnknown>& object, const String& name);
+  String keep(const ComPtr<IRecordSet>& rows);
 
   std::mutex mutex_;
   std::vector<std::pair<String, ComPtr<IUnknown>>> objects_;
+  struct Kept {
+    ComPtr<IRecordSet> rows;
+    ComPtr<IDataset> table;  // in memory, until the run has ended
+    String path;
+  };
+  std::vector<Kept> kept_;
 };
 
 }  // namespace qiro

@@ -312,8 +312,8 @@ TEST_F(MovedTools, MakeTheSame) {
   const std::tuple<Kind, const Given&, bool> all[] = {
       {Kind::system, ofMemory, kResult}, {Kind::system, ofMember, kResult}, {Kind::model, ofTwin, kToolbox},
       {Kind::model, ofLoose, kToolbox},  {Kind::script, ofTwin, kResult},   {Kind::script, ofLoose, kToolbox},
-      {Kind::script, ofList, kToolbox},  {Kind::task, ofRows, kToolbox},    {Kind::python, ofRaster, kResult},
-      {Kind::task, ofLoose, kToolbox},   {Kind::task, ofRaster, kToolbox},
+      {Kind::script, ofRows, kToolbox},  {Kind::script, ofList, kToolbox},  {Kind::python, ofRows, kResult},
+      {Kind::python, ofRaster, kResult}, {Kind::task, ofLoose, kToolbox},   {Kind::task, ofRaster, kToolbox},
   };
   for (const auto& [kind, given, asToolbox] : all) {
     SCOPED_TRACE(std::string(kKinds[static_cast<int>(kind)]) + " of " + given.name +
