@@ -20,6 +20,11 @@ class ToolRunsIntoAFile : public Geodatabase {
  protected:
   void SetUp() override {
     Geodatabase::SetUp();
+    // Names would mean the layers that other tests of the process have left.
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    for (const wchar_t* const name : {L"places", L"old", L"lots"}) {
+      while (utilities->RemoveLayer(name) == S_OK) continue;
+    }
     createPoints(L"places", 3);
     createPoints(L"old", 5);
     set(L"workspace", path());

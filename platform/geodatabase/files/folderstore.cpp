@@ -41,9 +41,13 @@ class FolderStore : public store::WorkspaceStore {
   bool canWrite() const override { return isWritableFolder(path_); }
   std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override {
     if (name.find_first_of(L"/\\") != std::wstring_view::npos) return {};
-    const std::wstring found = isFile(name) ? std::wstring(name) : entry(name);
-    if (!isFile(found) || !isListed(found)) return {};
-    return {*findExactly(found)};
+    // Others may be replacing it: what is there now may be gone a moment later, and back after that.
+    for (int tries = 0; tries < 3; ++tries) {
+      const std::wstring found = isFile(name) ? std::wstring(name) : entry(name);
+      if (!isFile(found) || !isListed(found)) return {};
+      if (const auto known = findExactly(found)) return {*known};
+    }
+    return {};
   }
 
  protected:
