@@ -22,12 +22,14 @@ namespace {
 struct RegisteredClass {
   std::wstring progId;
   ClassRegistration::Factory factory;
+  const ClassRegistration* by;
 };
 
 struct Registry {
   std::mutex mutex;
   std::unordered_map<CLSID, RegisteredClass> classes;
-  std::vector<std::pair<CATID, CLSID>> categories;  // in order of registration
+  std::vector<std::pair<CLSID, RegisteredClass>> covered;  // by later registrations, until those end
+  std::vector<std::pair<CATID, CLSID>> categories;         // in order of registration
   std::vector<void (*)()> sources;
   std::once_flag componentsLoaded;
 };
@@ -100,14 +102,29 @@ ClassRegistration::ClassRegistration(REFCLSID classId, const wchar_t* progId, Fa
     : classId_(classId) {
   Registry& all = registry();
   const std::lock_guard lock(all.mutex);
-  all.classes[classId] = {progId ? progId : L"", factory};
-  for (const CATID& category : categories) all.categories.emplace_back(category, classId);
+  if (const auto known = all.classes.find(classId); known != all.classes.end())
+    all.covered.emplace_back(classId, known->second);
+  all.classes[classId] = {progId ? progId : L"", factory, this};
+  for (const CATID& category : categories) {
+    if (std::ranges::find(all.categories, std::pair(category, classId)) == all.categories.end())
+      all.categories.emplace_back(category, classId);
+  }
 }
 
 ClassRegistration::~ClassRegistration() {
   Registry& all = registry();
   const std::lock_guard lock(all.mutex);
-  all.classes.erase(classId_);
+  std::erase_if(all.covered, [this](const auto& each) { return each.second.by == this; });
+  const auto current = all.classes.find(classId_);
+  if (current == all.classes.end() || current->second.by != this) return;
+  const auto before = std::find_if(all.covered.rbegin(), all.covered.rend(),
+                                   [this](const auto& each) { return each.first == classId_; });
+  if (before != all.covered.rend()) {
+    current->second = before->second;
+    all.covered.erase(std::next(before).base());
+    return;
+  }
+  all.classes.erase(current);
   std::erase_if(all.categories, [this](const auto& entry) { return entry.second == classId_; });
 }
 
