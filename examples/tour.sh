@@ -34,7 +34,7 @@ echo "A tool as a service: its clients name a layer and get a file."
 "$1/bin/service" CopyFeatures examples/data build/tour/service 0 >build/tour/service.txt &
 trap "kill $!" EXIT
 until [ -s build/tour/service.txt ]; do sleep 0.1; done
-answer=$(curl -sS -d in_features=africa.gpkg/countries -d "where=landlocked=1" "$(cat build/tour/service.txt)/run")
+answer=$(curl -sS -d in_features=africa.gpkg/countries -d "where=landlocked=1" "$(cat build/tour/service.txt)/files")
 echo "$answer"
 curl -sS "$(cat build/tour/service.txt)/progress" && echo
 curl -sS -o build/tour/inland.kmz "$(cut -d '"' -f 4 <<<"$answer")"
