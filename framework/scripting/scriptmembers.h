@@ -19,8 +19,7 @@ using Call = HRESULT (*)(GpScriptBase& script, Arguments& arguments, VARIANT* re
 
 struct Description {
   const wchar_t* name;
-  const wchar_t*
-      takes;  // the names of its arguments, in brackets those that can be left out; null for a value
+  const wchar_t* takes;  // the names of its arguments, "[area]" where one can be left out; null for a value
   const wchar_t* words;
 };
 std::vector<Description> all();  // that scripts can call

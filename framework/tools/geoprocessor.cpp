@@ -131,7 +131,10 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     const std::wstring file = pathOf(*toolbox);
     const auto known = std::ranges::find_if(
         toolboxes_, [&](const auto& each) { return !file.empty() && pathOf(*each) == file; });
-    known == toolboxes_.end() ? toolboxes_.emplace_back(toolbox) : * known = toolbox;
+    if (known == toolboxes_.end())
+      toolboxes_.emplace_back(toolbox);
+    else
+      *known = toolbox;
     return S_OK;
   }
   // By its name, its alias or its file, as it was added.
@@ -143,8 +146,9 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
       return own.CompareNoCase(name) == 0 || alias.CompareNoCase(name) == 0;
     };
     const std::wstring file = fileOf(name);
-    auto removed = std::erase_if(
-        toolboxes_, [&](const auto& toolbox) { return isCalled(toolbox) || pathOf(*toolbox) == file; });
+    auto removed = std::erase_if(toolboxes_, [&](const auto& toolbox) {
+      return isCalled(toolbox) || (!file.empty() && pathOf(*toolbox) == file);
+    });
     for (const auto& factory : factories())
       if (isCalled(factory) || isOfLibrary(factory.get(), name))
         removed_.push_back(classOf(factory.get())), ++removed;
