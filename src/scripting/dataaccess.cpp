@@ -95,11 +95,15 @@ HRESULT GpScriptBase::GetDataElement(VARIANT* data, VARIANT* dataType, IDataElem
 HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData** description) {
   if (!description) return E_POINTER;
   *description = nullptr;
-  const auto value = valueOfArgument(data, dataType);
+  auto value = valueOfArgument(data, dataType);
   if (!value || (!standsForItself(*data) && !exist(value.get()))) return noSuchData(data);
-  // What is there and cannot be opened stays a mere text: it is looked at once more, to say why.
-  ComPtr<IDETable> none;
-  if (query<IGPString>(value)) return decodeTable(data, none);
+  // A table of another owner, by its short name, stays a mere text at first; so does what is there and cannot be
+  // opened, and then the second look says why.
+  if (query<IGPString>(value)) {
+    ComPtr<IDETable> table;
+    RETURN_IF_FAILED(decodeTable(data, table));
+    value = query<IGPValue>(table);
+  }
   const auto made = make<GpDescribeData>(value.get());
   made->SetScriptVersion(m_scriptVersion);
   if (hasHost()) made->SetPipe(this);

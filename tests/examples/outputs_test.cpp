@@ -330,6 +330,9 @@ TEST_F(ToolRunsOnServer, FindTablesOfOthersAndLeaveThem) {
   ASSERT_OK(script.put(L"workspace", path().c_str()));
   ASSERT_OK(script.call(L"Exists", {L"places"}, answer));
   EXPECT_NE(answer.boolVal, VARIANT_FALSE);
+  ASSERT_OK(script.call(L"Describe", {L"places"}, answer));
+  EXPECT_EQ(answer.vt, VT_DISPATCH);
+  EXPECT_OK(script.call(L"ListIndexes", {L"places"}, answer));
   EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"new"})) << told;
   EXPECT_EQ(left(), "public.old public.places qiro.new|3|5");
   EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"old"})) << told;
