@@ -364,8 +364,7 @@ TEST_F(HostedOutputOnServer, GoesAgainWhenTheRunIsCancelled) {
       parseJson(R"({"serviceProperties": {"name": "Old"}, "itemProperties": {"itemId": "item1"}})");
   bool wereThere = false;
   const auto cancel = make<CancelIf>([&] {
-    if (!wereThere && !portal.requests().empty())
-      wereThere = !objectsIn(arrayIn(service(L"Old").get(), L"layers").get()).empty();
+    if (!wereThere) wereThere = !objectsIn(arrayIn(service(L"Old").get(), L"layers").get()).empty();
     return wereThere;
   });
   HostedGPFeatureOutput run;

@@ -54,8 +54,10 @@ ServerRequest LoopbackPortal::request(const std::wstring& organisation) const {
 }
 
 ComPtr<IJSONObject> LoopbackPortal::state() const {
+  std::ifstream file(folder() / "state.json");
+  if (!file) return nullptr;
   std::ostringstream text;
-  text << std::ifstream(folder() / "state.json").rdbuf();
+  text << file.rdbuf();
   return parseJson(text.str());
 }
 

@@ -29,7 +29,8 @@ class LoopbackPortal : public LoopbackProgram {
 
   // Ada's request to the hosting server. Her organisation may be empty.
   ServerRequest request(const std::wstring& organisation = L"org1") const;
-  ComPtr<IJSONObject> state() const;  // "services", and the number of "requests"
+  // "services", and the number of "requests"; null before the first one was answered.
+  ComPtr<IJSONObject> state() const;
 
  private:
   std::wstring root(const char* host) const;
