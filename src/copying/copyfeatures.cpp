@@ -3,6 +3,7 @@
 #include "qiro/copying/copyfeatures.h"
 #include "platform/gp/valuetext.h"
 
+#include <functional>
 #include <map>
 #include <optional>
 
@@ -72,6 +73,7 @@ bool isWritable(ITable* table) {
 
 bool isCatalog(const ComPtr<ITable>& table) { return query<IRasterCatalog>(table) != nullptr; }
 
+// The three things that a call may ask for, and the steps that they share.
 class CopyDelete {
  public:
   explicit CopyDelete(const CopyDeleteCall& call)
@@ -86,6 +88,10 @@ class CopyDelete {
   HRESULT run();
 
  private:
+  HRESULT copyRows();
+  HRESULT deleteRows();
+  HRESULT writeOtherRows();
+
   HRESULT openInput();
   HRESULT findOutput();
   HRESULT checkPair();
@@ -102,10 +108,9 @@ class CopyDelete {
   HRESULT endEditing();
   void chooseSubtype();
   void addDescriptions();
-  HRESULT processRows();
+  HRESULT changeRows(const std::function<HRESULT(IStepProgressor*)>& change);
+  ComPtr<IStepProgressor> newProgressor() const;
   HRESULT finish(HRESULT result);
-  bool deletesInPlace() const { return call_.deleteRows && isSameObject(output_, baseTableOf(input_.get())); }
-  bool needsOutput() const { return call_.output && !deletesInPlace(); }
 
   HRESULT fail(std::int32_t code, HRESULT result) {
     if (errors_) errors_->AddByCode(qiroGPMessageTypeError, code, call_.messages);
@@ -144,16 +149,52 @@ HRESULT CopyDelete::run() {
   if (!call_.deleteRows) losses_.emplace(datasetNameOf(input_.get()), warningsTo(call_.messages));
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
-  const bool appends = call_.output && outputExists_ && !call_.deleteRows;
-  fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, appends}, input_.get());
-  if (needsOutput()) RETURN_IF_FAILED(openOutput());
-  HRESULT result = GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages);
-  if (SUCCEEDED(result)) result = startEditing();
-  if (SUCCEEDED(result)) {
+  if (!call_.deleteRows) return copyRows();
+  const bool isInPlace = !call_.output || isSameObject(output_, baseTableOf(input_.get()));
+  return isInPlace ? deleteRows() : writeOtherRows();
+}
+
+// To an output that is new, or to the end of one that is there.
+HRESULT CopyDelete::copyRows() {
+  fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, outputExists_}, input_.get());
+  RETURN_IF_FAILED(openOutput());
+  return finish(changeRows([&](IStepProgressor* progressor) {
+    // Without a selection or an area the filter says it all, and the value need not be decoded again.
+    const bool selects =
+        HasSelection(input_.get(), filter_.get()) || GPFunctionBase::GetAOI(call_.environments, nullptr);
     addDescriptions();
-    result = processRows();
-  }
-  return finish(result);
+    return CopyChosenRows(selects ? call_.input : nullptr, {.input = input_.get(),
+                                                            .selection = call_.selection,
+                                                            .filter = filter_.get(),
+                                                            .output = output_.get(),
+                                                            .hasSubtype = hasSubtype_,
+                                                            .subtypeCode = subtypeCode_,
+                                                            .records = records_,
+                                                            .editing = call_.editing,
+                                                            .messages = call_.messages,
+                                                            .environments = call_.environments,
+                                                            .cancel = call_.cancel,
+                                                            .progressor = progressor,
+                                                            .isNewOutput = created_});
+  }));
+}
+
+HRESULT CopyDelete::deleteRows() {
+  return finish(changeRows([&](IStepProgressor* progressor) {
+    return GPPerformDelete(call_.input, input_.get(), call_.selection, nullptr, records_, call_.messages,
+                           call_.environments, call_.cancel, progressor);
+  }));
+}
+
+// Those that a deletion would leave go to the output, and the input stays as it is.
+HRESULT CopyDelete::writeOtherRows() {
+  fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, false}, input_.get());
+  RETURN_IF_FAILED(openOutput());
+  return finish(changeRows([&](IStepProgressor* progressor) {
+    addDescriptions();
+    return GPPerformDelete(call_.input, input_.get(), call_.selection, output_.get(), records_,
+                           call_.messages, call_.environments, call_.cancel, progressor);
+  }));
 }
 
 // The value is decoded once: as features where it has them, else as a table.
@@ -404,37 +445,25 @@ void CopyDelete::addDescriptions() {
   }
 }
 
-HRESULT CopyDelete::processRows() {
-  ComPtr<IStepProgressor> progressor(call_.progressor);
+// Within a session where the output needs one. A new output also gets what belongs to all of its rows.
+HRESULT CopyDelete::changeRows(const std::function<HRESULT(IStepProgressor*)>& change) {
+  RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages));
+  RETURN_IF_FAILED(startEditing());
+  const auto own = call_.progressor ? nullptr : newProgressor();
+  const HRESULT changed = change(own ? own.get() : call_.progressor);
+  if (own) own->Hide();
+  RETURN_IF_FAILED(changed);
+  return belongings_ ? answer([&] { belongings_->offerIndexesTo(*output_, nameInOutput()); }) : S_OK;
+}
+
+ComPtr<IStepProgressor> CopyDelete::newProgressor() const {
+  ComPtr<IStepProgressor> progressor;
   std::int32_t chosen = 0;
-  if (!progressor && !call_.deleteRows && call_.selection && SUCCEEDED(call_.selection->get_Count(&chosen)))
+  if (!call_.deleteRows && call_.selection && SUCCEEDED(call_.selection->get_Count(&chosen)))
     GetStepProgressor(call_.cancel, chosen, progressor.out());
-  else if (!progressor)
+  else
     GetTableProgressor(call_.cancel, input_.get(), filter_.get(), call_.environments, progressor.out());
-  // Without a selection or an area the filter says it all, and the value need not be decoded again.
-  const bool selects =
-      HasSelection(input_.get(), filter_.get()) || GPFunctionBase::GetAOI(call_.environments, nullptr);
-  const HRESULT result =
-      call_.deleteRows ? GPPerformDelete(call_.input, input_.get(), call_.selection,
-                                         deletesInPlace() ? nullptr : output_.get(), records_, call_.messages,
-                                         call_.environments, call_.cancel, progressor.get())
-                       : CopyChosenRows(selects ? call_.input : nullptr, {.input = input_.get(),
-                                                                          .selection = call_.selection,
-                                                                          .filter = filter_.get(),
-                                                                          .output = output_.get(),
-                                                                          .hasSubtype = hasSubtype_,
-                                                                          .subtypeCode = subtypeCode_,
-                                                                          .records = records_,
-                                                                          .editing = call_.editing,
-                                                                          .messages = call_.messages,
-                                                                          .environments = call_.environments,
-                                                                          .cancel = call_.cancel,
-                                                                          .progressor = progressor.get(),
-                                                                          .isNewOutput = created_});
-  if (progressor && !call_.progressor) progressor->Hide();
-  if (SUCCEEDED(result) && belongings_)
-    RETURN_IF_FAILED(answer([&] { belongings_->offerIndexesTo(*output_, nameInOutput()); }));
-  return result;
+  return progressor;
 }
 
 void CopyDelete::undoOutput() {
