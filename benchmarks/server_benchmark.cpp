@@ -7,6 +7,7 @@
 
 #include "benchmarks/places.h"
 #include "benchmarks/server.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"

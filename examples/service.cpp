@@ -23,6 +23,7 @@
 #include <thread>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
@@ -176,15 +177,11 @@ class Host {
  private:
   static std::wstring errorsOf(IGeoProcessorResult* run) {
     ComPtr<IGPMessages> messages;
-    std::int32_t count = 0;
     String all(takeErrorText());
     if (run) check(run->get_Messages(messages.out()));
-    if (messages) check(messages->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPMessage> message;
+    for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
       VARIANT_BOOL isError = VARIANT_FALSE;
       BString text;
-      check(messages->get_Message(i, message.out()));
       if (message) check(message->IsError(&isError));
       if (isError) check(message->get_Description(text.out()));
       if (isError) all += (all.IsEmpty() ? L"" : L" ") + String(text.c_str());

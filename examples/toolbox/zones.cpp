@@ -8,7 +8,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/rowkey.h"
-#include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
 #include "qiro/copying/spatialreferences.h"
@@ -209,11 +209,9 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
   void replaceRows(IFeatureClass* output, IGeometry* zone) const {
     ComPtr<IWorkspace> workspace;
     check(query<IDataset>(output)->get_Workspace(workspace.out()));
-    const auto transactions = query<IWorkspaceTransaction>(workspace);
     const auto earlier = create<IQueryFilter>(CLSID_QueryFilter);
     check(earlier->put_WhereClause(String::formatted(L"%s = %d", kPartitionField, current_->id())));
-    if (transactions) check(transactions->StartTransaction());
-    const HRESULT written = answer([&] {
+    inTransaction(workspace.get(), [&] {
       ComPtr<IFeature> row;
       std::int32_t field = -1;
       VARIANT_BOOL empty = VARIANT_TRUE;
@@ -226,9 +224,6 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
       check(row->put_Value(field, Variant(current_->id())));
       check(row->Store());
     });
-    if (transactions && FAILED(written)) transactions->AbortTransaction();
-    check(written);
-    if (transactions) check(transactions->CommitTransaction());
   }
 
   ComPtr<CurrentPartition> current_ = make<CurrentPartition>();

@@ -1,5 +1,6 @@
 // Definitions of map services, and the server that reads them. A definition is a map document without a page.
 #include "platform/carto/mapserver.h"
+#include "platform/com/elements.h"
 
 #include "platform/carto/map.h"
 #include "platform/carto/publish.h"
@@ -18,11 +19,7 @@ ComPtr<IArray> newArray() {
 
 ComPtr<IArray> layersOf(IMap& map) {
   const auto layers = newArray();
-  std::int32_t count = 0;
-  check(map.get_LayerCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> layer;
-    check(map.get_Layer(i, layer.out()));
+  for (const ComPtr<ILayer>& layer : elementsOf(&map)) {
     check(layers->Add(layer.get()));
   }
   return layers;
@@ -31,11 +28,7 @@ ComPtr<IArray> layersOf(IMap& map) {
 ComPtr<IArray> tablesOf(IMap& map) {
   const auto tables = newArray();
   const auto collection = query<IStandaloneTableCollection>(&map);
-  std::int32_t count = 0;
-  if (collection) check(collection->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IStandaloneTable> table;
-    check(collection->get_Table(i, table.out()));
+  for (const ComPtr<IStandaloneTable>& table : elementsOf(collection)) {
     check(tables->Add(table.get()));
   }
   return tables;

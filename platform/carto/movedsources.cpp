@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "platform/carto/layer.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/name.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
@@ -32,11 +33,8 @@ void moveSource(IDataLayer* layer, const std::filesystem::path& folder) {
 void moveAll(IUnknown* layer, const std::filesystem::path& folder) {
   if (const auto data = query<IDataLayer>(layer)) moveSource(data.get(), folder);
   const auto members = query<ICompositeLayer>(layer);
-  std::int32_t count = 0;
-  if (members) members->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> member;
-    if (SUCCEEDED(members->get_Layer(i, member.out())) && member) moveAll(member.get(), folder);
+  for (const ComPtr<ILayer>& member : elementsOf(members)) {
+    if (member) moveAll(member.get(), folder);
   }
 }
 

@@ -27,6 +27,9 @@ struct FieldOrigin {
   std::size_t place = 0;  // of the table, from left to right: a join may have one twice
 };
 FieldOrigin originOfField(ITable* table, std::int32_t index);
+// The table that rows are written to and named after: where all joins begin; a plain table itself. Null for what is
+// no table.
+ComPtr<ITable> firstTableOf(IUnknown* shown);
 // The tables that a join is made of, from left to right; a plain table is its own.
 std::vector<ComPtr<ITable>> tablesIn(const ComPtr<ITable>& shown);
 

@@ -4,6 +4,7 @@
 #include "platform/com/array.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
@@ -22,24 +23,27 @@ bool eachMember(IGPValue* value, const Visit& visit) {
   std::int32_t count = 0, columns = 0;
   if (const auto list = query<IGPMultiValue>(value)) {
     ComPtr<IGPDataType> type;
-    list->get_MemberDataType(type.out()), list->get_Count(&count);
+    list->get_MemberDataType(type.out());
+    check(list->get_Count(&count));
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IGPValue> member;
-      if (SUCCEEDED(list->get_Value(i, member.out())) && member)
-        visit(ValuePart{member, type}, [&](IGPValue* other) { return list->Replace(i, other); });
+      check(list->get_Value(i, member.out()));
+      if (member) visit(ValuePart{member, type}, [&](IGPValue* other) { return list->Replace(i, other); });
     }
     return true;
   }
   const auto table = query<IGPValueTable>(value);
   if (!table) return false;
   std::vector<ComPtr<IGPDataType>> types;
-  table->get_RecordCount(&count), table->get_DataTypeCount(&columns);
+  check(table->get_RecordCount(&count));
+  check(table->get_DataTypeCount(&columns));
   for (std::int32_t column = 0; column < columns; ++column)
     table->get_DataType(column, types.emplace_back().out());
   for (std::int32_t record = 0; record < count; ++record) {
     for (std::int32_t column = 0; column < columns; ++column) {
       ComPtr<IGPValue> cell;
-      if (SUCCEEDED(table->GetValue(record, column, cell.out())) && cell)
+      check(table->GetValue(record, column, cell.out()));
+      if (cell)
         visit(ValuePart{cell, types[static_cast<std::size_t>(column)]},
               [&](IGPValue* other) { return table->SetValue(record, column, other); });
     }
@@ -61,7 +65,7 @@ void changeHeld(IGPVariable& variable, const PartChange& change) {
   if (list) list->get_Kind(&kind), list->get_Count(&count);
   for (std::int32_t i = 0; kind && i < count; ++i) {
     ComPtr<IGPValue> item;
-    if (FAILED(list->get_Value(i, item.out()))) continue;
+    check(list->get_Value(i, item.out()));
     if (const auto changed = changedPart(item, change)) check(list->Replace(i, changed.get()));
   }
   ComPtr<IGPValue> value;
@@ -71,12 +75,9 @@ void changeHeld(IGPVariable& variable, const PartChange& change) {
 
 void changeLayersOf(IGPCompositeLayer& group, const PartChange& change) {
   std::vector<ComPtr<IGPLayer>> layers;
-  std::int32_t count = 0;
   bool isOther = false;
-  group.get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPLayer> layer;
-    if (FAILED(group.get_Layer(i, layer.out())) || !layer) continue;
+  for (const ComPtr<IGPLayer>& layer : elementsOf(&group)) {
+    if (!layer) continue;
     const auto changed = changedPart(layer, change);
     isOther = isOther || (changed && !isSameObject(changed, layer));
     layers.push_back(changed ? changed : layer);
@@ -112,14 +113,14 @@ void changeTablesOf(IGPFieldMapping& mapping, const PartChange& change) {
   };
   std::vector<Input> changedInputs;
   std::int32_t maps = 0, inputs = 0;
-  mapping.get_FieldMapCount(&maps);
+  check(mapping.get_FieldMapCount(&maps));
   for (std::int32_t i = 0; i < maps; ++i) {
     ComPtr<IGPFieldMap> map;
-    if (FAILED(mapping.GetFieldMap(i, map.out())) || !map) continue;
-    map->get_InputFieldCount(&inputs);
+    check(mapping.GetFieldMap(i, map.out()));
+    check(map->get_InputFieldCount(&inputs));
     for (std::int32_t input = 0; input < inputs; ++input) {
       ComPtr<IGPValue> table;
-      if (FAILED(map->get_InputTable(input, table.out()))) continue;
+      check(map->get_InputTable(input, table.out()));
       if (const auto changed = changedPart(cloneOf(table), change))
         changedInputs.push_back({i, table, changed});
     }

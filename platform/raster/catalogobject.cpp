@@ -6,7 +6,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/table/tableobject.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"

@@ -12,7 +12,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/os/begunfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"

@@ -7,7 +7,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"

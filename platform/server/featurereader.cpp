@@ -11,6 +11,7 @@
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"

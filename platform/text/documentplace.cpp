@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/addresssecrets.h"
 #include "platform/text/objectstream.h"
@@ -24,11 +25,6 @@ String folderOf(const String& file) {
   const auto folder =
       toSystemPath(isName ? std::wstring_view(L".") : file.view().substr(0, std::max<std::size_t>(end, 1)));
   return fromUtf8((std::filesystem::absolute(folder) / "file").lexically_normal().parent_path().string());
-}
-
-bool liesIn(const String& folder, const String& path) {
-  String way;
-  return ConvertToRelativePath(folder, path, way) && !way.StartsWith(L"..");
 }
 
 }  // namespace
@@ -54,7 +50,7 @@ std::set<String> TravellingFolder::takeCleanedAddresses() { return std::exchange
 StoredPath::StoredPath(const String& path) : full(path) {
   if (path.IsEmpty() || !current || !(current->relative_ || relativePart)) return;
   const String* const travelling = TravellingFolder::folder_;
-  if (travelling && !liesIn(*travelling, path)) return;
+  if (travelling && !isWrittenIn(path.view(), travelling->view())) return;
   if (ConvertToRelativePath(current->folder_, path, relative) && travelling) full.Empty();
 }
 

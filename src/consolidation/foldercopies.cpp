@@ -33,7 +33,6 @@
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/warnings.h"
-#include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -224,7 +223,7 @@ void removeAll(const std::vector<fs::path>& made) {
 bool leadsToKeys(const fs::path& entry, bool isHidden, const String& folder) {
   if (!isHidden && !fs::is_symlink(entry)) return false;
   const std::wstring place = canonicalPath(textOf(entry).view()), from = canonicalPath(folder.view());
-  if (liesIn(place, from)) return false;
+  if (isWrittenIn(place, from)) return false;
   const String link = L"'" + textOf(entry) + L"' leads to '" + place + L"'";
   if (!isPrivate(place, from) && !holdsHome(place)) return tell(link + L", which comes along."), false;
   warn(link + L", a private place of this machine. That does not come along.");
@@ -409,7 +408,7 @@ void packFolder(Session& session, const String& folder) {
 String placeInCopy(const String& path, const String& from, const String& to) {
   if (path.IsEmpty() || from.IsEmpty()) return {};
   const std::wstring place = canonicalPath(path.view()), holder = canonicalPath(from.view());
-  return liesIn(place, holder) ? String(to.str() + place.substr(holder.size())) : String();
+  return isWrittenIn(place, holder) ? String(to.str() + place.substr(holder.size())) : String();
 }
 
 void copyWholeFolder(const String& from, const String& to) { FolderContent().copy(from, to); }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 
@@ -26,8 +27,8 @@ fs::path normal(const std::wstring& path) {
   return whole.has_filename() ? whole : whole.parent_path();  // "/data/"
 }
 
-bool liesIn(const fs::path& path, const fs::path& folder) {
-  return std::ranges::mismatch(folder, path).in1 == folder.end();
+bool isIn(const fs::path& path, const fs::path& folder) {
+  return isWrittenIn(fromUtf8(path.string()), fromUtf8(folder.string()));
 }
 
 // The folder that stands beside the toolbox's, or else the first one that is not everybody's.
@@ -38,7 +39,7 @@ fs::path rootOf(const fs::path& path, const fs::path& home) {
     common /= *own;
   for (const fs::path& part : path) {
     root /= part;
-    if (isEverybodys(common) ? !isEverybodys(root) : !liesIn(common, root)) return root;
+    if (isEverybodys(common) ? !isEverybodys(root) : !isIn(common, root)) return root;
   }
   return {};
 }
@@ -53,8 +54,8 @@ String KeptPlaces::of(const String& path) {
   if (!areKept() || path.IsEmpty()) return {};
   const fs::path whole = normal(path.str()), home = toSystemPath(home_), release = toSystemPath(release_);
   if (whole == home) return release_;
-  if (liesIn(whole, home)) return fromUtf8((release / whole.lexically_relative(home)).string());
-  const fs::path root = liesIn(home, whole) ? fs::path() : rootOf(whole, home);
+  if (isIn(whole, home)) return fromUtf8((release / whole.lexically_relative(home)).string());
+  const fs::path root = isIn(home, whole) ? fs::path() : rootOf(whole, home);
   if (root.empty()) return {};
   const auto [place, isNew] = places_.try_emplace(fromUtf8(root.string()));
   const std::string name = root.filename().string();

@@ -7,6 +7,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/datasetcopy.h"
@@ -50,17 +51,13 @@ void trim(Session& session, const String& path, const std::set<String, LessNoCas
   if (!table) throw Failure{E_FAIL, L"It is no table."};
   BString shape, idField;
   ComPtr<IFields> fields;
-  std::int32_t count = 0;
   const auto features = query<IFeatureClass>(opened);
   if (features) check(features->get_ShapeFieldName(shape.out()));
   check(table->get_OIDFieldName(idField.out()));
   check(table->get_Fields(fields.out()));
-  check(fields->get_FieldCount(&count));
   StringArray unused;
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     BString name;
-    check(fields->get_Field(i, field.out()));
     check(field->get_Name(name.out()));
     if (!isNeededByItself(*field, features ? shape.c_str() : nullptr) && !used.contains(name.c_str()))
       unused.Add(name.c_str());

@@ -12,7 +12,6 @@
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/connectionfiles.h"
 #include "src/consolidation/warnings.h"
-#include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -149,7 +148,7 @@ String PackageFolders::folderFor(const String& path) const {
 bool PackageFolders::hold(const String& path) const {
   if (package_.IsEmpty()) return false;
   const bool isBelow = path.StartsWith((package_ + L"/").view()) && path.Find(L"..") < 0;  // most are
-  return isBelow || liesIn(canonicalPath(path.view()), place_);
+  return isBelow || isWrittenIn(canonicalPath(path.view()), place_);
 }
 
 String freeFile(const String& folder, const String& name) {

@@ -10,7 +10,6 @@
 #include "platform/os/utf8.h"
 #include "platform/text/catalogpath.h"
 #include "src/consolidation/warnings.h"
-#include "src/server/registeredstores.h"
 
 namespace qiro::consolidation {
 
@@ -18,7 +17,7 @@ bool isPrivate(const std::wstring& path, const std::wstring& from) {
   const std::wstring place = canonicalPath(path), folder = canonicalPath(from);
   for (const wchar_t* const system :
        {L"/boot", L"/dev", L"/etc", L"/proc", L"/run/secrets", L"/run/user", L"/sys"})
-    if (liesIn(place, system) && !liesIn(folder, system)) return true;
+    if (isWrittenIn(place, system) && !isWrittenIn(folder, system)) return true;
   const std::filesystem::path parts(toUtf8(place)), shared(toUtf8(folder));
   const auto [own, ignored] = std::ranges::mismatch(parts, shared);
   return std::any_of(own, parts.end(), [](const auto& part) { return part.native().starts_with('.'); });
@@ -85,9 +84,10 @@ bool mayBring(Session& session, const String& path) {
   if (!known->second)
     warn(who + L" names '" + path + L"', a private place of this machine. It does not come along: add it " +
          L"to the package's own files if it should.");
-  else if (liesIn(canonicalPath(path.view()), canonicalPath(home.view())) || holdsHome(path))
+  else if (liesIn(path.view(), home.view()) || holdsHome(path))
     return true;
-  else if (isOfToolbox || liesIn(path.str(), home.str()))  // data of maps lies anywhere, but links hide it
+  else if (isOfToolbox ||
+           isWrittenIn(path.view(), home.view()))  // data of maps lies anywhere, but links hide it
     tell(who + L" uses '" + path + L"' from outside of its folder: it comes along.");
   return known->second;
 }
@@ -102,7 +102,7 @@ bool mayBringData(Session& session, const String& path) {
 bool holdsHome(const String& folder) {
   const char* const home = std::getenv("HOME");
   const std::wstring place = canonicalPath(folder.view());
-  return place == L"/" || (home && *home && liesIn(canonicalPath(fromUtf8(home)), place));
+  return place == L"/" || (home && *home && liesIn(fromUtf8(home), place));
 }
 
 }  // namespace qiro::consolidation

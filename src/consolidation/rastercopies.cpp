@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/dataelement.h"
@@ -94,14 +95,10 @@ class RasterTool {
   // The tool has a list of its own.
   static void tellWarnings(const ComPtr<IGeoProcessorResult>& result) {
     ComPtr<IGPMessages> messages;
-    std::int32_t count = 0;
     if (result) check(result->get_Messages(messages.out()));
-    if (messages) check(messages->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPMessage> message;
+    for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
       BString text;
       auto type = qiroGPMessageTypeInformative;
-      check(messages->get_Message(i, message.out()));
       check(message->get_Type(&type));
       check(message->get_Description(text.out()));
       if (type == qiroGPMessageTypeWarning) warn(text.c_str());

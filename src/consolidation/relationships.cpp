@@ -25,7 +25,7 @@ Side copyOf(const Session& session, const ComPtr<IObjectClass>& side, const Stri
   return {query<IObjectClass>(copy), now ? String(*now) : key};
 }
 
-bool liesIn(Target& target, IObjectClass& side) {
+bool isOf(Target& target, IObjectClass& side) {
   ComPtr<IWorkspace> workspace;
   check(query<IDataset>(&side)->get_Workspace(workspace.out()));
   return isSameObject(workspace.get(), &target.workspace());
@@ -44,7 +44,7 @@ bool copyOne(const Session& session, Target& target, const String& name, IRelati
   check(source.get_OriginForeignKey(foreign.out()));
   const Side from = copyOf(session, origin, primary.c_str()),
              to = copyOf(session, destination, foreign.c_str());
-  if (!from.copy || !to.copy || !(liesIn(target, *from.copy) || liesIn(target, *to.copy))) return false;
+  if (!from.copy || !to.copy || !(isOf(target, *from.copy) || isOf(target, *to.copy))) return false;
   auto cardinality = qiroRelCardinalityOneToMany;
   ComPtr<IRelationshipClass> copy;
   check(source.get_ForwardPathLabel(forward.out()));

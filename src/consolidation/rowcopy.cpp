@@ -5,6 +5,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
@@ -65,14 +66,10 @@ class FieldNames {
  public:
   FieldNames(ITable& table, IGPFieldInfo* view, bool isForDevices) {
     ComPtr<IFields> fields;
-    std::int32_t count = 0;
     check(table.get_Fields(fields.out()));
-    check(fields->get_FieldCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
       BString name;
       auto type = qiroFieldTypeString;
-      check(fields->get_Field(i, field.out()));
       check(field->get_Name(name.out()));
       check(field->get_Type(&type));
       const bool isShapeOrId = type == qiroFieldTypeGeometry || type == qiroFieldTypeOID;

@@ -115,7 +115,7 @@ void swizzleIfDocument(Session& session, const String& path) {
 
 bool isToolboxs(const Session& session, const String& file) {
   const String& folder = session.stores.toolboxFolder;
-  return !folder.IsEmpty() && liesIn(canonicalPath(file.view()), canonicalPath(folder.view()));
+  return !folder.IsEmpty() && liesIn(file.view(), folder.view());
 }
 
 std::optional<String> swizzledPath(Session& session, const String& given) {

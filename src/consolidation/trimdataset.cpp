@@ -3,6 +3,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/rowmove.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/text/bstring.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/spatialorder.h"
@@ -37,22 +38,6 @@ ComPtr<IFeatureDataset> holderOf(IDataset& dataset) {
   return query<IFeatureDataset>(opened);
 }
 
-// All or nothing: until the end others see the old rows.
-template <class Steps>
-void inOneGo(IWorkspace& workspace, Steps steps) {
-  const auto transaction = query<IWorkspaceTransaction>(&workspace);
-  if (!transaction) throw Failure{E_NOTIMPL, L"Only datasets of geodatabases are written anew."};
-  check(transaction->StartTransaction());
-  try {
-    steps();
-  } catch (...) {
-    const KeptError why;
-    transaction->AbortTransaction();
-    throw;
-  }
-  check(transaction->CommitTransaction());
-}
-
 }  // namespace
 
 void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed) {
@@ -66,12 +51,14 @@ void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedF
   ComPtr<IWorkspace> workspace;
   check(dataset.get_Name(name.out()));
   check(dataset.get_Workspace(workspace.out()));
+  if (!query<IWorkspaceTransaction>(workspace))
+    throw Failure{E_NOTIMPL, L"Only datasets of geodatabases are written anew."};
   const auto holder = holderOf(dataset);
   CopyOptions how{.dataset = holder.get()};
   how.nameInCopy = [&](const std::wstring& field) {
     return dropsFields && unusedFields.FindNoCase(field) >= 0 ? std::wstring() : field;
   };
-  inOneGo(*workspace, [&] {
+  inTransaction(workspace.get(), [&] {  // until its end others see the old rows
     const auto rows = sorts ? rowsInOrder(*table, idsInSpatialOrder(*features)) : nullptr;
     how.rows = rows.get();
     const auto copy = copyTable(*table, std::wstring(name.view()) + L"_trimmed", *workspace, how);

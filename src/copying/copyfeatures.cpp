@@ -15,8 +15,9 @@
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/inventory.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/sqlsyntax.h"
-#include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/rastercatalog.h"
 #include "qiro/copying/selections.h"
@@ -82,7 +83,7 @@ class CopyDelete {
         errors_(query<IGPErrorService>(call.utilities)) {}
   ~CopyDelete() {
     endEditing();
-    undoOutput();
+    making_ = {};
   }
 
   HRESULT run();
@@ -102,7 +103,6 @@ class CopyDelete {
   void offerBelongings();
   NameInCopy nameInOutput() const;
   std::vector<std::wstring> fieldsLeftOut() const;
-  void undoOutput();
   HRESULT mapOutput(IArray* inputs, IArray* infos);
   HRESULT startEditing();
   HRESULT endEditing();
@@ -131,7 +131,7 @@ class CopyDelete {
   bool outputExists_ = false;
   bool created_ = false;
   // A new output and its rows come together or not at all, also when the process or the server dies.
-  ComPtr<IWorkspaceTransaction> making_;
+  Transaction making_;
   BaseArray<FieldMapObject*> records_;
   AutoCleanupFieldMapObject cleanup_{records_};
   ComPtr<IWorkspaceEdit> edited_;
@@ -150,7 +150,7 @@ HRESULT CopyDelete::run() {
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
   if (!call_.deleteRows) return copyRows();
-  const bool isInPlace = !call_.output || isSameObject(output_, baseTableOf(input_.get()));
+  const bool isInPlace = !call_.output || isSameObject(output_, firstTableOf(input_.get()));
   return isInPlace ? deleteRows() : writeOtherRows();
 }
 
@@ -212,13 +212,13 @@ HRESULT CopyDelete::openInput() {
              FAILED(decoded)) {
     return fail(kNoLayerOrTable, textOf(call_.input), decoded);
   }
-  if ((!call_.deleteRows && !call_.editing) || isWritable(baseTableOf(input_.get()).get())) return S_OK;
+  if ((!call_.deleteRows && !call_.editing) || isWritable(firstTableOf(input_.get()).get())) return S_OK;
   return call_.messages ? fail(kInputIsReadOnly, textOf(call_.input), kReadOnly) : kReadOnly;
 }
 
 HRESULT CopyDelete::findOutput() {
   if (!call_.output) return S_OK;
-  output_ = baseTableOf(query<ITable>(call_.output).get());
+  output_ = firstTableOf(query<ITable>(call_.output).get());
   outputExists_ = output_ != nullptr;
   if (output_) return S_OK;
   if (!outputValue_) return E_FAIL;
@@ -227,13 +227,13 @@ HRESULT CopyDelete::findOutput() {
   outputExists_ = exists != VARIANT_FALSE;
   if (!exists) return S_OK;
   RETURN_IF_FAILED(call_.utilities->DecodeTableView(outputValue_.get(), output_.out(), nullptr));
-  output_ = baseTableOf(output_.get());  // a join is read, never written
+  output_ = firstTableOf(output_.get());  // a join is read, never written
   return S_OK;
 }
 
 HRESULT CopyDelete::checkPair() {
   if (!call_.checkInputOutput || !outputExists_) return S_OK;
-  const bool same = isSameObject(baseTableOf(input_.get()), output_);
+  const bool same = isSameObject(firstTableOf(input_.get()), output_);
   if (same && !call_.deleteRows) return fail(kSameOutput, E_FAIL);
   if (!same && call_.deleteRows) return fail(kOtherOutput, E_FAIL);
   const bool intoFeatures = query<IFeatureClass>(output_) && !query<IFeatureClass>(input_);
@@ -281,11 +281,7 @@ HRESULT CopyDelete::startOutput(const String& path) {
   const auto datasetName = query<IDatasetName>(name);
   if (!datasetName) return E_FAIL;
   RETURN_IF_FAILED(outputs::openWorkspaceOf(datasetName.get(), workspace));
-  const auto transaction = query<IWorkspaceTransaction>(workspace);
-  if (!transaction) return S_OK;  // files of a folder
-  RETURN_IF_FAILED(transaction->StartTransaction());
-  making_ = transaction;
-  return S_OK;
+  return answer([&] { making_ = Transaction(workspace.get()); });
 }
 
 HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* infos) {
@@ -466,18 +462,13 @@ ComPtr<IStepProgressor> CopyDelete::newProgressor() const {
   return progressor;
 }
 
-void CopyDelete::undoOutput() {
-  const KeptError first;
-  if (const auto making = std::exchange(making_, nullptr)) making->AbortTransaction();
-}
-
 // What could not be saved is no success, and half an output is none.
 HRESULT CopyDelete::finish(HRESULT result) {
   const HRESULT saved = endEditing();
   if (SUCCEEDED(result) && FAILED(saved)) result = saved;
-  const bool isUndone = making_ != nullptr;
-  if (SUCCEEDED(result) && making_) result = std::exchange(making_, nullptr)->CommitTransaction();
-  undoOutput();
+  const bool isUndone = making_.isOpen();
+  if (SUCCEEDED(result)) result = answer([&] { making_.commit(); });
+  making_ = {};
   if (SUCCEEDED(result) && losses_) losses_->done();
   if (FAILED(result) && created_ && !isUndone) DeleteOutputButKeepErrors(query<IDataset>(output_).get());
   return result;

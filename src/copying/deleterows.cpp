@@ -3,7 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
-#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
@@ -113,17 +113,8 @@ HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, ITrackCancel* ca
 
 }  // namespace
 
-ComPtr<ITable> baseTableOf(ITable* table) {
-  ComPtr<ITable> base(table), source;
-  for (auto join = query<IRelQueryTable>(base); join; join = query<IRelQueryTable>(base)) {
-    if (FAILED(join->get_SourceTable(source.out())) || !source) break;
-    base = source;
-  }
-  return base;
-}
-
 HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, ITrackCancel* cancel) {
-  const auto base = baseTableOf(table);
+  const auto base = firstTableOf(table);
   if (!base) return E_FAIL;
   const auto deletion = query<ITableSetDelete>(base);
   const HRESULT deleted =

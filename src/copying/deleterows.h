@@ -10,6 +10,4 @@ namespace qiro {
 // The selected rows, or all for null. Of a join, those of its left-most table.
 HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, ITrackCancel* cancel);
 
-ComPtr<ITable> baseTableOf(ITable* table);  // a joined table's source, to its end
-
 }  // namespace qiro

@@ -2,8 +2,8 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/copying/deleterows.h"
 #include "src/outputs/fieldlists.h"
 
 namespace qiro {
@@ -70,7 +70,7 @@ struct QualifiedName {
 
 String baseNameOf(ITable* input) {
   BString name;
-  if (const auto dataset = query<IDataset>(baseTableOf(input))) dataset->get_Name(name.out());
+  if (const auto dataset = query<IDataset>(firstTableOf(input))) dataset->get_Name(name.out());
   return name.c_str();
 }
 

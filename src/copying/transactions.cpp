@@ -4,6 +4,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/workingthread.h"
 #include "qiro/support/gpenvconstants.h"
@@ -52,6 +53,7 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
 
  private:
   ~CursorTransaction() override {
+    const KeptError why;
     if (const ComPtr<IWorkspaceTransaction> workspace = workspace_; workspace && leave() == 0)
       workspace->AbortTransaction();
   }
@@ -93,6 +95,7 @@ TransactionsObject::TransactionsObject(IDataset* dataset, IGPEnvironmentManager*
     : TransactionsObject(dataset, GPFunctionBase::GetLongEnv(environments, GPEnvConstants::c_autoCommit)) {}
 
 TransactionsObject::~TransactionsObject() {
+  const KeptError why;
   if (autoCommitOptions_) autoCommitOptions_->put_AutoCommitInterval(0);
   if (transactions_) transactions_->AbortTransaction();
 }

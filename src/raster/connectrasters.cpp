@@ -63,7 +63,7 @@ String nameOf(IDataset* dataset) {
   return name.c_str();
 }
 
-bool liesIn(IDataset* dataset, IWorkspace* workspace) {
+bool isStoredIn(IDataset* dataset, IWorkspace* workspace) {
   ComPtr<IWorkspace> own;
   return dataset && SUCCEEDED(dataset->get_Workspace(own.out())) &&
          GEOUTIL_IsSameWorkspace(own.get(), workspace);
@@ -140,7 +140,7 @@ HRESULT GPRasterFuncBase::ConnectOutRDSToDERDS(IRasterDataset* produced, IDERast
                                      target.workspace.out()));
   // A row of a catalog has a file of its own, which is no raster of the geodatabase.
   const bool isNeighbour = !isTemporary(produced) && !target.isInCatalog() && !isCatalogItem(stored.get()) &&
-                           liesIn(stored.get(), target.workspace.get());
+                           isStoredIn(stored.get(), target.workspace.get());
   if (isNeighbour) {
     // It stays where it is, and the output leads there.
     const auto element = query<IDataElement>(output);

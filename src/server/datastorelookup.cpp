@@ -6,6 +6,7 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/gp/registereddatabases.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/server/serverconnection.h"
 #include "platform/server/serviceutilities.h"
 #include "qiro/server/datastoreutil.h"
@@ -71,7 +72,7 @@ class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup
     RETURN_IF_FAILED(stores.listing());
     for (RegisteredStore store; stores.next(store);) {
       const String& clients = store.clientPath.IsEmpty() ? store.path : store.clientPath;
-      if (store.path.IsEmpty() || !liesIn(path, clients.view())) continue;
+      if (store.path.IsEmpty() || !isWrittenIn(path, clients.view())) continue;
       *registered = VARIANT_TRUE;
       RETURN_IF_FAILED(answerText(clients.view(), clientPath));
       return answerText(store.path.view(), serverPath);

@@ -9,6 +9,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/text/variantvalue.h"
 #include "src/server/connectionrecord.h"
 #include "src/server/registeredstores.h"
@@ -76,7 +77,7 @@ bool isRegisteredFolder(const wchar_t* path, IDiscoveryServerObjectAdmin* admin,
     isComplete = store.hasInformation && !store.path.IsEmpty() && !store.kind.IsEmpty() &&
                  !(store.isReplicated() && store.clientPath.IsEmpty());
     if (!isComplete) return false;
-    if (liesIn(path, (store.clientPath.IsEmpty() ? store.path : store.clientPath).view())) return true;
+    if (isWrittenIn(path, (store.clientPath.IsEmpty() ? store.path : store.clientPath).view())) return true;
   }
   return false;
 }
@@ -212,7 +213,7 @@ HRESULT GetUpdatedWSPath(const String& path, IDiscoveryDataSpaceItem* item, BSTR
   *updated = nullptr;
   return answer([&] {
     const RegisteredStore store = storeOf(item);
-    if (!liesIn(path.view(), store.clientPath.view())) return E_INVALIDARG;
+    if (!isWrittenIn(path.view(), store.clientPath.view())) return E_INVALIDARG;
     const std::wstring rest = plainPath(path.view()).substr(plainPath(store.clientPath.view()).size());
     return answerText(plainPath(store.path.str() + L"/" + rest), updated);
   });

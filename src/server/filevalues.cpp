@@ -9,6 +9,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/raster/raster.h"
@@ -93,8 +94,9 @@ void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
 }  // namespace
 
 bool LocalFiles::allow(const String& path) const {
-  return everywhere_ ||
-         std::ranges::any_of(folders_, [&](const String& folder) { return liesIn(path, folder); });
+  return everywhere_ || std::ranges::any_of(folders_, [&](const String& folder) {
+           return liesBelow(path.view(), folder.view());
+         });
 }
 
 String plainFileName(const String& name, const wchar_t* otherwise) {

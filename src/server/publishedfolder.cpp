@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/com/answer.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/server/http.h"
@@ -24,12 +25,6 @@ std::optional<String> restBehind(const String& text, const String& address) {
 int digit(char letter) {
   const char small = static_cast<char>(letter | 0x20);
   return letter >= '0' && letter <= '9' ? letter - '0' : small >= 'a' && small <= 'f' ? small - 'a' + 10 : -1;
-}
-
-std::filesystem::path real(const String& path) {
-  std::error_code error;
-  const auto found = std::filesystem::weakly_canonical(toSystemPath(path.view()), error);
-  return error ? std::filesystem::path() : found;
 }
 
 // Of the names that wait in the folder beside.
@@ -87,14 +82,6 @@ String fileNameIn(const String& addressOrPath) {
   return isAddress(addressOrPath) ? unescapedPath(name) : name;
 }
 
-bool liesIn(const String& path, const String& folder) {
-  if (path.IsEmpty() || folder.IsEmpty()) return false;
-  const auto inside = real(path), around = real(folder);
-  if (inside.empty() || around.empty()) return false;
-  const auto way = inside.lexically_relative(around);
-  return !way.empty() && way != "." && *way.begin() != "..";
-}
-
 PublishedFolder::PublishedFolder(const String& address, const String& path) : address_(address), path_(path) {
   while (!address_.IsEmpty() && address_.view().back() == L'/')
     address_ = address_.view().substr(0, address_.view().size() - 1);
@@ -111,15 +98,15 @@ std::optional<String> PublishedFolder::pathOf(const String& address) const {
   if (!rest || path_.IsEmpty()) return std::nullopt;
   FileSystemPath path(path_);
   path.AppendFile(unescapedPath(*rest));
-  if (!liesIn(path, path_))
+  if (!liesBelow(path.view(), path_.view()))
     throw Failure{E_INVALIDARG, L"'" + address.str() + L"' names nothing that the service publishes."};
   return path;
 }
 
 std::optional<String> PublishedFolder::addressOf(const String& path) const {
-  if (address_.IsEmpty() || !liesIn(path, path_)) return std::nullopt;
-  const auto way = real(path).lexically_relative(real(path_));
-  return address_ + L"/" + escapedPath(fromUtf8(way.string()));
+  if (address_.IsEmpty() || !liesBelow(path.view(), path_.view())) return std::nullopt;
+  const std::wstring place = canonicalPath(path.view()), folder = canonicalPath(path_.view());
+  return address_ + L"/" + escapedPath(place.substr(folder == L"/" ? 1 : folder.size() + 1));
 }
 
 String placeFile(const String& folder, const String& baseName, const String& extension,

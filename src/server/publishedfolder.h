@@ -31,8 +31,6 @@ bool isAddress(const String& text);  // of http or https
 // What the file is called to which an address or a path leads: "https://host/plan%20b.pdf?token=…" is that of
 // "plan b.pdf".
 String fileNameIn(const String& addressOrPath);
-// Whether a file lies in a folder, however the path is written and wherever its links lead.
-bool liesIn(const String& path, const String& folder);
 
 // Writes a new file into a folder that others write to at the same time: `write` gets a path of its own, then
 // the whole file takes the first free name ("plan.txt", "plan1.txt"), with all that was written beside it.

@@ -1,12 +1,10 @@
 #include "src/server/registeredstores.h"
 
-#include <filesystem>
-
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/os/utf8.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/datastoreutil.h"
 
@@ -37,20 +35,6 @@ HRESULT findReplicated(IDiscoveryServerObjectAdmin* admin, const wchar_t* path,
 }
 
 }  // namespace
-
-std::wstring plainPath(std::wstring_view path) {
-  String plain(path);
-  plain.Replace(L'\\', L'/');
-  std::wstring text = fromUtf8(std::filesystem::path(toUtf8(plain.view())).lexically_normal().string());
-  while (text.size() > 1 && text.back() == L'/') text.pop_back();
-  return text;
-}
-
-bool liesIn(std::wstring_view path, std::wstring_view folder) {
-  const std::wstring inner = plainPath(path), outer = plainPath(folder);
-  if (outer.empty() || !inner.starts_with(outer)) return false;
-  return inner.size() == outer.size() || outer == L"/" || inner[outer.size()] == L'/';
-}
 
 RegisteredStore storeOf(IDiscoveryDataSpaceItem* item) {
   RegisteredStore store;
@@ -83,8 +67,9 @@ bool RegisteredStores::next(RegisteredStore& store) {
 
 HRESULT findReplicatedFolder(IDiscoveryServerObjectAdmin* admin, std::wstring_view path,
                              RegisteredStore& found) {
-  return findReplicated(admin, kFileShares, &RegisteredStore::path, &RegisteredStore::clientPath, found,
-                        [&](const RegisteredStore& store) { return liesIn(path, store.clientPath.view()); });
+  return findReplicated(
+      admin, kFileShares, &RegisteredStore::path, &RegisteredStore::clientPath, found,
+      [&](const RegisteredStore& store) { return isWrittenIn(path, store.clientPath.view()); });
 }
 
 HRESULT findReplicatedDatabase(IDiscoveryServerObjectAdmin* admin, IPropertySet* connection,

@@ -1,7 +1,7 @@
 // The folders and databases that a server has registered, and what lies in them.
 //
-// A path lies in a folder when it does so after "." and ".." are resolved, letter by letter: "/data2/x" does
-// not lie in "/data". A connection leads to a database when it names the same server, database, version and
+// A path lies in a folder when it is written so (platform/os/canonicalpath.h): the folder may be on another machine. A
+// connection leads to a database when it names the same server, database, version and
 // user.
 #pragma once
 
@@ -10,10 +10,6 @@
 #include "platform/text/string.h"
 
 namespace qiro {
-
-// "/" between the parts, none at the end; without "." and "..".
-std::wstring plainPath(std::wstring_view path);
-bool liesIn(std::wstring_view path, std::wstring_view folder);  // the folder itself does, too
 
 // What is registered about a store. Empty texts for what is not.
 struct RegisteredStore {

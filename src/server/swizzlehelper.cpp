@@ -5,6 +5,7 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/server/serviceutilities.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/datastoreutil.h"
@@ -194,7 +195,7 @@ HRESULT SwizzleHelper::FindFileShareStoreReplicated(const String& path, IDiscove
     // A path says nothing about its machine. A store that names one means paths of that machine.
     const bool isHere =
         store.hostName.IsEmpty() ? !PathIsLocal(path) : store.hostName.CompareNoCase(host.c_str()) == 0;
-    if (isHere && liesIn(path.view(), store.clientPath.view())) return each.copyTo(item);
+    if (isHere && isWrittenIn(path.view(), store.clientPath.view())) return each.copyTo(item);
   }
   return S_OK;
 }

@@ -5,6 +5,7 @@
 #include "platform/carto/layer.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/messages.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/storedresults.h"
@@ -29,13 +30,9 @@ struct Severity {
 };
 Severity severityOf(IGPMessages& messages) {
   Severity severity;
-  std::int32_t count = 0;
-  check(messages.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
+  for (const ComPtr<IGPMessage>& message : elementsOf(&messages)) {
     qiroGPMessageType type = qiroGPMessageTypeInformative;
     BString text;
-    check(messages.get_Message(i, message.out()));
     if (!message) continue;
     check(message->get_Type(&type));
     check(message->get_Description(text.out()));

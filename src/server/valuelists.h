@@ -3,6 +3,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/datatype.h"
 #include "platform/gp/value.h"
 
@@ -15,11 +16,7 @@ ComPtr<IGPValue> convertList(IGPMultiValue& list, IGPDataType* memberType, Conve
   const auto made = create<IGPMultiValue>(CLSID_GPMultiValue);
   if (!made) throw E_FAIL;
   if (memberType) check(made->putref_MemberDataType(memberType));
-  std::int32_t count = 0;
-  check(list.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> member;
-    check(list.get_Value(i, member.out()));
+  for (const ComPtr<IGPValue>& member : elementsOf(&list)) {
     const ComPtr<IGPValue> converted = convert(member);
     if (converted) check(made->AddValue(converted.get()));
   }

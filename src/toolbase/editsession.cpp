@@ -1,7 +1,7 @@
 // Edit sessions of tools: whether a class needs one, joining or starting it, and ending it.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
-#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -14,17 +14,6 @@ bool answerOf(const ComPtr<Holder>& object, HRESULT (Asked::*question)(VARIANT_B
   VARIANT_BOOL answer = VARIANT_FALSE;
   const auto asked = query<Asked>(object);
   return asked && SUCCEEDED((asked.get()->*question)(&answer)) ? answer != VARIANT_FALSE : otherwise;
-}
-
-// The table that rows are written to: the source table of a join.
-ComPtr<ITable> writtenTable(IClass* classObject) {
-  auto table = query<ITable>(classObject);
-  ComPtr<ITable> source;
-  if (const auto join = query<IRelQueryTable>(table);
-      join && SUCCEEDED(join->get_SourceTable(source.out()))) {
-    return source;
-  }
-  return table;
 }
 
 // Some datasets of a local database can only be written in a session, whatever their class says.
@@ -68,13 +57,7 @@ HRESULT startEditing(const ComPtr<IWorkspace>& workspace, IWorkspaceEdit& edit, 
 HRESULT GPFunctionBase::GetLeftMostWS(IDataset* dataset, IWorkspace** workspace) {
   if (!workspace) return E_POINTER;
   *workspace = nullptr;
-  auto table = query<ITable>(dataset);
-  ComPtr<ITable> source;
-  for (auto join = query<IRelQueryTable>(table);
-       join && SUCCEEDED(join->get_SourceTable(source.out())) && source;
-       join = query<IRelQueryTable>(table)) {
-    table = source;
-  }
+  const auto table = firstTableOf(dataset);
   const auto found = table ? query<IDataset>(table) : ComPtr<IDataset>(dataset);
   return found ? found->get_Workspace(workspace) : E_POINTER;
 }
@@ -104,7 +87,7 @@ bool GPFunctionBase::CheckEditSession(IClass* classObject) {
 
 HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
   discardEdits();
-  const ComPtr<ITable> table = writtenTable(classObject);
+  const ComPtr<ITable> table = firstTableOf(classObject);
   const auto dataset = query<IDataset>(table);
   ComPtr<IWorkspace> workspace;
   if (dataset) GetLeftMostWS(dataset.get(), workspace.out());

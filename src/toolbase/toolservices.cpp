@@ -5,7 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
-#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/result.h"
@@ -105,11 +105,7 @@ HRESULT CreateSpatialIndex(IGPUtilities* utilities, IGPValue* value, bool skipWh
   ComPtr<IWorkspace> workspace;
   const HRESULT decoded = utilities->DecodeFeatureLayer(value, features.out(), filter.out());
   if (FAILED(decoded) || !features) return decoded;
-  if (const auto join = query<IRelQueryTable>(features)) {
-    ComPtr<ITable> source;
-    join->get_SourceTable(source.out());
-    features = query<IFeatureClass>(source);
-  }
+  features = query<IFeatureClass>(firstTableOf(features.get()));
   if (const auto dataset = query<IDataset>(features)) dataset->get_Workspace(workspace.out());
   if (!workspace) return decoded;
   VARIANT_BOOL editing = VARIANT_FALSE;

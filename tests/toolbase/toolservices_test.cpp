@@ -5,9 +5,12 @@
 #include <limits>
 
 #include "platform/carto/layer.h"
+#include "platform/com/elements.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/result.h"
 #include "platform/os/files.h"
 #include "qiro/toolbase/servicestatus.h"
@@ -69,6 +72,42 @@ TEST_F(ToolServices, MakeTheSpatialIndexAnew) {
   copyData("shapefiles/countries", folder.path());
   const auto shapes = valueOf(L"DEFeatureClass", folder.file(L"countries.shp").c_str());
   EXPECT_OK(CreateSpatialIndex(utilities.get(), shapes.get(), true));
+}
+
+// The index is that of the table where all joins begin.
+TEST_F(ToolServices, MakeTheSpatialIndexOfALayerWithTwoJoins) {
+  const auto points = createPoints(L"points", 7);
+  ComPtr<IIndexes> indexes;
+  ComPtr<IGPValue> value;
+  ASSERT_OK(points->get_Indexes(indexes.out()));
+  for (const ComPtr<IIndex>& index : elementsOf(indexes)) {
+    ComPtr<IFields> fields;
+    std::int32_t shape = -1;
+    index->get_Fields(fields.out());
+    fields->FindField(L"Shape", &shape);
+    if (shape >= 0) {
+      ASSERT_OK(points->DeleteIndex(index.get()));
+    }
+  }
+  ComPtr<ITable> joined = points;
+  for (const wchar_t* const name : {L"owners", L"streets"}) {
+    const auto other = createTable(name, makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                     makeField(L"POINT", qiroFieldTypeInteger)}));
+    ComPtr<IRelationshipClass> relationship;
+    ComPtr<ITable> next;
+    const std::wstring key = joined == points ? L"OBJECTID" : L"points.OBJECTID";
+    ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(other).get(), L"POINT",
+                                          query<IObjectClass>(joined).get(), key.c_str(), L"", L"",
+                                          qiroRelCardinalityOneToOne, relationship.out()));
+    ASSERT_OK(joinTables(joined.get(), relationship.get(), qiroLeftOuterJoin, next.out()));
+    joined = next;
+  }
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(joined).get()));
+  ASSERT_OK(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(query<ILayer>(layer).get(), value.out()));
+  ASSERT_OK(CreateSpatialIndex(utilities.get(), value.get(), true));
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), "7");
 }
 
 TEST_F(ToolServices, GiveAFileThatGoesWithItsHandle) {

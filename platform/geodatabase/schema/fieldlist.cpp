@@ -3,6 +3,7 @@
 
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
@@ -191,11 +192,7 @@ HRESULT Fields::Deserialize(IXMLSerializeData* data) {
 
 std::vector<store::FieldInfo> infosOf(IFields* fields) {
   std::vector<store::FieldInfo> infos;
-  std::int32_t count = 0;
-  if (fields) check(fields->get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    check(fields->get_Field(i, field.out()));
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     infos.push_back(infoOf(field.get()));
   }
   return infos;

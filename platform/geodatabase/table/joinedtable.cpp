@@ -206,6 +206,15 @@ FieldOrigin originOfField(ITable* table, std::int32_t index) {
   return {ComPtr<ITable>(table), name.c_str()};
 }
 
+ComPtr<ITable> firstTableOf(IUnknown* shown) {
+  auto table = query<ITable>(shown);
+  ComPtr<ITable> source;
+  for (auto join = query<IRelQueryTable>(table);
+       join && SUCCEEDED(join->get_SourceTable(source.out())) && source; join = query<IRelQueryTable>(table))
+    table = source;
+  return table;
+}
+
 std::vector<ComPtr<ITable>> tablesIn(const ComPtr<ITable>& shown) {
   const auto join = query<IRelQueryTable>(shown);
   if (!join) return shown ? std::vector{shown} : std::vector<ComPtr<ITable>>();

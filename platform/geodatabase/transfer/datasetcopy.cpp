@@ -16,6 +16,7 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geometry/spatialreference.h"

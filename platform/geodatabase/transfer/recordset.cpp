@@ -1,11 +1,13 @@
 // Record sets and the loader that appends rows to tables.
 #include "platform/geodatabase/recordset.h"
+#include "platform/com/elements.h"
 
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/rowmove.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/recordstream.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/os/utf8.h"
@@ -207,13 +209,9 @@ class RecordSet final
 
   ComPtr<ITable> newTable(IFields* fields) {
     const auto workspace = query<IFeatureWorkspace>(&memory());
-    std::int32_t count = 0;
-    check(fields->get_FieldCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
       qiroFieldType type = qiroFieldTypeString;
       BString name;
-      check(fields->get_Field(i, field.out()));
       check(field->get_Type(&type));
       if (type != qiroFieldTypeGeometry) continue;
       ComPtr<IFeatureClass> features;

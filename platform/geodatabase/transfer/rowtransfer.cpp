@@ -1,4 +1,5 @@
 #include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 
 #include <algorithm>
 #include <span>

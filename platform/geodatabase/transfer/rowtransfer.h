@@ -3,27 +3,10 @@
 
 #include <functional>
 
-#include "platform/com/answer.h"
 #include "platform/com/comptr.h"
-#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
 
 namespace qiro {
-
-// Keeps what `work` writes to a workspace, or undoes it when it throws.
-template <class Work>
-void inTransaction(IWorkspace* workspace, Work work) {
-  const auto transaction = query<IWorkspaceTransaction>(workspace);
-  if (transaction) check(transaction->StartTransaction());
-  try {
-    work();
-  } catch (...) {
-    const KeptError why;
-    if (transaction) transaction->AbortTransaction();
-    throw;
-  }
-  if (transaction) check(transaction->CommitTransaction());  // is undone when it fails
-}
 
 ComPtr<IWorkspace> workspaceOf(ITable& table);  // null outside of one
 

@@ -7,7 +7,7 @@
 #include "platform/com/answer.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/tablestates.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
 

@@ -16,7 +16,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspace/asiderows.h"
 #include "platform/geodatabase/workspace/fullname.h"
@@ -246,12 +246,9 @@ class Replacement::InFolder final : public Old {
 class Replacement::InTransaction final : public Old {
  public:
   explicit InTransaction(IWorkspace& workspace)
-      : workspace_(dynamic_cast<WorkspaceObject*>(&workspace)),
-        transaction_(query<IWorkspaceTransaction>(&workspace)) {
-    check(transaction_->StartTransaction());
-  }
+      : workspace_(dynamic_cast<WorkspaceObject*>(&workspace)), transaction_(&workspace) {}
   ~InTransaction() override {
-    if (transaction_) transaction_->AbortTransaction();
+    transaction_ = {};  // before others get the name
     if (!claimed_.empty()) Places::all().giveBack(workspace_->store(), claimed_);
   }
   void claim(const std::wstring& name) {
@@ -266,16 +263,13 @@ class Replacement::InTransaction final : public Old {
     endAbandonedAt(*workspace_, name);
     return true;
   }
-  void decide() override { check(std::exchange(transaction_, nullptr)->CommitTransaction()); }
+  void decide() override { transaction_.commit(); }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
-  void bringBack() override {
-    // A transaction that could not be kept has been undone then.
-    if (const auto open = std::exchange(transaction_, nullptr)) check(open->AbortTransaction());
-  }
+  void bringBack() override { transaction_.undo(); }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
-  ComPtr<IWorkspaceTransaction> transaction_;  // null at its end
+  Transaction transaction_;
   std::wstring claimed_;
 };
 

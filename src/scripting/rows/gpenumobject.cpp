@@ -139,12 +139,12 @@ HRESULT GpEnumObject::SetFields(IFields* fields, const wchar_t* pattern, const w
   RETURN_IF_FAILED(clear());
   std::int32_t count = 0;
   const qiroFieldType wanted = fieldTypeOf(type);
-  if (fields) fields->get_FieldCount(&count);
+  if (fields) RETURN_IF_FAILED(fields->get_FieldCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     qiroFieldType found = qiroFieldTypeUnknown;
     BString name;
-    if (FAILED(fields->get_Field(i, field.out())) || !field) continue;
+    RETURN_IF_FAILED(fields->get_Field(i, field.out()));
     field->get_Type(&found), field->get_Name(name.out());
     if ((wanted == qiroFieldTypeUnknown || wanted == found) && matches(pattern, name))
       if (const auto object = scriptObjectOf(field.get())) items_.push_back(object);
@@ -155,11 +155,11 @@ HRESULT GpEnumObject::SetFields(IFields* fields, const wchar_t* pattern, const w
 HRESULT GpEnumObject::SetIndexes(IIndexes* indexes, const wchar_t* pattern) {
   RETURN_IF_FAILED(clear());
   std::int32_t count = 0;
-  if (indexes) indexes->get_IndexCount(&count);
+  if (indexes) RETURN_IF_FAILED(indexes->get_IndexCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IIndex> index;
     BString name;
-    if (FAILED(indexes->get_Index(i, index.out())) || !index) continue;
+    RETURN_IF_FAILED(indexes->get_Index(i, index.out()));
     index->get_Name(name.out());
     if (matches(pattern, name)) items_.push_back(scriptObjectOf(index.get()));
   }

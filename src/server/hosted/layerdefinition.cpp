@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -171,15 +172,11 @@ void writeIndex(IIndex& index, IJSONObject& json) {
 
 void writeIndexes(ITable& table, IJSONObject& layer) {
   ComPtr<IIndexes> indexes;
-  std::int32_t count = 0;
   check(table.get_Indexes(indexes.out()));
   if (!indexes) return;
   const auto list = create<IJSONArray>(CLSID_JSONArray);
-  check(indexes->get_IndexCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IIndex> index;
+  for (const ComPtr<IIndex>& index : elementsOf(indexes)) {
     ComPtr<IJSONObject> json;
-    check(indexes->get_Index(i, index.out()));
     check(list->AddNewObject(json.out()));
     writeIndex(*index, *json);
   }
@@ -287,16 +284,12 @@ HRESULT WriteFieldsJson(ITable* table, IPropertySet* aliases, IJSONArray** field
   if (!table || !fields) return E_POINTER;
   return answer([&] {
     ComPtr<IFields> all;
-    std::int32_t count = 0;
     check(table->get_Fields(all.out()));
-    check(all->get_FieldCount(&count));
     const auto features = query<IFeatureClass>(table);
     const auto list = create<IJSONArray>(CLSID_JSONArray);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : elementsOf(all)) {
       ComPtr<IJSONObject> json;
       BString name;
-      check(all->get_Field(i, field.out()));
       check(field->get_Name(name.out()));
       if (isShapes(features.get(), name)) continue;
       check(list->AddNewObject(json.out()));

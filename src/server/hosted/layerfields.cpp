@@ -1,5 +1,6 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/server/jsonfields.h"
@@ -56,13 +57,9 @@ struct Found {
 // Some services call the field of the object id an integer and only tell its name.
 Found findFields(IFields& fields, const std::wstring& objectIdName) {
   Found found;
-  std::int32_t count = 0;
-  check(fields.get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(&fields)) {
     BString name;
     qiroFieldType type = qiroFieldTypeUnknown;
-    check(fields.get_Field(i, field.out()));
     check(field->get_Name(name.out()));
     check(field->get_Type(&type));
     if (type == qiroFieldTypeGeometry) {

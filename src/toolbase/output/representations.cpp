@@ -5,7 +5,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/gp/domain.h"
 #include "qiro/support/simpleenumerator.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -31,18 +31,6 @@ std::array<String, 2> fieldNamesOf(IRepresentationClassName& name) {
   name.get_RuleIDFieldName(rule.out());
   name.get_OverrideFieldName(override.out());
   return {rule.c_str(), override.c_str()};
-}
-
-// The table that the fields of a joined one come from.
-ComPtr<IFeatureClass> sourceClassOf(IFeatureClass* featureClass) {
-  auto table = query<ITable>(featureClass);
-  ComPtr<ITable> source;
-  for (auto join = query<IRelQueryTable>(table);
-       join && SUCCEEDED(join->get_SourceTable(source.out())) && source;
-       join = query<IRelQueryTable>(table)) {
-    table = source;
-  }
-  return query<IFeatureClass>(table);
 }
 
 String outputFieldName(IFeatureClass* input, std::int32_t index, const GPFunctionBase::FieldMap* records) {
@@ -208,7 +196,8 @@ bool GPFunctionBase::IsRepresentationField(IFeatureClass* featureClass, const wc
 
 void GPFunctionBase::TransferRepClassProps(IFeatureClass* input, IFeatureClass* output,
                                            const FieldMap* records) {
-  const auto from = sourceClassOf(input), to = sourceClassOf(output);
+  const auto from = query<IFeatureClass>(firstTableOf(input)),
+             to = query<IFeatureClass>(firstTableOf(output));
   const auto inputWorkspace = workspaceOf(from.get());
   const auto source = representationsOf(inputWorkspace.get());
   const auto target = representationsOf(workspaceOf(to.get()).get());

@@ -1,6 +1,7 @@
 #include "src/toolbase/partition/partitiontable.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/os/process.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -17,7 +18,7 @@ constexpr DWORD kLongestFarewell = 5000, kPause = 20;  // milliseconds
 // Claims the turn until the end of the block, however long others have it. Null where nobody needs one.
 class Turn {
  public:
-  Turn(IWorkspaceClaims* claims, const String& name) : claims_(claims), name_(name) {
+  Turn(IWorkspaceClaims* claims, const String& table) : claims_(claims), name_(table + L"/turn") {
     VARIANT_BOOL claimed = VARIANT_FALSE;
     while (claims_ && (check(claims_->Claim(name_, &claimed)), !claimed)) Sleep(1);
   }
@@ -30,27 +31,6 @@ class Turn {
  private:
   IWorkspaceClaims* claims_;
   String name_;
-};
-
-// Undone unless committed. Stores without transactions have one process at work, and need none.
-class Transaction {
- public:
-  Transaction(IWorkspaceTransaction* transactions, IWorkspaceClaims* turns, const String& table)
-      : turn_(turns, table + L"/turn"), transactions_(transactions) {
-    if (transactions) check(transactions->StartTransaction());
-  }
-  ~Transaction() {
-    if (transactions_) transactions_->AbortTransaction();
-  }
-  Transaction(const Transaction&) = delete;
-  Transaction& operator=(const Transaction&) = delete;
-  void commit() {
-    if (auto* const open = std::exchange(transactions_, nullptr)) check(open->CommitTransaction());
-  }
-
- private:
-  Turn turn_;
-  IWorkspaceTransaction* transactions_;
 };
 
 PartitionStatus statusIn(IRow* row, std::int32_t field) {
@@ -139,7 +119,8 @@ void PartitionTable::begin(ITrackCancel* cancel) {
 bool PartitionTable::tryToBegin() {
   const auto table = query<ITable>(partitions_);
   const bool isShared = canBeShared();
-  Transaction transaction(transactions_.get(), turns_.get(), name_);
+  const Turn turn(turns_.get(), name_);
+  Transaction transaction(workspace_.get());
   RunRecord run;
   forEachRow(table.get(), selection_.get(), 0, [&](std::int32_t id, ICursor*, IRow* row) {
     run.deaths[id] = 0;
@@ -197,7 +178,8 @@ bool PartitionTable::isTakenOver() const {
 }
 
 void PartitionTable::end(PartitionSet& set) {
-  Transaction transaction(transactions_.get(), turns_.get(), name_);
+  const Turn turn(turns_.get(), name_);
+  Transaction transaction(workspace_.get());
   if (hasRunEnded()) return;
   readStatuses(set);
   for (const auto& [id, partition] : set) {
@@ -211,7 +193,8 @@ void PartitionTable::end(PartitionSet& set) {
 bool PartitionTable::hasRunEnded() const { return !run_.id.IsEmpty() && !records_.contains(run_.id); }
 
 PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMessages* messages) {
-  Transaction transaction(transactions_.get(), turns_.get(), name_);
+  const Turn turn(turns_.get(), name_);
+  Transaction transaction(workspace_.get());
   Pick pick;
   if (hasRunEnded()) return pick;
   if (!isKeeper_) isKeeper_ = claim(claimOfKeeper(run_.id));
@@ -246,7 +229,8 @@ PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMes
 }
 
 void PartitionTable::finish(std::int32_t id, PartitionStatus status) {
-  Transaction transaction(transactions_.get(), turns_.get(), name_);
+  const Turn turn(turns_.get(), name_);
+  Transaction transaction(workspace_.get());
   write(id, status);
   transaction.commit();
   endClaim(claimOf(id));

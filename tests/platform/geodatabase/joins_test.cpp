@@ -149,6 +149,7 @@ TEST_P(Joins, ChainAndAreFoundByTheirNames) {
       first.get(), related(streets.get(), L"WHO", first.get(), field(L"owners", L"NAME").c_str()).get());
   const std::wstring street = field(L"streets", L"STREET");
   EXPECT_EQ(valuesOf(both.get(), street.c_str()), "- - High - - - High");
+  EXPECT_TRUE(isSameObject(firstTableOf(both.get()), lots));
 
   ComPtr<IName> name, loaded;
   ComPtr<IStream> stream;

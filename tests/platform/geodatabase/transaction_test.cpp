@@ -1,0 +1,69 @@
+#include "platform/geodatabase/transaction.h"
+
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class Transactions : public OfEveryKind<Geodatabase> {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    roads = createTable(L"roads", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                              makeField(L"NAME", qiroFieldTypeString, 20)}));
+  }
+  void add() {
+    ComPtr<IRow> row;
+    ASSERT_OK(roads->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+  }
+  bool isInside() const {
+    VARIANT_BOOL inside = VARIANT_FALSE;
+    EXPECT_OK(query<IWorkspaceTransaction>(workspace)->get_InTransaction(&inside));
+    return inside != VARIANT_FALSE;
+  }
+
+  ComPtr<ITable> roads;
+};
+
+TEST_P(Transactions, KeepWhatIsCommittedAndUndoTheRest) {
+  {
+    Transaction outer(workspace.get());
+    add();
+    {
+      const Transaction given(workspace.get());  // up
+      add();
+    }
+    EXPECT_EQ(count(roads.get()), 1);
+    Transaction moved = std::move(outer);
+    EXPECT_FALSE(outer.isOpen());  // NOLINT: that is what it promises
+    inTransaction(workspace.get(), [&] { add(); });
+    moved.commit();
+    moved.commit();  // has ended
+  }
+  EXPECT_EQ(count(roads.get()), 2);
+  Transaction again(workspace.get());
+  add();
+  again = {};
+  EXPECT_EQ(count(roads.get()), 2);
+  EXPECT_FALSE(isInside());
+  EXPECT_FALSE(Transaction(nullptr).isOpen());
+}
+
+TEST_P(Transactions, ThatAreUndoneLeaveTheReason) {
+  const HRESULT failed = answer([&] {
+    inTransaction(workspace.get(), [&] {
+      add();
+      throw Failure{E_ACCESSDENIED, L"The road is closed."};
+    });
+  });
+  EXPECT_EQ(failed, E_ACCESSDENIED);
+  EXPECT_EQ(pendingError(), "The road is closed.");
+  EXPECT_EQ(count(roads.get()), 0);
+  EXPECT_FALSE(isInside());
+}
+
+INSTANTIATE_FOR_KINDS(Transactions);
+
+}  // namespace
+}  // namespace qiro::test
