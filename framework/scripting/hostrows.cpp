@@ -53,7 +53,7 @@ bool HostRows::answer(PipeOperation operation) {
       statusOf(operation == PipeOperation::insertRow ? rows.insert(values) : rows.update(values)));
 }
 
-HRESULT HostRows::readQuery(RowPurpose purpose, RowQuery& query,
+HRESULT HostRows::readQuery(RowPurpose purpose, CursorQuery& query,
                             ComPtr<IGPEnvironmentManager>& environments) {
   RETURN_IF_FAILED(channel_.take(query.value));
   if (purpose != RowPurpose::insert) {
@@ -75,7 +75,7 @@ HRESULT HostRows::readQuery(RowPurpose purpose, RowQuery& query,
 }
 
 bool HostRows::open(RowPurpose purpose) {
-  RowQuery query;
+  CursorQuery query;
   ComPtr<IGPEnvironmentManager> environments;
   std::unique_ptr<OpenedRows> rows;
   if (FAILED(channel_.readBlob())) return false;

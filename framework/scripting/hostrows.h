@@ -25,7 +25,7 @@ class HostRows {
 
  private:
   bool open(RowPurpose purpose);
-  HRESULT readQuery(RowPurpose purpose, RowQuery& query, ComPtr<IGPEnvironmentManager>& environments);
+  HRESULT readQuery(RowPurpose purpose, CursorQuery& query, ComPtr<IGPEnvironmentManager>& environments);
   bool sendNext(ScriptRows& rows);
   HRESULT takeValues(const ScriptRows& rows, RowValues& values);
 

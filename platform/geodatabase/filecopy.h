@@ -22,8 +22,8 @@ using TakesEntry =
 void copyFolder(std::wstring_view from, std::wstring_view to, const TakesEntry& takes = {});
 // What is in a folder, into one that is there. Folders of the same name become one; a file that has its name
 // there already stays, or nothing is copied.
-enum class TakenNames : std::uint8_t { refuse, keep };
-void copyFolderInto(std::wstring_view from, std::wstring_view folder, TakenNames taken,
+enum class SameNames : std::uint8_t { refuse, keep };
+void copyFolderInto(std::wstring_view from, std::wstring_view folder, SameNames taken,
                     const TakesEntry& takes = {});
 // Replaces a file that is there, unless it is a geodatabase in use.
 void copyFile(std::wstring_view from, std::wstring_view to);

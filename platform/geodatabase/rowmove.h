@@ -15,14 +15,14 @@
 
 namespace qiro {
 
-enum class Refused : std::uint8_t { tryAgain, leaveOut };
+enum class OnRefusal : std::uint8_t { tryAgain, leaveOut };
 
 // All steps may throw, which ends the move.
 struct RowMove {
   std::function<IRowBuffer*(IRow& row)> fill;  // the row as the table takes it; null: it stays behind
   // A row that the table refuses, and why; nothing here: it ends the move. Who tries again has changed the
   // buffer.
-  std::function<Refused(IRow& row, HRESULT code, bool again)> refused = nullptr;
+  std::function<OnRefusal(IRow& row, HRESULT code, bool again)> refused = nullptr;
   std::function<void(std::int32_t from, std::int32_t to)> moved = nullptr;  // tables without ids never tell
   std::function<void()> step = nullptr;  // behind each row; nothing here: the running tool may be cancelled
 };

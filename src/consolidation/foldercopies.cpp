@@ -234,7 +234,7 @@ bool leadsToKeys(const fs::path& entry, bool isHidden, const String& folder) {
 struct FolderContent {
   Session* session = nullptr;  // of the run that points documents at the package; null: they stay as they are
   bool withAllFolders = true, withHidden = true;
-  TakenNames taken = TakenNames::refuse;
+  SameNames taken = SameNames::refuse;
 
   void copy(const String& from, const String& to) const {
     std::vector<std::pair<fs::path, fs::path>> others;  // whose copies differ from them
@@ -247,7 +247,7 @@ struct FolderContent {
       if (isPipe || (isHidden && !withHidden) || leadsToKeys(entry, isHidden, from)) return false;
       const bool isData = isGeodatabase(entry);
       if ((isData || !fs::is_directory(entry)) && fs::exists(target / below)) {
-        if (taken == TakenNames::keep) return false;
+        if (taken == SameNames::keep) return false;
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target / below).str() + L"' exists already."};
       }
       if (!fs::exists(target / below)) made.push_back(target / below);
@@ -422,7 +422,7 @@ void copyFolderToFolder(Session& session, const String& from, const String& to, 
   if (!CreateDirectories(to.view()))
     throw Failure{lastErrorCode(),
                   L"The folder '" + to.str() + L"' cannot be made: " + errorText(lastError())};
-  FolderContent{&session, allFolders, false, TakenNames::keep}.copy(from, to);
+  FolderContent{&session, allFolders, false, SameNames::keep}.copy(from, to);
   // Archives lose empty folders.
   if (fs::is_empty(target)) writeFileWhole(textOf(target / "emptyPlaceHolder.txt").view(), "");
 }

@@ -66,7 +66,7 @@ class RowCopy {
   HRESULT openInsert();
   void copyAll(ICursor& rows);
   IRowBuffer* filled(IRow& row);
-  Refused refused(IRow& row, HRESULT code, bool again);
+  OnRefusal refused(IRow& row, HRESULT code, bool again);
   void leaveOut(IRow& row, HRESULT code);
   void goOn();
   HRESULT flush();
@@ -182,13 +182,13 @@ IRowBuffer* RowCopy::filled(IRow& row) {
 
 // The shape may do once it is simplified. A feature that cannot be stored does not keep the others from being
 // copied.
-Refused RowCopy::refused(IRow& row, HRESULT code, bool again) {
+OnRefusal RowCopy::refused(IRow& row, HRESULT code, bool again) {
   if (!shapes_ || isStoreFailure(code)) throw code;
   const String reason = takePendingText();
-  if (!again && shapes_->repair() == S_OK) return Refused::tryAgain;
+  if (!again && shapes_->repair() == S_OK) return OnRefusal::tryAgain;
   reportError(code, reason.view());
   leaveOut(row, code);
-  return Refused::leaveOut;
+  return OnRefusal::leaveOut;
 }
 
 void RowCopy::leaveOut(IRow& row, HRESULT code) {

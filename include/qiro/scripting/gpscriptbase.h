@@ -32,7 +32,7 @@ namespace qiro {
 
 class ScriptRows;
 enum class RowPurpose;
-struct RowQuery;
+struct CursorQuery;
 struct IGpDescribeData;
 struct IGpEnumList;
 struct IGpEnumObject;
@@ -294,10 +294,10 @@ class GpScriptBase : public Unknown {
   bool exist(IGPValue* value);
   HRESULT noSuchData(VARIANT* data) const;
   HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
-                       VARIANT* area, RowQuery& query);
-  HRESULT openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result);
-  static HRESULT explainRefusedRows(const RowQuery& query, HRESULT code);
-  HRESULT openRowsOf(RowPurpose purpose, const RowQuery& query, std::unique_ptr<ScriptRows>& rows);
+                       VARIANT* area, CursorQuery& query);
+  HRESULT openCursor(RowPurpose purpose, const CursorQuery& query, IGpEnumObject** result);
+  static HRESULT explainRefusedRows(const CursorQuery& query, HRESULT code);
+  HRESULT openRowsOf(RowPurpose purpose, const CursorQuery& query, std::unique_ptr<ScriptRows>& rows);
   HRESULT decodeTable(VARIANT* data, ComPtr<IDETable>& table);  // S_OK: there is one
   bool lockByHost(const wchar_t* path, String& answer);
 

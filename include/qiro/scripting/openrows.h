@@ -31,7 +31,7 @@ enum class RowAccess : std::int32_t {
   byItself = 2,  // selected or sorted rows; geometries are projected when they are read
 };
 
-struct RowQuery {
+struct CursorQuery {
   ComPtr<IGPValue> value;
   String where;
   String fields;                        // separated by commas; empty for all
@@ -104,7 +104,7 @@ class OpenedRows final : public ScriptRows {
   ComPtr<IRow> current_;
 };
 
-HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+HRESULT openRows(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
                  IGPEnvironmentManager* environments, std::unique_ptr<OpenedRows>& rows);
 
 // When `object` is a cursor's, as a script got it, it ends now. Answers whether all was kept that the script

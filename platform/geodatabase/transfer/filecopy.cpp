@@ -161,7 +161,7 @@ void mergeEntries(const fs::path& from, const fs::path& to,
 
 }  // namespace
 
-void copyFolderInto(std::wstring_view source, std::wstring_view folder, TakenNames taken,
+void copyFolderInto(std::wstring_view source, std::wstring_view folder, SameNames taken,
                     const TakesEntry& takes) {
   const fs::path from = withoutLastSeparator(toSystemPath(source)),
                  to = withoutLastSeparator(toSystemPath(folder));
@@ -170,12 +170,12 @@ void copyFolderInto(std::wstring_view source, std::wstring_view folder, TakenNam
     StagedFolder staged(textOf(to));
     const fs::path copy = toSystemPath(staged.path()) / "copy";
     const TakesEntry free = [&](const fs::path& entry, const fs::path& below) {
-      const bool isThere = taken == TakenNames::keep && !fs::is_directory(entry) && fs::exists(to / below);
+      const bool isThere = taken == SameNames::keep && !fs::is_directory(entry) && fs::exists(to / below);
       return !isThere && (!takes || takes(entry, below));
     };
     FolderCopy(from, free).run(copy);
     mergeEntries(copy, to, [&](const fs::path&, const fs::path& target, bool isTaken) {
-      if (isTaken && taken == TakenNames::refuse)
+      if (isTaken && taken == SameNames::refuse)
         throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
     });
     std::vector<fs::path> placed;
@@ -183,7 +183,7 @@ void copyFolderInto(std::wstring_view source, std::wstring_view folder, TakenNam
       mergeEntries(copy, to, [&](const fs::path& entry, const fs::path& target, bool isTaken) {
         const std::error_code error = isTaken ? std::error_code() : StagedFolder::place(entry, target);
         // Somebody else was faster.
-        if (isTaken || (error == std::errc::file_exists && taken == TakenNames::keep)) return;
+        if (isTaken || (error == std::errc::file_exists && taken == SameNames::keep)) return;
         if (error) throw fs::filesystem_error("", entry, target, error);
         placed.push_back(target);
       });

@@ -159,7 +159,7 @@ bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowMove& m
     const HRESULT inserted = inserts.InsertRow(filled, id);
     if (SUCCEEDED(inserted)) return true;
     if (!move.refused) throw inserted;
-    if (move.refused(row, inserted, again) == Refused::leaveOut) return false;
+    if (move.refused(row, inserted, again) == OnRefusal::leaveOut) return false;
   }
 }
 
@@ -243,7 +243,7 @@ void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
         if (again) throw code;
         mover.withoutShape();
         countLoss();
-        return Refused::tryAgain;
+        return OnRefusal::tryAgain;
       };
     }
     moveRows(*rows, *inserts, move);

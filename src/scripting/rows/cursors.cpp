@@ -26,7 +26,7 @@ ComPtr<IEnvelope> areaOf(const VARIANT& given) {
 }  // namespace
 
 HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields,
-                                   VARIANT* sort, VARIANT* area, RowQuery& query) {
+                                   VARIANT* sort, VARIANT* area, CursorQuery& query) {
   Variant2GPValue(data, nullptr, query.value.out());
   if (!query.value) return noSuchData(data);
   RETURN_IF_FAILED(GetSpRef(reference, query.reference.out()));
@@ -39,25 +39,25 @@ HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* refer
 
 HRESULT GpScriptBase::SearchCursor(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields,
                                    VARIANT* sort, VARIANT* area, IGpEnumObject** rows) {
-  RowQuery query;
+  CursorQuery query;
   RETURN_IF_FAILED(readRowQuery(data, where, reference, fields, sort, area, query));
   return openCursor(RowPurpose::search, query, rows);
 }
 
 HRESULT GpScriptBase::UpdateCursor(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields,
                                    VARIANT* sort, VARIANT* area, IGpEnumObject** rows) {
-  RowQuery query;
+  CursorQuery query;
   RETURN_IF_FAILED(readRowQuery(data, where, reference, fields, sort, area, query));
   return openCursor(RowPurpose::update, query, rows);
 }
 
 HRESULT GpScriptBase::InsertCursor(VARIANT* data, VARIANT* reference, IGpEnumObject** rows) {
-  RowQuery query;
+  CursorQuery query;
   RETURN_IF_FAILED(readRowQuery(data, nullptr, reference, nullptr, nullptr, nullptr, query));
   return openCursor(RowPurpose::insert, query, rows);
 }
 
-HRESULT GpScriptBase::openCursor(RowPurpose purpose, const RowQuery& query, IGpEnumObject** result) {
+HRESULT GpScriptBase::openCursor(RowPurpose purpose, const CursorQuery& query, IGpEnumObject** result) {
   if (!result) return E_POINTER;
   *result = nullptr;
   std::unique_ptr<ScriptRows> rows;
@@ -69,7 +69,7 @@ HRESULT GpScriptBase::openCursor(RowPurpose purpose, const RowQuery& query, IGpE
   return list.copyTo(result);
 }
 
-HRESULT GpScriptBase::openRowsOf(RowPurpose purpose, const RowQuery& query,
+HRESULT GpScriptBase::openRowsOf(RowPurpose purpose, const CursorQuery& query,
                                  std::unique_ptr<ScriptRows>& rows) {
   if (hasHost())
     return HostedRows::open(ComPtr<GpScriptBase>(this), purpose, query,
@@ -80,7 +80,7 @@ HRESULT GpScriptBase::openRowsOf(RowPurpose purpose, const RowQuery& query,
   return S_OK;
 }
 
-HRESULT GpScriptBase::explainRefusedRows(const RowQuery& query, HRESULT code) {
+HRESULT GpScriptBase::explainRefusedRows(const CursorQuery& query, HRESULT code) {
   BString data;
   query.value->GetAsText(data.out());
   std::wstring words = L"The rows of '" + std::wstring(data) + L"' cannot be opened";

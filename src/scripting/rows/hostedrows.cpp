@@ -6,7 +6,7 @@
 namespace qiro {
 namespace {
 
-HRESULT addQuery(PipeChannel& channel, RowPurpose purpose, const RowQuery& query,
+HRESULT addQuery(PipeChannel& channel, RowPurpose purpose, const CursorQuery& query,
                  IGPEnvironmentManager* settings) {
   channel.clear();
   RETURN_IF_FAILED(channel.add(query.value.get()));
@@ -38,7 +38,7 @@ HRESULT readKind(PipeChannel& channel, std::int32_t& cursor, RowsKind& kind) {
 
 }  // namespace
 
-HRESULT HostedRows::open(ComPtr<GpScriptBase> script, RowPurpose purpose, const RowQuery& query,
+HRESULT HostedRows::open(ComPtr<GpScriptBase> script, RowPurpose purpose, const CursorQuery& query,
                          IGPEnvironmentManager* settings, std::unique_ptr<ScriptRows>& rows) {
   PipeChannel& channel = *script->GetOperationsChannel();
   RowsKind kind;

@@ -12,7 +12,7 @@ namespace qiro {
 class HostedRows final : public ScriptRows {
  public:
   // `settings` are all that hold for the script.
-  static HRESULT open(ComPtr<GpScriptBase> script, RowPurpose purpose, const RowQuery& query,
+  static HRESULT open(ComPtr<GpScriptBase> script, RowPurpose purpose, const CursorQuery& query,
                       IGPEnvironmentManager* settings, std::unique_ptr<ScriptRows>& rows);
   // `cursor` is the number that the host has given it.
   HostedRows(ComPtr<GpScriptBase> script, std::int32_t cursor, RowsKind kind);

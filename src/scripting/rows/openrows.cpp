@@ -95,7 +95,7 @@ bool goBehindJoin(ComPtr<ITable>& table, ComPtr<IQueryFilter>& filter) {
 }
 
 // The table behind the value; of features also what their shapes are like.
-HRESULT decodeValue(const RowQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
+HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
                     RowsKind& kind, ComPtr<ITable>& table, ComPtr<IFeatureClass>& features,
                     ComPtr<IQueryFilter>& filter, bool& isBehindJoin) {
   if (SUCCEEDED(utilities->DecodeFeatureLayer(query.value.get(), features.out(), filter.out())) && features) {
@@ -166,8 +166,9 @@ std::vector<bool> fieldsRead(ITable& table, IFields& fields, IQueryFilter* filte
   return read;
 }
 
-HRESULT limit(const RowQuery& query, bool update, ITable* table, const ComPtr<ISpatialReference>& reference,
-              const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
+HRESULT limit(const CursorQuery& query, bool update, ITable* table,
+              const ComPtr<ISpatialReference>& reference, const ComPtr<IFeatureClass>& features,
+              ComPtr<IQueryFilter>& filter) {
   if (!query.where.IsEmpty()) UpdateQueryFilter(needFilter(filter), query.where);
   if (query.area && features) {
     ComPtr<IQueryFilter> inArea;
@@ -230,7 +231,7 @@ HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor*
 }
 
 // What the rows come from, with their kind.
-HRESULT openSource(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
                    IGPEnvironmentManager* environments, RowsKind& kind, OpenedRows::Source& rows) {
   const bool update = purpose == RowPurpose::update;
   ComPtr<IFeatureClass> features;
@@ -271,7 +272,7 @@ HRESULT openSource(RowPurpose purpose, const RowQuery& query, IGPUtilities* util
 
 }  // namespace
 
-HRESULT openRows(RowPurpose purpose, const RowQuery& query, IGPUtilities* utilities,
+HRESULT openRows(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
                  IGPEnvironmentManager* environments, std::unique_ptr<OpenedRows>& rows) {
   RowsKind kind;
   OpenedRows::Source source;

@@ -190,13 +190,13 @@ TEST_F(FileCopy, IntoAFolderTakesNoNameFromOthers) {
   for (const char* name : {"from", "from/sub", "to", "to/sub"}) fs::create_directory(path(name));
   for (const char* name : {"a", "sub/b", "sub/c", "skipped"}) write("from/" + std::string(name), "new");
   write("to/sub/b", "old");
-  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"to"), TakenNames::refuse), Failure);
+  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"to"), SameNames::refuse), Failure);
   EXPECT_FALSE(fs::exists(path("to/a")));
-  copyFolderInto(folder.file(L"from"), folder.file(L"to"), TakenNames::keep,
+  copyFolderInto(folder.file(L"from"), folder.file(L"to"), SameNames::keep,
                  [](const fs::path&, const fs::path& below) { return below != "skipped"; });
   EXPECT_EQ(read("to/a") + read("to/sub/b") + read("to/sub/c"), "newoldnew");
   EXPECT_EQ(std::distance(fs::recursive_directory_iterator(path("to")), {}), 4);
-  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"from/sub"), TakenNames::keep), Failure);
+  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"from/sub"), SameNames::keep), Failure);
 }
 
 // One of its folders lets nobody write: what had its place already goes again.
@@ -210,7 +210,7 @@ TEST_F(FileCopy, IntoAFolderIsAllOrNothing) {
   const uid_t user = geteuid();
   constexpr uid_t nobody = 65534;
   ASSERT_EQ(seteuid(user == 0 ? nobody : user), 0);  // root may write whatever the folder says
-  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"to"), TakenNames::refuse), Failure);
+  EXPECT_THROW(copyFolderInto(folder.file(L"from"), folder.file(L"to"), SameNames::refuse), Failure);
   ASSERT_EQ(seteuid(user), 0);
   EXPECT_EQ(std::distance(fs::recursive_directory_iterator(path("to")), {}), 1);
 }
