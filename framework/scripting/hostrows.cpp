@@ -60,7 +60,7 @@ HRESULT HostRows::readQuery(RowPurpose purpose, CursorQuery& query,
     BString where, fields, sort;
     ComPtr<IUnknown> reference;  // may be null
     RETURN_IF_FAILED(channel_.take(where));
-    RETURN_IF_FAILED(LoadObject(reference, channel_.reply()));
+    RETURN_IF_FAILED(channel_.takeAny(reference));
     RETURN_IF_FAILED(channel_.take(fields));
     RETURN_IF_FAILED(channel_.take(sort));
     query.where = where.c_str(), query.fields = fields.c_str(), query.sort = sort.c_str();
@@ -69,7 +69,7 @@ HRESULT HostRows::readQuery(RowPurpose purpose, CursorQuery& query,
   RETURN_IF_FAILED(channel_.take(environments));
   // Scripts that know nothing of areas end here.
   ComPtr<IUnknown> area;
-  if (purpose != RowPurpose::insert && SUCCEEDED(LoadObject(area, channel_.reply())))
+  if (purpose != RowPurpose::insert && SUCCEEDED(channel_.takeAny(area)))
     query.area = qiro::query<IEnvelope>(area);
   return takeErrorText(), S_OK;
 }

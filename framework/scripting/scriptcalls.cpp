@@ -7,6 +7,7 @@
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptturn.h"
+#include "framework/utilities/givenlayers.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
@@ -133,6 +134,16 @@ ComPtr<ITrackCancel> trackerOf(const void* called) {
   return cancel;
 }
 
+// Of a value that a list or a table will name: other layers may be called the same.
+String ownTextOf(const ComPtr<IGPValue>& value) {
+  const String text = textOf(value.get());
+  PipeChannel* const host = GpScriptBase::GetGpScriptBase()->GetOperationsChannel();
+  Variant answer;
+  if (text.IsEmpty()) return text;
+  if (!host) return GivenLayers::ofProcess().textFor(value);
+  return host->describe(value.get(), kTextOfValue, answer.out()) == S_OK ? answer.text() : text;
+}
+
 template <class Steps>
 std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   std::int32_t answered = kScriptDone;
@@ -238,8 +249,7 @@ std::int32_t tovask_text(void* object, ScriptValue* result) {
   const Turn turn;
   return call(result, [&]() -> std::int32_t {
     const KeptError quiet;
-    const auto value = valueOfObject(static_cast<IUnknown*>(object), nullptr);
-    const String text = textOf(value.get());
+    const String text = ownTextOf(valueOfObject(static_cast<IUnknown*>(object), nullptr));
     return text.IsEmpty() ? kScriptUnknown : (*result = valueOf(text.view()), kScriptDone);
   });
 }

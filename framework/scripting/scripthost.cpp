@@ -49,7 +49,7 @@ void ScriptHost::serve() {
   separateCurrentDirectory();
   const ReplacingRun::Part part(run_ ? run_->outputs : nullptr);
   const ClientWords::Part client(run_ ? run_->client : nullptr);
-  const GivenLayers::Part given(run_ ? &run_->layers : nullptr);
+  const GivenLayers::Part given(&layers_);
   while (geoprocessor_ && utilities_) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
     if (!answer(operation)) return;
@@ -141,6 +141,9 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return workIn(textOf(folder.get()));
   if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
     return qiro::answer([&] { OwnMemory::beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
+  if (String(property) == kKeepsLayers) return channel_.keepLayers(layers_), S_OK;
+  if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
+    return qiro::answer([&] { return Variant(layers_.textFor(named)).copyTo(value); });
   if (ScriptToolRun::isAsked(property))
     return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
                 : reportError(E_FAIL, L"No script tool is running.");

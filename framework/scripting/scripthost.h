@@ -54,6 +54,8 @@ class ScriptHost {
   PipeChannel channel_;
   OnMessage onMessage_;
   const std::shared_ptr<ScriptToolRun> run_;
+  GivenLayers own_;  // of a script that is no tool
+  GivenLayers& layers_ = run_ ? run_->layers : own_;
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
   HostRows rows_;

@@ -47,11 +47,9 @@ HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, I
       ComPtr<IDataElement> element;
       MakeDataElement(text, type, element.out());
       known = query<IGPValue>(element);
-    }
-    if (known && acceptsValue(type, known.get())) {
       keepWords(known.get(), text);
-      return known.copyTo(value);
     }
+    if (known && acceptsValue(type, known.get())) return known.copyTo(value);
     if (const auto other = valueBesideData(*this, type, text)) return other.copyTo(value);
   }
   const auto any = type ? ComPtr<IGPDataType>(type) : dataTypeByName(L"GPString");

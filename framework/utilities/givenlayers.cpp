@@ -1,5 +1,7 @@
 #include "framework/utilities/givenlayers.h"
 
+#include <atomic>
+
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
@@ -21,7 +23,7 @@
 namespace qiro {
 namespace {
 
-thread_local GivenLayers* current = nullptr;
+thread_local GivenLayers* ofThread = nullptr;
 
 ComPtr<IUnknown> objectNamed(const String& text) {
   if (const auto layer = knownLayer(text)) return query<IUnknown>(layer);
@@ -36,10 +38,13 @@ bool hasOwnRows(IGPFeatureLayer& layer) {
 }
 
 // Where the data of a layer lies; empty where a service keeps that to itself.
-String placeIn(IGPValue* layer) {
+String placeIn(IGPValue* given) {
   ComPtr<IDataElement> element;
+  ComPtr<IDETable> table;
   BString path;
-  if (const auto value = query<IGPLayer>(layer)) value->get_DataElement(element.out());
+  if (const auto layer = query<IGPLayer>(given)) layer->get_DataElement(element.out());
+  if (const auto view = query<IGPTableView>(given); view && !element) view->get_DETable(table.out());
+  if (table) element = query<IDataElement>(table);
   if (element) element->get_CatalogPath(path.out());
   return path.c_str();
 }
@@ -63,14 +68,44 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
 
 }  // namespace
 
-GivenLayers::Part::Part(GivenLayers* given) : before_(std::exchange(current, given)) {}
-GivenLayers::Part::~Part() { current = before_; }
+GivenLayers::GivenLayers() : GivenLayers(ofThread ? ofThread : &ofProcess()) {}
+
+// Never destroyed: at the end of the process the data behind the layers may be gone before they are.
+GivenLayers& GivenLayers::ofProcess() {
+  static GivenLayers& given = *new GivenLayers(nullptr);
+  return given;
+}
+
+GivenLayers::Part::Part(GivenLayers* given) : before_(std::exchange(ofThread, given)) {}
+GivenLayers::Part::~Part() { ofThread = before_; }
 
 ComPtr<IUnknown> GivenLayers::find(const String& text) {
-  if (!current) return nullptr;
-  const std::lock_guard lock(current->mutex_);
-  for (const auto& [name, object] : current->objects_)
+  for (GivenLayers* given = ofThread ? ofThread : &ofProcess(); given; given = given->outer_)
+    if (auto object = given->named(text)) return object;
+  return nullptr;
+}
+
+ComPtr<IUnknown> GivenLayers::named(const String& text) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [name, object] : objects_)
     if (name.CompareNoCase(text) == 0) return object;
+  return nullptr;
+}
+
+// Numbers are those of the process: a value of another run's script means nothing here.
+std::int32_t GivenLayers::numberOf(IUnknown* layer) {
+  static std::atomic<std::int32_t> last = 0;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [number, object] : sent_)
+    if (isSameObject(object.get(), layer)) return number;
+  sent_.emplace_back(++last, layer);
+  return sent_.back().first;
+}
+
+ComPtr<IUnknown> GivenLayers::layerOf(std::int32_t number) {
+  const std::lock_guard lock(mutex_);
+  for (const auto& [known, object] : sent_)
+    if (known == number) return object;
   return nullptr;
 }
 

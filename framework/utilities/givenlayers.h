@@ -1,9 +1,13 @@
 // What the script of a tool is given and no text names: one of two layers with the same name, a layer that no map
-// has, or rows that came as a value. Each gets a text of its own, which means it while the script runs.
+// has, or rows that came as a value. Each gets a text of its own, which means it while the script runs, also for the
+// scripts of the tools that this one runs.
 //
-//   GivenLayers given;                        // of the run
+//   GivenLayers given;                        // of the run, within the one whose script started it
 //   const GivenLayers::Part part(&given);     // on each thread that works for the script
 //   String text = given.textFor(value);
+//
+// Values that the script holds as objects need no text: they mean their layer by a number. The layers are held as
+// long as the run lasts.
 #pragma once
 
 #include <mutex>
@@ -12,20 +16,30 @@
 
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/travellinglayers.h"
 #include "platform/gp/value.h"
 #include "platform/text/string.h"
 
 namespace qiro {
 
-class GivenLayers {
+class GivenLayers final : public TravellingLayers {
  public:
-  ~GivenLayers();
+  GivenLayers();
+  ~GivenLayers() override;
+  GivenLayers(const GivenLayers&) = delete;
+  GivenLayers& operator=(const GivenLayers&) = delete;
+
+  // For texts that this process itself writes for what it has, as in the lists of its own script.
+  static GivenLayers& ofProcess();
 
   // The value's own text, where that finds the same rows.
   String textFor(const ComPtr<IGPValue>& value);
 
   // The layer or table that the text means for the script of this thread; null for other texts.
   static ComPtr<IUnknown> find(const String& text);
+
+  std::int32_t numberOf(IUnknown* layer) override;
+  ComPtr<IUnknown> layerOf(std::int32_t number) override;
 
   class Part {
    public:
@@ -39,11 +53,15 @@ class GivenLayers {
   };
 
  private:
+  explicit GivenLayers(GivenLayers* outer) : outer_(outer) {}
+  ComPtr<IUnknown> named(const String& text);
   String add(const ComPtr<IUnknown>& object, const String& name);
   String keep(const ComPtr<IRecordSet>& rows);
 
+  GivenLayers* const outer_;
   std::mutex mutex_;
   std::vector<std::pair<String, ComPtr<IUnknown>>> objects_;
+  std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;
   struct Kept {
     ComPtr<IRecordSet> rows;
     ComPtr<IDataset> table;  // in memory, until the run has ended

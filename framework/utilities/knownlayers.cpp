@@ -377,10 +377,11 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   return query<IGPValue>(value);
 }
 
-// It keeps the words by which it was asked for: "Town\Dots" for the dots in that group.
+// It keeps the words by which it was asked for: "Town\Dots" for the dots in that group. A text that a script was
+// given means nothing to anybody else.
 static ComPtr<IGPValue> valueOfNamed(IUnknown* object, const wchar_t* name) {
   auto value = valueOfLayer(object);
-  keepWords(value.get(), name);
+  if (!GivenLayers::find(name)) keepWords(value.get(), name);
   return value;
 }
 

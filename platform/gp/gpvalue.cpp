@@ -1,12 +1,22 @@
 #include "platform/gp/gpvalue.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/gp/travellinglayers.h"
 #include "platform/gp/valueparts.h"
 
 namespace qiro {
 namespace {
-constexpr short kStreamVersion = 1;
+
+constexpr short kStreamVersion = 1, kTravellingVersion = 2;
+
+// 0 for what is no layer, and wherever the value does not come back from.
+std::int32_t numberOnTheWay(const GPValue::Meant& meant) {
+  auto* const layers = TravellingLayers::current();
+  if (!layers) return 0;
+  return meant.layer ? layers->numberOf(meant.layer.get()) : meant.number;
 }
+
+}  // namespace
 
 HRESULT GPValue::get_DataType(IGPDataType** type) { return dataTypeByName(dataType_).copyTo(type); }
 
@@ -62,16 +72,23 @@ HRESULT GPValue::GetClassID(CLSID* classId) {
 HRESULT GPValue::Load(IStream* stream) {
   short version = 0;
   RETURN_IF_FAILED(KelStreamRead(stream, &version));
-  if (version < 1 || version > kStreamVersion) return E_FAIL;
+  auto* const layers = TravellingLayers::current();
+  if (version < 1 || version > (layers ? kTravellingVersion : kStreamVersion)) return E_FAIL;
   RETURN_IF_FAILED(KelStreamRead(stream, &xmlFlag_));
   meant_ = {};
+  if (version == kTravellingVersion) {
+    RETURN_IF_FAILED(KelStreamRead(stream, &meant_.number));
+    meant_.layer = layers->layerOf(meant_.number);
+  }
   dirty_ = false;
   return S_OK;
 }
 
 HRESULT GPValue::Save(IStream* stream, BOOL clearDirty) {
-  RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+  const std::int32_t number = numberOnTheWay(meant_);
+  RETURN_IF_FAILED(KelStreamWrite(stream, number ? kTravellingVersion : kStreamVersion));
   RETURN_IF_FAILED(KelStreamWrite(stream, xmlFlag_));
+  if (number) RETURN_IF_FAILED(KelStreamWrite(stream, number));
   if (clearDirty) dirty_ = false;
   return S_OK;
 }
@@ -96,10 +113,11 @@ String wordsOf(IGPValue* value) {
   return text.c_str();
 }
 void keepLayerObject(IGPValue* value, IUnknown* layer) {
-  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({own->meant().words, layer, false});
+  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({own->meant().words, layer});
 }
 void keepWords(IGPValue* value, const String& words) {
-  if (auto* const own = dynamic_cast<GPValue*>(value)) own->keepMeant({words, own->meant().layer, false});
+  if (auto* const own = dynamic_cast<GPValue*>(value))
+    own->keepMeant({words, own->meant().layer, own->meant().number});
 }
 
 bool isForeign(IGPValue* value) {
@@ -108,7 +126,7 @@ bool isForeign(IGPValue* value) {
 }
 void keepForeign(IGPValue* value, bool withParts) {
   if (auto* const own = dynamic_cast<GPValue*>(value))
-    own->keepMeant({own->meant().words, own->meant().layer, true});
+    own->keepMeant({own->meant().words, own->meant().layer, own->meant().number, true});
   if (withParts)
     changeParts(value, [](const ValuePart& part) { return keepForeign(part.value.get(), true), part.value; });
 }

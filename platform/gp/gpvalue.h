@@ -59,12 +59,14 @@ class GPValue : public IGPValue,
 
   // What was meant: the words as somebody wrote them, and the layer or table view where one was given, so
   // that no other one of that name is ever taken for it. It goes along with copies; what is stored has its
-  // text alone.
+  // text alone. A value that came from another process has the number by which that knows the layer
+  // (travellinglayers.h).
   //
   // What a client from outside has written means nothing but itself: it names no data and no variable.
   struct Meant {
     String words;
     ComPtr<IUnknown> layer;
+    std::int32_t number = 0;
     bool isForeign = false;
   };
   const Meant& meant() const { return meant_; }

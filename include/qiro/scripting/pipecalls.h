@@ -63,7 +63,7 @@ struct Parameter<T*> {
   }
   HRESULT read(PipeChannel& channel) {
     ComPtr<IUnknown> object;
-    RETURN_IF_FAILED(LoadObject(object, channel.reply()));
+    RETURN_IF_FAILED(channel.takeAny(object));
     held = query<T>(object);
     return held || !object ? S_OK : E_NOINTERFACE;
   }
@@ -80,7 +80,7 @@ struct Parameter<T**> {
   }
   HRESULT read(PipeChannel& channel) {
     ComPtr<IUnknown> object;
-    RETURN_IF_FAILED(LoadObject(object, channel.reply()));
+    RETURN_IF_FAILED(channel.takeAny(object));
     const auto name = std::is_same_v<T, IUnknown> ? query<IName>(object) : nullptr;
     if (name) RETURN_IF_FAILED(name->Open(object.out()));
     held = query<T>(object);

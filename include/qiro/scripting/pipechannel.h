@@ -14,6 +14,7 @@
 
 #include "platform/com/stream.h"
 #include "platform/com/variant.h"
+#include "platform/gp/travellinglayers.h"
 #include "platform/os/forks.h"
 #include "platform/os/handle.h"
 #include "platform/os/pipereader.h"
@@ -74,6 +75,11 @@ inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 // And a forked process tells of which one it is a copy, by its id.
 inline constexpr wchar_t kForkOf[] = L"ForkOf";
 
+// A script that brings the numbers of layers back says so before anything else.
+inline constexpr wchar_t kKeepsLayers[] = L"KeepsLayers";
+// The text that means a value and nothing else, for lists.
+inline constexpr wchar_t kTextOfValue[] = L"TextOfValue";
+
 class PipeChannel {
  public:
   explicit PipeChannel(HANDLE pipe);        // which stays the caller's
@@ -82,11 +88,16 @@ class PipeChannel {
   PipeChannel(const PipeChannel&) = delete;
   PipeChannel& operator=(const PipeChannel&) = delete;
   HANDLE pipe() const { return pipe_; }
+  // From now on the layers of values are found again when these come back.
+  void keepLayers(TravellingLayers& layers) { layers_ = &layers; }
 
   // What is sent next.
   void clear();
   IStream* request() const { return outgoing_.get(); }
-  HRESULT add(IUnknown* object) { return SaveObject(object, outgoing_.get(), true); }
+  HRESULT add(IUnknown* object) {
+    const TravellingLayers::Part part(layers_);
+    return SaveObject(object, outgoing_.get(), true);
+  }
   HRESULT add(const wchar_t* text) { return WriteString(outgoing_.get(), text); }
   HRESULT add(const VARIANT& value) { return Write(outgoing_.get(), value); }
 
@@ -113,10 +124,14 @@ class PipeChannel {
   // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
   HRESULT readBlob();
   IStream* reply() const { return incoming_.get(); }
+  HRESULT takeAny(ComPtr<IUnknown>& object) {  // or null
+    const TravellingLayers::Part part(layers_);
+    return LoadObject(object, incoming_.get());
+  }
   template <class T>
   HRESULT take(ComPtr<T>& object) {
     ComPtr<IUnknown> read;
-    RETURN_IF_FAILED(LoadObject(read, incoming_.get()));
+    RETURN_IF_FAILED(takeAny(read));
     object = query<T>(read);
     return object ? S_OK : E_NOINTERFACE;
   }
@@ -134,6 +149,7 @@ class PipeChannel {
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 
   HANDLE pipe_;
+  TravellingLayers* layers_ = nullptr;
   PipeReader reader_;
   bool open_ = true;
   ComPtr<IStream> outgoing_;

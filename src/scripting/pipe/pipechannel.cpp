@@ -25,7 +25,10 @@ constexpr std::uint32_t kPiece = 1u << 20;
 PipeChannel::PipeChannel(HANDLE pipe) : pipe_(pipe), reader_(pipe), open_(pipe != INVALID_HANDLE_VALUE) {
   clear();
 }
-PipeChannel::PipeChannel(std::wstring name) : PipeChannel(openPipe(name)) { name_ = std::move(name); }
+PipeChannel::PipeChannel(std::wstring name) : PipeChannel(openPipe(name)) {
+  name_ = std::move(name);
+  keepLayers(TravellingLayers::ofOthers());
+}
 PipeChannel::~PipeChannel() {
   if (!name_.empty() && pipe_ != INVALID_HANDLE_VALUE) CloseHandle(pipe_);
 }
@@ -98,7 +101,9 @@ void PipeChannel::tellFolder() {
   if (const DWORD parent = std::exchange(parent_, 0)) tell(kForkOf, std::to_wstring(parent));
   std::wstring folder = currentDirectory();
   if (folder == folder_) return;
+  const bool isFirst = folder_.empty();
   folder_ = std::move(folder);
+  if (isFirst) tell(kKeepsLayers, L"");
   tell(kWorksIn, folder_);
 }
 

@@ -38,7 +38,7 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   RETURN_IF_FAILED(checkHost());
   RETURN_IF_FAILED(m_operations->readBlob());
   ComPtr<IUnknown> done;
-  RETURN_IF_FAILED(LoadObject(done, m_operations->reply()));
+  RETURN_IF_FAILED(m_operations->takeAny(done));
   scripting::takeOutputs(query<IMdProcess>(done).get(), parameters, validateOnly);
   messages = create<IGPMessages>(CLSID_GPMessages);
   if (!messages) return E_FAIL;

@@ -29,7 +29,7 @@ HRESULT readKind(PipeChannel& channel, std::int32_t& cursor, RowsKind& kind) {
   if (!channel.readDouble(kind.defaultZ)) return E_FAIL;
   RETURN_IF_FAILED(channel.readBlob());
   for (ComPtr<IUnknown>* const object : {&fields, &fieldInfo, &reference})
-    RETURN_IF_FAILED(LoadObject(*object, channel.reply()));
+    RETURN_IF_FAILED(channel.takeAny(*object));
   kind.fields = qiro::query<IFields>(fields);
   kind.fieldInfo = qiro::query<IGPFieldInfo>(fieldInfo);
   kind.reference = qiro::query<ISpatialReference>(reference);
