@@ -12,6 +12,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "src/raster/values.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 
@@ -38,12 +39,6 @@ HRESULT refuse(std::int32_t code, const String& one, const String& other = {},
 bool isForeign(const Place& place) {
   return place.isInFolder() &&
          !isOneOf(GPCatalogPath(place.path()).GetExtension(true), {L"", L".dbf", L".shp"});
-}
-
-Place placeOf(IDataElement& output, IGPUtilities& utilities) {
-  BString workspace;
-  utilities.get_CurrentWorkspace(workspace.out());
-  return Place::at(pathOf(&output), workspace.c_str(), kindOfElement(&output));
 }
 
 // The rows go to the place of the output; what was produced stays until they are there.
@@ -111,7 +106,7 @@ HRESULT GPRasterFuncBase::ConnectOutFCToDEFC(IGeoDataset* produced, IDEFeatureCl
   const auto features = ComPtr<IGeoDataset>::attach(produced);
   const auto element = query<IDataElement>(output);
   if (!features || !element) return E_POINTER;
-  const Place place = placeOf(*element, *m_utilities);
+  const Place place = placeOfElement(*element, *m_utilities);
   if (place.isInFolder() && !place.path().EndsWithNoCase(L".shp")) return refuse(kNoShapefile, place.path());
   return putInPlace(*query<IDataset>(features), place, *element);
 }
@@ -120,7 +115,7 @@ HRESULT GPRasterFuncBase::ConnectOutTableToDETable(ITable* produced, IDETable* o
   const auto table = ComPtr<ITable>::attach(produced);
   const auto element = query<IDataElement>(output);
   if (!table || !element) return E_POINTER;
-  const Place place = placeOf(*element, *m_utilities);
+  const Place place = placeOfElement(*element, *m_utilities);
   if (place.isInFolder() && GPCatalogPath(place.path()).GetExtension(true).IsEmpty())
     return refuse(kNoTableFile, place.path());
   return putInPlace(*query<IDataset>(table), place, *element);

@@ -8,20 +8,10 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/outputrules.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 namespace {
-
-// An element may lead to data through its name object alone.
-Place placeOf(IDataElement& output, IGPUtilities& utilities) {
-  ComPtr<IName> name;
-  BString path, workspace;
-  if (const auto named = query<IDataElementName>(&output)) named->get_NameObject(name.out());
-  if (name) return Place::of(name.get());
-  output.get_CatalogPath(path.out());
-  utilities.get_CurrentWorkspace(workspace.out());
-  return Place::at(path.c_str(), workspace.c_str(), kindOfElement(&output));
-}
 
 // A raster of a catalog gives way when the new one takes its row.
 bool goesWithItsRow(IUnknown* dataset) {
@@ -89,7 +79,7 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
   output->get_CatalogPath(path.out());
   const OutputRules rules(*utilities, messages, path.c_str());
   return answer([&]() -> HRESULT {
-    const Place place = placeOf(*output, *utilities);
+    const Place place = placeOfElement(*output, *utilities);
     const auto fault = place.refusal(kindOfElement(output), overwrite != VARIANT_FALSE);
     const auto old = place.existing();
     // Whether anything can be made there is found out when it is made.

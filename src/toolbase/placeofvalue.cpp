@@ -24,4 +24,15 @@ Place placeOfValue(IGPUtilities& utilities, IGPValue* value) {
   return Place::at(path.c_str(), workspace.c_str());
 }
 
+// An element may lead to data through its name object alone.
+Place placeOfElement(IDataElement& element, IGPUtilities& utilities) {
+  ComPtr<IName> name;
+  BString path, workspace;
+  if (const auto named = query<IDataElementName>(&element)) named->get_NameObject(name.out());
+  if (name) return Place::of(name.get());
+  element.get_CatalogPath(path.out());
+  utilities.get_CurrentWorkspace(workspace.out());
+  return Place::at(path.c_str(), workspace.c_str(), kindOfElement(&element));
+}
+
 }  // namespace qiro

@@ -1,4 +1,4 @@
-// Where the data behind a parameter's value lies.
+// Where the data behind a parameter's value, or a description, lies.
 #pragma once
 
 #include "platform/geodatabase/place.h"
@@ -8,5 +8,7 @@ namespace qiro {
 
 // A layer, or the name of one, stands for its dataset; a variable for its value. Nowhere for an empty value.
 Place placeOfValue(IGPUtilities& utilities, IGPValue* value);
+// What is described, be it there or not yet.
+Place placeOfElement(IDataElement& element, IGPUtilities& utilities);
 
 }  // namespace qiro
