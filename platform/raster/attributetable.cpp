@@ -94,16 +94,51 @@ void copyRows(ITable* source, ITable* target, const std::vector<Column>& columns
   check(cursor->Flush());
 }
 
+ComPtr<ITable> tableBeside(const std::wstring& path) {
+  const std::wstring raster = placeOfData(path);
+  const FileSystemPath file(raster + kTableEnding + L".dbf");
+  if (!isOwnFile(raster, file.view())) return nullptr;
+  ComPtr<ITable> table;
+  check(tablesIn(file.GetPath())->OpenTable(file.GetFile(), table.out()));
+  return table;
+}
+
+// In a memory that lasts as long as somebody has the table.
+ComPtr<ITable> copyInMemory(ITable* table) {
+  const auto factory = create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory);
+  ComPtr<IWorkspace> memory;
+  ComPtr<ITable> copy;
+  if (!factory) throw Failure{REGDB_E_CLASSNOTREG, L"Attribute tables cannot be opened here."};
+  check(factory->CreateNewScratchWorkspace(memory.out()));
+  std::vector<std::int32_t> sources;
+  const auto fields = fieldsOf(table, sources);
+  check(
+      query<IFeatureWorkspace>(memory)->CreateTable(L"vat", fields.get(), nullptr, nullptr, L"", copy.out()));
+  copyRows(table, copy.get(), columnsOf(table, copy.get(), sources), nullptr);
+  return copy;
+}
+
+// Null for a raster that is a file.
+RasterStore* serverOf(IRasterDataset* dataset) {
+  ComPtr<IWorkspace> workspace;
+  const auto own = query<IDataset>(dataset);
+  if (!own || FAILED(own->get_Workspace(workspace.out()))) return nullptr;
+  const auto holder = query<IRasterStoreHolder>(workspace);
+  return holder && holder->rasters().hasDrafts() ? &holder->rasters() : nullptr;
+}
+
 }  // namespace
 
 ComPtr<ITable> attributeTableOf(IRasterDataset* dataset) {
   BString path;
   if (!dataset || FAILED(dataset->get_CompletePath(path.out()))) return nullptr;
-  const std::wstring raster = placeOfData(path.view());
-  const FileSystemPath file(raster + kTableEnding + L".dbf");
-  if (!isOwnFile(raster, file.view())) return nullptr;
+  RasterStore* const server = serverOf(dataset);
+  if (!server) return tableBeside(std::wstring(path.view()));
   ComPtr<ITable> table;
-  check(tablesIn(file.GetPath())->OpenTable(file.GetFile(), table.out()));
+  check(query<IDataset>(dataset)->get_Name(path.out()));
+  server->readBeside(path.view(), [&](const std::wstring& beside) {
+    if (const auto kept = tableBeside(beside)) table = copyInMemory(kept.get());
+  });
   return table;
 }
 

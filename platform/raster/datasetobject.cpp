@@ -1,6 +1,9 @@
 #include "platform/raster/datasetobject.h"
 
+#include <algorithm>
+
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -9,6 +12,7 @@
 #include "platform/raster/attributetable.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterworkspace.h"
+#include "platform/raster/savedstatistics.h"
 #include "platform/raster/writtenname.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
@@ -45,6 +49,16 @@ std::vector<std::int32_t> wholeNumbersIn(const VARIANT& array) {
 
 store::WorkspaceStore& storeOf(IWorkspace* workspace) {
   return dynamic_cast<WorkspaceObject&>(*workspace).store();
+}
+
+// A copy has the same cells.
+void bringStatistics(const raster::RasterFile& file, const std::wstring& name, IRasterDataset* copy) {
+  std::vector<std::optional<raster::BandStatistics>> statistics;
+  for (std::int32_t band = 0; band < file.layout().bands; ++band) statistics.push_back(file.statistics(band));
+  auto* const own = dynamic_cast<RasterDatasetObject*>(copy);
+  if (!own || std::ranges::none_of(statistics, [](const auto& band) { return band.has_value(); })) return;
+  const Losses losses(name);  // a server may have no place for them
+  check(own->putStatistics(statistics));
 }
 
 }  // namespace
@@ -86,11 +100,12 @@ std::shared_ptr<raster::RasterFile> RasterDatasetObject::openNow() {
 bool RasterDatasetObject::isTable() { return rowFile_.empty() && rastersOf(workspace_.get()).hasDrafts(); }
 void RasterDatasetObject::refuseTable() {
   if (isTable())
-    throw Failure{E_NOTIMPL, L"'" + name_ + L"' lies on a server, which keeps the cells of rasters alone."};
+    throw Failure{E_NOTIMPL, L"'" + name_ + L"' lies on a server, where cells stay as they were saved."};
 }
 void RasterDatasetObject::fileChanged() { file_ = nullptr; }
 HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
   return change([&](const std::wstring& path) {
+    refuseTable();
     Variant number = value;
     if (!number.isEmpty()) check(number.ChangeType(VT_R8));
     raster::engine().putNoData(path, number.isEmpty() ? std::nullopt : std::optional(number.dblVal));
@@ -179,6 +194,7 @@ HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, ID
       check(storage->get_CompressionType(&compression));
       if (compression != qiroCompressionNone) check(storage->put_CompressionType(qiroCompressionLZ77));
       check(SaveAs(wanted.c_str(), target, keyword.c_str(), storage.get(), saved.out()));
+      bringStatistics(*file(), wanted, saved.get());
       const auto pyramid = query<IRasterPyramid>(saved);
       if (const std::int32_t levels = file()->pyramidLevels(); levels > 0 && pyramid)
         check(pyramid->Build(levels, RSP_NearestNeighbor, qiroCompressionNone, 0, VARIANT_FALSE, nullptr));
@@ -256,6 +272,7 @@ HRESULT RasterDatasetObject::put_Metadata(const wchar_t* xml) {
 }
 HRESULT RasterDatasetObject::AlterSpatialReference(ISpatialReference* reference) {
   return change([&](const std::wstring& path) {
+    refuseTable();
     raster::engine().putSystem(path, coordinateSystemOf(reference).get());
   });
 }
@@ -300,9 +317,12 @@ HRESULT RasterDatasetObject::DeleteStatistics() {
 }
 HRESULT RasterDatasetObject::Compute(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                      ITrackCancel* cancel) {
+  const raster::StatisticsRequest request{std::max(skipX, 1), std::max(skipY, 1), wholeNumbersIn(ignored)};
   return change([&](const std::wstring& path) {
-    raster::engine().computeStatistics(
-        path, {std::max(skipX, 1), std::max(skipY, 1), wholeNumbersIn(ignored)}, progressOf(cancel));
+    if (isTable())  // the cells are elsewhere
+      raster::engine().putStatistics(path, raster::statisticsOf(*file(), request, progressOf(cancel)));
+    else
+      raster::engine().computeStatistics(path, request, progressOf(cancel));
   });
 }
 
@@ -312,9 +332,13 @@ HRESULT RasterDatasetObject::get_IsPresent(VARIANT_BOOL* present) {
 HRESULT RasterDatasetObject::Build(std::int32_t levels, rstResamplingTypes resampling,
                                    std::int32_t compression, std::int32_t quality, VARIANT_BOOL skipFirst,
                                    ITrackCancel* cancel) {
-  return change([&](const std::wstring& path) {
-    raster::engine().buildPyramids(
-        path, {levels, resampling, compression, quality, skipFirst != VARIANT_FALSE}, progressOf(cancel));
+  const raster::Pyramids wanted{levels, resampling, compression, quality, skipFirst != VARIANT_FALSE};
+  return answer([&] {
+    if (isTable())
+      rastersOf(workspace_.get()).buildPyramids(name_, wanted, progressOf(cancel));
+    else
+      raster::engine().buildPyramids(path(), wanted, progressOf(cancel));
+    fileChanged();
   });
 }
 
@@ -326,10 +350,7 @@ HRESULT RasterDatasetObject::SaveAs(const wchar_t* name, IWorkspace* workspace, 
 }
 
 HRESULT RasterDatasetObject::putref_AttributeTable(ITable* table) {
-  return answer([&] {
-    refuseTable();
-    writeAttributeTable(path(), table, nullptr);
-  });
+  return change([&](const std::wstring& path) { writeAttributeTable(path, table, nullptr); });
 }
 
 ComPtr<IRasterDataset> openRaster(IWorkspace* workspace, std::wstring_view name, bool permanent) {

@@ -87,14 +87,16 @@ class RasterDatasetObject final
  private:
   std::shared_ptr<raster::RasterFile> openNow();
   std::wstring path() { return rowFile_.empty() ? rastersOf(workspace_.get()).pathOf(name_) : rowFile_; }
-  bool isTable();      // on a server, which keeps nothing but metadata beside the cells
-  void refuseTable();  // when something else is to change
+  bool isTable();      // on a server
+  void refuseTable();  // when the cells themselves are to mean something else
   // Works on the file by its path; whoever reads afterwards sees the new state.
   template <class Change>
   HRESULT change(Change change) {
     return answer([&] {
-      refuseTable();
-      change(path());
+      if (isTable())
+        rastersOf(workspace_.get()).changeBeside(name_, change);
+      else
+        change(path());
       fileChanged();
     });
   }

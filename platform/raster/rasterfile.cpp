@@ -400,10 +400,8 @@ HRESULT copyRaster(const RasterCopy& copy, IRasterDataset** saved) {
     auto dataset =
         saveRaster({view, source->extras(), copy.name, copy.workspace, copy.format ? copy.format : L"",
                     copy.storage, std::max(copy.instances, 1), progressOf(copy.cancel), source});
-    if (statistics && !rastersOf(copy.workspace).hasDrafts())
-      statistics->keep(dataset.get());
-    else if (statistics)
-      tellLosses(copy.name, {L"statistics"});
+    const Losses losses(copy.name);  // a server may have no place for them
+    if (statistics) statistics->keep(dataset.get());
     return dataset.copyTo(saved);
   });
 }

@@ -5,6 +5,7 @@
 // then an old one goes, so whatever fails before leaves it as it was.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,7 +20,8 @@ namespace qiro {
 
 namespace raster {
 class RasterFile;
-}
+struct Pyramids;
+}  // namespace raster
 
 class RasterStore {
  public:
@@ -30,6 +32,15 @@ class RasterStore {
   virtual std::wstring pathOf(std::wstring_view name) = 0;  // throws when there is none
   // Of servers, where no file is the raster; null for all others.
   virtual std::shared_ptr<raster::RasterFile> openTable(std::wstring_view) { return nullptr; }
+  // The same: `use` gets a raster of one cell with all that is said of this one beside its cells (filesbeside.h).
+  // What it changes there is kept.
+  using UseBeside = std::function<void(const std::wstring& path)>;
+  virtual void readBeside(std::wstring_view, const UseBeside&) { throw E_NOTIMPL; }
+  virtual void changeBeside(std::wstring_view, const UseBeside&) { throw E_NOTIMPL; }
+  virtual void buildPyramids(std::wstring_view, const raster::Pyramids&,
+                             const std::function<bool(double done)>& /*progress*/) {
+    throw E_NOTIMPL;
+  }
   // What a new raster will be called: files get the extension of their format.
   virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;

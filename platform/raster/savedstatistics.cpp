@@ -1,5 +1,6 @@
 #include "platform/raster/savedstatistics.h"
 
+#include <algorithm>
 #include <cmath>
 #include <set>
 
@@ -22,6 +23,10 @@ struct Sums {
     mean += distance * other.count / all;
     squares += other.squares + distance * distance * count * other.count / all;
     count = all;
+  }
+  std::optional<BandStatistics> result() const {
+    if (count == 0) return {};
+    return BandStatistics{minimum, maximum, mean, std::sqrt(squares / count)};
   }
 };
 
@@ -88,9 +93,7 @@ class WatchedCells final : public CellSource, public SavedStatistics {
     std::vector<std::optional<BandStatistics>> statistics;
     for (const Band& band : bands_) {
       if (band.cells != all || band.sums.count == 0) return;
-      const Sums& sums = band.sums;
-      statistics.push_back(
-          BandStatistics{sums.minimum, sums.maximum, sums.mean, std::sqrt(sums.squares / sums.count)});
+      statistics.push_back(band.sums.result());
     }
     if (dataset) check(dataset->putStatistics(statistics));
   }
@@ -105,7 +108,45 @@ class WatchedCells final : public CellSource, public SavedStatistics {
   std::vector<Band> bands_;
 };
 
+// The cells of some rows that count, one behind the other.
+std::vector<double> wantedCells(CellSource& source, std::int32_t band, const Window& rows,
+                                const StatisticsRequest& request) {
+  std::vector<double> cells(rows.cells());
+  readNumbers(source, band, rows, cells.data());
+  std::size_t wanted = 0;
+  for (std::int32_t row = 0; row < rows.rows; ++row) {
+    if ((rows.row + row) % request.skipY != 0) continue;
+    for (std::int32_t column = 0; column < rows.columns; column += request.skipX) {
+      const double value = cells[static_cast<std::size_t>(row) * static_cast<std::size_t>(rows.columns) +
+                                 static_cast<std::size_t>(column)];
+      if (std::ranges::find(request.ignored, value) == request.ignored.end()) cells[wanted++] = value;
+    }
+  }
+  cells.resize(wanted);
+  return cells;
+}
+
 }  // namespace
+
+std::vector<std::optional<BandStatistics>> statisticsOf(CellSource& source, const StatisticsRequest& request,
+                                                        const Progress& progress) {
+  constexpr std::int32_t kCells = 1 << 22;
+  const auto& [grid, system, type, bands, noData] = source.layout();
+  const std::int32_t height = std::max(kCells / grid.columns, 1);
+  std::vector<std::optional<BandStatistics>> statistics;
+  for (std::int32_t band = 0; band < bands; ++band) {
+    Sums sums;
+    for (std::int32_t row = 0; row < grid.rows; row += height) {
+      if (progress && !progress((band + static_cast<double>(row) / grid.rows) / bands))
+        throw Failure{E_ABORT, L"The statistics were stopped."};
+      const std::vector<double> cells =
+          wantedCells(source, band, {0, row, grid.columns, std::min(height, grid.rows - row)}, request);
+      sums.add(sumsOf(cells.data(), cells.size(), noData));
+    }
+    statistics.push_back(sums.result());
+  }
+  return statistics;
+}
 
 std::shared_ptr<SavedStatistics> gatherStatistics(View& view) {
   std::int32_t wanted = 0;

@@ -20,5 +20,9 @@ class SavedStatistics {
 // statistics, and for views that show other cells than their source has.
 std::shared_ptr<SavedStatistics> gatherStatistics(View& view);
 
+// Reads all cells, or some of them. A band without any value has none.
+std::vector<std::optional<BandStatistics>> statisticsOf(CellSource& cells, const StatisticsRequest& request,
+                                                        const Progress& progress);
+
 }  // namespace raster
 }  // namespace qiro

@@ -6,7 +6,6 @@
 
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/utf8.h"
-#include "platform/raster/tiles.h"
 
 namespace qiro::raster {
 namespace {
@@ -38,8 +37,7 @@ void copyCells(const char* from, const Window& source, char* to, const Window& t
 
 }  // namespace
 
-ServerRaster::ServerRaster(ComPtr<WorkspaceObject> workspace, store::TiledRaster raster,
-                           std::shared_ptr<RasterFile> beside)
+ServerRaster::ServerRaster(ComPtr<WorkspaceObject> workspace, store::TiledRaster raster, SaidBeside beside)
     : workspace_(std::move(workspace)),
       raster_(std::move(raster)),
       beside_(std::move(beside)),
@@ -49,8 +47,14 @@ ServerRaster::ServerRaster(ComPtr<WorkspaceObject> workspace, store::TiledRaster
   layout_.system = coordinateSystemOf(raster_.reference.get());
   layout_.bands = static_cast<std::int32_t>(raster_.cells.size());
   settleCells();
-  if (beside_) extras_ = beside_->extras();
-  extras_.bands.resize(raster_.cells.size());
+  beside_.extras.bands.resize(raster_.cells.size());
+  beside_.statistics.resize(raster_.cells.size());
+}
+
+const TileKind& ServerRaster::kind() const {
+  const TileKind* const first = tileKind(raster_.cells.front());
+  const bool isOfAll = std::ranges::count(raster_.cells, raster_.cells.front()) == std::ssize(raster_.cells);
+  return isOfAll && first->type == layout_.type ? *first : *tileKindFor(layout_.type, false);
 }
 
 void ServerRaster::refuseOddForm() const {

@@ -6,26 +6,28 @@
 
 #include "platform/geodatabase/store/rastertables.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
-#include "platform/raster/rasterengine.h"
+#include "platform/raster/filesbeside.h"
+#include "platform/raster/tiles.h"
 
 namespace qiro::raster {
 
 class ServerRaster final : public RasterFile {
  public:
-  // `beside` has what no tile says: colours, texts, statistics. Null for none. Throws for rasters that cannot
-  // be shown as they are: rotated ones above all.
-  ServerRaster(ComPtr<WorkspaceObject> workspace, store::TiledRaster raster,
-               std::shared_ptr<RasterFile> beside);
+  // `beside` is what no tile says. Throws for rasters that cannot be shown as they are: rotated ones above all.
+  ServerRaster(ComPtr<WorkspaceObject> workspace, store::TiledRaster raster, SaidBeside beside = {});
+
+  const store::TiledRaster& table() const { return raster_; }
+  const TileKind& kind() const;  // that has room for all cells
 
   const Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const Window& window, void* cells) override;
   const std::wstring& path() const override { return path_; }
-  const Extras& extras() const override { return extras_; }
+  const Extras& extras() const override { return beside_.extras; }
   std::optional<BandStatistics> statistics(std::int32_t band) const override {
-    return beside_ ? beside_->statistics(band) : std::nullopt;
+    return beside_.statistics.at(static_cast<std::size_t>(band));
   }
   bool hasMask() const override { return false; }
-  std::int32_t pyramidLevels() const override { return 0; }
+  std::int32_t pyramidLevels() const override { return raster_.overviews; }
   std::wstring compression() const override { return {}; }
   std::int32_t tileWidth() const override { return raster_.tileColumns; }
   std::int32_t tileHeight() const override { return raster_.tileRows; }
@@ -55,13 +57,16 @@ class ServerRaster final : public RasterFile {
 
   const ComPtr<WorkspaceObject> workspace_;
   const store::TiledRaster raster_;
-  const std::shared_ptr<RasterFile> beside_;
+  SaidBeside beside_;
   const std::wstring path_;
   Layout layout_;
-  Extras extras_;
   std::map<Key, Block> blocks_;
   std::size_t memory_ = 0;
   std::uint64_t uses_ = 0;
 };
+
+// Makes the pyramids of such a raster, a table for each level, in place of those that it has.
+void buildTablesOfPyramids(const ComPtr<WorkspaceObject>& workspace, const store::TiledRaster& raster,
+                           const Pyramids& pyramids, const Progress& progress);
 
 }  // namespace qiro::raster

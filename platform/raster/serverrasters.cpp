@@ -1,84 +1,23 @@
 // Rasters of a geodatabase on a server: tables of tiles. A new one is written to a file first, like all others,
 // and goes from there into its table.
-#include <algorithm>
 #include <filesystem>
 
 #include "platform/com/losses.h"
-#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/geodatabase/workspace/fullname.h"
-#include "platform/os/files.h"
 #include "platform/os/newfolder.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/utf8.h"
 #include "platform/raster/rasterobject.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/raster/serverraster.h"
-#include "platform/raster/tiles.h"
+#include "platform/raster/tilecutter.h"
 
 namespace qiro {
 namespace {
 
 using raster::RasterFile;
-using raster::Window;
-
-constexpr std::int32_t kTile = 256, kLargestTile = 2048;
-
-// Hands over the cells of a file tile by tile, from the upper left corner.
-class TilesOfFile {
- public:
-  TilesOfFile(std::shared_ptr<RasterFile> file, const raster::TileKind& kind)
-      : file_(std::move(file)), writer_(file_->layout(), kind) {
-    const raster::CellGrid& grid = file_->layout().grid;
-    // Rows that are stored one behind the other are no tiles.
-    const bool isTiled = file_->tileWidth() < grid.columns && file_->tileWidth() <= kLargestTile &&
-                         file_->tileHeight() <= kLargestTile;
-    next_ = {0, 0, isTiled ? file_->tileWidth() : kTile, isTiled ? file_->tileHeight() : kTile};
-  }
-
-  bool next(std::int32_t srid, std::string& text) {
-    const raster::Layout& layout = file_->layout();
-    if (next_.row >= layout.grid.rows) return false;
-    if (RunningTracker::isCancelled()) throw E_ABORT;
-    const Window tile{next_.column, next_.row, std::min(next_.columns, layout.grid.columns - next_.column),
-                      std::min(next_.rows, layout.grid.rows - next_.row)};
-    writer_.begin(tile, srid);
-    cells_.resize(tile.cells() * raster::cellBytes(layout.type));
-    for (std::int32_t band = 0; band < layout.bands; ++band) {
-      file_->read(band, tile, cells_.data());
-      writer_.addBand(cells_.data());
-    }
-    writer_.end(text);
-    next_.column += next_.columns;
-    if (next_.column >= layout.grid.columns) next_.column = 0, next_.row += next_.rows;
-    return true;
-  }
-
- private:
-  std::shared_ptr<RasterFile> file_;
-  raster::TileWriter writer_;
-  Window next_;
-  std::vector<char> cells_;
-};
-
-// What a file says beside its cells, in words: tiles have no place for it.
-std::vector<std::wstring> saidBeside(const RasterFile& file, const std::wstring& path) {
-  const raster::Extras& extras = file.extras();
-  const auto any = [&](auto test) { return std::ranges::any_of(extras.bands, test); };
-  using Band = raster::BandMeaning;
-  const std::pair<bool, const wchar_t*> things[] = {
-      {!extras.colors.empty(), L"colours of values"},
-      {any([](const Band& band) { return !band.categories.empty(); }), L"names of values"},
-      {any([](const Band& band) { return !band.name.empty(); }), L"names of bands"},
-      {any([](const Band& band) { return band.scale != 1 || band.offset != 0 || !band.unit.empty(); }),
-       L"the scale and unit of values"},
-      {extras.hasAlpha, L"which band tells what is missing"},
-      {!extras.properties.empty(), L"texts about the raster"},
-      {FileExists(path + kTableEnding + L".dbf"), L"the attribute table"}};
-  std::vector<std::wstring> said;
-  for (const auto& [isThere, words] : things)
-    if (isThere) said.emplace_back(words);
-  return said;
-}
 
 class ServerRasters final : public RasterStore {
  public:
@@ -89,8 +28,29 @@ class ServerRasters final : public RasterStore {
     return workspace_.store().path() + L"/" + fullName(name);
   }
   std::shared_ptr<RasterFile> openTable(std::wstring_view name) override {
-    return std::make_shared<raster::ServerRaster>(ComPtr<WorkspaceObject>(&workspace_),
-                                                  tables().describeRaster(name), nullptr);
+    const store::TiledRaster raster = tables().describeRaster(name);
+    const std::string kept = tables().keptBeside(raster);
+    return std::make_shared<raster::ServerRaster>(
+        ComPtr<WorkspaceObject>(&workspace_), raster,
+        kept.empty() ? raster::SaidBeside() : raster::FilesBeside(kept).said());
+  }
+  void readBeside(std::wstring_view name, const UseBeside& use) override {
+    const std::string kept = tables().keptBeside(tables().describeRaster(name));
+    if (!kept.empty()) use(raster::FilesBeside(kept).path());
+  }
+  void changeBeside(std::wstring_view name, const UseBeside& change) override {
+    inTransaction(&workspace_, [&] {
+      const std::string kept = tables().keptBeside(tables().describeRaster(name));
+      const auto files = kept.empty() ? std::make_unique<raster::FilesBeside>(openTable(name))
+                                      : std::make_unique<raster::FilesBeside>(kept);
+      change(files->path());
+      tables().keepBeside(name, files->sayAnything() ? files->packed() : "");
+    });
+  }
+  void buildPyramids(std::wstring_view name, const raster::Pyramids& pyramids,
+                     const raster::Progress& progress) override {
+    buildTablesOfPyramids(ComPtr<WorkspaceObject>(&workspace_), tables().describeRaster(name), pyramids,
+                          progress);
   }
 
   std::wstring begin(std::wstring_view name, const RasterFormat&) override {
@@ -119,13 +79,14 @@ class ServerRasters final : public RasterStore {
     const raster::TileKind* const kind =
         raster::tileKindFor(file->layout().type, form.isSignedByte && fitsByte);
     if (!kind) refuse(L"no complex numbers.");
-    TilesOfFile tiles(file, *kind);
+    raster::TileCutter tiles(file, *kind);
     const Losses losses{std::wstring(name)};
-    if (const auto said = saidBeside(*file, path); !said.empty()) Losses::missing(said);
     const std::wstring full = fullName(name),
                        made = full.substr(0, full.rfind(L'.') + 1) + Replacement::newName(L"draft_");
     tables().createRaster(made, referenceOf(file->layout()).get(),
                           [&](std::int32_t srid, std::string& tile) { return tiles.next(srid, tile); });
+    if (const raster::FilesBeside beside(file); beside.sayAnything())
+      tables().keepBeside(made, beside.packed());
     std::string metadata;
     if (readOwnFile(path, path + kMetadataEnding, metadata) && !metadata.empty())
       workspace_.store().putMetadata(made, fromUtf8(metadata));

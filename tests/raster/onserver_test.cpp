@@ -1,5 +1,6 @@
 // Rasters of a geodatabase on a server, held against what GDAL reads and what raster2pgsql writes there.
 #include <algorithm>
+#include <fstream>
 
 #include "platform/geodatabase/place.h"
 #include "platform/gp/scriptobject.h"
@@ -17,10 +18,26 @@ class RastersOnServer : public GeodatabaseOnServer {
     ASSERT_OK(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)
                   ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
   }
-  static ComPtr<IRaster> open(const std::wstring& path) {
+  static ComPtr<IRasterDataset> datasetAt(const std::wstring& path) {
     ComPtr<IRasterDataset> dataset;
-    ComPtr<IRaster> raster;
     EXPECT_OK(RasterUtil::OpenRasterDataset(path.c_str(), dataset.out())) << narrow(path);
+    return dataset;
+  }
+  static std::string statisticsOf(const std::wstring& raster) {
+    ComPtr<IRasterBand> band;
+    ComPtr<IRasterStatistics> found;
+    double minimum = 0, maximum = 0, mean = 0, deviation = 0;
+    EXPECT_OK(query<IRasterBandCollection>(datasetAt(raster))->Item(0, band.out()));
+    EXPECT_OK(band->get_Statistics(found.out()));
+    if (!found) return "none";
+    found->get_Minimum(&minimum), found->get_Maximum(&maximum), found->get_Mean(&mean);
+    found->get_StandardDeviation(&deviation);
+    return std::to_string(minimum) + " " + std::to_string(maximum) + " " + std::to_string(mean) + " " +
+           std::to_string(deviation);
+  }
+  static ComPtr<IRaster> open(const std::wstring& path) {
+    const auto dataset = datasetAt(path);
+    ComPtr<IRaster> raster;
     if (dataset) {
       EXPECT_OK(dataset->CreateFullRaster(raster.out()));
     }
@@ -129,6 +146,97 @@ TEST_F(RastersOnServer, AreDatasetsLikeOthers) {
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
 }
 
+// Colours, names, statistics and the attribute table have no place in tiles, and are there all the same: as they
+// were, after other things have changed, and in the file that they come back to.
+TEST_F(RastersOnServer, KeepWhatLiesBesideTheirCells) {
+  std::ofstream(file("classes.asc"))
+      << "ncols 4\nnrows 2\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 2 3\n3 3 1 1\n";
+  std::ofstream(file("classes.vrt"))
+      << "<VRTDataset rasterXSize='4' rasterYSize='2'><GeoTransform>0,1,0,2,0,-1</GeoTransform><VRTRasterBand "
+         "dataType='Byte' band='1'><Description>Use</Description><ColorInterp>Palette</ColorInterp><ColorTable>"
+         "<Entry c1='0' c2='0' c3='0' c4='255'/><Entry c1='10' c2='200' c3='30' c4='255'/><Entry c1='255' c2='0' "
+         "c3='0' c4='255'/><Entry c1='0' c2='0' c3='255' c4='255'/></ColorTable><CategoryNames><Category/>"
+         "<Category>Wood</Category><Category>Town</Category><Category>Lake</Category></CategoryNames>"
+         "<SimpleSource><SourceFilename relativeToVRT='1'>classes.asc</SourceFilename></SimpleSource>"
+         "</VRTRasterBand></VRTDataset>";
+  run("gdal_translate -q " + file("classes.vrt") + " " + file("classes.tif"));
+  run("gdalinfo -stats " + file("classes.tif"));
+  run("ogr2ogr -f 'ESRI Shapefile' " + file("classes.tif.vat.dbf") +
+      " '{\"type\":\"Feature\",\"geometry\":null,\"properties\":{\"VALUE\":2,\"COUNT\":2,\"OWNER\":\"Ada\"}}'");
+  const auto said = [&](const std::string& name) {
+    return run(
+        "gdalinfo -stats " + file(name) +
+        " | grep -vE '^(Files|      |  Min=|    STATISTICS_VALID|Driver|Image Structure|  INTERLEAVE)' | "
+        "sed 's/Block=[^ ]*//'");
+  };
+  const auto owner = [](const std::wstring& raster) {
+    ComPtr<ITable> table;
+    ComPtr<IRow> row;
+    Variant name;
+    std::int32_t field = -1;
+    ComPtr<IRasterBand> band;
+    EXPECT_OK(query<IRasterBandCollection>(datasetAt(raster))->Item(0, band.out()));
+    EXPECT_OK(band->get_AttributeTable(table.out()));
+    if (!table) return std::string("no table");
+    ComPtr<ICursor> rows;
+    EXPECT_OK(table->FindField(L"OWNER", &field));
+    EXPECT_OK(table->Search(nullptr, VARIANT_FALSE, rows.out()));
+    EXPECT_OK(rows->NextRow(row.out()));
+    EXPECT_OK(query<IRowBuffer>(row)->get_Value(field, name.out()));
+    return toUtf8(name.text().view());
+  };
+  ASSERT_EQ(owner(folder.file(L"classes.tif")), "Ada");
+  ASSERT_OK(query<IDataset>(datasetAt(folder.file(L"classes.tif")))
+                ->Copy(L"classes", workspace.get(), ComPtr<IDataset>().out()));
+  EXPECT_EQ(owner(path(L"classes")), "Ada");
+  EXPECT_EQ(statisticsOf(path(L"classes")), statisticsOf(folder.file(L"classes.tif")));
+
+  const auto dataset = datasetAt(path(L"classes"));
+  ASSERT_OK(query<IRasterDatasetEdit>(dataset)->DeleteStatistics());
+  EXPECT_EQ(statisticsOf(path(L"classes")), "none");
+  ASSERT_OK(query<IRasterDatasetEdit>(dataset)->ComputeStatistics(VARIANT_FALSE));
+  ASSERT_OK(query<IDataset>(dataset)->Rename(L"uses"));
+  ASSERT_OK(
+      query<IDataset>(datasetAt(path(L"uses")))->Copy(L"back.tif", files.get(), ComPtr<IDataset>().out()));
+  EXPECT_EQ(owner(folder.file(L"back.tif")), "Ada");
+  EXPECT_EQ(statisticsOf(path(L"uses")), statisticsOf(folder.file(L"classes.tif")));
+  EXPECT_EQ(said("back.tif"), said("classes.tif"));
+  ASSERT_OK(query<IDataset>(datasetAt(path(L"uses")))->Delete());
+  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.objects"), "0");
+}
+
+// Pyramids are overviews to other programs, wherever the raster goes; they are no datasets of their own.
+TEST_F(RastersOnServer, HavePyramids) {
+  ASSERT_OK(save(relief({.columns = 1100, .rows = 700}).get(), L"heights"));
+  const auto overviews = [&](const std::string& name) {
+    return run("gdalinfo " + forGdal(name) + " | grep -o 'Overviews: .*' || true");
+  };
+  const auto pyramid = query<IRasterPyramid>(datasetAt(path(L"heights")));
+  VARIANT_BOOL present = VARIANT_TRUE;
+  ASSERT_OK(pyramid->get_IsPresent(&present));
+  EXPECT_FALSE(present);
+  for (int times = 0; times < 2; ++times)
+    ASSERT_OK(pyramid->Build(-1, RSP_NearestNeighbor, qiroCompressionNone, 0, VARIANT_FALSE, nullptr));
+  ASSERT_OK(pyramid->get_IsPresent(&present));
+  EXPECT_TRUE(present);
+  EXPECT_EQ(overviews("heights"), "Overviews: 550x350, 275x175, 138x88\n");
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTAny, names.out()));
+  EXPECT_EQ(names->Next(name.out()), S_OK);
+  EXPECT_EQ(names->Next(name.out()), S_FALSE);
+
+  ASSERT_OK(query<IDataset>(datasetAt(path(L"heights")))->Rename(L"hills"));
+  EXPECT_EQ(overviews("hills"), "Overviews: 550x350, 275x175, 138x88\n");
+  ASSERT_OK(
+      query<IDataset>(datasetAt(path(L"hills")))->Copy(L"copy", workspace.get(), ComPtr<IDataset>().out()));
+  EXPECT_EQ(overviews("copy"), "Overviews: 550x350, 275x175, 138x88\n");
+  ASSERT_OK(save(relief({.columns = 10}).get(), L"copy"));
+  EXPECT_EQ(overviews("copy"), "");
+  ASSERT_OK(query<IDataset>(datasetAt(path(L"hills")))->Delete());
+  EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
+}
+
 // Tools take rasters from the server and put them there, also in place of others; where a database cannot keep
 // them, their validation says so.
 TEST_F(RastersOnServer, ToolsWorkWithThem) {
@@ -146,7 +254,8 @@ TEST_F(RastersOnServer, ToolsWorkWithThem) {
   ASSERT_EQ(slope(path(L"heights"), folder.file(L"wanted.tif")), S_OK) << told;
   for (int run = 0; run < 2; ++run) ASSERT_EQ(slope(path(L"heights"), path(L"steep")), S_OK) << told;
   EXPECT_EQ(numbersOf(open(path(L"steep")).get()), numbersOf(open(folder.file(L"wanted.tif")).get()));
-  EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "2");
+  EXPECT_EQ(ask("SELECT string_agg(r_table_name, ' ' ORDER BY r_table_name) FROM gis.raster_columns"),
+            "heights o_2_steep steep");
 
   run("ogr2ogr -f GPKG " + file("other.gpkg") + " '{\"type\":\"Point\",\"coordinates\":[1,2]}'");
   EXPECT_TRUE(FAILED(slope(path(L"heights"), folder.file(L"other.gpkg") + L"/steep")));

@@ -5,12 +5,14 @@
 #include <iterator>
 #include <sstream>
 
-#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/overviews.h"
+#include "platform/geodatabase/postgres/owntables.h"
 
 namespace qiro::store::postgres {
 namespace {
 
-constexpr const char* kTiles = "rast";  // as other programs call the column
+constexpr const char* kTiles = "rast";     // as other programs call the column
+constexpr const char* kBeside = "raster";  // how the database's objects are called that belong to one
 
 bool hasRasters(Connection& connection) {
   return !connection.ask("SELECT FROM pg_extension WHERE extname = 'postgis_raster'").empty();
@@ -97,6 +99,7 @@ TiledRaster ServerStore::describeRaster(std::wstring_view name) {
   const std::string column = identifier(raster.column);
   const Answer turned = connection.ask("SELECT " + postgis + "st_skewx(" + column + ") <> 0 OR " + postgis +
                                        "st_skewy(" + column + ") <> 0 FROM " + table.quoted() + " LIMIT 1");
+  raster.overviews = static_cast<std::int32_t>(overviewsOf(connection, table).size());
   raster.isRotated = !turned.empty() && turned[0].truth(0);
   return raster;
 }
@@ -123,21 +126,49 @@ void ServerStore::readTiles(const TiledRaster& raster, std::size_t band, const W
   }
 }
 
+TableName ServerStore::writeTiles(Connection& connection, const TableName& table, std::int32_t srid,
+                                  const NextTile& next) const {
+  const std::string& postgis = connection.postgis();
+  connection.run("CREATE TABLE " + table.quoted() + " (rid serial PRIMARY KEY, " + kTiles + " " + postgis +
+                 "raster)");
+  connection.beginTextCopy("COPY " + table.quoted() + " (" + kTiles + ") FROM STDIN");
+  std::string tile;
+  while (next(srid, tile)) connection.put(tile += '\n');
+  connection.endTextCopy();
+  connection.run("CREATE INDEX ON " + table.quoted() + " USING gist (" + postgis + "st_convexhull(" + kTiles +
+                 "))");
+  addConstraints(connection, table);
+  return tableNamed(connection, fullName(table.owner, table.table));
+}
+
 void ServerStore::createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) {
   change([&](Connection& connection) {
     needRasters(connection);
     const TableName table = newName(connection, name);
-    const std::string& postgis = connection.postgis();
-    const std::int32_t srid = reference ? references_.idOf(connection, reference) : 0;
-    connection.run("CREATE TABLE " + table.quoted() + " (rid serial PRIMARY KEY, " + kTiles + " " + postgis +
-                   "raster)");
-    connection.beginTextCopy("COPY " + table.quoted() + " (" + kTiles + ") FROM STDIN");
-    std::string tile;
-    while (next(srid, tile)) connection.put(tile += '\n');
-    connection.endTextCopy();
-    connection.run("CREATE INDEX ON " + table.quoted() + " USING gist (" + postgis + "st_convexhull(" +
-                   kTiles + "))");
-    addConstraints(connection, table);
+    writeTiles(connection, table, reference ? references_.idOf(connection, reference) : 0, next);
+  });
+}
+
+std::string ServerStore::keptBeside(const TiledRaster& raster) {
+  const auto session = this->session();
+  if (!hasOwnTables(session->connection())) return {};
+  const Answer found = session->connection().ask(
+      "SELECT value FROM qiro_catalog.objects WHERE kind = $1 AND table_id = $2", {kBeside, raster.table});
+  return found.empty() ? std::string() : found[0].blob(0);
+}
+
+void ServerStore::keepBeside(std::wstring_view name, const std::string& bytes) {
+  change([&](Connection& connection) {
+    if (bytes.empty() && !hasOwnTables(connection)) return;
+    if (!hasPlaceFor(connection, L"What belongs to '" + std::wstring(name) + L"' beside its cells")) return;
+    const TableName table = tableNamed(connection, name);
+    connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND table_id = $2", {kBeside, table.id});
+    if (bytes.empty()) return;
+    // Tables change their names, and objects need one that no other has.
+    connection.ask(
+        "INSERT INTO qiro_catalog.objects (kind, name, table_id, value) VALUES ($1, md5(random()::text || "
+        "clock_timestamp()::text), $2, $3)",
+        {kBeside, table.id, Parameter::bytes(bytes)});
   });
 }
 

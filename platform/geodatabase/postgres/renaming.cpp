@@ -1,4 +1,5 @@
 // New names for datasets, and for what is called after them.
+#include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
 
@@ -62,9 +63,15 @@ void ServerStore::renameTable(Connection& connection, const TableName& table, co
   const auto renamed = [&](const std::string& own) {
     return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
   };
+  const std::vector<Overview> overviews = overviewsOf(connection, table);
   connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName) +
                  noteNewName(connection, table.id));
   renameBelongings(connection, table, newName);
+  const TableName now{table.id, table.owner, newName};
+  for (const Overview& overview : overviews) {
+    connection.run(linkOverview(connection, overview, now));
+    renameTable(connection, overview.table, nameOfOverview(connection, now, overview.factor));
+  }
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     const TableName own = tableNumbered(connection, attachments);
     if (renamed(own.table) != own.table)

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/earlierlists.h"
+#include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
@@ -484,10 +485,11 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
   };
   if (hasOwn) addAll("feature_datasets", qiroDTFeatureDataset);
   const bool hasEarlier = hasEarlierLists(connection);
-  const std::string sql =
-      tables + (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
-      (hasEarlier ? earlier : "") + "WHERE " + isUserTable + " AND has_table_privilege(c.oid, 'SELECT')" +
-      amongTables + " ORDER BY n.nspname, c.relname";
+  const std::string sql = tables +
+                          (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
+                          (hasEarlier ? earlier : "") + "WHERE " + isUserTable +
+                          " AND has_table_privilege(c.oid, 'SELECT') AND " + isNoOverview + amongTables +
+                          " ORDER BY n.nspname, c.relname";
   std::map<std::int32_t, std::wstring> featureDatasets;
   const auto featureDataset = [&](std::int32_t id) {
     const auto [known, isNew] = featureDatasets.try_emplace(id);
@@ -622,6 +624,7 @@ void ServerStore::dropTable(Connection& connection, const TableName& table, std:
     connection.run("DROP TABLE " + tableNumbered(connection, attachments).quoted());
     forgetTable(connection, attachments);
   }
+  for (const Overview& overview : overviewsOf(connection, table)) dropTable(connection, overview.table, name);
   connection.run("DROP " + table.kind + " " + table.quoted());
   if (hasOwnTables(connection)) forgetTable(connection, table.id);
 }

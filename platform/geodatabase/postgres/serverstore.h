@@ -37,6 +37,10 @@ struct TableName {
   std::string quoted() const { return identifier(owner) + "." + identifier(table); }
 };
 
+// Who has which rights on a table, as statements for another one (takeplace.cpp). Rights on columns come along
+// where that has them.
+std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft);
+
 class ServerStore final : public WorkspaceStore,
                           public TableStates,
                           public RasterTables,
@@ -94,6 +98,10 @@ class ServerStore final : public WorkspaceStore,
   void readTiles(const TiledRaster& raster, std::size_t band, const WKSEnvelope& place,
                  const std::function<void(std::string_view tile)>& take) override;
   void createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) override;
+  void createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) override;
+  void removeOverviews(const TiledRaster& raster) override;
+  std::string keptBeside(const TiledRaster& raster) override;
+  void keepBeside(std::wstring_view name, const std::string& bytes) override;
 
   bool hasTransactions() const override { return true; }
   void begin() override;
@@ -161,6 +169,9 @@ class ServerStore final : public WorkspaceStore,
   std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
   std::shared_ptr<ServerTable> openTable(std::uint32_t id) const;  // null where nobody has it open
   void unfollowTables();
+  // A new table of tiles, with the constraints that tell what they have in common.
+  TableName writeTiles(Connection& connection, const TableName& table, std::int32_t srid,
+                       const NextTile& next) const;
   void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
   void renameTable(Connection& connection, const TableName& table, const std::string& newName);
 

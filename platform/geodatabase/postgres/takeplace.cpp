@@ -4,22 +4,7 @@
 #include "platform/geodatabase/postgres/servertable.h"
 
 namespace qiro::store::postgres {
-namespace {
 
-// Keys of other tables lead to rows that go, tables that inherit from it keep it from going, and those that
-// it inherits from or is a part of would lose its rows.
-void refuseReferred(Connection& connection, const TableName& table) {
-  const Answer found = connection.ask(
-      "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
-      "$1 UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 UNION ALL SELECT "
-      "inhparent::regclass FROM pg_inherits WHERE inhrelid = $1 LIMIT 1",
-      {table.id});
-  if (found.empty()) return;
-  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) + L"' cannot be replaced: '" + found[0].text(0) +
-                                    L"' refers to its rows."};
-}
-
-// Who has which rights, as statements for another table. Rights on columns come along where it has them.
 std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft) {
   constexpr const char* statements = R"(
 WITH both_ AS (SELECT o.relowner AS owner, o.relacl AS rights, d.relacl AS given, o.relrowsecurity AS guarded,
@@ -47,6 +32,21 @@ SELECT string_agg(line, '; ' ORDER BY place) FROM (
     WHERE owner <> (SELECT relowner FROM pg_class WHERE oid = $2)) lines
 )";
   return connection.ask(statements, {old.id, draft.id, draft.quoted()})[0].utf8(0);
+}
+
+namespace {
+
+// Keys of other tables lead to rows that go, tables that inherit from it keep it from going, and those that
+// it inherits from or is a part of would lose its rows.
+void refuseReferred(Connection& connection, const TableName& table) {
+  const Answer found = connection.ask(
+      "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
+      "$1 UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 UNION ALL SELECT "
+      "inhparent::regclass FROM pg_inherits WHERE inhrelid = $1 LIMIT 1",
+      {table.id});
+  if (found.empty()) return;
+  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) + L"' cannot be replaced: '" + found[0].text(0) +
+                                    L"' refers to its rows."};
 }
 
 // A view or trigger.

@@ -34,6 +34,7 @@ struct TiledRaster {
   std::vector<std::string> cells;             // of each band: "8BUI"
   std::vector<std::optional<double>> noData;  // the same
   std::vector<bool> isElsewhere;              // the same: its cells lie in files of the server
+  std::int32_t overviews = 0;                 // how many smaller forms of it there are
 };
 
 class RasterTables {
@@ -47,6 +48,15 @@ class RasterTables {
   // A new table. `next` is told the number of the reference and writes the next tile; false at the end.
   using NextTile = std::function<bool(std::int32_t srid, std::string& tile)>;
   virtual void createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) = 0;
+
+  // Smaller forms of a raster, whose cells are larger by a factor: tables that other programs look for when they
+  // show all of it. They are no datasets, and go, stay and change their names with the raster.
+  virtual void createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) = 0;
+  virtual void removeOverviews(const TiledRaster& raster) = 0;
+
+  // What has no place in tiles, as bytes that the server does not know; empty for none.
+  virtual std::string keptBeside(const TiledRaster& raster) = 0;
+  virtual void keepBeside(std::wstring_view name, const std::string& bytes) = 0;
 
  protected:
   ~RasterTables() = default;

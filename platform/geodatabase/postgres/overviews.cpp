@@ -1,0 +1,80 @@
+#include "platform/geodatabase/postgres/overviews.h"
+
+#include "platform/geodatabase/postgres/owntables.h"
+
+namespace qiro::store::postgres {
+
+const char* const isNoOverview =
+    "NOT EXISTS (SELECT FROM pg_constraint k, regexp_match(pg_get_constraintdef(k.oid), "
+    "'''((?:[^'']|'''')*)''::name, ''((?:[^'']|'''')*)''::name') base WHERE k.conrelid = c.oid AND "
+    "starts_with(k.conname, 'enforce_overview_') AND to_regclass(format('%I.%I', replace(base[1], '''''', "
+    "''''), replace(base[2], '''''', ''''))) IS NOT NULL)";
+
+// The index of constraints is by their names.
+std::vector<Overview> overviewsOf(Connection& connection, const TableName& raster) {
+  constexpr const char* find = R"(
+SELECT c.oid, n.nspname, c.relname, substr(k.conname, length('enforce_overview_') + 1),
+    substring(k.definition FROM ', (\d+), '),
+    replace(substring(k.definition FROM '''((?:[^'']|'''')*)''::name\)'), '''''', '''')
+  FROM (SELECT conrelid, conname, pg_get_constraintdef(oid) AS definition FROM pg_constraint
+    WHERE conname >= 'enforce_overview_' AND conname < 'enforce_overview`') k
+    JOIN pg_class c ON c.oid = conrelid JOIN pg_namespace n ON n.oid = relnamespace
+  WHERE strpos(k.definition, format('%L::name, %L::name, ', $1::text, $2::text)) > 0
+    AND pg_has_role(relowner, 'USAGE') ORDER BY length(substring(k.definition FROM ', (\d+), ')), 5)";
+  std::vector<Overview> result;
+  for (const AnswerRow row : connection.ask(find, {raster.owner, raster.table}))
+    result.push_back({{static_cast<std::uint32_t>(row.integer(0)), row.utf8(1), row.utf8(2)},
+                      row.utf8(3),
+                      row.utf8(4),
+                      row.utf8(5)});
+  return result;
+}
+
+// PostGIS's own function looks for the raster once for each tile, which says nothing new.
+std::string linkOverview(Connection& connection, const Overview& overview, const TableName& raster) {
+  const std::string constraint = identifier("enforce_overview_" + overview.column);
+  return "ALTER TABLE " + overview.table.quoted() + " DROP CONSTRAINT IF EXISTS " + constraint +
+         ", ADD CONSTRAINT " + constraint + " CHECK (" + connection.postgis() + "_overview_constraint(" +
+         identifier(overview.column) + ", " + overview.factor + ", " + literal(raster.owner) + "::name, " +
+         literal(raster.table) + "::name, " + literal(overview.columnOfRaster) + "::name)) NOT VALID";
+}
+
+std::string nameOfOverview(Connection& connection, const TableName& raster, const std::string& factor) {
+  constexpr std::size_t longest = 63, number = 4;
+  const std::string own = "o_" + factor + "_";
+  std::string name = own + toUtf8(beginningOf(fromUtf8(raster.table), longest - own.size()));
+  const auto isTaken = [&] {
+    return !connection
+                .ask("SELECT 1 WHERE to_regclass($1) IS NOT NULL",
+                     {identifier(raster.owner) + "." + identifier(name)})
+                .empty();
+  };
+  for (int other = 2; isTaken(); ++other)
+    name = own + toUtf8(beginningOf(fromUtf8(raster.table), longest - own.size() - number)) + "_" +
+           std::to_string(other);
+  return name;
+}
+
+void ServerStore::createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) {
+  change([&](Connection& connection) {
+    const TableName whole = tableNumbered(connection, raster.table);
+    Overview overview{{0, whole.owner, nameOfOverview(connection, whole, std::to_string(factor))},
+                      "rast",
+                      std::to_string(factor),
+                      raster.column};
+    overview.table = writeTiles(connection, overview.table, raster.srid, next);
+    connection.run(linkOverview(connection, overview, whole));
+    if (const std::string rights = rightsOf(connection, whole, overview.table); !rights.empty())
+      connection.run(rights);
+  });
+}
+
+void ServerStore::removeOverviews(const TiledRaster& raster) {
+  change([&](Connection& connection) {
+    const TableName whole = tableNumbered(connection, raster.table);
+    for (const Overview& overview : overviewsOf(connection, whole))
+      dropTable(connection, overview.table, fromUtf8(overview.table.table));
+  });
+}
+
+}  // namespace qiro::store::postgres
