@@ -7,6 +7,8 @@
 #include <fstream>
 #include <string>
 
+#include "platform/com/createinstance.h"
+#include "platform/com/propertyset.h"
 #include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -29,6 +31,17 @@ class Server {
 
   ComPtr<IWorkspace> open() const {
     return openWorkspace(L"benchmark", [&] { return store::openServerGeodatabase(login_).store; });
+  }
+  // The same by a connection file, as tools have it.
+  ComPtr<IWorkspace> openByFile(const std::filesystem::path& folder) const {
+    const auto login = create<IPropertySet>(CLSID_PropertySet);
+    login->SetProperty(L"SERVER", Variant(std::filesystem::path(login_.host).wstring().c_str()));
+    login->SetProperty(L"DATABASE", Variant(L"benchmark")), login->SetProperty(L"USER", Variant(L"qiro"));
+    const auto factory = create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory);
+    ComPtr<IWorkspace> workspace;
+    factory->Create(folder.wstring().c_str(), L"benchmark", login.get(), 0, nullptr);
+    factory->OpenFromFile((folder / "benchmark.pld").wstring().c_str(), 0, workspace.out());
+    return workspace;
   }
   void run(const std::string& sql) const {
     const std::string file = std::filesystem::path(login_.host) / "trial.sql";

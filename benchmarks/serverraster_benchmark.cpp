@@ -1,6 +1,6 @@
 // Saves a raster of 4,000 × 4,000 cells on a server, in turns with raster2pgsql and psql, and reads windows of
 // 1,000 × 1,000 cells out of it, in turns with gdal_translate. Prints the medians and their ratios; below 1 we are
-// faster. The first argument is another number of columns and rows.
+// faster. The first argument is another number of columns and rows, the second how often the raster is saved.
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,16 +17,16 @@ using namespace qiro;
 
 namespace {
 
-constexpr int kTurns = 5;
+constexpr int kWindows = 5;
 constexpr std::int32_t kWindow = 1000;
 
 struct Race {
   double ours, theirs;
 };
 template <class Ours, class Theirs>
-Race inTurns(const Ours& ours, const Theirs& theirs) {
+Race inTurns(int turns, const Ours& ours, const Theirs& theirs) {
   std::vector<double> own, other;
-  for (int turn = 0; turn < kTurns; ++turn) {
+  for (int turn = 0; turn < turns; ++turn) {
     own.push_back(seconds([&] { ours(turn); }));
     other.push_back(seconds([&] { theirs(turn); }));
   }
@@ -52,18 +52,20 @@ ComPtr<IRaster> rasterIn(IRasterDataset* dataset) {
 
 int main(int count, char** arguments) {
   const std::string size = count > 1 ? arguments[1] : "4000";
+  const int times = count > 2 ? std::atoi(arguments[2]) : 5;
   const auto folder = std::filesystem::temp_directory_path() / ("serverraster" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   {
     const Server server(folder);
     server.run("ALTER DATABASE benchmark SET search_path = public, gis");  // for the others
     const std::string source = makeRelief(folder, size);
-    const auto workspace = server.open();
+    const auto workspace = server.openByFile(folder);
     ComPtr<IRasterDataset> file, saved;
     need(RasterUtil::OpenRasterDataset(std::filesystem::path(source).wstring().c_str(), file.out()), "open");
     const std::string login = server.forGdal().substr(4, server.forGdal().size() - 5);
     tell("save", "raster2pgsql",
          inTurns(
+             times,
              [&](int) {
                need(query<IRasterSaveAs>(rasterIn(file.get()))
                         ->SaveAs(L"ours", workspace.get(), L"", nullptr, saved.out()),
@@ -78,12 +80,13 @@ int main(int count, char** arguments) {
     std::vector<char> cells(std::size_t{4} * kWindow * kWindow);
     tell("window", "gdal_translate",
          inTurns(
+             kWindows,
              [&](int turn) {
                const auto raster = cellsOf(rasterIn(saved.get()).get());
-               raster->read(0, {room * turn / kTurns, room / 2, kWindow, kWindow}, cells.data());
+               raster->read(0, {room * turn / kWindows, room / 2, kWindow, kWindow}, cells.data());
              },
              [&](int turn) {
-               qiro::run("gdal_translate -srcwin " + std::to_string(room * turn / kTurns) + " " +
+               qiro::run("gdal_translate -srcwin " + std::to_string(room * turn / kWindows) + " " +
                          std::to_string(room / 2) + " 1000 1000 'PG:" + login +
                          " schema=public table=ours mode=2' " + (folder / "window.tif").string());
              }));

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <filesystem>
 
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
 #include "platform/raster/serverraster.h"

@@ -4,7 +4,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/replacement.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/os/newfolder.h"
 #include "platform/os/ownfiles.h"
