@@ -14,6 +14,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {
@@ -43,7 +44,8 @@ HRESULT removeGeodatabasesIn(const String& folder) {
   std::error_code error;
   for (std::filesystem::recursive_directory_iterator entry(toSystemPath(folder.view()), error), end;
        !error && entry != end; entry.increment(error)) {
-    if (entry->is_symlink(error) || !entry->is_directory(error) || entry->path().extension() != ".gdb")
+    if (entry->is_symlink(error) || !entry->is_directory(error) ||
+        !isGeodatabaseFolder(fromUtf8(entry->path().string())))
       continue;
     const auto name = existingName(fromUtf8(entry->path().string()).c_str());
     if (!query<IWorkspaceName>(name)) continue;

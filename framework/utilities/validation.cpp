@@ -23,6 +23,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -246,12 +247,9 @@ class ParameterTest {
 
   // Names may have dots ("roads.v2"), but who writes one of these wants no shapefile called
   // "roads.geojson.shp".
-  static bool isOtherFormat(const String& extension) {
-    constexpr const wchar_t* kFormats[] = {L"json",    L"geojson", L"kml", L"kmz", L"gml",  L"gpx",
-                                           L"fgb",     L"dxf",     L"dwg", L"xls", L"xlsx", L"ods",
-                                           L"parquet", L"sqlite",  L"db",  L"zip"};
-    return std::ranges::any_of(kFormats,
-                               [&](const wchar_t* one) { return extension.CompareNoCase(one) == 0; });
+  static bool isOtherFormat(const String& path) {
+    const DataFormatKind kind = formatOf(path.view()).kind;
+    return kind == DataFormatKind::foreign || kind == DataFormatKind::database;
   }
 
   // The files of a folder's tables have extensions of their own, or none yet. The table of a shapefile is a
@@ -262,7 +260,7 @@ class ParameterTest {
     const GPCatalogPath path(place.path());
     const bool isFileFor = path.GetExtension(false).CompareNoCase(features ? L"shp" : L"dbf") == 0 ||
                            Place::at(path, L"", DataKind::file).factory() == CLSID_NULL;
-    if (!isFileFor || isOtherFormat(path.GetExtension(false))) return path.GetExtension(true);
+    if (!isFileFor || isOtherFormat(path)) return path.GetExtension(true);
     return !features && place.kind() == DataKind::features ? String(L".shp") : String();
   }
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <fstream>
 
-#include "platform/geodatabase/databasefiles.h"
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"
 #include "platform/raster/writtenname.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

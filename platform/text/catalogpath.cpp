@@ -1,17 +1,9 @@
 #include "platform/text/catalogpath.h"
 
+#include "platform/text/dataformats.h"
+
 namespace qiro {
 namespace {
-constexpr const wchar_t* kDatabaseEnds[] = {L".gdb", L".geodatabase", L".gpkg", L".sqlite",
-                                            L".mdb", L".pld",         L".gds"};
-
-bool isDatabase(const String& part) {
-  for (const wchar_t* end : kDatabaseEnds) {
-    if (part.EndsWithNoCase(end)) return true;
-  }
-  return false;
-}
-
 // "city.gdb/../roads.shp" lies beside the database.
 bool leavesIt(std::wstring_view inner) {
   int depth = 0;
@@ -30,8 +22,8 @@ bool leavesIt(std::wstring_view inner) {
 std::size_t GPCatalogPath::databaseEnd() const {
   for (std::size_t from = 0; from < view().size();) {
     const std::size_t end = std::min(view().find_first_of(L"/\\", from), view().size());
-    const String part = view().substr(from, end - from);
-    const bool isOne = isDatabase(part) || (from == 0 && part.CompareNoCase(L"in_memory") == 0);
+    const std::wstring_view part = view().substr(from, end - from);
+    const bool isOne = formatOf(part).holdsSeveral || (from == 0 && equalNoCase(part, L"in_memory"));
     if (isOne && !leavesIt(view().substr(end))) return end;
     from = end + 1;
   }

@@ -14,8 +14,8 @@ class GPCatalogPath : public FileSystemPath {
 
   String GetExtension(bool withDot = false) const { return FileSystemPath::GetExtension(withDot); }
 
-  // The leading part that is a database (a folder or file that ends in .gdb, .geodatabase, .gpkg,
-  // .mdb, .pld or .gds, or "in_memory" at the beginning); empty when there is none. The first of them counts.
+  // The leading part that is a database by its name (dataformats.h), or "in_memory" at the beginning; empty
+  // when there is none. The first of them counts.
   String GetDatabase() const;
   // What follows the database: "transport/roads"; the whole path when there is none.
   String GetInnerPath() const;

@@ -9,7 +9,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/inventory.h"
@@ -22,6 +21,7 @@
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/addresssecrets.h"
 #include "platform/text/bstring.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/server/securedmetadata.h"
@@ -56,7 +56,7 @@ enum class FileKind : std::uint8_t {
 bool isDataFolder(const fs::path& folder) {
   std::error_code ignored;
   return fs::exists(folder / "tic.adf", ignored) || textOf(folder.filename()).CompareNoCase(L"info") == 0 ||
-         textOf(folder.extension()).CompareNoCase(L".gdb") == 0;
+         isGeodatabaseFolder(textOf(folder).view());
 }
 
 // "roads.shp.xml" beside data, or a document that says itself that it is some.
@@ -76,29 +76,27 @@ bool isMetadata(const fs::path& file) {
   return String(fromUtf8(text)).EndsWithNoCase(L"metadata");
 }
 
-bool endsIn(const String& name, std::initializer_list<const wchar_t*> endings) {
-  return std::ranges::any_of(endings, [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); });
-}
-// Programs and pages do their work without the secrets in their addresses; who uses them logs in anew.
-bool isWork(const String& name) {
-  return endsIn(name, {L".py", L".pyt", L".js", L".htm", L".html", L".xhtml"});
-}
-// What others read word for word, and toolboxes, whose texts have a zero behind each letter.
-bool isNote(const String& name) {
-  return endsIn(name, {L".txt", L".md", L".csv", L".json", L".xml", L".ini", L".cfg", L".conf", L".toml",
-                       L".yml", L".yaml", L".tbx"});
-}
+// Programs and pages do their work without the secrets in their addresses; who uses them logs in anew. Other
+// texts are read word for word.
+bool isWork(const String& name) { return formatOf(name.view()).kind == DataFormatKind::program; }
 
 FileKind kindOf(const fs::path& file) {
   const String name = textOf(file.filename());
   const auto ends = [&](const wchar_t* ending) { return name.EndsWithNoCase(ending); };
-  const bool isInGeodatabase = textOf(file.parent_path().extension()).CompareNoCase(L".gdb") == 0;
-  if (isInGeodatabase && (ends(L".lock") || ends(L"timestamps"))) return FileKind::lock;
-  if (ends(L".pld") || ends(L".vqc")) return FileKind::connection;
-  if (ends(L".mxd") || ends(L".msd") || ends(L".lyr")) return FileKind::document;
-  if (ends(L".vrt")) return FileKind::mosaic;
-  if (ends(L".xml") && isMetadata(file)) return FileKind::metadata;
-  return isWork(name) || isNote(name) ? FileKind::text : FileKind::plain;
+  if (isGeodatabaseFolder(textOf(file.parent_path()).view()) && (ends(L".lock") || ends(L"timestamps")))
+    return FileKind::lock;
+  const DataFormat& format = formatOf(name.view());
+  switch (format.kind) {
+    case DataFormatKind::connection:
+      return FileKind::connection;
+    case DataFormatKind::document:
+      return FileKind::document;
+    case DataFormatKind::mosaic:
+      return FileKind::mosaic;
+    default:
+      if (ends(L".xml") && isMetadata(file)) return FileKind::metadata;
+      return format.namesPlaces ? FileKind::text : FileKind::plain;
+  }
 }
 
 // Nothing here reads such rasters: they go along as they are, and what they will miss is named.
@@ -122,7 +120,7 @@ void tellMissingParts(const fs::path& mosaic) {
 
 bool isGeodatabase(const fs::path& path) {
   const String name = textOf(path.filename());
-  return name.EndsWithNoCase(L".gdb") || isDatabaseFile(name.view());
+  return isGeodatabaseFolder(name.view()) || isDatabaseFile(name.view());
 }
 
 // Rasters that catalogs only refer to would not be found from the package.
@@ -357,7 +355,7 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   const String from = text.c_str(), to = target.workspacePath();
   // A folder with files beside the database, or the database alone; whatever its ending is.
   const bool isSameKind = type == qiroLocalDatabaseWorkspace && FileSystemPath(from).Exists() &&
-                          isFolder(from.view()) == to.EndsWithNoCase(L".gdb");
+                          isFolder(from.view()) == isGeodatabaseFolder(to.view());
   const bool isRemote = type == qiroRemoteDatabaseWorkspace;
   if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote)) {
     copyDatasets(session, *source);
@@ -389,8 +387,9 @@ void tellOfAllRows(const Options& options, const String& folder) {
 
 // Rows in files, which a package of schemas leaves out.
 bool isTableFile(const String& path) {
-  const wchar_t* const endings[] = {L".csv", L".txt", L".tab", L".dbf", L".shp"};
-  return std::ranges::any_of(endings, [&](const wchar_t* ending) { return path.EndsWithNoCase(ending); });
+  const DataFormatKind kind = formatOf(path.view()).kind;
+  return kind == DataFormatKind::features || kind == DataFormatKind::table ||
+         kind == DataFormatKind::textTable;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -46,7 +47,8 @@ bool isGeodata(const String& path) {
   const std::filesystem::path file = toSystemPath((database.IsEmpty() ? path : database).view());
   std::error_code ignored;
   if (std::filesystem::is_symlink(file, ignored)) return false;
-  if (!database.IsEmpty()) return database.EndsWithNoCase(L".gdb") || database.EndsWithNoCase(L".gpkg");
+  if (const DataFormatKind format = formatOf(database.view()).kind; !database.IsEmpty())
+    return format == DataFormatKind::geodatabaseFolder || format == DataFormatKind::geodatabase;
   const DataKind kind = Place::at(path, L"").kind();
   return kind == DataKind::features || kind == DataKind::raster;
 }

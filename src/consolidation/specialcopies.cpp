@@ -9,6 +9,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/copydata.h"
@@ -23,8 +24,9 @@ namespace {
 String withoutEnding(const String& file) { return file.Left(file.ReverseFind(L'.')); }
 
 // All that begins like the file and belongs to it: "towns.csv" has its fields described in "towns.csvt".
-void copyParts(const String& file, const String& copy, std::initializer_list<const wchar_t*> endings) {
-  for (const wchar_t* const ending : endings) {
+void copyWithParts(const String& file, const String& copy) {
+  copyFileAsItMayTravel(file, copy);
+  for (const wchar_t* const ending : formatOf(file.view()).beside) {
     const String part = withoutEnding(file) + ending;
     if (FileExists(part.view())) copyFileAsItMayTravel(part, withoutEnding(copy) + ending);
   }
@@ -59,8 +61,7 @@ void renameCoordinates(IXYEventSourceName& points, const NamesInCopy& names) {
 
 ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& target) {
   const String copy = placeInPackage(source, target);
-  copyFileAsItMayTravel(source.path, copy);
-  copyParts(source.path, copy, {L".csvt", L".prj"});
+  copyWithParts(source.path, copy);
   if (const String metadata = source.path + L".xml"; FileExists(metadata.view()))
     copyFileAsItMayTravel(metadata, copy + L".xml");
   return datasetIn(session, copy);
@@ -92,9 +93,7 @@ ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& t
   const String copy = placeInPackage(source, target);
   const auto wanted = wantedRows(session, *table);
   if (!wanted && !options.schemaOnly && !options.spatialReference) {
-    copyParts(source.path, copy,
-              {L".shp", L".shx", L".dbf", L".prj", L".cpg", L".sbn", L".sbx", L".qix", L".idm", L".ind",
-               L".shp.xml", L".dbf.xml"});
+    copyWithParts(source.path, copy);
     return datasetIn(session, copy);
   }
   // Rows that are deleted stay in such files: only those that are wanted are written.

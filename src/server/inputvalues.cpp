@@ -16,6 +16,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
 #include "platform/text/texttools.h"
 #include "qiro/server/toolvalues.h"
@@ -396,7 +397,7 @@ HRESULT RecordSetToDataElement(IGPRecordSet* value, IGPParameter* parameter, IDa
     ComPtr<IDataset> saved;
     ComPtr<IName> fullName;
     if (place.IsEmpty() || !factory || !utilities) return E_FAIL;
-    if (place.GetExtension().CompareNoCase(L".gdb") == 0) place = GPCatalogPath(scratchFolder());
+    if (isGeodatabaseFolder(place.view())) place = GPCatalogPath(scratchFolder());
     place.AppendFile(L"scratch.gdb");
     if (FAILED(factory->OpenFromFile(place, 0, workspace.out())) || !workspace) return E_FAIL;
     check(value->get_RecordSet(records.out()));

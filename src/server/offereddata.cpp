@@ -19,6 +19,8 @@
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/texttools.h"
 #include "src/server/receivedfiles.h"
 #include "src/server/recordvalue.h"
@@ -107,10 +109,12 @@ ComPtr<ITable> viewFor(ITable& table, const Rows& own, const Rows& wanted) {
 }  // namespace
 
 bool leadsElsewhere(const String& path) {
-  String plain(path);
-  plain.Replace(L'\\', L'/');
-  return plain.EndsWithNoCase(L".lyr") || plain.EndsWithNoCase(L".mxd") || plain.EndsWithNoCase(L".pld") ||
-         plain.FindNoCase(L".pld/") >= 0;
+  const auto leads = [](const String& file) {
+    const DataFormatKind kind = formatOf(file.view()).kind;
+    return kind == DataFormatKind::connection || kind == DataFormatKind::document ||
+           kind == DataFormatKind::mosaic;
+  };
+  return leads(path) || leads(GPCatalogPath(path).GetDatabase());
 }
 
 OfferedData::OfferedData(IGPParameter* parameter, IArray* parameters) {

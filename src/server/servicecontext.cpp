@@ -4,6 +4,7 @@
 #include "platform/gp/parameter.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
@@ -48,7 +49,7 @@ String scratchWorkspace() { return settingText(GPEnvConstants::c_scratchWorkspac
 
 String scratchFolder() {
   const FileSystemPath workspace(scratchWorkspace());
-  const bool isPlain = workspace.IsDirectory() && workspace.GetExtension().CompareNoCase(L".gdb") != 0;
+  const bool isPlain = workspace.IsDirectory() && !isGeodatabaseFolder(workspace.view());
   return isPlain ? workspace : settingText(GPEnvConstants::c_scratchFolder);
 }
 

@@ -11,6 +11,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
 #include "qiro/utilities/datasetnames.h"
@@ -60,11 +61,9 @@ std::vector<Rename> renamesIn(IStringArray* from, IStringArray* to, IStringArray
 }
 
 bool areGeodatabasesOfOneKind(const String& a, const String& b) {
-  constexpr std::wstring_view kinds[] = {L".gdb", L".gpkg", L".geodatabase"};
-  const auto isOf = [](const String& path, std::wstring_view kind) {
-    return FileSystemPath(path).GetFile().EndsWithNoCase(kind);
-  };
-  return std::ranges::any_of(kinds, [&](std::wstring_view kind) { return isOf(a, kind) && isOf(b, kind); });
+  const DataFormat& format = formatOf(a.view());
+  const bool isOne = format.isSqlite() || format.kind == DataFormatKind::geodatabaseFolder;
+  return isOne && format.ending == formatOf(b.view()).ending;
 }
 
 qiroWorkspaceType typeOf(IWorkspace* workspace, qiroWorkspaceType otherwise) {

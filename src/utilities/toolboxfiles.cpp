@@ -11,6 +11,7 @@
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "src/utilities/report.h"
 #include "src/utilities/variabletexts.h"
 
@@ -52,7 +53,7 @@ bool GenerateNewToolbox(String basePath, String& path, bool toolboxFirst) {
 bool EnsureFolderIsNotGDB(IGPEnvironmentManager* environments, const wchar_t* path) {
   const GPCatalogPath folder(onDisk(withVariables(path, environments)));
   if (folder.Exists() && !folder.IsDirectory()) return false;
-  return folder.GetExtension().CompareNoCase(L"gdb") != 0;
+  return !isGeodatabaseFolder(folder.view());
 }
 
 HRESULT GetScriptToolPath(IGPTool* tool, BSTR* path) {

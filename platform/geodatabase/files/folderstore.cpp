@@ -4,6 +4,7 @@
 #include <chrono>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <set>
 #include <span>
 #include <thread>
@@ -22,6 +23,7 @@
 #include "platform/os/foldernames.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -492,24 +494,45 @@ class TextFolder final : public FolderStore {
     return std::make_shared<store::TextTable>(file(dataset.name), dataset.name);
   }
   void remove(std::wstring_view name, qiroDatasetType) override {
-    AsideFiles::remove(folder(), {fileNameOf(file(find(name).name))});
+    AsideFiles::remove(folder(), filesOf(find(name).name));
   }
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
-    const std::string own = fileNameOf(file(find(name).name));
-    return std::make_unique<AsideFile>(folder(), AsideFiles::Names{{own}, {own}});
+    const std::vector<std::string> files = filesOf(find(name).name);
+    return std::make_unique<AsideFile>(folder(), AsideFiles::Names{files, files});
   }
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
     const FileSystemPath old(find(name).name);
+    const std::vector<std::string> files = filesOf(old.str());
     refuseElsewhere(newName);
     std::wstring renamed(newName);
     if (!isText(renamed)) renamed += L"." + old.GetExtension().str();
     if (!MoveFileW(file(old.view()), file(renamed)))
       throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed + L"'."};
+    for (const std::string& part : files | std::views::drop(1)) {
+      FileSystemPath place(file(renamed));
+      place.SetExtension(FileSystemPath(fromUtf8(part)).GetExtension());
+      if (!FileExists(place.view())) MoveFileW(file(fromUtf8(part)), place.view());
+    }
   }
 
  private:
-  static bool isText(std::wstring_view name) {
-    return endsWith(name, L".csv") || endsWith(name, L".txt") || endsWith(name, L".tab");
+  static bool isText(std::wstring_view name) { return formatOf(name).kind == DataFormatKind::textTable; }
+  // The table first. What describes another one too stays with that.
+  std::vector<std::string> filesOf(const std::wstring& name) const {
+    const std::filesystem::path table = folder() / fileNameOf(file(name));
+    const auto isThere = [&](const std::wstring& ending) {
+      return store::isThere(
+          fromUtf8(std::filesystem::path(table).replace_extension(toUtf8(ending)).string()));
+    };
+    std::vector<std::string> files = {table.filename()};
+    if (std::ranges::count_if(endings(), [&](const auto& each) { return !each.empty() && isThere(each); }) >
+        1)
+      return files;
+    for (const wchar_t* const ending : formatOf(name).beside) {
+      const auto part = std::filesystem::path(table).replace_extension(toUtf8(ending));
+      if (isThere(ending) && !isReadByOthers(table, part)) files.push_back(part.filename());
+    }
+    return files;
   }
   std::optional<DatasetInfo> findExactly(std::wstring_view name) override {
     if (!isText(name) || !store::isThere(file(name))) return {};

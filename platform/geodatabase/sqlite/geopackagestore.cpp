@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
@@ -14,6 +13,7 @@
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro::store {
 namespace {
@@ -669,7 +669,8 @@ void GeoPackageStore::removeAll() {
   std::error_code error;
   const std::string file = toUtf8(database_.file());
   std::filesystem::remove(file, error);
-  for (const char* const ending : kBesideDatabase) std::filesystem::remove(file + ending, error);
+  for (const wchar_t* const ending : formatOf(database_.file()).beside)
+    std::filesystem::remove(file + toUtf8(ending), error);
   std::filesystem::remove_all(toUtf8(path_), error);
   if (error)
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: " + fromUtf8(error.message())};

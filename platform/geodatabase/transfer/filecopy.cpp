@@ -7,13 +7,13 @@
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/stagedfolder.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {
@@ -89,7 +89,8 @@ class FolderCopy {
   }
 
   bool isInGeodatabase() const {
-    return std::ranges::any_of(open_, [](const fs::path& folder) { return folder.extension() == ".gdb"; });
+    return std::ranges::any_of(open_,
+                               [](const fs::path& folder) { return isGeodatabaseFolder(textOf(folder)); });
   }
   bool isOpen(const fs::path& folder) const { return std::ranges::count(open_, fs::canonical(folder)) > 0; }
 
@@ -280,7 +281,7 @@ void clearPlaceOfDatabase(std::wstring_view file) {
       if (failure.code != STG_E_INVALIDHEADER) throw;
     }
   }
-  for (const char* const ending : kBesideDatabase) fs::remove(place.string() + ending);
+  for (const wchar_t* const ending : formatOf(file).beside) fs::remove(place.string() + toUtf8(ending));
 }
 
 }  // namespace qiro

@@ -4,7 +4,6 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/databasefiles.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/keptworkspaces.h"
@@ -17,6 +16,7 @@
 #include "platform/os/folderreading.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/stagedfolder.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {
@@ -41,9 +41,6 @@ fs::path newName(std::wstring_view text) {
   return withoutLastSeparator(std::move(name));
 }
 std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
-bool hasExtension(const fs::path& path, std::string_view extension) {
-  return equalNoCase(textOf(path.extension()), fromUtf8(extension));
-}
 
 // Rasters lie beside the database, each in files of its own.
 void copyOtherFiles(const fs::path& from, const fs::path& to) {
@@ -136,9 +133,9 @@ class GeodatabaseFactory : public FactoryBase {
         throw Failure{E_ACCESSDENIED, L"'" + textOf(source) + L"' is in use."};
       clearPlaceOfDatabase(textOf(target));
       fs::rename(source, target);
-      for (const char* const ending : kBesideDatabase) {
-        const fs::path part = source.string() + ending;
-        if (fs::exists(part)) fs::rename(part, target.string() + ending);
+      for (const wchar_t* const ending : formatOf(textOf(source)).beside) {
+        const fs::path part = source.string() + toUtf8(ending);
+        if (fs::exists(part)) fs::rename(part, target.string() + toUtf8(ending));
       }
       if (moved) *moved = VARIANT_TRUE;
     });
@@ -186,12 +183,12 @@ class FileGeodatabaseFactoryBase : public GeodatabaseFactory {
 
  private:
   bool exists(const fs::path& place) override {
-    return hasExtension(place, ".gdb") && isOwnFile(textOf(place / "."), textOf(fileIn(place)));
+    return isGeodatabaseFolder(textOf(place)) && isOwnFile(textOf(place / "."), textOf(fileIn(place)));
   }
   fs::path fileIn(const fs::path& place) override { return place / fileInFolder; }
   fs::path withExtension(std::wstring_view name) override {
     const fs::path path = newName(name);
-    return hasExtension(path, ".gdb") ? path : fs::path(path.string() + ".gdb");
+    return isGeodatabaseFolder(textOf(path)) ? path : fs::path(path.string() + ".gdb");
   }
 };
 
@@ -203,7 +200,8 @@ class SqliteFactoryBase : public GeodatabaseFactory {
 
  private:
   static bool known(const fs::path& path) {
-    return hasExtension(path, ".geodatabase") || hasExtension(path, ".gpkg") || hasExtension(path, ".sqlite");
+    const DataFormat& format = formatOf(textOf(path));
+    return format.isSqlite() && format.holdsSeveral;
   }
   bool exists(const fs::path& place) override { return known(place) && fs::is_regular_file(place); }
   fs::path fileIn(const fs::path& place) override { return place; }

@@ -15,6 +15,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 
@@ -34,34 +35,41 @@ RasterFiles& rasterFiles() {
   return files;
 }
 
-// Files that are datasets of a folder, by their extension.
-constexpr struct {
-  const wchar_t* extension;
-  const CLSID* factory;
-} kDataFiles[] = {
-    {L"shp", &CLSID_ShapefileWorkspaceFactory}, {L"dbf", &CLSID_ShapefileWorkspaceFactory},
-    {L"csv", &CLSID_TextFileWorkspaceFactory},  {L"txt", &CLSID_TextFileWorkspaceFactory},
-    {L"tab", &CLSID_TextFileWorkspaceFactory},
-};
-
-CLSID factoryOfDatabase(const GPCatalogPath& database) {
+CLSID factoryOfDatabase(const String& database) {
   if (database.CompareNoCase(L"in_memory") == 0) return CLSID_InMemoryWorkspaceFactory;
-  const String extension = database.GetExtension();
-  if (extension.CompareNoCase(L"gdb") == 0) return CLSID_FileGeodatabaseWorkspaceFactory;
-  if (extension.CompareNoCase(L"mdb") == 0) return CLSID_AccessWorkspaceFactory;
-  if (extension.CompareNoCase(L"pld") == 0) return CLSID_PldWorkspaceFactory;
-  return CLSID_SqliteWorkspaceFactory;
+  switch (formatOf(database.view()).kind) {
+    case DataFormatKind::geodatabaseFolder:
+      return CLSID_FileGeodatabaseWorkspaceFactory;
+    case DataFormatKind::personalDatabase:
+      return CLSID_AccessWorkspaceFactory;
+    case DataFormatKind::connection:
+      return CLSID_PldWorkspaceFactory;
+    default:
+      return CLSID_SqliteWorkspaceFactory;
+  }
+}
+
+// Of files that are datasets of a folder; null for others.
+CLSID factoryOfTable(const String& file) {
+  switch (formatOf(file.view()).kind) {
+    case DataFormatKind::features:
+    case DataFormatKind::table:
+      return CLSID_ShapefileWorkspaceFactory;
+    case DataFormatKind::textTable:
+      return CLSID_TextFileWorkspaceFactory;
+    default:
+      return CLSID_NULL;
+  }
 }
 
 // What a file is called tells what reads it; a new one without an ending becomes what is wanted.
 CLSID factoryOfFile(const GPCatalogPath& path, DataKind wanted) {
-  const String extension = path.GetExtension();
   if (wanted == DataKind::raster) return CLSID_RasterWorkspaceFactory;
-  for (const auto& kind : kDataFiles)
-    if (extension.CompareNoCase(kind.extension) == 0) return *kind.factory;
+  if (const CLSID factory = factoryOfTable(path); factory != CLSID_NULL) return factory;
   if (wanted == DataKind::table || wanted == DataKind::features) return CLSID_ShapefileWorkspaceFactory;
   const auto isNamed = rasterFiles().isNamed;
-  return !extension.IsEmpty() && isNamed && isNamed(path.view()) ? CLSID_RasterWorkspaceFactory : CLSID_NULL;
+  return !path.GetExtension().IsEmpty() && isNamed && isNamed(path.view()) ? CLSID_RasterWorkspaceFactory
+                                                                           : CLSID_NULL;
 }
 
 String fullPath(const String& text, const String& folder) {
@@ -448,9 +456,8 @@ std::wstring Place::identity() const {
   if (isInFolder()) {
     const std::wstring file =
         found ? canonicalPath(catalogPathOf(found.get()).view()) : inOneCase(canonicalPath(path().view()));
-    const FileSystemPath named(String{file});
-    const String extension = named.GetExtension(false);
-    const bool isOfShapefile = extension.CompareNoCase(L"shp") == 0 || extension.CompareNoCase(L"dbf") == 0;
+    const DataFormatKind format = formatOf(file).kind;
+    const bool isOfShapefile = format == DataFormatKind::features || format == DataFormatKind::table;
     return isOfShapefile ? file.substr(0, file.size() - 4) : file;
   }
   const auto opened = workspace();

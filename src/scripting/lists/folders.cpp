@@ -5,6 +5,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/directorycursor.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/scripting/lists/namelist.h"
 
@@ -27,15 +28,6 @@ bool anyAccepts(const String& path) {
   CategoryMgr factories(CATID_FileWorkspaceFactories);
   for (ComPtr<IWorkspaceFactory> factory; factories.CreateNext(IWorkspaceFactory::iid, factory.outVoid());)
     if (accepts(factory.get(), path)) return true;
-  return false;
-}
-
-// What lies beside a database only while somebody has it open.
-bool comesAndGoes(const String& file) {
-  for (const wchar_t* const database : {L".gpkg-", L".geodatabase-", L".sqlite-"}) {
-    for (const wchar_t* const ending : {L"wal", L"shm", L"journal", L"lock"})
-      if (file.view().ends_with(std::wstring(database) + ending)) return true;
-  }
   return false;
 }
 
@@ -96,7 +88,7 @@ std::vector<String> entriesOf(const String& folder) {
 
 void listFiles(NameList& list) {
   for (const String& name : entriesOf(list.wanted().path))
-    if (!comesAndGoes(name)) list.add(name);
+    if (!isBesideDatabase(name.view())) list.add(name);
 }
 
 void listWorkspaces(NameList& list) {
