@@ -1,5 +1,7 @@
 #include "qiro/utilities/folderpaste.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
@@ -15,13 +17,18 @@
 #include "platform/os/stagedfolder.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/utilities/folderworkspaces.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
 
-bool isWorkbook(const FileSystemPath& path) { return path.GetExtension().StartsWithNoCase(L".xls"); }
+// Nothing writes such tables: they are copied as the files that they are.
+bool isReadOnlyTable(const FileSystemPath& path) {
+  return path.GetExtension().StartsWithNoCase(L".xls") ||
+         formatOf(path.view()).kind == DataFormatKind::textTable;
+}
 
 ComPtr<IName> nameOfFile(const String& path) {
   const auto name = create<IFileName>(CLSID_FileName);
@@ -48,6 +55,20 @@ bool copyAnything(const String& from, const String& to) {
     else
       copyFile(from.view(), to.view());
   }));
+}
+
+// What describes a file and lies beside it; what belongs to others there stays as it is.
+bool copyFilesBeside(const FileSystemPath& from, const FileSystemPath& to) {
+  const auto withEnding = [](FileSystemPath path, const wchar_t* ending) {
+    path.SetExtension(ending);
+    return path;
+  };
+  const DataFormat& format = formatOf(from.view());
+  if (format.isSqlite()) return true;  // its copy has all that waits there
+  return std::ranges::all_of(format.beside, [&](const wchar_t* ending) {
+    const FileSystemPath part = withEnding(from, ending), copy = withEnding(to, ending);
+    return !FileExists(part.view()) || FileExists(copy.view()) || copyAnything(part, copy);
+  });
 }
 
 // The files of a network that does not copy itself.
@@ -111,7 +132,7 @@ HRESULT FolderPaste(IName* sourceName, String sourcePath, IGPDataType* dataType,
   if (!sourceName) return E_POINTER;
   ComPtr<IName> source(sourceName);
   const FileSystemPath from(sourcePath), to(destinationPath);
-  if (isWorkbook(from) && isWorkbook(to)) source = nameOfFile(sourcePath);
+  if (isReadOnlyTable(from) && isReadOnlyTable(to)) source = nameOfFile(sourcePath);
 
   BString type;
   if (dataType) dataType->get_Name(type.out());
@@ -145,6 +166,7 @@ int FolderPasteFileNames(IName* name, String destinationPath, bool* handled) {
   const String path(text.c_str()), metadata = path + L".xml";
   bool copied = copyAnything(path, destinationPath);
   if (copied && FileExists(metadata.view())) copied = copyAnything(metadata, destinationPath + L".xml");
+  copied = copied && copyFilesBeside(path, destinationPath);
   if (handled) *handled = copied;
   return copied;
 }

@@ -4,6 +4,7 @@ namespace qiro::store {
 
 void ContentsEntry::settle() {
   if (!changed_) return;
+  if (!store_.findListed(L"gpkg_contents")) return abandon();  // a database of others
   Statement contents = store_.database().prepare(
       "UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ','now'), "
       "min_x = min(coalesce(min_x, ?1), coalesce(?1, min_x)), "

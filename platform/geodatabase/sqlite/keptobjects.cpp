@@ -49,6 +49,7 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
 
 std::string GeoPackageStore::stateOf(std::wstring_view name) {
   const auto lock = database_.guard();
+  if (!findListed(L"gpkg_contents")) return {};  // a database of others
   askedStates_.insert(String(name));
   Statement state =
       database_.prepare("SELECT last_change FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE");

@@ -30,8 +30,9 @@ bool hasWord(std::string_view statement, std::string_view word) {
   return false;
 }
 
-void addContents(Database& database, std::wstring_view table, std::vector<Note>& notes) {
-  Statement row = database.prepare(
+void addContents(GeoPackageStore& store, std::wstring_view table, std::vector<Note>& notes) {
+  if (!store.findListed(L"gpkg_contents")) return;  // a database of others
+  Statement row = store.database().prepare(
       "SELECT identifier, description FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE");
   if (!row.bind(1, table).step()) return;
   const std::wstring title = row.text(0), description = row.text(1);
@@ -206,7 +207,7 @@ std::wstring ruleOfTable(std::string_view statement) {
 void readNotes(GeoPackageStore& store, TableInfo& info) {
   Database& database = store.database();
   std::vector<Note> titles;
-  addContents(database, info.name, titles);
+  addContents(store, info.name, titles);
   if (info.alias.empty() && !titles.empty() && titles[0].kind == Kind::title) info.alias = titles[0].text;
   if (!store.findListed(L"gpkg_data_columns")) return;
   const bool hasRules = store.findListed(L"gpkg_data_column_constraints") != nullptr;
@@ -247,7 +248,7 @@ std::vector<Note> GeoPackageStore::notes(std::wstring_view table) {
     return result;
   }
   if (!isNoted(table)) return result;
-  addContents(database_, table, result);
+  addContents(*this, table, result);
   if (findListed(L"gpkg_data_columns")) addColumns(database_, table, result);
   if (findListed(L"gpkg_data_column_constraints")) addRulesWithoutDomain(database_, table, result);
   if (findListed(L"gpkg_metadata_reference")) addDocuments(database_, table, result);
