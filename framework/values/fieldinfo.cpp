@@ -135,6 +135,9 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
   HRESULT get_AsLongInteger(std::int32_t i, VARIANT_BOOL* whole) override {
     return get(i, &FieldEntry::asLongInteger, whole);
   }
+  HRESULT put_AsLongInteger(std::int32_t i, VARIANT_BOOL whole) override {
+    return set(i, &FieldEntry::asLongInteger, whole);
+  }
 
   HRESULT Empty() override {
     entries_.clear();

@@ -81,6 +81,7 @@ struct IGPFieldInfoMapping : IUnknown {
 struct IGPFieldInfoType : IUnknown {
   static constexpr GUID iid = "{84FB8C99-6A38-460F-9209-65F2C2D90ABC}"_guid;
   virtual HRESULT get_AsLongInteger(std::int32_t index, VARIANT_BOOL* whole) = 0;
+  virtual HRESULT put_AsLongInteger(std::int32_t index, VARIANT_BOOL whole) = 0;
 };
 
 // A list of fields with all that they say of themselves, for new tables.
