@@ -50,6 +50,7 @@ constexpr TypeText kTexts[] = {
     {L"DEWorkspace", L"a folder, a geodatabase or a connection file"},
     {L"DEFolder", L"a folder"},
     {L"DEFile", L"a file"},
+    {L"GPNetCDFWorkspace", L"a NetCDF file (.nc)"},
     {L"DELayer", L"a layer file (.lyr)"},
     {L"DETable", L"the path of a table"},
     {L"DEFeatureClass", L"the path of a feature class"},

@@ -4,6 +4,8 @@
 #include "framework/values/dataelement.h"
 #include "framework/values/valueregistration.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/workspace.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro {
@@ -202,6 +204,29 @@ class DEWorkspace final : public Object<DataElement, IDEWorkspace> {
   String connectionText_;
 };
 
+class GPNetCDFWorkspace final : public Object<DataElement, IGPNetCDFWorkspace> {
+ public:
+  GPNetCDFWorkspace() : Object(CLSID_GPNetCDFWorkspace, L"GPNetCDFWorkspace") {}
+  HRESULT get_NetCDFWorkspace(INetCDFWorkspace** workspace) override {
+    if (!workspace) return E_POINTER;
+    *workspace = nullptr;
+    const auto factory = create<IWorkspaceFactory>(CLSID_NetCDFWorkspaceFactory);
+    ComPtr<IWorkspace> opened;
+    BString path;
+    if (!factory) return E_FAIL;
+    RETURN_IF_FAILED(get_CatalogPath(path.out()));
+    RETURN_IF_FAILED(factory->OpenFromFile(path, 0, opened.out()));
+    return query<INetCDFWorkspace>(opened).copyTo(workspace);
+  }
+  HRESULT putref_NetCDFWorkspace(INetCDFWorkspace* netcdf) override {
+    const auto workspace = query<IWorkspace>(netcdf);
+    BString path;
+    if (!workspace) return E_INVALIDARG;
+    RETURN_IF_FAILED(workspace->get_PathName(path.out()));
+    return put_CatalogPath(path);
+  }
+};
+
 const ValueRegistration<DETable> table(CLSID_DETable, L"DETable");
 const ValueRegistration<DEFeatureClass> featureClass(CLSID_DEFeatureClass, L"DEFeatureClass");
 const ValueRegistration<DEShapefile> shapefile(CLSID_DEShapefile, L"DEShapefile");
@@ -218,6 +243,7 @@ const ValueRegistration<DEFile> file(CLSID_DEFile, L"DEFile");
 const ValueRegistration<DELayer> layer(CLSID_DELayer, L"DELayer");
 const ValueRegistration<DEMapDocument> mapDocument(CLSID_DEMapDocument, L"DEMapDocument");
 const ValueRegistration<DEWorkspace> workspace(CLSID_DEWorkspace, L"DEWorkspace");
+const ValueRegistration<GPNetCDFWorkspace> netcdf(CLSID_GPNetCDFWorkspace, L"GPNetCDFWorkspace");
 
 }  // namespace
 }  // namespace qiro

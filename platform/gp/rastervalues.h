@@ -42,6 +42,15 @@ struct IGPCellSizeXY : IUnknown {
 };
 inline constexpr CLSID CLSID_GPCellSizeXY = "{F72A695E-ADEF-48C7-873C-8B8346D4FBC4}"_guid;
 
+// A NetCDF file and the rasters in it: an element whose catalog path is the file's.
+struct INetCDFWorkspace;
+struct IGPNetCDFWorkspace : IUnknown {
+  static constexpr GUID iid = "{989FAB73-2AF7-4823-9BE0-5732BF089AA6}"_guid;
+  virtual HRESULT get_NetCDFWorkspace(INetCDFWorkspace** workspace) = 0;  // a failure when it is not there
+  virtual HRESULT putref_NetCDFWorkspace(INetCDFWorkspace* workspace) = 0;
+};
+inline constexpr CLSID CLSID_GPNetCDFWorkspace = "{F6971BE4-C149-4707-BCC7-5FECFBE82AE8}"_guid;
+
 // The environment settings for rasters that are written.
 struct IGPRasterGDBEnvCompression : IUnknown {
   static constexpr GUID iid = "{6053D719-3737-4AFB-A07E-42569122716A}"_guid;

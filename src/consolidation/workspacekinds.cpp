@@ -13,7 +13,7 @@ const WorkspaceKind* workspaceKindOf(REFCLSID factory) {
       {CLSID_ShapefileWorkspaceFactory, L"shapefile", true, true, true},
       {CLSID_RasterWorkspaceFactory, L"raster file", true, true, true},
       {CLSID_TextFileWorkspaceFactory, L"text table", true, true, true},
-      {CLSID_NetCDFWorkspaceFactory, L"NetCDF file", false, true, true},
+      {CLSID_NetCDFWorkspaceFactory, L"NetCDF file", true, true, true},
       {CLSID_TinWorkspaceFactory, L"TIN", false, true, false},
       {CLSID_CoverageWorkspaceFactory, L"coverage", false, true, false},
       {CLSID_AccessWorkspaceFactory, L"Access database", false, false, false},

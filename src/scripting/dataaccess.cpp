@@ -3,6 +3,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/text/errortext.h"
 #include "platform/text/texttools.h"
 #include "qiro/scripting/schemalock.h"
@@ -185,6 +186,18 @@ HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
     data = query<IUnknown>(workspace);
   }
   return answerText(testSchemaLock(data.get()), answer);
+}
+
+HRESULT GpScriptBase::CreateGpNetCDFWorkspaceObj(const wchar_t* path, IGPNetCDFWorkspace** value) {
+  if (!path || !value) return E_POINTER;
+  *value = nullptr;
+  const auto factory = create<IWorkspaceFactory>(CLSID_NetCDFWorkspaceFactory);
+  ComPtr<IWorkspace> workspace;
+  if (!factory || FAILED(factory->OpenFromFile(path, 0, workspace.out()))) return E_FAIL;
+  const auto made = create<IGPNetCDFWorkspace>(CLSID_GPNetCDFWorkspace);
+  const auto netcdf = query<INetCDFWorkspace>(workspace);
+  if (!made || !netcdf || FAILED(made->putref_NetCDFWorkspace(netcdf.get()))) return E_FAIL;
+  return made.copyTo(value);
 }
 
 // What the host's tools made in its memory can be locked there alone. False: the host does not tell.

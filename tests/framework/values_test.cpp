@@ -137,6 +137,7 @@ const ValueCase kValues[] = {
     {CLSID_DEWorkspace, L"DEWorkspace", L"/data/a.gdb", L"/data", nullptr, describeDatabase},
     {CLSID_DEFolder, L"DEFolder", L"/data", L"/data/more"},
     {CLSID_DEFile, L"DEFile", L"/data/notes.txt", L"/data/notes"},
+    {CLSID_GPNetCDFWorkspace, L"GPNetCDFWorkspace", L"/data/climate.nc", L"/data/soil.nc"},
     {CLSID_DELayer, L"DELayer", L"/data/roads.lyr", L"/data/r.lyr"},
     {CLSID_DEMapDocument, L"DEMapDocument", L"/data/city.map", L"/data/c.map"},
 };
@@ -149,6 +150,16 @@ TEST_P(ValueClass, KeepsWhatItSaysOnEveryRoad) {
   test::expectCopiesAreTheirOwn(GetParam());
   test::expectStoredFormsGoRound(GetParam());
   test::expectDamagedStreamsAreRefused(GetParam());
+}
+
+TEST(FieldInfo, SaysOfEachEntryWhetherItComesOutWhole) {
+  const auto info = create<IGPFieldInfoType>(CLSID_GPFieldInfo);
+  BString text;
+  ASSERT_EQ(query<IGPValue>(info)->SetAsText(L"A A VISIBLE NONE;B B VISIBLE NONE", nullptr), S_OK);
+  EXPECT_EQ(info->put_AsLongInteger(1, VARIANT_TRUE), S_OK);
+  EXPECT_EQ(info->put_AsLongInteger(2, VARIANT_TRUE), E_INVALIDARG);
+  ASSERT_EQ(query<IGPValue>(info)->GetAsText(text.out()), S_OK);
+  EXPECT_EQ(text, L"A A VISIBLE NONE;B B VISIBLE NONE LONG");
 }
 
 // How coordinates are kept goes along with their system.

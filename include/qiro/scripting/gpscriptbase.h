@@ -36,6 +36,7 @@ struct CursorQuery;
 struct IGpDescribeData;
 struct IGpEnumList;
 struct IGpEnumObject;
+struct IGPNetCDFWorkspace;
 struct IGPToolSymbology;
 struct IPropertySet;
 struct IStringArray;
@@ -227,6 +228,8 @@ class GpScriptBase : public Unknown {
   HRESULT Open(IGPValue* value, IUnknown** object);
   HRESULT OpenFromLocation(const wchar_t* path, IUnknown** object);
   HRESULT TestSchemaLock(const wchar_t* path, BSTR* answer);  // "TRUE", "FALSE" or "ERROR"
+  // E_FAIL for what is no NetCDF file.
+  static HRESULT CreateGpNetCDFWorkspaceObj(const wchar_t* path, IGPNetCDFWorkspace** value);
   HRESULT Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData** description);
   HRESULT ListFields(VARIANT* data, VARIANT* wildCard, VARIANT* fieldType, IGpEnumObject** fields);
   HRESULT ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObject** indexes);

@@ -8,6 +8,7 @@
 #include "platform/com/object.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/text/variantvalue.h"
 
 namespace qiro {
 
