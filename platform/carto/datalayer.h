@@ -15,6 +15,7 @@
 #include "platform/carto/renderer.h"
 #include "platform/carto/shownfields.h"
 #include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
 #include "platform/com/object.h"
 #include "platform/com/valueobject.h"
 #include "platform/text/bstring.h"
@@ -31,14 +32,16 @@ class DataLayer : public IDataLayer,
                   public IJoinHost,
                   public IRelateCollection,
                   public IRelateEdit,
+                  public IDataLinks,
                   public ILabelField,
                   public IHandledLayer,
                   public IDataset,
                   public ILayerWords {
  public:
-  using Interfaces = InterfaceList<IDataLayer, Definitions..., Selection, IFieldInfoHolder,
-                                   IFieldInfoSetHolder, IDisplayTable, IJoinHost, IRelateCollection,
-                                   IRelateEdit, ILabelField, IHandledLayer, IDataset, ILayerWords>;
+  using Interfaces =
+      InterfaceList<IDataLayer, Definitions..., Selection, IFieldInfoHolder, IFieldInfoSetHolder,
+                    IDisplayTable, IJoinHost, IRelateCollection, IRelateEdit, IDataLinks, ILabelField,
+                    IHandledLayer, IDataset, ILayerWords>;
 
   HRESULT get_DataSourceName(IName** name) override { return source_.name().copyTo(name); }
   HRESULT put_DataSourceName(IName* name) override { return source_.setName(name), S_OK; }
@@ -93,6 +96,22 @@ class DataLayer : public IDataLayer,
     return answer([&] { source_.relate(relationship); });
   }
   HRESULT RemoveAll() override { return source_.removeRelates(), S_OK; }
+
+  HRESULT get_LinkedNames(qiroDataLink link, IArray** names) override {
+    if (!names) return E_POINTER;
+    *names = nullptr;
+    return answer([&] {
+      const auto list = create<IArray>(CLSID_Array);
+      for (const ComPtr<IName>* const name : source_.linkedNames(link)) check(list->Add(name->get()));
+      return list.copyTo(names);
+    });
+  }
+  HRESULT ReplaceLinkedName(qiroDataLink link, std::int32_t index, IName* name) override {
+    const auto names = source_.linkedNames(link);
+    if (!name || index < 0 || static_cast<std::size_t>(index) >= names.size()) return E_INVALIDARG;
+    *names[static_cast<std::size_t>(index)] = name;
+    return source_.linksChanged(), S_OK;
+  }
 
   HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }
   HRESULT put_BrowseName(const wchar_t*) override { return refuse(); }

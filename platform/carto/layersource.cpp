@@ -215,6 +215,19 @@ std::vector<ComPtr<IRelationshipClass>> LayerSource::relates() {
   return opened;
 }
 
+std::vector<ComPtr<IName>*> LayerSource::linkedNames(qiroDataLink link) {
+  std::vector<ComPtr<IName>*> names;
+  const auto add = [&](KeptRelationship& kept) {
+    for (ComPtr<IName>* const side : {&kept.origin, &kept.destination})
+      if (*side) names.push_back(side);
+  };
+  if (link == qiroDataLinkJoin)
+    for (Join& join : joins_) add(join.relationship);
+  else
+    for (KeptRelationship& relate : relates_) add(relate);
+  return names;
+}
+
 HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** found) {
   const auto option = justOne ? qiroSelectionOptionOnlyOne : qiroSelectionOptionNormal;
   const auto rows = narrowed(filter, definition);

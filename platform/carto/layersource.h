@@ -8,6 +8,7 @@
 
 #include <vector>
 
+#include "platform/carto/datalinks.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/replaceddata.h"
@@ -64,6 +65,10 @@ class LayerSource {
   void relate(IRelationshipClass* relationship);
   void removeRelates() { relates_.clear(); }
   std::vector<ComPtr<IRelationshipClass>> relates();  // throws when a related table is not there
+
+  // The names by which joined or related tables are kept. Who changes one calls `linksChanged`.
+  std::vector<ComPtr<IName>*> linkedNames(qiroDataLink link);
+  void linksChanged() { shown_.reset(); }
 
   const ComPtr<ISelectionSet>& selection() { return selection_.on(shownOrNone().get()); }
   void setSelection(ISelectionSet* selection) { selection_.set(selection); }

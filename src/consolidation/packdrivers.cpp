@@ -192,7 +192,7 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
     session_->packageItemName = packageName(*session_);
     const PackedTasks tasks = copyTaskToolbox(*session_, *toolbox);
     if (stageForService) {
-      writeResultServices(tasks.toolbox);
+      writeResultServices(*session_, tasks.toolbox);
       if (rebuildServiceToolbox)
         buildServiceToolbox(*session_, tasks);
       else

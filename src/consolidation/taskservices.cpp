@@ -12,6 +12,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/server/resultfile.h"
@@ -162,7 +163,8 @@ std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set) {
   return entries;
 }
 
-void writeResultServices(const String& toolbox) {
+void writeResultServices(const Session& session, const String& toolbox) {
+  const TravellingFolder package(session.folders.package());
   FileSystemPath result(toolbox);
   result.SetExtension(L".rlt");
   const String base = result.GetBaseName();

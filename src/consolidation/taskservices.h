@@ -12,7 +12,7 @@ namespace qiro::consolidation {
 std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set);
 
 // From the layers of the outputs in the stored result beside the toolbox.
-void writeResultServices(const String& toolbox);
+void writeResultServices(const Session& session, const String& toolbox);
 
 // The toolbox as it is.
 void copyServiceToolbox(const PackedTasks& tasks);

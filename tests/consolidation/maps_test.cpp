@@ -187,6 +187,14 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
     }
     EXPECT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
   }
+  void writeService() {
+    const auto document = create<IMapDocument>(CLSID_MapDocument);
+    const auto service = create<IMapServiceDefinitionWriter>(CLSID_MapServiceDefinitionWriter);
+    ASSERT_OK(document->Open(map_.wstring().c_str(), L""));
+    ASSERT_OK(service->putref_Document(document.get()));
+    map_.replace_extension(".msd");
+    ASSERT_OK(service->SaveAsMSD(map_.wstring().c_str(), VARIANT_FALSE, VARIANT_FALSE));
+  }
   HRESULT packMap() {
     ConsolidateProjectClass packing;
     return packing.ConsolidateMap(map_.wstring().c_str(), true, true, package.wstring().c_str(), nullptr,
@@ -227,6 +235,20 @@ TEST_P(PackedMaps, ShowTheSameElsewhere) {
   if (drawn.empty()) return;
   EXPECT_GT(std::set<char>(drawn.begin(), drawn.end()).size(), 4U) << "a number for each class";
   EXPECT_TRUE(mapPicture((there / "v105" / "town.mxd").wstring()) == drawn);
+}
+
+// The definition of a service made of the map, here without paths that would move along.
+TEST_P(PackedMaps, AreServicesThatShowTheSame) {
+  writeMap({joinedLayer(), shapefileLayer(), countryLayer()});
+  writeService();
+  const std::string before = mapContent(map_.wstring());
+  fs::rename(sources / "africa.gpkg", sources / "lost");
+  ASSERT_OK(packMap()) << "a layer whose data is lost stays";
+  EXPECT_EQ(filesWith(package, folder.path().string()), "");
+  const std::string shown = mapContentElsewhere((moved() / "v105" / "town.msd").wstring());
+  const std::size_t lost = before.find(" layer Countries");
+  EXPECT_EQ(shown.substr(0, lost), before.substr(0, lost));
+  EXPECT_NE(shown.find(" layer Countries"), std::string::npos) << shown;
 }
 
 // Who has made the map may have made the link, too.
@@ -274,13 +296,7 @@ TEST_P(PackedMaps, MoveWithTheirFolder) {
   map_ = sources / "town.mxd";
   writeMap({countryLayer(), shapefileLayer(), rasterLayer()});
   const std::string before = mapContent(map_.wstring());
-  {
-    const auto document = create<IMapDocument>(CLSID_MapDocument);
-    const auto service = create<IMapServiceDefinitionWriter>(CLSID_MapServiceDefinitionWriter);
-    ASSERT_OK(document->Open(map_.wstring().c_str(), L""));
-    ASSERT_OK(service->putref_Document(document.get()));
-    ASSERT_OK(service->SaveAsMSD((sources / "town.msd").wstring().c_str(), VARIANT_FALSE, VARIANT_FALSE));
-  }
+  writeService();
   ConsolidateProjectClass packing;
   ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
                                       false, L"", nullptr, nullptr));

@@ -13,6 +13,7 @@
 #include "src/consolidation/maps/inputs.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/pictures.h"
+#include "src/consolidation/maps/serviceconnections.h"
 #include "src/consolidation/maps/toolboxstate.h"
 #include "src/consolidation/privateplaces.h"
 
@@ -62,6 +63,8 @@ void packTableInPlace(Session& session, const ComPtr<IStandaloneTable>& table) {
 }
 
 void packMapDocument(Session& session, const String& path, const String& target, const WithTools& tools) {
+  const bool isService = path.EndsWithNoCase(L".msd");
+  const KeepingLostLayers keeping(session, isService);
   const auto document = openedMapDocument(path);
   std::int32_t maps = 0;
   check(document->get_MapCount(&maps));
@@ -71,6 +74,7 @@ void packMapDocument(Session& session, const String& path, const String& target,
     packLayers(session, layersOf(map), map.get());
     packTablesOf(session, *map);
   }
+  if (isService) packConnections(session, *document);
   finishMapDocument(session, *document, path, target, tools);
 }
 

@@ -5,6 +5,8 @@
 // comes along without what names this machine.
 #pragma once
 
+#include <utility>
+
 #include "platform/carto/map.h"
 #include "src/consolidation/session.h"
 
@@ -20,6 +22,21 @@ void packMapDocument(Session& session, const String& document, const String& tar
                      const WithTools& tools = {});
 void packGlobeDocument(Session& session, const String& document);
 void recordGlobe(Session& session, const String& document);
+
+// While a document goes along as one of many files, or is the definition of a service: its layers without data
+// stay, after a warning.
+class KeepingLostLayers {
+ public:
+  explicit KeepingLostLayers(Session& session, bool keeps = true)
+      : maps_(session.maps), outer_(std::exchange(maps_.keepsLostLayers, maps_.keepsLostLayers || keeps)) {}
+  ~KeepingLostLayers() { maps_.keepsLostLayers = outer_; }
+  KeepingLostLayers(const KeepingLostLayers&) = delete;
+  KeepingLostLayers& operator=(const KeepingLostLayers&) = delete;
+
+ private:
+  MapState& maps_;
+  const bool outer_;
+};
 
 // The steps of a map document, for those who choose its layers themselves.
 ComPtr<IMapDocument> openedMapDocument(const String& path);

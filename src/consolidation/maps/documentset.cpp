@@ -96,10 +96,8 @@ void copyGlobeDocuments(Session& session, const StringArray& documents) {
 void copyDocument(Session& session, const String& path, const String& target) {
   if (!isReadable(path)) return static_cast<void>(copyFile(path.view(), target.view()));
   const WithinDocument here(session, path);
-  session.maps.keepsLostLayers = true;
-  const HRESULT hr = answer([&] { writeDocument(session, path, target); });
-  session.maps.keepsLostLayers = false;
-  check(hr);
+  const KeepingLostLayers keeping(session);
+  writeDocument(session, path, target);
 }
 
 }  // namespace qiro::consolidation
