@@ -20,12 +20,6 @@ struct IDisplayTable : IUnknown {
   static constexpr GUID iid = "{39B2E7EA-0352-4DA0-8DDF-5736F6E88327}"_guid;
   virtual HRESULT get_DisplayTable(ITable** table) = 0;
 };
-// The fields of a layer that has no such table.
-struct ILayerFields : IUnknown {
-  static constexpr GUID iid = "{751FEEC7-F096-4A5B-87E4-EA31CB5CBC4A}"_guid;
-  virtual HRESULT get_FieldCount(std::int32_t* count) = 0;
-  virtual HRESULT get_Field(std::int32_t index, IField** field) = 0;
-};
 
 struct IRelateCollection : IUnknown {
   static constexpr GUID iid = "{BD554194-165D-4A4E-A3BF-7BA9BDC7292A}"_guid;

@@ -43,13 +43,6 @@ struct ILayerWrapper : IUnknown {  // stands for an inner layer, whose data is m
   static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B546}"_guid;
   virtual HRESULT get_InnerLayer(ILayer** layer) = 0;
 };
-struct ISublayer : IUnknown {
-  static constexpr GUID iid = "{0D33B885-7E71-45C6-A22B-BA9C048B5F6E}"_guid;
-  virtual HRESULT get_Container(ILayer** layer) = 0;
-};
-struct IKeptWholeLayer : IUnknown {  // its layers belong together
-  static constexpr GUID iid = "{634CC231-5B57-46E0-8DF4-5D2AC5F15CA5}"_guid;
-};
 struct IUnwalkedComposite : IUnknown {  // it has a source of its own; its layers are never visited
   static constexpr GUID iid = "{2CEAEB08-168A-4D74-B09A-A2441D9387F7}"_guid;
 };

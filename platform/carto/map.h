@@ -126,21 +126,4 @@ struct ILayerRepointer : IUnknown {
 };
 inline constexpr CLSID CLSID_LayerRepointer = "{E02BC759-8957-489B-8ECB-80F55EF53758}"_guid;
 
-struct IWorkspaceName;
-struct ILayerSourceReplacer : IUnknown {
-  static constexpr GUID iid = "{A055B77F-63C4-4228-A62E-58BA5CD792B7}"_guid;
-  virtual HRESULT ReplaceWorkspace(ILayer* layer, IWorkspaceName* workspace, VARIANT_BOOL validate) = 0;
-  virtual HRESULT ReplacePath(ILayer* layer, const wchar_t* oldText, const wchar_t* newText,
-                              VARIANT_BOOL validate) = 0;
-};
-struct ITableSourceReplacer : IUnknown {
-  static constexpr GUID iid = "{C3E472F9-ACF7-43E9-8CF4-56420A6B51CF}"_guid;
-  virtual HRESULT ReplaceWorkspace(IStandaloneTable* table, IWorkspaceName* workspace,
-                                   VARIANT_BOOL validate) = 0;
-  virtual HRESULT ReplacePath(IStandaloneTable* table, const wchar_t* oldText, const wchar_t* newText,
-                              VARIANT_BOOL validate) = 0;
-};
-// ILayerSourceReplacer, ITableSourceReplacer
-inline constexpr CLSID CLSID_DataSourceReplacer = "{396C5167-8A9A-4A87-9FCE-50784AE81A92}"_guid;
-
 }  // namespace qiro

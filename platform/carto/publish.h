@@ -6,12 +6,10 @@
 
 namespace qiro {
 
-struct IEnvelope;
 struct ILayer;
 struct IMap;
 struct IMapDocument;
 struct ISpatialFilter;
-struct ISpatialReference;
 
 struct ILayerPackager : IUnknown {
   static constexpr GUID iid = "{2B588B2E-1364-4BD5-8189-B6C85A366D7C}"_guid;
@@ -37,19 +35,5 @@ struct IMapServiceDefinitionWriter : IUnknown {
   virtual HRESULT CreateMSDFile(IMap* map, const wchar_t* path) = 0;
 };
 inline constexpr CLSID CLSID_MapServiceDefinitionWriter = "{4AEC8E1B-B3E9-4503-BAA2-C12C80394875}"_guid;
-
-// From a map's extent to the page or screen that shows it.
-struct IDisplayTransformation : IUnknown {
-  static constexpr GUID iid = "{072DF86E-DD36-40A6-A306-C241F0B157DB}"_guid;
-  virtual HRESULT put_Bounds(IEnvelope* bounds) = 0;
-  virtual HRESULT put_VisibleBounds(IEnvelope* bounds) = 0;
-  virtual HRESULT SetDeviceFrame(std::int32_t left, std::int32_t top, std::int32_t right,
-                                 std::int32_t bottom) = 0;
-  virtual HRESULT put_Resolution(double dotsPerInch) = 0;
-  virtual HRESULT putref_SpatialReference(ISpatialReference* reference) = 0;
-  virtual HRESULT put_Units(std::int32_t units) = 0;
-  virtual HRESULT get_ScaleRatio(double* ratio) = 0;
-};
-inline constexpr CLSID CLSID_DisplayTransformation = "{8A6E4B42-09A2-4EA0-AA22-8EEB1A551544}"_guid;
 
 }  // namespace qiro
