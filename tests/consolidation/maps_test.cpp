@@ -197,9 +197,9 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
   }
   HRESULT packMap() {
     ConsolidateProjectClass packing;
-    return packing.ConsolidateMap(map_.wstring().c_str(), true, true, package.wstring().c_str(), nullptr,
-                                  false, false, false, false, false, false, false, L"", nullptr, nullptr,
-                                  nullptr);
+    return packing.ConsolidateMap(map_.wstring().c_str(), true, copiesServers, package.wstring().c_str(),
+                                  nullptr, false, false, false, false, false, false, false, L"", nullptr,
+                                  nullptr, nullptr);
   }
   // Everything that the package came from goes, and the package to another place.
   fs::path moved() {
@@ -213,6 +213,7 @@ class PackedMaps : public OfEveryKind<Geodatabase> {
 
   const fs::path sources = folder.path() / "sources", package = folder.path() / "package";
   fs::path map_ = folder.path() / "town.mxd";
+  bool copiesServers = true;  // rather than leave their data there
 
  private:
   const TemporaryFolder other_;
@@ -249,6 +250,21 @@ TEST_P(PackedMaps, AreServicesThatShowTheSame) {
   const std::size_t lost = before.find(" layer Countries");
   EXPECT_EQ(shown.substr(0, lost), before.substr(0, lost));
   EXPECT_NE(shown.find(" layer Countries"), std::string::npos) << shown;
+}
+
+// Where a server's data stays there, both lead to it.
+TEST_P(PackedMaps, AndTheirServicesReadOneServer) {
+  if (!onServer) return;
+  writeMap({joinedLayer()});
+  const std::string before = mapContent(map_.wstring());
+  copiesServers = false;
+  ASSERT_OK(packMap());
+  writeService();
+  fs::rename(package, folder.path() / "first");
+  fs::create_directory(package);
+  ASSERT_OK(packMap());
+  EXPECT_EQ(mapContent((folder.path() / "first" / "v105" / "town.mxd").wstring()), before);
+  EXPECT_EQ(mapContent((package / "v105" / "town.msd").wstring()), before);
 }
 
 // Who has made the map may have made the link, too.

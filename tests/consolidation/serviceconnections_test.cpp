@@ -8,6 +8,8 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/publish.h"
 #include "platform/carto/servicedefinition.h"
+#include "src/consolidation/maps/documents.h"
+#include "src/consolidation/privateplaces.h"
 #include "tests/consolidation/packing.h"
 #include "tests/support/mapcontent.h"
 
@@ -73,6 +75,16 @@ class ServiceConnections : public Packing {
     }
     return all;
   }
+  static HRESULT connectTable(IMapServiceDefinition& definition, const std::wstring& place,
+                              const wchar_t* dataset, const wchar_t* kind) {
+    ComPtr<IStringArray> workspaces, datasets, kinds;
+    StringArray{place}.copyTo(workspaces.out());
+    StringArray{dataset}.copyTo(datasets.out());
+    StringArray{kind}.copyTo(kinds.out());
+    return query<IMapServiceDefinitionEdit>(&definition)
+        ->put_Connections(0, L"table 0", qiroConnectionsToData, workspaces.get(), datasets.get(),
+                          kinds.get());
+  }
   static std::string allIn(const std::filesystem::path& database) {
     const std::string place = "File Geodatabase DATABASE=" + database.string();
     return "0/0 0: " + place + " points\n0/0 1: " + place + " notes\n0/0 2: " + place +
@@ -87,14 +99,8 @@ TEST_F(ServiceConnections, AreReadAndChanged) {
   ASSERT_TRUE(definition);
   EXPECT_EQ(connectionsIn(*definition), allIn(folder.path() / "city.gdb"));
 
-  const auto edit = query<IMapServiceDefinitionEdit>(definition);
   const auto put = [&](const std::wstring& place, const wchar_t* dataset, const wchar_t* kind) {
-    ComPtr<IStringArray> workspaces, datasets, kinds;
-    StringArray{place}.copyTo(workspaces.out());
-    StringArray{dataset}.copyTo(datasets.out());
-    StringArray{kind}.copyTo(kinds.out());
-    return edit->put_Connections(0, L"table 0", qiroConnectionsToData, workspaces.get(), datasets.get(),
-                                 kinds.get());
+    return connectTable(*definition, place, dataset, kind);
   };
   EXPECT_TRUE(FAILED(put(path(), L"missing", L"File Geodatabase")));
   EXPECT_TRUE(FAILED(put(path(), L"points", L"Paper")));
@@ -117,6 +123,22 @@ TEST_F(ServiceConnections, LeadToCopiesInAPackage) {
   }));
   EXPECT_EQ(connectionsIn(*opened((package / "town.msd").wstring())), allIn(package / "v105" / "city.gdb"));
   EXPECT_EQ(mapContent((package / "town.msd").wstring()), before);
+}
+
+// Whoever made the definition may have meant its reader's files.
+TEST_F(ServiceConnections, BringNoKeys) {
+  const std::filesystem::path keys = folder.path() / ".keys";
+  std::filesystem::create_directory(keys);
+  std::ofstream(keys / "mine.txt") << "a,b\nsecret,1\n";
+  const auto definition = opened(service);
+  ASSERT_OK(connectTable(*definition, keys.wstring(), L"mine.txt", L"De-limited Text File"));
+  ASSERT_OK(definition->Save(VARIANT_TRUE));
+  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+    const WithinDocument here(session, service);
+    packMapDocument(session, service);
+  }));
+  EXPECT_TRUE(holds("points"));
+  EXPECT_FALSE(holds("secret"));
 }
 
 // Whatever a damaged or foreign file holds, it answers or is refused.
