@@ -7,6 +7,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
@@ -280,6 +281,24 @@ TEST_F(RoundTrip, ParametersAreDescribedAndMadeAgain) {
     ASSERT_OK(GPServerUtil::CreateParameter(info.get(), again.out()));
     again->get_Name(name.out());
     EXPECT_EQ(name, (std::wstring(L"in_") + kTypes[i]).c_str());
+  }
+}
+
+TEST_F(RoundTrip, PutsRowsIntoTheScratchGeodatabaseWhateverTheWorkspaceIs) {
+  createPoints(L"wells", 3);
+  ComPtr<IGPValue> sent;
+  ServiceTest::inputs({L"GPRecordSet"}, {path(L"wells")})->get_Element(0, sent.out());
+  const auto records = query<IGPRecordSet>(sent);
+  ASSERT_TRUE(records);
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->Create(folder.file(L"jobs/j1/scratch").c_str(), L"scratch", nullptr, 0, nullptr));
+  for (const wchar_t* const scratch : {L"jobs/j1/scratch", L"jobs/j1/scratch/scratch.gdb"}) {
+    setScratch(folder.file(scratch));
+    const std::wstring name = std::wstring(L"rows") + std::to_wstring(std::wstring_view(scratch).size());
+    ComPtr<IDataElement> element;
+    ASSERT_OK(GPServerUtil::RecordSetToDataElement(
+        records.get(), parameterOf(name.c_str(), L"GPRecordSet", nullptr).get(), element.out()));
+    EXPECT_EQ(Place::at(folder.file(L"jobs/j1/scratch/scratch.gdb/" + name), L"").kind(), DataKind::features);
   }
 }
 

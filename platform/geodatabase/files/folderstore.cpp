@@ -401,12 +401,19 @@ class ShapefileFolder final : public FolderStore {
       if (auto found = dataset(ending)) return found;
     return {};
   }
+  // The endings of all files that belong to a shapefile.
+  static std::vector<const wchar_t*> parts() {
+    const auto beside = formatOf(L"roads.shp").beside;
+    std::vector<const wchar_t*> all(beside.begin(), beside.end());
+    all.insert(all.begin(), L".shp");
+    return all;
+  }
   // What others read too stays, and the new place gets its own.
   void renameFiles(const std::wstring& from, const std::wstring& to) const {
     const std::filesystem::path target(toUtf8(to + L".shp"));
     refuseOtherSystem(target, toSystemPath(store::partOf(from, L".shp")));
     DraftFiles renamed(folder());
-    for (const wchar_t* ending : store::kShapefileParts) {
+    for (const wchar_t* ending : parts()) {
       const std::wstring part = store::partOf(from, ending);
       if (store::isThere(part)) putTwice(toSystemPath(part), renamed.place() / fileNameOf(to + ending));
     }
@@ -416,7 +423,7 @@ class ShapefileFolder final : public FolderStore {
   AsideFiles::Names namesOf(const std::wstring& base) const {
     AsideFiles::Names names;
     const std::filesystem::path dataset = folder() / fileNameOf(base + L".shp");
-    for (const wchar_t* ending : store::kShapefileParts) {
+    for (const wchar_t* ending : parts()) {
       const std::wstring part = store::partOf(base, ending);
       const std::string name = fileNameOf(part);
       names.mayCome.push_back(fileNameOf(base + ending));

@@ -5,11 +5,6 @@
 
 namespace qiro::store {
 
-// All that belong together, those first that a shapefile cannot do without.
-inline constexpr const wchar_t* kShapefileParts[] = {L".shp", L".shx", L".dbf",     L".prj",
-                                                     L".cpg", L".sbn", L".sbx",     L".qix",
-                                                     L".idm", L".ind", L".shp.xml", L".dbf.xml"};
-
 bool isThere(const std::wstring& path);  // by its exact name
 
 // The path of a part as it lies there: some programs write the endings in capitals.
