@@ -7,6 +7,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
+
 #include "platform/geometry/geometry.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
@@ -37,6 +38,13 @@ std::int32_t rasterFieldOf(const store::TableInfo& table) {
 // A raster field holds the name of a file of the geodatabase, or the path of a dataset elsewhere, as UTF-8.
 bool isOutside(std::wstring_view text) { return text.find(L'/') != std::wstring_view::npos; }
 
+struct RasterCatalogRow {
+  ComPtr<IWorkspace> workspace;
+  std::wstring raster;
+  ComPtr<IRasterCatalog> catalog;
+  std::int32_t id;
+};
+
 // A copy of a row's raster, with all that lies beside it.
 std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
   RasterStore& store = rastersOf(workspace);
@@ -61,6 +69,14 @@ std::wstring copiedFile(IWorkspace* workspace, const std::wstring& path) {
     throw;
   }
   return copy.substr(name);
+}
+
+// The same from and to a server, where rasters are no files.
+std::wstring copiedRaster(IWorkspace* workspace, const RasterCatalogRow& row) {
+  ComPtr<IRaster> raster;
+  check(make<RasterDatasetObject>(row.workspace, row.raster, row.catalog, row.id)
+            ->CreateFullRaster(raster.out()));
+  return saveUnnamed(workspace, raster.get(), nullptr, nullptr);
 }
 
 // Empty for a raster that is lost: a copy goes on without it, and says so.
@@ -106,6 +122,10 @@ class RasterCatalog final : public TablePart, public IRasterCatalog {
                                               : std::string(value);
     auto& from = static_cast<RasterCatalog&>(source);
     WorkspaceObject& workspace = from.table_.workspace();
+    if (isManaged() && (rastersOf(&workspace).hasDrafts() || rastersOf(&table_.workspace()).hasDrafts()))
+      return toUtf8(
+          copiedRaster(&table_.workspace(), {ComPtr<IWorkspace>(&workspace), text,
+                                             ComPtr<IRasterCatalog>(&from), static_cast<std::int32_t>(row)}));
     return toUtf8(isManaged() ? copiedFile(&table_.workspace(), workspaceFile(&workspace, text))
                               : workspaceFile(&workspace, nameOfCatalogItem(&from, row)));
   }
@@ -309,11 +329,18 @@ std::vector<std::wstring> filesOfRows(WorkspaceObject& workspace, std::wstring_v
   return files;
 }
 
+// A server has many tables, and only catalogs have rasters there.
 std::set<std::wstring> filesOfCatalogs(WorkspaceObject& workspace) {
-  std::set<std::wstring> files;
-  for (const store::DatasetInfo& dataset : workspace.store().datasets()) {
-    if (dataset.type != qiroDTFeatureClass && dataset.type != qiroDTTable) continue;
-    for (std::wstring& file : filesOfRows(workspace, dataset.name)) files.insert(std::move(file));
+  std::set<std::wstring> tables, files;
+  if (rastersOf(&workspace).hasDrafts()) {
+    for (const store::KeptObject& kept : workspace.store().keptObjects(kKind))
+      if (!kept.table.empty()) tables.insert(kept.table);
+  } else {
+    for (const store::DatasetInfo& dataset : workspace.store().datasets())
+      if (dataset.type == qiroDTFeatureClass || dataset.type == qiroDTTable) tables.insert(dataset.name);
+  }
+  for (const std::wstring& table : tables) {
+    for (std::wstring& file : filesOfRows(workspace, table)) files.insert(std::move(file));
   }
   return files;
 }
@@ -418,6 +445,8 @@ HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
   return answer([&] {
     const auto table = query<ITable>(item.catalog);
     const auto workspace = workspaceOf(item.catalog);
+    // On a server raster and row come together.
+    Transaction together(rastersOf(workspace.get()).hasDrafts() ? workspace.get() : nullptr);
     const bool isNew = item.rowId < 0;
     ComPtr<IRow> row;
     check(isNew ? table->CreateRow(row.out()) : table->GetRow(item.rowId, row.out()));
@@ -438,6 +467,7 @@ HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
     if (!old.empty() && !isOutside(old))
       rastersOf(workspace.get()).release(workspaceFile(workspace.get(), old));
     check(row->get_OID(&id));
+    together.commit();
     return openCatalogItem(item.catalog, id, dataset);
   });
 }

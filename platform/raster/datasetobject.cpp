@@ -70,10 +70,15 @@ RasterDatasetObject::RasterDatasetObject(ComPtr<IWorkspace> workspace, std::wstr
                                          ComPtr<IRasterCatalog> catalog, std::int32_t rowId)
     : workspace_(std::move(workspace)),
       name_(std::move(file)),
-      rowFile_(workspaceFile(workspace_.get(), name_)),
+      rowFile_(fileOfRow()),
       catalog_(std::move(catalog)),
       rowId_(rowId),
       permanent_(true) {}
+
+// On a server the row names a table.
+std::wstring RasterDatasetObject::fileOfRow() const {
+  return rastersOf(workspace_.get()).hasDrafts() ? L"" : workspaceFile(workspace_.get(), name_);
+}
 
 RasterDatasetObject::~RasterDatasetObject() {
   if (!permanent_) answer([&] { rastersOf(workspace_.get()).remove(name_); });
@@ -203,7 +208,7 @@ HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, ID
   });
 }
 HRESULT RasterDatasetObject::Delete() {
-  if (!rowFile_.empty()) return reportError(E_ACCESSDENIED, L"A raster of a catalog goes with its row.");
+  if (catalog_) return reportError(E_ACCESSDENIED, L"A raster of a catalog goes with its row.");
   return answer([&] {
     fileChanged();
     rastersOf(workspace_.get()).remove(name_);
@@ -212,8 +217,7 @@ HRESULT RasterDatasetObject::Delete() {
 }
 HRESULT RasterDatasetObject::Rename(const wchar_t* name) {
   if (!name || !*name) return reportError(E_INVALIDARG, L"A raster needs a name.");
-  if (!rowFile_.empty())
-    return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
+  if (catalog_) return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
   return answer([&] {
     fileChanged();
     name_ = rastersOf(workspace_.get()).rename(name_, name);
@@ -371,7 +375,7 @@ HRESULT RasterDatasetObject::fill(IRaster* raster, std::int32_t instances, ITrac
   BString format;
   RETURN_IF_FAILED(get_StorageDef(storage.out()));
   RETURN_IF_FAILED(get_Format(format.out()));
-  if (rowFile_.empty()) {
+  if (!catalog_) {
     fileChanged();
     return copyRaster(
         {raster, name_.c_str(), workspace_.get(), format.c_str(), storage.get(), instances, cancel},
@@ -383,7 +387,7 @@ HRESULT RasterDatasetObject::fill(IRaster* raster, std::int32_t instances, ITrac
     fileChanged();
     check(query<IDataset>(saved)->get_Name(format.out()));
     name_ = format.view();
-    rowFile_ = workspaceFile(workspace_.get(), name_);
+    rowFile_ = fileOfRow();
   });
 }
 

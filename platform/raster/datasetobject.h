@@ -87,6 +87,7 @@ class RasterDatasetObject final
  private:
   std::shared_ptr<raster::RasterFile> openNow();
   std::wstring path() { return rowFile_.empty() ? rastersOf(workspace_.get()).pathOf(name_) : rowFile_; }
+  std::wstring fileOfRow() const;
   bool isTable();      // on a server
   void refuseTable();  // when the cells themselves are to mean something else
   // Works on the file by its path; whoever reads afterwards sees the new state.

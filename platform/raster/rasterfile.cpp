@@ -360,19 +360,18 @@ std::wstring saveUnnamed(IWorkspace* workspace, IRaster* raster, IRasterStorageD
                          ITrackCancel* cancel) {
   auto* const source = dynamic_cast<RasterObject*>(raster);
   if (!source) throw Failure{E_INVALIDARG, L"There is no raster to store."};
-  const RasterFormat& format = writtenFormat(L"FGDBR");
+  const RasterFormat& format = writtenFormat(formatIn(workspace, L""));
   RasterStore& store = rastersOf(workspace);
   const std::wstring path = store.begin(L"", format);
   try {
     SaveRaster request{source->view(), source->extras(), L"", workspace, L"", storage, 1, progressOf(cancel),
                        source};
     writeRaster(request, format, path);
-    store.save(path);
+    return store.keepForRow(path);
   } catch (...) {
     store.drop(path);
     throw;
   }
-  return path.substr(path.rfind(L'/') + 1);
 }
 
 ComPtr<IRasterDataset> createRaster(const CreateRaster& request) {

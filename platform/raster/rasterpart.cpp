@@ -40,7 +40,7 @@ class RasterPart final : public WorkspacePart,
       : workspace_(workspace),
         store_(std::move(store)),
         isFolder_(kind == Kind::files),
-        hasCatalogs_(kind == Kind::database) {}
+        hasCatalogs_(kind != Kind::files) {}
 
   HRESULT QueryInterface(REFIID id, void** out) override { return workspace_.QueryInterface(id, out); }
   ULONG AddRef() override { return workspace_.AddRef(); }
@@ -57,7 +57,8 @@ class RasterPart final : public WorkspacePart,
 
   void list(std::vector<store::DatasetInfo>& datasets) override { add(store_->names(), datasets); }
   void listNamed(std::wstring_view name, std::vector<store::DatasetInfo>& datasets) override {
-    if (store_->hasDrafts()) return;  // a server knows its tables, also by short names
+    if (store_->hasDrafts())
+      return markCatalogs(workspace_, datasets);  // it knows its tables, also by short names
     add(store_->namesLike(name), datasets);
     datasets = store::onlyNamed(std::move(datasets), name);
   }

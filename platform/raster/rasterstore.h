@@ -51,6 +51,11 @@ class RasterStore {
   virtual bool hasDrafts() const { return false; }
   virtual std::wstring draft(std::wstring_view, const std::wstring&) { return {}; }
   virtual std::wstring keep(std::wstring_view name, const std::wstring& path) = 0;  // answers its name
+  // The same for the raster of a row, which has no name: answers what the row says of it.
+  virtual std::wstring keepForRow(const std::wstring& path) {
+    save(path);
+    return path.substr(path.rfind(L'/') + 1);
+  }
   // Of a folder: as long as it stands, no other process puts a raster there. Between `begin` and `keep`.
   virtual std::optional<HiddenFolder::Turn> turnAt(std::wstring_view) { return {}; }
   virtual void drop(const std::wstring& path) noexcept = 0;

@@ -9,6 +9,7 @@
 #include "platform/os/newfolder.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
+#include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterobject.h"
 #include "platform/raster/rasterpart.h"
 #include "platform/raster/serverraster.h"
@@ -55,12 +56,36 @@ class ServerRasters final : public RasterStore {
 
   std::wstring begin(std::wstring_view name, const RasterFormat&) override {
     if (const std::wstring flaw = tables().flawForRasters(); !flaw.empty()) throw Failure{E_FAIL, flaw};
-    if (const auto old = find(fullName(name))) refuseOtherKind(*old);
+    if (const auto old = name.empty() ? std::nullopt : find(fullName(name))) refuseOtherKind(*old);
     return newTemporaryFolder() + L"/raster.tif";
   }
   void drop(const std::wstring& path) noexcept override {
+    const std::wstring database = workspace_.store().path() + L"/";
+    if (path.starts_with(database)) {
+      answer([&] { dropOfRow(path.substr(database.size())); });
+      return;
+    }
     std::error_code ignored;
     std::filesystem::remove_all(std::filesystem::path(toUtf8(path)).parent_path(), ignored);
+  }
+
+  // A table like others, which no list shows. The row calls it "owner.table".
+  std::wstring keepForRow(const std::wstring& path) override {
+    std::wstring made;
+    inTransaction(&workspace_, [&] {
+      made = draft(L"raster", path);
+      tables().hideRaster(made);
+    });
+    drop(path);
+    return made.substr(workspace_.store().server()->database.size() + 1);
+  }
+  // Rows leave their rasters when they are deleted. A new raster comes together with its row.
+  void compact() override {
+    const std::vector<std::wstring> all = tables().hiddenRasters();
+    std::set<std::wstring> needed;
+    for (const std::wstring& raster : filesOfCatalogs(workspace_)) needed.insert(lastPartOf(raster));
+    for (const std::wstring& raster : all)
+      if (!needed.contains(lastPartOf(raster))) workspace_.store().remove(raster, qiroDTRasterDataset);
   }
 
   bool hasDrafts() const override { return true; }
@@ -116,6 +141,14 @@ class ServerRasters final : public RasterStore {
   }
 
  private:
+  // Such a name is nobody else's.
+  static std::wstring lastPartOf(const std::wstring& name) { return name.substr(name.rfind(L'.') + 1); }
+  // Whatever a row from elsewhere says: nothing but rasters of rows goes.
+  void dropOfRow(const std::wstring& name) {
+    const std::wstring full = fullName(name);
+    for (const std::wstring& raster : tables().hiddenRasters())
+      if (raster == full) return workspace_.store().remove(raster, qiroDTRasterDataset);
+  }
   store::RasterTables& tables() { return dynamic_cast<store::RasterTables&>(workspace_.store()); }
   std::wstring fullName(std::wstring_view name) { return fullNameOf(workspace_.store(), name); }
   std::optional<store::DatasetInfo> find(std::wstring_view name) {

@@ -237,6 +237,58 @@ TEST_F(RastersOnServer, HavePyramids) {
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
 }
 
+// The rows of a raster catalog have tables of their own, which no list shows and which go with them.
+TEST_F(RastersOnServer, LieInCatalogs) {
+  const auto tables = [&] { return ask("SELECT count(*) FROM gis.raster_columns"); };
+  const auto size = [](IRasterCatalog* catalog, std::int32_t row) {
+    ComPtr<IRasterDataset> item;
+    ComPtr<IRaster> raster;
+    EXPECT_OK(openCatalogItem(catalog, row, item.out()));
+    if (item) {
+      EXPECT_OK(item->CreateFullRaster(raster.out()));
+    }
+    return raster ? numbersOf(raster.get()).size() : 0;
+  };
+  const auto sheets = makeCatalog(workspace.get(), L"sheets");
+  ASSERT_TRUE(sheets);
+  ASSERT_OK(save(relief().get(), L"sheets/north"));
+  ASSERT_OK(save(relief({.columns = 10}).get(), L"sheets/south"));
+  EXPECT_EQ(size(sheets.get(), 1), 2400u);
+  EXPECT_EQ(numbersOf(open(path(L"sheets/north")).get()), numbersOf(relief().get()));
+  EXPECT_EQ(tables(), "2");
+  ASSERT_OK(save(relief({.columns = 20}).get(), L"sheets/north"));
+  EXPECT_EQ(size(sheets.get(), 1), 800u);
+  EXPECT_EQ(tables(), "2");
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTAny, names.out()));
+  ASSERT_OK(names->Next(name.out()));
+  EXPECT_TRUE(query<IRasterCatalogName>(name));
+  EXPECT_EQ(names->Next(name.out()), S_FALSE);
+
+  // To a file and back, with all rasters.
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->Create(folder.path().wstring().c_str(), L"town", nullptr, 0, nullptr));
+  ComPtr<IWorkspace> town;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->OpenFromFile(folder.file(L"town.gdb").c_str(), 0, town.out()));
+  ComPtr<IDataset> copy, back;
+  ASSERT_OK(query<IDataset>(sheets)->Copy(L"sheets", town.get(), copy.out())) << pendingError();
+  EXPECT_EQ(size(query<IRasterCatalog>(copy).get(), 2), 400u);
+  ASSERT_OK(copy->Copy(L"again", workspace.get(), back.out())) << pendingError();
+  EXPECT_EQ(size(query<IRasterCatalog>(back).get(), 1), 800u);
+  EXPECT_EQ(tables(), "4");
+  ASSERT_OK(query<IDataset>(sheets)->Copy(L"third", workspace.get(), ComPtr<IDataset>().out()))
+      << pendingError();
+  EXPECT_EQ(tables(), "6");
+
+  ASSERT_OK(query<ITable>(back)->DeleteSearchedRows(nullptr));
+  ASSERT_OK(query<IDatabaseCompact>(workspace)->Compact());
+  EXPECT_EQ(tables(), "4");
+  ASSERT_OK(query<IDataset>(sheets)->Delete());
+  EXPECT_EQ(tables(), "2");
+}
+
 // Tools take rasters from the server and put them there, also in place of others; where a database cannot keep
 // them, their validation says so.
 TEST_F(RastersOnServer, ToolsWorkWithThem) {

@@ -5,8 +5,10 @@
 #include <iterator>
 #include <sstream>
 
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -147,6 +149,24 @@ void ServerStore::createRaster(std::wstring_view name, ISpatialReference* refere
     const TableName table = newName(connection, name);
     writeTiles(connection, table, reference ? references_.idOf(connection, reference) : 0, next);
   });
+}
+
+void ServerStore::hideRaster(std::wstring_view name) {
+  change([&](Connection& connection) {
+    const auto known = create<IJSONObject>(CLSID_JSONObject);
+    check(known->AddBoolean(kOfRow, VARIANT_TRUE));
+    writeKnown(connection, tableNamed(connection, name), {{L"", known}});
+  });
+}
+
+std::vector<std::wstring> ServerStore::hiddenRasters() {
+  const auto session = this->session();
+  std::vector<std::wstring> names;
+  for (const auto& [id, known] : findKnown(session->connection(), "\"ofRow\"")) {
+    const TableName table = tableNumbered(session->connection(), id);
+    names.push_back(fullName(table.owner, table.table));
+  }
+  return names;
 }
 
 std::string ServerStore::keptBeside(const TiledRaster& raster) {

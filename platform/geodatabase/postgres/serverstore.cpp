@@ -500,6 +500,9 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
     DatasetInfo dataset;
     dataset.name = fullName(row.bytes(0), row.bytes(1));
     const auto ofTable = knownIn(row.bytes(4)), ofShape = knownIn(row.bytes(5));
+    if (VARIANT_BOOL isHidden = VARIANT_FALSE, found = VARIANT_FALSE;
+        row.truth(6) && ofTable && SUCCEEDED(ofTable->GetBoolean(kOfRow, &isHidden, &found)) && isHidden)
+      continue;
     const auto whole = [&](const ComPtr<IJSONObject>& known, const wchar_t* name, int column) {
       std::int32_t value =
           hasEarlier && !ofTable && !ofShape ? static_cast<std::int32_t>(row.integer(column)) : 0;

@@ -100,6 +100,8 @@ class ServerStore final : public WorkspaceStore,
   void createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) override;
   void createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) override;
   void removeOverviews(const TiledRaster& raster) override;
+  void hideRaster(std::wstring_view name) override;
+  std::vector<std::wstring> hiddenRasters() override;
   std::string keptBeside(const TiledRaster& raster) override;
   void keepBeside(std::wstring_view name, const std::string& bytes) override;
 

@@ -17,6 +17,9 @@ inline constexpr const char* kKnownLine = "(^|\\n)qiro: \\{[^\\n]*$";
 ComPtr<IJSONObject> knownIn(
     std::string_view comment);  // null for none, and for one that somebody has spoiled
 
+// Of a raster that belongs to a row of another table.
+inline constexpr const wchar_t* kOfRow = L"ofRow";
+
 // By the numbers of columns; 0 is the table itself.
 using KnownOfTable = std::map<std::int32_t, ComPtr<IJSONObject>>;
 KnownOfTable readKnown(Connection& connection, std::uint32_t table);

@@ -54,6 +54,10 @@ class RasterTables {
   virtual void createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) = 0;
   virtual void removeOverviews(const TiledRaster& raster) = 0;
 
+  // Rasters that belong to rows of other tables are no datasets.
+  virtual void hideRaster(std::wstring_view name) = 0;
+  virtual std::vector<std::wstring> hiddenRasters() = 0;
+
   // What has no place in tiles, as bytes that the server does not know; empty for none.
   virtual std::string keptBeside(const TiledRaster& raster) = 0;
   virtual void keepBeside(std::wstring_view name, const std::string& bytes) = 0;
