@@ -6,6 +6,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerrows.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -28,6 +29,13 @@ thread_local GivenLayers* ofThread = nullptr;
 ComPtr<IUnknown> objectNamed(const String& text) {
   if (const auto layer = knownLayer(text)) return query<IUnknown>(layer);
   return query<IUnknown>(knownTable(text));
+}
+
+// Its name goes over to the next one that a tool makes of such data, perhaps for this very script.
+bool isMadeByTool(IUnknown* layer) {
+  BString words;
+  if (const auto holder = query<ILayerWords>(layer)) holder->get_Words(words.out());
+  return !words.IsEmpty();
 }
 
 bool hasOwnRows(IGPFeatureLayer& layer) {
@@ -129,7 +137,8 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
   const auto own = layerObjectOf(value.get());
   const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
   if (own)
-    return isSameObject(objectNamed(text).get(), own.get()) || placeIn(value.get()).IsEmpty()
+    return placeIn(value.get()).IsEmpty() ||
+                   (!isMadeByTool(own.get()) && isSameObject(objectNamed(text).get(), own.get()))
                ? text
                : add(own, name);
   const auto made = storedLayer(value);
@@ -163,9 +172,10 @@ String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name) {
     for (const auto& [known, other] : objects_)
       if (isSameObject(other.get(), object.get())) return known;
   }
-  String free = name;
-  for (int i = 1; objectNamed(free) || existingName(free, currentWorkspace()); ++i)
-    free = String::formatted(L"%s_%d", name, i);
+  String free;  // never the plain name, which may come to mean another one
+  int i = 1;
+  do free = String::formatted(L"%s_%d", name, i++);
+  while (objectNamed(free) || existingName(free, currentWorkspace()));
   const std::lock_guard lock(mutex_);
   objects_.emplace_back(free, object);
   return free;
