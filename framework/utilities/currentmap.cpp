@@ -83,9 +83,7 @@ class KnownLayersMap final : public Object<IMap, IStandaloneTableCollection> {
     if (!item) return E_POINTER;
     const auto isItem = [&](const auto& other) { return isSameObject(other.get(), item); };
     if (std::ranges::none_of(known, isItem)) return E_INVALIDARG;
-    BString name;
-    RETURN_IF_FAILED(item->get_Name(name.out()));
-    return removeKnownLayer(name.c_str()) ? S_OK : E_INVALIDARG;
+    return removeKnownLayer(query<IUnknown>(item).get()) ? S_OK : E_INVALIDARG;
   }
 };
 

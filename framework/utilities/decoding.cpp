@@ -232,11 +232,18 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
   return made.copyTo(table);
 }
 
+// Files have endings, which are no part of their names; "my.roads" of a geodatabase is called so.
+static String nameForLayerOf(IGPValue* value, IUnknown* data) {
+  const FileSystemPath path(textOf(value));
+  const Place place = data ? Place::of(data) : Place();
+  return place && !place.isInFolder() ? path.GetFile() : path.GetBaseName();
+}
+
 // A layer of its own around the value's data, with its query.
 HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   DecodedValue decoded;
   RETURN_IF_FAILED(decodeValue(value, decoded));
-  const String name = FileSystemPath(textOf(value)).GetBaseName();
+  const String name = nameForLayerOf(value, decoded.data.get());
   if (const auto raster = query<IRasterDataset>(decoded.data)) {
     const auto made = create<ILayer>(CLSID_RasterLayer);
     ComPtr<IName> source;

@@ -26,6 +26,12 @@ namespace {
 
 thread_local GivenLayers* ofThread = nullptr;
 
+// Of layers and runs: each is that of one thing in this process.
+std::int32_t nextNumber() {
+  static std::atomic<std::int32_t> last = 0;
+  return ++last;
+}
+
 ComPtr<IUnknown> objectNamed(const String& text) {
   if (const auto layer = knownLayer(text)) return query<IUnknown>(layer);
   return query<IUnknown>(knownTable(text));
@@ -76,6 +82,7 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
 
 }  // namespace
 
+GivenLayers::GivenLayers(GivenLayers* outer) : outer_(outer), number_(nextNumber()) {}
 GivenLayers::GivenLayers() : GivenLayers(ofThread ? ofThread : &ofProcess()) {}
 
 // Never destroyed: at the end of the process the data behind the layers may be gone before they are.
@@ -100,13 +107,13 @@ ComPtr<IUnknown> GivenLayers::named(const String& text) {
   return nullptr;
 }
 
-// Numbers are those of the process: a value of another run's script means nothing here.
+std::int32_t GivenLayers::numberOfRun() { return ofThread ? ofThread->number_ : 0; }
+
 std::int32_t GivenLayers::numberOf(IUnknown* layer) {
-  static std::atomic<std::int32_t> last = 0;
   const std::lock_guard lock(mutex_);
   for (const auto& [number, object] : sent_)
     if (isSameObject(object.get(), layer)) return number;
-  sent_.emplace_back(++last, layer);
+  sent_.emplace_back(nextNumber(), layer);
   return sent_.back().first;
 }
 

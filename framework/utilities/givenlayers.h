@@ -35,6 +35,9 @@ class GivenLayers final : public TravellingLayers {
   // The value's own text, where that finds the same rows.
   String textFor(const ComPtr<IGPValue>& value);
 
+  // Of the run whose script this thread works for; 0 for none.
+  static std::int32_t numberOfRun();
+
   // The layer or table that the text means for the script of this thread; null for other texts.
   static ComPtr<IUnknown> find(const String& text);
 
@@ -53,12 +56,13 @@ class GivenLayers final : public TravellingLayers {
   };
 
  private:
-  explicit GivenLayers(GivenLayers* outer) : outer_(outer) {}
+  explicit GivenLayers(GivenLayers* outer);
   ComPtr<IUnknown> named(const String& text);
   String add(const ComPtr<IUnknown>& object, const String& name);
   String keep(const ComPtr<IRecordSet>& rows);
 
   GivenLayers* const outer_;
+  const std::int32_t number_;
   std::mutex mutex_;
   std::vector<std::pair<String, ComPtr<IUnknown>>> objects_;
   std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;

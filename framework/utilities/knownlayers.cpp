@@ -38,6 +38,8 @@ struct KnownLayer {
   ComPtr<IUnknown> object;
   bool isMade = false;  // by a tool
   std::wstring place;   // of the data of one that a tool made
+  bool hasOwner = false;
+  std::int32_t run = GivenLayers::numberOfRun();  // whose script had it made
   // Where the tool worked: there the name means this layer, whatever else is called so, until a tool writes
   // something of that name.
   std::optional<String> workspace;
@@ -80,17 +82,22 @@ Place placeOfWords(const String& words) {
   return found ? Place::of(found.get()) : Place();
 }
 std::wstring identityOf(const Place& place) { return place ? place.identity() : std::wstring(); }
-std::wstring placeOfData(IUnknown* object) {
+Place placeBehind(IUnknown* object) {
   ComPtr<IName> name;
   if (const auto layer = query<IDataLayer>(object)) layer->get_DataSourceName(name.out());
   const auto data = name ? nullptr : dataOf(object);
-  return identityOf(name ? Place::of(name.get()) : data ? Place::of(data.get()) : Place());
+  return name ? Place::of(name.get()) : data ? Place::of(data.get()) : Place();
 }
+std::wstring placeOfData(IUnknown* object) { return identityOf(placeBehind(object)); }
 
-// Those of servers have the names of their database and owner in front.
-bool isName(const String& words, const String& name) {
+// Data of servers has the names of its database and owner in front. Elsewhere "my.roads" is one name.
+bool hasOwner(const Place& place) {
+  const FileSystemPath path(place ? place.path() : String());
+  return place && !place.isInFolder() && path.GetBaseName() == path.GetFile();
+}
+bool isName(const String& words, const String& name, bool hasOwner) {
   return name.CompareNoCase(words) == 0 ||
-         (words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
+         (hasOwner && words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
 }
 bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'\\') >= 0; }
 
@@ -108,7 +115,8 @@ bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
 bool answersTo(const KnownLayer& layer, const String& words) {
   const String name = nameOfLayer(layer.object.get());
   if (!layer.isMade) return name.CompareNoCase(words) == 0;
-  if (isPath(words) || (!isName(words, name) && words != wordsOfLayer(layer.object.get()))) return false;
+  if (isPath(words) || (!isName(words, name, layer.hasOwner) && words != wordsOfLayer(layer.object.get())))
+    return false;
   if (isOtherDataMeant(layer, words)) return false;
   const auto data = dataOf(layer.object.get());
   return data && !isReplaced(data.get());
@@ -142,7 +150,8 @@ void add(IUnknown* object) {
   layer->isMade = !words.IsEmpty();
   if (layer->isMade) {
     const auto request = ServerRequestScope::life();
-    layer->place = placeOfData(object);
+    const Place place = placeBehind(object);
+    layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
     layer->workspace = currentWorkspace();
     layer->request = request;
     layer->isOfRequest = request != nullptr;
@@ -246,12 +255,13 @@ void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
 void giveNameTo(const Place& output) {
   if (!output || output.name().IsEmpty()) return;
   const String whole = output.name();
-  const String name =
-      output.isInFolder() ? FileSystemPath(whole).GetBaseName() : whole.Mid(whole.ReverseFind(L'.') + 1);
+  const String name = output.isInFolder() ? FileSystemPath(whole).GetBaseName()
+                      : hasOwner(output)  ? whole.Mid(whole.ReverseFind(L'.') + 1)
+                                          : whole;
   if (identityOf(placeOfWords(name)) != identityOf(output)) return;  // it lies elsewhere, and has a path
   const std::lock_guard lock(mutex);
   for (Known& each : known) {
-    if (!each->workspace || !isName(name, nameOfLayer(each->object.get()))) continue;
+    if (!each->workspace || !isName(name, nameOfLayer(each->object.get()), each->hasOwner)) continue;
     auto without = std::make_shared<KnownLayer>(*each);
     without->workspace.reset();
     each = std::move(without);
@@ -275,9 +285,13 @@ void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPVal
 void addKnownLayer(ILayer* layer) { add(query<IUnknown>(layer).get()); }
 void addKnownTable(IStandaloneTable* table) { add(query<IUnknown>(table).get()); }
 bool removeKnownLayer(const String& words) {
-  auto object = find<IUnknown>(words, Origin::application);
-  if (!object) object = find<IUnknown>(words, Origin::tool);
-  return removeKnownLayer(object.get());
+  if (const auto object = find<IUnknown>(words, Origin::application)) return removeKnownLayer(object.get());
+  // What it hid does not come back: nobody who ends a selection expects an older one. A script ends its own alone.
+  bool isGone = false;
+  for (const Known& each : newestFirst())
+    if (each->isMade && (!isGone || each->run == GivenLayers::numberOfRun()) && answersTo(*each, words))
+      isGone = removeKnownLayer(each->object.get()) || isGone;
+  return isGone;
 }
 bool removeKnownLayer(IUnknown* object) {
   std::vector<Known> gone;  // closes its data behind the lock

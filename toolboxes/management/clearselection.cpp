@@ -1,5 +1,6 @@
 // Clear Selection: all rows of a layer count again. A layer that a tool has made of some data is forgotten.
 #include "platform/carto/layerwords.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/utilities.h"
 #include "qiro/copying/selections.h"
 #include "toolboxes/management/tools.h"
@@ -23,11 +24,15 @@ class ClearSelectionOfLayer final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(UnpackGPValue(values, 0, value.out()));
     RETURN_IF_FAILED(value->GetAsText(name.out()));
     ClearSelection(utilities.get(), value.get());
-    ComPtr<IUnknown> layer;
+    ComPtr<IUnknown> named;
     BString words;
-    RETURN_IF_FAILED(utilities->FindTableView(name, layer.out(), nullptr));
+    const auto layer = layerObjectOf(value.get());
     if (const auto made = query<ILayerWords>(layer)) made->get_Words(words.out());
-    return words.IsEmpty() ? S_OK : utilities->RemoveLayer(name);
+    if (words.IsEmpty()) return S_OK;
+    RETURN_IF_FAILED(utilities->FindTableView(name, named.out(), nullptr));
+    // The name may mean another one by now. A layer that is deleted leaves its data.
+    return isSameObject(named.get(), layer.get()) ? utilities->RemoveLayer(name)
+                                                  : utilities->Delete(value.get());
   }
 };
 
