@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "framework/environment/setvalues.h"
 #include "framework/tools/toolrun.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
@@ -203,6 +204,10 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
     RETURN_IF_FAILED(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), found.out()));
     return messages = found, S_OK;
   }
+  // They go back for the script's result, as they were before the tool could change them.
+  const HRESULT kept = qiro::answer(
+      [&] { return process->putref_EnvironmentManager(settingsOfRun(environments.get()).get()); });
+  RETURN_IF_FAILED(kept);
   return ::qiro::runTool(tool.get(), parameters.get(), tracker().get(), environments.get(), messages.get());
 }
 

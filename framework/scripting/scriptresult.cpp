@@ -30,7 +30,9 @@ constexpr TypeMember kMembers[] = {
 const TypeRegistration members =
     describeInterface<IScriptResult>(scriptingLibrary, kMembers, L"Result of a tool");
 
-class ScriptResult final : public DispatchObject<IScriptResult, Implements<Dispatch, IGeoProcessorResult>> {
+class ScriptResult final
+    : public DispatchObject<IScriptResult,
+                            Implements<Dispatch, IGeoProcessorResult, IGeoProcessorResultProcess>> {
  public:
   explicit ScriptResult(ComPtr<IGeoProcessorResult> result) : result_(std::move(result)) {}
   DispatchClass& GetClass() override {
@@ -43,6 +45,9 @@ class ScriptResult final : public DispatchObject<IScriptResult, Implements<Dispa
   HRESULT get_Tool(IGPTool** tool) override { return result_->get_Tool(tool); }
   HRESULT get_Parameters(IArray** parameters) override { return result_->get_Parameters(parameters); }
   HRESULT get_Messages(IGPMessages** messages) override { return result_->get_Messages(messages); }
+
+  HRESULT get_Process(IMdProcess** process) override { return held()->get_Process(process); }
+  HRESULT putref_Process(IMdProcess* process) override { return held()->putref_Process(process); }
 
   HRESULT get_Value(VARIANT* value) override { return get_ReturnValue(value); }
   HRESULT get_ResultStatus(std::int32_t* status) override { return get_Status(status); }
@@ -64,6 +69,7 @@ class ScriptResult final : public DispatchObject<IScriptResult, Implements<Dispa
   }
 
  private:
+  ComPtr<IGeoProcessorResultProcess> held() const { return query<IGeoProcessorResultProcess>(result_); }
   std::vector<ComPtr<IGPParameter>> outputs() const {
     std::vector<ComPtr<IGPParameter>> found;
     ComPtr<IArray> parameters;

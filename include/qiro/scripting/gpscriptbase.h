@@ -320,7 +320,8 @@ class GpScriptBase : public Unknown {
   template <PipeOperation kOperation, class... Arguments>
   HRESULT work(Arguments&&... arguments);
   HRESULT askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
-                     IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages);
+                     IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages,
+                     ComPtr<IGPEnvironmentManager>* settingsOfRun = nullptr);
   HRESULT sendMessage(IGPMessage* message);
   HRESULT changeSetting(IGPEnvironment* environment, const VARIANT& value);
   bool hasHost() const { return m_operations != nullptr; }

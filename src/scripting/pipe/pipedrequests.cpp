@@ -23,10 +23,12 @@ HRESULT GpScriptBase::checkHost() const {
   return reportError(E_FAIL, L"The host that works for this script is gone.");
 }
 
-// The tool comes back with what it made of its derived outputs, and with its messages. A host that could not
+// The tool comes back with what it made of its derived outputs, the settings that were no defaults, and with its
+// messages. A host that could not
 // read the request sends messages alone.
 HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
-                                 IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages) {
+                                 IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages,
+                                 ComPtr<IGPEnvironmentManager>* settingsOfRun) {
   const auto process = scripting::processOf(tool, parameters);
   if (!process) return E_FAIL;
   process->putref_EnvironmentManager(travellingSettings(environments).get());
@@ -39,7 +41,9 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   RETURN_IF_FAILED(m_operations->readBlob());
   ComPtr<IUnknown> done;
   RETURN_IF_FAILED(m_operations->takeAny(done));
-  scripting::takeOutputs(query<IMdProcess>(done).get(), parameters, validateOnly);
+  const auto run = query<IMdProcess>(done);
+  scripting::takeOutputs(run.get(), parameters, validateOnly);
+  if (run && settingsOfRun) run->get_EnvironmentManager(settingsOfRun->out());
   messages = create<IGPMessages>(CLSID_GPMessages);
   if (!messages) return E_FAIL;
   RETURN_IF_FAILED(query<IPersistStream>(messages)->Load(m_operations->reply()));

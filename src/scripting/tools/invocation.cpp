@@ -123,8 +123,11 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
   ComPtr<IMdProcess> process;
   if (hasHost()) {
     m_returnMessages.reset();
-    hr = askForTool(false, tool.get(), parameters.get(), environments.get(), m_returnMessages);
+    ComPtr<IGPEnvironmentManager> settings;
+    hr = askForTool(false, tool.get(), parameters.get(), environments.get(), m_returnMessages, &settings);
     hostIsGone();
+    process = processOf(tool.get(), parameters.get());
+    if (process) process->putref_EnvironmentManager(settings.get());
     return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr),
                   recorder.result.get());
   }
