@@ -8,5 +8,7 @@ namespace qiro {
 
 // Converts a value to the type of a field. Fails, with words, when the field does not take it.
 HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept);
+// Whether the database keeps true and false in a field, which is one of numbers here.
+bool holdsTruth(IField* field);
 
 }  // namespace qiro

@@ -1,7 +1,7 @@
 #include "platform/gp/wholeplace.h"
 
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/place.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

@@ -7,7 +7,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/os/workingthread.h"
 #include "platform/server/http.h"

@@ -2,7 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/os/utf8.h"
 #include "platform/server/datastores.h"
 #include "platform/server/environment.h"

@@ -117,9 +117,11 @@ HRESULT RowCopy::copyRows() {
     shapes_.emplace(query<IFeatureClass>(task_.input).get(), features.get(), buffer_, task_.environments,
                     task_.editing);
   }
-  fields_.emplace(task_.records, buffer_,
-                  FieldTransfer::Options{subtypeField, task_.editing, toShapefile != VARIANT_FALSE,
-                                         task_.isNewOutput, task_.output, task_.messages});
+  RETURN_IF_FAILED(answer([&] {
+    fields_.emplace(task_.records, buffer_,
+                    FieldTransfer::Options{subtypeField, task_.editing, toShapefile != VARIANT_FALSE,
+                                           task_.isNewOutput, task_.output, task_.messages});
+  }));
   RETURN_IF_FAILED(answer([&] { copyAll(*rows); }));
   RETURN_IF_FAILED(flush());
   inserts_.reset();

@@ -3,7 +3,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/store/shapeforcopy.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"

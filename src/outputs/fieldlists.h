@@ -19,8 +19,8 @@ std::int32_t findField(IFields* fields, const wchar_t* name);  // -1 when missin
 String nameOf(IField* field);
 String aliasOf(IField* field);
 qiroFieldType typeOf(IField* field);  // qiroFieldTypeUnknown for null
-inline String nameOf(const ComPtr<IField>& field) { return nameOf(field.get()); }
-inline qiroFieldType typeOf(const ComPtr<IField>& field) { return typeOf(field.get()); }
+inline String nameOf(const ComPtr<IField>& field) { return outputs::nameOf(field.get()); }
+inline qiroFieldType typeOf(const ComPtr<IField>& field) { return outputs::typeOf(field.get()); }
 
 // In the tables of shapefiles.
 inline constexpr std::int32_t kShapefileTextLength = 254;

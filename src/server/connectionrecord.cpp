@@ -1,7 +1,7 @@
 #include "src/server/connectionrecord.h"
 
 #include "platform/geodatabase/connection.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "src/server/zeqconnectioninfo.h"
 #include "src/support/connectionkeywords.h"
 

@@ -1,7 +1,7 @@
 #include "qiro/spatialindex/binindex2.h"
 
 #include "platform/com/answer.h"
-#include "platform/geodatabase/files/vfile.h"
+#include "platform/geodatabase/vfile.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/os/scratchfile.h"

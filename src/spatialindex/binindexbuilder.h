@@ -8,7 +8,7 @@
 // too.
 #pragma once
 
-#include "platform/geodatabase/files/vfile.h"
+#include "platform/geodatabase/vfile.h"
 #include "platform/os/scratchfile.h"
 #include "src/spatialindex/bingrid.h"
 

@@ -12,7 +12,7 @@
 #include <memory>
 #include <string_view>
 
-#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/randomfile.h"
 
 namespace qiro::Geometry_index {
 

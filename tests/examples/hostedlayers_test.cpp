@@ -1,7 +1,7 @@
 // The page that plays a service host, against the portal of the tests.
 #include <gtest/gtest.h>
 
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"

@@ -5,7 +5,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connection.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/os/utf8.h"
 #include "src/server/connectionrecord.h"

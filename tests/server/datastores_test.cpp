@@ -6,7 +6,7 @@
 
 #include "platform/carto/map.h"
 #include "platform/geodatabase/connection.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "platform/server/serveradmin.h"

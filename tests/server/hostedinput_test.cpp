@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <sstream>
 
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/utf8.h"

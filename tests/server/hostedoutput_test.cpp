@@ -4,9 +4,9 @@
 #include <thread>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/place.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "qiro/server/hostedfeatureoutput.h"

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <charconv>
 
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/rowkey.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <set>
 
-#include "platform/geodatabase/files/vfile.h"
+#include "platform/geodatabase/vfile.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "qiro/spatialindex/binindex2.h"

@@ -7,8 +7,8 @@
 #include <span>
 
 #include "platform/geodatabase/files/knownrecords.h"
-#include "platform/geodatabase/files/randomfile.h"
 #include "platform/geodatabase/files/textencoding.h"
+#include "platform/geodatabase/randomfile.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {

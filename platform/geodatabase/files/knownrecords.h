@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/randomfile.h"
 
 namespace qiro::store {
 

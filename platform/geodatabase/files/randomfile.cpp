@@ -1,4 +1,4 @@
-#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/randomfile.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -6,9 +6,9 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/shapefileparts.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/geometry/wkb.h"

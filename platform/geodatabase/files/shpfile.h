@@ -6,8 +6,8 @@
 #pragma once
 
 #include "platform/geodatabase/files/knownrecords.h"
-#include "platform/geodatabase/files/randomfile.h"
 #include "platform/geodatabase/files/shaperecord.h"
+#include "platform/geodatabase/randomfile.h"
 
 namespace qiro::store {
 

@@ -6,7 +6,7 @@
 
 #include <mutex>
 
-#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/randomfile.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/files/vfile.h"
+#include "platform/geodatabase/vfile.h"
 
 #include <limits>
 

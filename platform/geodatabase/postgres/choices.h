@@ -5,7 +5,7 @@
 //   coalesce(NAME, 0) = 0     CASE WHEN NAME IS NOT NULL THEN NAME = 0 ELSE 0 = 0 END
 #pragma once
 
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 
 namespace qiro::store::postgres {
 

@@ -2,8 +2,8 @@
 // case, nothing fails for a division by zero, truths are numbers.
 #pragma once
 
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/postgres/tableschema.h"
-#include "platform/geodatabase/store/condition.h"
 
 namespace qiro::store::postgres {
 

@@ -19,4 +19,6 @@ HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
   });
 }
 
+bool holdsTruth(IField* field) { return infoOf(field).column == store::ColumnKind::boolean; }
+
 }  // namespace qiro

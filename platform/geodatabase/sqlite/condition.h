@@ -1,7 +1,7 @@
 // Conditions and orders as SQLite takes them.
 #pragma once
 
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 
 namespace qiro::store {
 

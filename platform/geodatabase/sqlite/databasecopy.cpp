@@ -11,7 +11,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/randomfile.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
 

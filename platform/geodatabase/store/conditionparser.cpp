@@ -4,8 +4,8 @@
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/geodatabase/clientwords.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/celldate.h"
-#include "platform/geodatabase/store/condition.h"
 #include "platform/geodatabase/store/conditionwords.h"
 #include "platform/os/utf8.h"
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <array>
 
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/utf8.h"
 

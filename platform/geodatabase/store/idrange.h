@@ -7,7 +7,7 @@
 #include <limits>
 #include <string_view>
 
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 
 namespace qiro::store {
 

@@ -12,7 +12,7 @@
 
 #include <mutex>
 
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {

@@ -1,7 +1,7 @@
 // Conditions from outside: they speak of the fields that their sender sees, and of nothing else.
 #pragma once
 
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/store/shapeforcopy.h"
+#include "platform/geodatabase/shapeforcopy.h"
 
 #include <algorithm>
 #include <cmath>

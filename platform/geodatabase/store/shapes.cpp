@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/store/shapeforcopy.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"

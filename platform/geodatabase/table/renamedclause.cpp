@@ -4,7 +4,7 @@
 #include <map>
 
 #include "platform/com/answer.h"
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 

@@ -5,9 +5,9 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/relationship.h"
-#include "platform/geodatabase/store/condition.h"
 #include "platform/geodatabase/store/domaincells.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 
 #include <algorithm>
 

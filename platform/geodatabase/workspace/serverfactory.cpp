@@ -2,9 +2,9 @@
 #include <filesystem>
 
 #include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/keptworkspaces.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"

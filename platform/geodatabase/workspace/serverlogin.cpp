@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/base/characters.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {

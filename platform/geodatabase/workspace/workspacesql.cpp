@@ -21,7 +21,7 @@ class WorkspaceProperty final : public Object<IWorkspaceProperty> {
   Variant value_;
 };
 
-// Conditions are written in one language for all kinds of workspaces (store/condition.h): these are its names
+// Conditions are written in one language for all kinds of workspaces (condition.h): these are its names
 // and signs.
 struct FunctionName {
   qiroSQLFunctionName function;

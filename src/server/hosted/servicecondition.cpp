@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/schema/fieldobject.h"
-#include "platform/geodatabase/store/condition.h"
+#include "platform/com/answer.h"
+#include "platform/com/elements.h"
+#include "platform/geodatabase/condition.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/os/utf8.h"
+#include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
@@ -53,7 +55,13 @@ class PlainConditions {
   explicit PlainConditions(ITable& table) {
     ComPtr<IFields> fields;
     check(table.get_Fields(fields.out()));
-    fields_ = infosOf(fields.get());
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
+      BString name;
+      auto type = qiroFieldTypeUnknown;
+      check(field->get_Name(name.out()));
+      check(field->get_Type(&type));
+      fields_.emplace_back(std::wstring(name.view()), holdsTruth(field.get()) ? Sort::truth : sortOf(type));
+    }
   }
 
   bool has(const Expression& part) const {
@@ -99,11 +107,20 @@ class PlainConditions {
  private:
   enum class Sort : std::uint8_t { other, number, text, date, truth };
 
+  struct Field {
+    std::wstring name;
+    Sort sort;
+  };
+
+  static Sort sortOf(qiroFieldType type) {
+    if (type <= qiroFieldTypeDouble || type == qiroFieldTypeOID) return Sort::number;
+    return type == qiroFieldTypeString ? Sort::text : type == qiroFieldTypeDate ? Sort::date : Sort::other;
+  }
   // Names without quotes are small letters for the database: of two that differ in these alone, it may mean
   // the other one.
-  const store::FieldInfo* fieldOf(const Expression& column) const {
-    const store::FieldInfo* found = nullptr;
-    for (const store::FieldInfo& field : fields_) {
+  const Field* fieldOf(const Expression& column) const {
+    const Field* found = nullptr;
+    for (const Field& field : fields_) {
       if (!equalNoCase(field.name, column.name.back())) continue;
       if (found) return nullptr;
       found = &field;
@@ -116,13 +133,8 @@ class PlainConditions {
     if (value.kind == Kind::date) return Sort::date;
     if (value.kind == Kind::truth) return Sort::truth;
     if (value.kind == Kind::operation && value.operation == Operator::minus) return sortOf(value.parts[0]);
-    const store::FieldInfo* const field = value.kind == Kind::column ? fieldOf(value) : nullptr;
-    if (!field) return Sort::other;
-    if (field->column == store::ColumnKind::boolean) return Sort::truth;
-    if (field->type <= qiroFieldTypeDouble || field->type == qiroFieldTypeOID) return Sort::number;
-    return field->type == qiroFieldTypeString ? Sort::text
-           : field->type == qiroFieldTypeDate ? Sort::date
-                                              : Sort::other;
+    const Field* const field = value.kind == Kind::column ? fieldOf(value) : nullptr;
+    return field ? field->sort : Sort::other;
   }
   Sort commonSort(const Expression& comparison) const {
     const Sort first = sortOf(comparison.parts[0]);
@@ -130,7 +142,7 @@ class PlainConditions {
     return std::ranges::all_of(comparison.parts, isSame) ? first : Sort::other;
   }
 
-  std::vector<store::FieldInfo> fields_;
+  std::vector<Field> fields_;
 };
 
 }  // namespace

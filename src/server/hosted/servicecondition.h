@@ -1,5 +1,5 @@
 // Conditions of hosted layers with the meaning that they have for the layer's service, which hands them to its
-// database as they are. Here they are read in the language of conditions (platform/geodatabase/store/condition.h),
+// database as they are. Here they are read in the language of conditions (platform/geodatabase/condition.h),
 // where LIKE ignores letter case, and much of what databases know is missing.
 #pragma once
 

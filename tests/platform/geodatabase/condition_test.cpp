@@ -1,5 +1,5 @@
 // Conditions as trees: what is understood, what is refused, and that what is written means the same.
-#include "platform/geodatabase/store/condition.h"
+#include "platform/geodatabase/condition.h"
 
 #include <gtest/gtest.h>
 

@@ -5,8 +5,8 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/stream.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/sqlsyntax.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/objects/encrypt.h"
 #include "platform/os/files.h"

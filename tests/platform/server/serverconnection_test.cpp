@@ -5,7 +5,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/workspace/connectiontext.h"
+#include "platform/geodatabase/connectiontext.h"
 #include "platform/os/files.h"
 #include "platform/server/datastores.h"
 #include "platform/server/environment.h"

@@ -23,7 +23,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/geodatabase/files/randomfile.h"
+#include "platform/geodatabase/randomfile.h"
 
 namespace qiro::store {
 
