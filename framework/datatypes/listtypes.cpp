@@ -167,7 +167,7 @@ class ListType final : public Object<GPDataType, IGPMultiValueType> {
     if (!member_) return MakeValueErrorMessage(true, plain.get(), message);
     if (!list) return member_->ValidateValue(plain.get(), domain, message);
     std::int32_t count = 0;
-    list->get_Count(&count);
+    RETURN_IF_FAILED(list->get_Count(&count));
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IGPValue> one;
       RETURN_IF_FAILED(list->get_Value(i, one.out()));

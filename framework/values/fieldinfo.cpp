@@ -87,12 +87,12 @@ class GPFieldInfo final : public Object<TextValue, IGPFieldInfo, IGPFieldInfoMap
     if (!table) return E_POINTER;
     RETURN_IF_FAILED(table->get_Fields(fields.out()));
     std::vector<FieldEntry> entries;
-    if (fields) fields->get_FieldCount(&count);
+    if (fields) RETURN_IF_FAILED(fields->get_FieldCount(&count));
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IField> field;
       BString name, alias;
-      if (FAILED(fields->get_Field(i, field.out())) || !field) continue;
-      field->get_Name(name.out());
+      RETURN_IF_FAILED(fields->get_Field(i, field.out()));
+      RETURN_IF_FAILED(field->get_Name(name.out()));
       FieldEntry entry(name.c_str(), name.c_str());
       std::int32_t before = -1;
       if (previous && previous->FindByFieldName(name, &before) == S_OK) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/com/answer.h"
 #include "platform/com/losses.h"
 #include "qiro/copying/fieldrules.h"
 #include "qiro/support/library.h"
@@ -246,14 +247,14 @@ Variant FieldTransfer::defaultOfSubtype(const String& field) const {
 // Those that have a default: the buffer has one from the beginning, but maybe that of another subtype.
 void FieldTransfer::findUnmapped(const BaseArray<FieldMapObject*>& records, IFields* fields) {
   std::int32_t count = 0;
-  if (!fields || FAILED(fields->get_FieldCount(&count))) return;
+  if (fields) check(fields->get_FieldCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     const auto isHere = [&](const FieldMapObject* record) { return record && record->outputFieldIndex == i; };
     ComPtr<IField> field;
     ComPtr<IEnumSubtype> subtypes;
-    if (i == options_.subtypeField || std::ranges::any_of(records, isHere) ||
-        FAILED(fields->get_Field(i, field.out())) || FAILED(subtypes_->get_Subtypes(subtypes.out())))
-      continue;
+    if (i == options_.subtypeField || std::ranges::any_of(records, isHere)) continue;
+    check(fields->get_Field(i, field.out()));
+    check(subtypes_->get_Subtypes(subtypes.out()));
     const String name = outputs::nameOf(field);
     bool hasDefault = false;
     BString label;

@@ -1,5 +1,6 @@
 // What the engine and its tool ask an overlay about classes, shapes and fields.
 #include <cstring>
+#include <numeric>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/name.h"
@@ -184,17 +185,18 @@ HRESULT OverlayBase::MapGeometryAttributes(IFields* fields, const wchar_t* prefi
                                            std::int32_t* count) {
   if (!fields || !map || !count) return E_POINTER;
   std::int32_t size = 0;
-  fields->get_FieldCount(&size);
-  *count = 0;
-  *map = new std::int32_t[static_cast<std::size_t>(std::max(size, 0))];
+  RETURN_IF_FAILED(fields->get_FieldCount(&size));
   std::vector<String> names;
   for (std::int32_t i = 0; i < size; ++i) {
     ComPtr<IField> field;
     BString name;
-    if (SUCCEEDED(fields->get_Field(i, field.out())) && field) field->get_Name(name.out());
+    RETURN_IF_FAILED(fields->get_Field(i, field.out()));
+    RETURN_IF_FAILED(field->get_Name(name.out()));
     names.push_back(unqualified(name.c_str()));
-    (*map)[i] = i;
   }
+  *count = 0;
+  *map = new std::int32_t[names.size()];
+  std::iota(*map, *map + size, 0);
   const auto leaveOut = [&](std::int32_t index) { (*map)[index] = -1, ++*count; };
   for (const wchar_t* suffix : kDerivedFields) {
     const String wanted = String(prefix) + suffix;

@@ -51,11 +51,12 @@ HRESULT GPRasterFuncBase::ValidateDomain(std::int32_t index, IGPValue* value, IA
                : ReportBadDomainMember(record, reason.get(), messages);
   }
   std::int32_t count = 0;
-  list->get_Count(&count);
+  RETURN_IF_FAILED(list->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> held, member;
     VARIANT_BOOL derived = VARIANT_FALSE;
-    if (FAILED(list->get_Value(i, held.out())) || !held) continue;
+    RETURN_IF_FAILED(list->get_Value(i, held.out()));
+    if (!held) continue;
     GetGPValue(held.get(), &derived, member.out());
     if (isGeoData && derived) continue;
     if (domain->MemberOf(member.get(), reason.out()) != S_OK)

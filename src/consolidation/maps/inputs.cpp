@@ -4,6 +4,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/transfer.h"
@@ -63,12 +64,8 @@ class Recorder {
            query<IUnwalkedComposite>(held ? held.get() : user_.get());
   }
   void recordMembers(ICompositeLayer& members) {
-    std::int32_t count = 0;
-    members.get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<ILayer> member;
-      if (SUCCEEDED(members.get_Layer(i, member.out())) && member) recordInputs(session_, member.get());
-    }
+    for (const ComPtr<ILayer>& member : elementsOf(&members))
+      if (member) recordInputs(session_, member.get());
   }
 
   // All networks that lie beside the data of an analysis.

@@ -5,6 +5,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/text/bstring.h"
 
@@ -13,13 +14,8 @@ namespace {
 
 std::vector<ComPtr<ILayer>> membersOf(IUnknown* layer) {
   std::vector<ComPtr<ILayer>> members;
-  const auto composite = query<ICompositeLayer>(layer);
-  std::int32_t count = 0;
-  if (composite) composite->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> member;
-    if (SUCCEEDED(composite->get_Layer(i, member.out())) && member) members.push_back(member);
-  }
+  for (const ComPtr<ILayer>& member : elementsOf(query<ICompositeLayer>(layer)))
+    if (member) members.push_back(member);
   return members;
 }
 

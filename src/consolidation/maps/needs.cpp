@@ -5,6 +5,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/place.h"
@@ -134,12 +135,7 @@ void recordNeeds(Session& session, IUnknown* layer) {
   const KeptError quiet;
   if (!layer) return;
   if (const auto members = query<ICompositeLayer>(layer)) {
-    std::int32_t count = 0;
-    members->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<ILayer> member;
-      if (SUCCEEDED(members->get_Layer(i, member.out()))) recordNeeds(session, member.get());
-    }
+    for (const ComPtr<ILayer>& member : elementsOf(members)) recordNeeds(session, member.get());
   }
   const auto inner = unwrapped(query<ILayer>(layer));
   answer([&] { Recorder(session.maps.needs).record(inner ? inner.get() : layer); });  // who copies it tells

@@ -117,7 +117,7 @@ void Transfer::addIdAndShape() {
   std::int32_t shapePosition = -1;
   for (std::int32_t i = 0, count = countOf(input); i < count; ++i) {
     ComPtr<IField> field;
-    input->get_Field(i, field.out());
+    check(input->get_Field(i, field.out()));
     if (typeOf(field) == qiroFieldTypeOID) id = field;
     if (typeOf(field) == qiroFieldTypeGeometry) shape = field, shapePosition = i;
   }
@@ -145,7 +145,8 @@ void Transfer::addIdAndShape() {
 bool Transfer::takeSource(std::int32_t step, bool byEntries, Candidate& candidate) const {
   candidate.position = byEntries ? info.source(step, input) : step;
   ComPtr<IField> source;
-  if (candidate.position < 0 || FAILED(input->get_Field(candidate.position, source.out()))) return false;
+  if (candidate.position < 0) return false;
+  check(input->get_Field(candidate.position, source.out()));
   candidate.field = cloneOf(source);
   candidate.edit = query<IFieldEdit>(candidate.field);
   if (!candidate.edit) return false;

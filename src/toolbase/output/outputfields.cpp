@@ -62,17 +62,18 @@ HRESULT findTarget(IDatasetName* output, IArray* inputs, Target& target) {
 }
 
 // In shapefiles the precision of a number does not count its decimals.
-void countDecimals(IFields* output, std::int32_t from) {
+HRESULT countDecimals(IFields* output, std::int32_t from) {
   for (std::int32_t i = from; i < countOf(output); ++i) {
     ComPtr<IField> field;
     std::int32_t precision = 0, scale = 0;
-    output->get_Field(i, field.out());
+    RETURN_IF_FAILED(output->get_Field(i, field.out()));
     const qiroFieldType type = typeOf(field);
     if (type != qiroFieldTypeDouble && type != qiroFieldTypeSingle) continue;
     field->get_Precision(&precision);
     field->get_Scale(&scale);
     if (scale > 0) query<IFieldEdit>(field)->put_Precision(precision + scale);
   }
+  return S_OK;
 }
 
 void removeQualifiers(IFields* output, bool colonsToo) {
@@ -168,8 +169,7 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
     RETURN_IF_FAILED(AddAdditionalFields(table.get(), info, edit.get(), index, mode, listedCount, listed,
                                          records, std::abs(kind), flag(target.directory),
                                          flag(target.shapefile), flag(target.pld), keepRepresentationFields));
-    if (isShapefileWorkspace(workspace.get())) countDecimals(generated.get(), before);
-    return S_OK;
+    return isShapefileWorkspace(workspace.get()) ? countDecimals(generated.get(), before) : S_OK;
   };
   if (mode != GP_GIVEN_FIELDS) {
     for (std::int32_t i = 0, count = qiro::countOf(inputs); i < count; ++i) {
