@@ -28,7 +28,10 @@ class Partitions : public Geodatabase {
 
   HRESULT tally(int milliseconds, const wchar_t* trouble = L"", int partition = 0);
   std::string messages();
-  std::string statuses() { return askSqlite(file(), "SELECT group_concat(STATUS, '') FROM parts"); }
+  // A worker that goes home may still be closing the file.
+  std::string statuses() {
+    return askSqlite(file(), "SELECT group_concat(STATUS, '') FROM parts", "sqlite3 -cmd '.timeout 20000'");
+  }
   std::map<int, Tallied> tallied(std::set<int>* processes = nullptr);
   // Pairs of neighbours in the grid that were in work at the same time.
   int metNeighbours(int side);
