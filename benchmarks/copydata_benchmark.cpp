@@ -79,7 +79,7 @@ void raceWithFeatures(const fs::path& folder, const Place& source, const wchar_t
 }  // namespace
 
 int main(int count, char** arguments) {
-  const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
+  const int rows = count > 1 ? std::atoi(arguments[1]) : sized(1'000'000, 1'000);
   const auto folder = fs::temp_directory_path() / ("copydata" + std::to_string(getpid()));
   fs::create_directory(folder);
   {

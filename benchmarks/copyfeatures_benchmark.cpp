@@ -88,7 +88,7 @@ void compare(const std::filesystem::path& folder, const wchar_t* name, int rows,
 }  // namespace
 
 int main(int count, char** arguments) {
-  const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
+  const int rows = count > 1 ? std::atoi(arguments[1]) : sized(1'000'000, 1'000);
   const auto folder = std::filesystem::temp_directory_path() / ("copyfeatures" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   compare(folder, L"points", rows, false);

@@ -34,7 +34,7 @@ void copyRows(ITable& source, ITable& target) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
+  const int rows = count > 1 ? std::atoi(arguments[1]) : sized(1'000'000, 1'000);
   const auto folder = std::filesystem::temp_directory_path() / ("copyrows" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   {

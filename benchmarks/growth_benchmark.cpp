@@ -39,14 +39,15 @@ Cost costOf(const GrowthRace& race, GrowthRace::Work work, int size) {
 }
 
 void run(const GrowthRace& race) {
-  Cost small = costOf(race, race.work, race.size);
-  for (int again = 0; again < 2; ++again)
-    small.time = std::min(small.time, costOf(race, race.work, race.size).time);
-  const Cost large = costOf(race, race.work, 10 * race.size);
-  const double measure = race.bySqlite ? costOf(race, race.bySqlite, 10 * race.size).time : 10 * small.time;
-  std::printf("%s: %d in %.3f s, %d in %.3f s and %.0f MB\n", race.name, race.size, small.time,
-              10 * race.size, large.time, large.megabytes);
-  if (race.bySqlite) std::printf("  SQLite alone: %d in %.3f s\n", 10 * race.size, measure);
+  const int size = sized(race.size, std::max(race.size / 100, 10));
+  Cost small = costOf(race, race.work, size);
+  for (int again = 0; again < sized(2, 0); ++again)
+    small.time = std::min(small.time, costOf(race, race.work, size).time);
+  const Cost large = costOf(race, race.work, 10 * size);
+  const double measure = race.bySqlite ? costOf(race, race.bySqlite, 10 * size).time : 10 * small.time;
+  std::printf("%s: %d in %.3f s, %d in %.3f s and %.0f MB\n", race.name, size, small.time, 10 * size,
+              large.time, large.megabytes);
+  if (race.bySqlite) std::printf("  SQLite alone: %d in %.3f s\n", 10 * size, measure);
   std::printf("race growth_%s ratio %.2f goal %.2f\n", race.name, large.time / measure, kMostGrowth);
   std::printf("race growth_%s_memory ratio %.2f goal 1.00\n", race.name, large.megabytes / kMostMegabytes);
   std::fflush(stdout);

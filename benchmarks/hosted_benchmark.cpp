@@ -17,7 +17,8 @@ namespace {
 
 using namespace qiro;
 
-constexpr int kPolygons = 100000;
+const int kPolygons = sized(100000, 2000);
+const int kRows = sized(1000000, 1000);
 constexpr int kCorners = 40;
 constexpr int kBatch = 2000;
 constexpr double kMostMemory = 100;  // MB
@@ -127,18 +128,18 @@ double readAll(ITable& table) {
       need(row->get_Value(1, name.out()), "name");
       need(row->get_Value(3, shape.out()), "shape");
     }
-    need(count == 1000000 ? S_OK : E_FAIL, "all rows");
+    need(count == kRows ? S_OK : E_FAIL, "all rows");
   });
 }
 
 void readDirectly(const std::filesystem::path& folder) {
   const Server server(folder);
   server.run(
-      "CREATE EXTENSION IF NOT EXISTS postgis; CREATE TABLE places (id int PRIMARY KEY, name text, size "
+      "CREATE TABLE places (id int PRIMARY KEY, name text, size "
       "float8, "
       "geom geometry(Point, 4326)); INSERT INTO places SELECT i, 'place ' || i, i * 0.37, ST_SetSRID("
-      "ST_MakePoint(i % 360 - 180, i / 10000.0), 4326) FROM generate_series(1, 1000000) i; VACUUM ANALYZE "
-      "places");
+      "ST_MakePoint(i % 360 - 180, i / 10000.0), 4326) FROM generate_series(1, " +
+      std::to_string(kRows) + ") i; VACUUM ANALYZE places");
   ComPtr<ITable> table;
   need(query<IFeatureWorkspace>(server.open())->OpenTable(L"places", table.out()), "open");
   TableView view;
@@ -147,7 +148,7 @@ void readDirectly(const std::filesystem::path& folder) {
   double plain = 1e9, ours = 1e9;
   for (int i = 0; i < 3; ++i)
     plain = std::min(plain, readAll(*table)), ours = std::min(ours, readAll(*shown));
-  std::printf("1000000 rows as the layer shows them: %.2f s, a plain cursor %.2f s\n", ours, plain);
+  std::printf("%d rows as the layer shows them: %.2f s, a plain cursor %.2f s\n", kRows, ours, plain);
   std::printf("race hosted_direct ratio %.2f goal 1.10\n", ours / plain);
 }
 

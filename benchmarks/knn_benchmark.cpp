@@ -15,7 +15,7 @@ using namespace qiro;
 namespace {
 
 constexpr int kNearest = 10;
-constexpr int kQueries = 100000;
+const int kQueries = sized(100000, 100);
 
 // Random places in longitude and latitude; the planar index takes them as plain coordinates.
 std::vector<WKSPoint> places(int count, unsigned seed) {
@@ -70,6 +70,7 @@ double sumWithBoost(const std::vector<WKSPoint>& points, const std::vector<WKSPo
 int main() {
   const auto queries = places(kQueries, 2);
   for (const int count : {10000, 100000, 1000000, 10000000}) {
+    if (count > sized(count, 10000)) break;
     const auto points = places(count, 1);
     double ours = 0, theirs = 0;
     // The best of three: other programs disturb.

@@ -203,7 +203,7 @@ int runWay(const std::string& way, const std::filesystem::path& folder) {
 
 int main(int arguments, char** values) {
   if (arguments == 3) return runWay(values[1], values[2]);
-  const int points = arguments > 1 ? std::atoi(values[1]) : 1'000'000;
+  const int points = arguments > 1 ? std::atoi(values[1]) : sized(1'000'000, 2'000);
   const auto folder =
       std::filesystem::temp_directory_path() / ("location" + std::to_string(std::random_device()()));
   std::filesystem::create_directory(folder);

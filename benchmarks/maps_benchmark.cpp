@@ -79,7 +79,7 @@ void writeMap(const fs::path& path, const ComPtr<ILayer>& layer, int copies) {
 }
 
 void timeOpening(const fs::path& folder, const ComPtr<ITable>& table) {
-  writeMap(folder / "many.mxd", layerOf(table), 1000);
+  writeMap(folder / "many.mxd", layerOf(table), sized(1000, 10));
   double best = 1e9;
   for (int i = 0; i < 5; ++i)
     best = std::min(
@@ -125,8 +125,8 @@ int main() {
     const Place place(folder, L"data");
     const auto rows = place.createClass(L"places", qiroGeometryPoint);
     const auto partners = place.createClass(L"partners", qiroGeometryPoint);
-    fill(*rows, 1'000'000, false);
-    fill(*partners, 100'000, false);
+    fill(*rows, sized(1'000'000, 1'000), false);
+    fill(*partners, sized(100'000, 100), false);
     need(place.workspace->ExecuteSQL(L"UPDATE places SET NUM = NUM * 7919 % 100000"),
          "numbers");  // all match
     raceJoins(place, rows, partners);

@@ -1,4 +1,4 @@
-// What the benchmarks share: a step that must work, and the time that something takes.
+// What the benchmarks share: a step that must work, the time that something takes, and how much of it there is.
 #pragma once
 
 #include <chrono>
@@ -12,6 +12,9 @@ inline void need(qiro::HRESULT result, const char* what) {
   std::fprintf(stderr, "%s failed: %08x\n", what, static_cast<unsigned>(result));
   std::exit(1);
 }
+
+// `./dev bench --once` only sees whether the benchmarks still run: with the smaller size.
+inline int sized(int usual, int smallest) { return std::getenv("QIRO_BENCH_ONCE") ? smallest : usual; }
 
 double seconds(const auto& work) {
   const auto start = std::chrono::steady_clock::now();

@@ -76,7 +76,7 @@ void compare(const char* name, const std::vector<Shape>& first, const std::vecto
 // A row of small squares over the lower edge of a large polygon, whose corners lie on `width` of its 1000:
 // those that crowd somewhere must cost nothing elsewhere.
 double rowOverLarge(double width) {
-  constexpr int corners = 20'000, squares = 4'000;
+  const int corners = sized(20'000, 200), squares = sized(4'000, 40);
   Shape large(qiroGeometryPolygon);
   large.beginPart();
   for (const WKSPoint& at : {WKSPoint{0, 0}, WKSPoint{0, 500}, WKSPoint{1000, 500}, WKSPoint{1000, 0}})
@@ -101,7 +101,7 @@ double rowOverLarge(double width) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  const int side = count > 1 ? std::atoi(arguments[1]) : 200;
+  const int side = count > 1 ? std::atoi(arguments[1]) : sized(200, 20);
   compare("neighbours", polygons(side, 50, 0.7, 1), polygons(side, 50, 0.7, 2));
   if (count > 2) return 0;
   compare("manyinfew", polygons(side, 20, 0.5, 1), polygons(side / 20, 5000, 0.7, 2));

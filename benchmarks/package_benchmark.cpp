@@ -191,7 +191,7 @@ void raceFolders(const fs::path& folder, int size) {
 
 // package_benchmark [PERCENT [datasets|folders]]
 int main(int count, char** arguments) {
-  const int size = count > 1 ? std::atoi(arguments[1]) : 100;  // in percent
+  const int size = count > 1 ? std::atoi(arguments[1]) : sized(100, 1);  // in percent
   const auto folder = fs::temp_directory_path() / ("package" + std::to_string(getpid()));
   fs::create_directory(folder);
   const std::string_view only = count < 3 ? "" : arguments[2];

@@ -18,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int kTools = 200;
+const int kTools = sized(200, 5);
 
 ComPtr<IGPToolbox> makeToolbox(const fs::path& folder, const wchar_t* name, const std::string& script) {
   ComPtr<IWorkspace> toolboxes;
@@ -93,6 +93,6 @@ int main(int count, char** arguments) {
   const auto folder = fs::temp_directory_path() / ("packing" + std::to_string(getpid()));
   fs::create_directory(folder);
   raceScripts(folder);
-  raceSharedData(folder, count > 1 ? std::atoi(arguments[1]) : 1000);
+  raceSharedData(folder, count > 1 ? std::atoi(arguments[1]) : sized(1000, 1));
   fs::remove_all(folder);
 }

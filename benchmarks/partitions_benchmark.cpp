@@ -28,7 +28,8 @@ using namespace qiro;
 
 namespace {
 
-constexpr int kSide = 16, kProcesses = 8, kLines = 10000, kCorners = 40;
+constexpr int kProcesses = 8, kCorners = 40;
+const int kSide = sized(16, 2), kLines = sized(10000, 100);
 constexpr double kSize = 1000, kDistance = 30;
 
 ComPtr<IFeatureClass> createClass(IWorkspace* workspace, const wchar_t* name, qiroGeometryType type) {

@@ -13,7 +13,7 @@ using namespace qiro;
 
 namespace {
 
-constexpr int kCalls = 20000;
+const int kCalls = sized(20000, 100);
 
 double microsecondsPerCall() {
   const auto script = GpScriptBase::GetGpScriptBase();

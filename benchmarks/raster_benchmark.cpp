@@ -59,7 +59,7 @@ void race(const char* name, double ours, double theirs) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const std::string size = argc > 1 ? argv[1] : "20000";
+  const std::string size = argc > 1 ? argv[1] : std::to_string(sized(20000, 500));
   const std::string threads = std::to_string(std::max(std::thread::hardware_concurrency(), 1u));
   const auto folder = std::filesystem::temp_directory_path() / ("rasters" + std::to_string(::getpid()));
   std::filesystem::create_directory(folder);

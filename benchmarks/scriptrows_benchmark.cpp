@@ -19,8 +19,8 @@ using namespace qiro;
 
 namespace {
 
-constexpr std::int32_t kRows = 1000000;
-constexpr std::int32_t kPipedRows = 50000;
+const std::int32_t kRows = sized(1000000, 1000);
+const std::int32_t kPipedRows = sized(50000, 100);
 
 ComPtr<ITable> makeTable(const std::filesystem::path& folder) {
   const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);

@@ -22,12 +22,15 @@ inline void run(const std::string& command) {
 class Server {
  public:
   explicit Server(const std::filesystem::path& folder) : link_(folder / "server") {
-    qiro::run(std::string(POSTGRES) + " start " + link_.string());
+    started() = link_.string();
+    std::atexit([] { stop(started()); });  // a benchmark that fails exits in the middle
+    qiro::run(std::string(POSTGRES) + " start " + started());
     login_.host = std::filesystem::read_symlink(link_).string();
     login_.database = "benchmark", login_.user = "qiro";
-    qiro::run("psql -h " + login_.host + " -U qiro postgres -c 'CREATE DATABASE benchmark TEMPLATE people'");
+    qiro::run("psql -h " + login_.host + " -U qiro postgres -c 'CREATE DATABASE benchmark TEMPLATE people' " +
+              "-c 'ALTER DATABASE benchmark SET search_path = public, gis'");
   }
-  ~Server() { qiro::run(std::string(POSTGRES) + " stop " + link_.string()); }
+  ~Server() { stop(link_.string()); }
 
   ComPtr<IWorkspace> open() const {
     return openWorkspace(L"benchmark", [&] { return store::openServerGeodatabase(login_).store; });
@@ -53,6 +56,15 @@ class Server {
   }
 
  private:
+  static void stop(const std::string& link) {
+    if (std::system((std::string(POSTGRES) + " stop " + link + " >/dev/null 2>&1").c_str()) != 0)
+      std::fprintf(stderr, "failed: stopping %s\n", link.c_str());
+  }
+  static std::string& started() {
+    static std::string link;
+    return link;
+  }
+
   std::filesystem::path link_;
   store::ServerLogin login_;
 };

@@ -38,7 +38,7 @@ void race(const char* name, double goal, double ours, double theirs) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  const int rows = count > 1 ? std::atoi(arguments[1]) : 1'000'000;
+  const int rows = count > 1 ? std::atoi(arguments[1]) : sized(1'000'000, 1'000);
   const auto folder = std::filesystem::temp_directory_path() / ("server" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   {

@@ -47,7 +47,8 @@ class SentPoints {
 
 // A result as a file for viewers of maps.
 void makeKmz() {
-  const SentPoints points(135000);
+  const int count = sized(135000, 1000);
+  const SentPoints points(count);
   ComPtr<ILayer> layer;
   ComPtr<IGPValue> file;
   const double ours = seconds([&] {
@@ -60,12 +61,13 @@ void makeKmz() {
   });
   const double theirs =
       points.byOgr("ogr2ogr -f KML doc.kml source.gdb/geodatabase.gpkg cities && zip -q doc.kmz doc.kml");
-  std::printf("135000 points as KMZ: %.2f s, ogr2ogr and zip %.2f s\n", ours, theirs);
+  std::printf("%d points as KMZ: %.2f s, ogr2ogr and zip %.2f s\n", count, ours, theirs);
   std::printf("race services_kmz ratio %.2f goal 0.40\n", ours / theirs);
 }
 
 void projectRecords() {
-  const SentPoints points(1000000);
+  const int count = sized(1000000, 1000);
+  const SentPoints points(count);
   const double ours = seconds([&] {
     need(GPServerUtil::ProjectRecordSet(query<IGPRecordSet>(points.value()).get(),
                                         spatialReferenceOf(3857).get(), VARIANT_FALSE),
@@ -73,7 +75,7 @@ void projectRecords() {
   });
   const double theirs =
       points.byOgr("ogr2ogr -t_srs EPSG:3857 projected.gpkg source.gdb/geodatabase.gpkg cities");
-  std::printf("1000000 points projected: %.2f s, ogr2ogr %.2f s\n", ours, theirs);
+  std::printf("%d points projected: %.2f s, ogr2ogr %.2f s\n", count, ours, theirs);
   std::printf("race services_project ratio %.2f goal 0.20\n", ours / theirs);
 }
 

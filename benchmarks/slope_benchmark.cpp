@@ -14,7 +14,7 @@ using namespace qiro;
 int main(int argc, char** argv) {
   const auto folder = std::filesystem::temp_directory_path() / ("slope" + std::to_string(::getpid()));
   std::filesystem::create_directory(folder);
-  const std::string relief = makeRelief(folder, argc > 1 ? argv[1] : "20000");
+  const std::string relief = makeRelief(folder, argc > 1 ? argv[1] : std::to_string(sized(20000, 500)));
 
   LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
   gp.put(L"workspace", folder.wstring().c_str());
