@@ -175,7 +175,7 @@ class Host {
   }
 
  private:
-  static std::wstring errorsOf(IGeoProcessorResult* run) {
+  std::wstring errorsOf(IGeoProcessorResult* run) const {
     ComPtr<IGPMessages> messages;
     String all(takeErrorText());
     if (run) check(run->get_Messages(messages.out()));
@@ -185,8 +185,29 @@ class Host {
       if (message) check(message->IsError(&isError));
       if (isError) check(message->get_Description(text.out()));
       if (isError) all += (all.IsEmpty() ? L"" : L" ") + String(text.c_str());
+      if (isError && isOfUnproposedOutput(*message, text))
+        all +=
+            L" Clients name no outputs: a tool that is published proposes them in its UpdateParameters, as "
+            L"proposeOutput does in examples/toolbox.";
     }
     return all.str();
+  }
+
+  bool isOfUnproposedOutput(IGPMessage& message, const BString& text) const {
+    constexpr std::int32_t needsValue = 590;  // of the message catalogue
+    std::int32_t code = 0;
+    ComPtr<IArray> parameters;
+    check(message.get_ErrorCode(&code));
+    if (code != needsValue) return false;
+    check(tool_->get_ParameterInfo(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString name;
+      check(parameter->get_DisplayName(name.out()));
+      if (!isInput(parameter.get()) &&
+          String(text.c_str()).StartsWithNoCase((std::wstring(name.view()) + L" ").c_str()))
+        return true;
+    }
+    return false;
   }
 
   std::wstring progressFile() const { return folder_ + L"/progress.json"; }

@@ -19,6 +19,12 @@ ComPtr<IGPDomain> numbersFrom(double least) {
   return query<IGPDomain>(range);
 }
 
+ComPtr<IGPDomain> oneOf(std::initializer_list<const wchar_t*> words) {
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  for (const wchar_t* const word : words) choices->AddStringCode(word, word);
+  return query<IGPDomain>(choices);
+}
+
 bool isFilled(IArray* values, std::int32_t index) {
   ComPtr<IGPValue> value;
   VARIANT_BOOL empty = VARIANT_TRUE;
@@ -47,6 +53,7 @@ ComPtr<IGPParameter> parameterOf(const ParameterInfo& info) {
                                                       : qiroGPParameterTypeRequired);
   if (info.dependsOn) parameter->AddDependency(info.dependsOn);
   if (info.least) parameter->putref_Domain(numbersFrom(*info.least).get());
+  if (info.words.size() > 0) parameter->putref_Domain(oneOf(info.words).get());
   return query<IGPParameter>(parameter);
 }
 

@@ -23,8 +23,9 @@ struct ParameterInfo {
   const wchar_t* label;
   const wchar_t* dataType;
   Use use = kRequired;
-  const wchar_t* dependsOn = nullptr;  // the parameter whose fields or schema this one follows
-  std::optional<double> least = {};    // of a number
+  const wchar_t* dependsOn = nullptr;                // the parameter whose fields or schema this one follows
+  std::optional<double> least = {};                  // of a number
+  std::initializer_list<const wchar_t*> words = {};  // those that a text may be, in any letter case
 };
 
 // A new array of parameters, ready to be handed out.

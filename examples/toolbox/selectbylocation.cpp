@@ -12,25 +12,37 @@ namespace {
 
 enum Parameter { kLayer, kRelationship, kSelectingFeatures, kDistance, kResult };
 
+constexpr std::initializer_list<const wchar_t*> kRelationships = {L"Intersect",
+                                                                  L"Intersect_3D",
+                                                                  L"Within_A_Distance",
+                                                                  L"Within_A_Distance_3D",
+                                                                  L"Within_A_Distance_Geodesic",
+                                                                  L"Contains",
+                                                                  L"Completely_Contains",
+                                                                  L"Contains_Clementini",
+                                                                  L"Within",
+                                                                  L"Completely_Within",
+                                                                  L"Within_Clementini",
+                                                                  L"Are_Identical_To",
+                                                                  L"Boundary_Touches",
+                                                                  L"Share_A_Line_Segment_With",
+                                                                  L"Crossed_By_The_Outline_Of",
+                                                                  L"Have_Their_Center_In",
+                                                                  L"Closest",
+                                                                  L"Closest_Geodesic"};
+
 class SelectLayerByLocation final : public Object<GPFunctionBase> {
  public:
   SelectLayerByLocation() : Object(L"SelectByLocation", CLSID_SampleToolbox) {}
 
   HRESULT get_ParameterInfo(IArray** out) override {
-    return parameters({{L"in_layer", L"Input Features", L"GPFeatureLayer"},
-                       {L"relationship", L"Relationship", L"GPString"},
-                       {L"selecting_features", L"Selecting Features", L"GPFeatureLayer"},
-                       {L"search_distance", L"Search Distance", L"GPDouble", kOptional},
-                       {L"out_layer", L"Layer With Selection", L"GPFeatureLayer", kDerived}},
-                      out);
-  }
-
-  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
-    BString relationship;
-    if (GetBSTRValue(values, kRelationship, relationship.out()) &&
-        GP_SBL::SelectByLocation::SelectionMethod(relationship) < 0)
-      BadDomainMember(relationship.c_str(), kRelationship, messages);
-    return S_OK;
+    return parameters(
+        {{L"in_layer", L"Input Features", L"GPFeatureLayer"},
+         {L"relationship", L"Relationship", L"GPString", kRequired, nullptr, {}, kRelationships},
+         {L"selecting_features", L"Selecting Features", L"GPFeatureLayer"},
+         {L"search_distance", L"Search Distance", L"GPDouble", kOptional},
+         {L"out_layer", L"Layer With Selection", L"GPFeatureLayer", kDerived}},
+        out);
   }
 
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,

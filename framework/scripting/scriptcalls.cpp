@@ -254,6 +254,13 @@ std::int32_t tovask_text(void* object, ScriptValue* result) {
   });
 }
 
+std::int32_t tovask_members(ScriptValue* result) {
+  String names;
+  for (const members::Description& member : members::all())
+    names += (names.IsEmpty() ? L"" : L" ") + String(member.name);
+  return *result = valueOf(names.view()), kScriptDone;
+}
+
 std::int32_t tovask_help(const char* given, ScriptValue* result) {
   const Turn turn;
   const String name(fromUtf8(given));

@@ -53,6 +53,9 @@ std::int32_t tovask_parameters(const char* tool, ScriptValue* result);
 // The text that stands for an object among others in a list; kScriptUnknown when there is none.
 std::int32_t tovask_text(void* object, ScriptValue* result);
 
+// The names of the members, with spaces between.
+std::int32_t tovask_members(ScriptValue* result);
+
 // What a member or tool is for and what it takes; nothing for other names.
 std::int32_t tovask_help(const char* name, ScriptValue* result);
 

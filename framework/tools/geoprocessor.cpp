@@ -9,6 +9,7 @@
 
 #include "framework/environment/setvalues.h"
 #include "framework/tools/process.h"
+#include "framework/tools/pythontoolbox.h"
 #include "framework/tools/settingsfile.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
@@ -122,7 +123,10 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     }
     ComPtr<IGPToolbox> toolbox;
     RETURN_IF_FAILED(OpenToolbox(path, toolbox.out()));
-    if (String(path).EndsWithNoCase(L".pyt")) RETURN_IF_FAILED(checkParameters(*toolbox));
+    if (String(path).EndsWithNoCase(L".pyt")) {
+      RETURN_IF_FAILED(checkParameters(*toolbox));
+      RETURN_IF_FAILED(answer([&] { return requireFunctions(*toolbox), S_OK; }));
+    }
     return AddToolbox(toolbox.get());
   }
   // One that is added again takes the place of what was read before.

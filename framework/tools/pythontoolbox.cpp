@@ -200,4 +200,11 @@ ComPtr<IGPToolbox> openPythonToolbox(const String& path) {
   return PythonToolbox::held().get(canonicalPath(path.view()), [&] { return make<PythonToolbox>(path); });
 }
 
+void requireFunctions(IGPToolbox& toolbox) {
+  BString path;
+  check(toolbox.get_PathName(path.out()));
+  const String flaw = textIn(readPythonToolbox(path.c_str()).get(), L"flaw");
+  if (!flaw.IsEmpty()) refuse(path.c_str(), flaw.str());
+}
+
 }  // namespace qiro

@@ -10,4 +10,7 @@ namespace qiro {
 // The same object for the same file, as long as somebody holds it.
 ComPtr<IGPToolbox> openPythonToolbox(const String& path);
 
+// Refuses one whose tools cannot run: there is no list of them, or no function for one. An empty list is fine.
+void requireFunctions(IGPToolbox& toolbox);
+
 }  // namespace qiro

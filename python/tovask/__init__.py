@@ -118,6 +118,10 @@ class _Module(types.ModuleType):
             return _writing(_method(name))
         return _geoprocessor._get(name) if _is_value(name) else _method(name)
 
+    def __dir__(self):
+        own = [name for name in self.__dict__ if name.startswith("__") or name in ("CreateObject", "ExecuteError", "env")]
+        return own + _calls.members()
+
     def __setattr__(self, name, value):
         if _is_value(name):
             _put_setting(name, value)

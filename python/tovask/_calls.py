@@ -27,7 +27,7 @@ def _load():
     library.tovask_create.argtypes = [ctypes.c_char_p]
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
-    library.tovask_source.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
+    library.tovask_source.argtypes = library.tovask_members.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
     library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = library.tovask_help.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
@@ -229,6 +229,12 @@ class Object:
     def __setattr__(self, name, value):
         self._put(name, value)
 
+    def __str__(self):
+        """Of a result its output; other objects have no text."""
+        result = _Value()
+        done = self._handle and _library.tovask_text(self._handle, result) == _DONE
+        return _take(result) if done else repr(self)
+
     def __iter__(self):
         step = self._method("Next")
         while (item := step()) not in (None, ""):
@@ -275,6 +281,13 @@ def help_of(name):
     result = _Value()
     _library.tovask_help(_bytes_of(name), result)
     return _take(result)
+
+
+def members():
+    """The names of all that the geoprocessor has, without tools and settings."""
+    result = _Value()
+    _library.tovask_members(result)
+    return _take(result).split()
 
 
 def source():

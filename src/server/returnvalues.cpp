@@ -109,9 +109,12 @@ HRESULT GetReturnValue(IGPTool* tool, IGPParameter* parameter, IGPValue* value,
       return DataElementToRecordSet(tool, parameter, value, loadData, options, maxRecords, group, result);
     if (const auto element = query<IDataElement>(value)) {
       BString name;
-      if (!isOutput || !query<IDEGeoDataset>(value))
-        return reportError(E_FAIL,
-                           L"'" + textOf(value).str() + L"' is no data that a service can give or take.");
+      if (!isOutput || !query<IDEGeoDataset>(value)) {
+        const String path = textOf(value);
+        if (path.IsEmpty() && parameter) check(parameter->get_Name(name.out()));
+        return reportError(E_FAIL, L"'" + (path.IsEmpty() ? String(name.c_str()) : path).str() +
+                                       L"' is no data that a service can give or take.");
+      }
       check(element->get_Name(name.out()));
       return textValue(name.c_str()).copyTo(result);
     }

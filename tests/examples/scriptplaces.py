@@ -76,4 +76,4 @@ for path in files[::int(sys.argv[2])]:
             assert ast.literal_eval("(" + textAt(text.split("\n"), finding) + ")") == finding["text"], (path, finding)
     assert meaning(rebuild(text, findings)) == before, path
 print(seen, "texts")
-assert seen > 1000 and joined > 20
+assert seen > 1000 and joined

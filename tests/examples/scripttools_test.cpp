@@ -150,6 +150,9 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
   std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
   write(L"wrong.pyt",
         "toolbox = {'alias': 'wrong'}\ntools = [{'name': 'A', 'parameters': [{'name': 'b', 'ned': 'c'}]}]\n");
+  write(L"toolless.pyt", "toolbox = {'alias': 'toolless'}\n");
+  write(L"idle.pyt", "tools = [{'name': 'Dig'}]\ndef dig(): pass\n");
+  write(L"busy.pyt", "from os import *\ntools = [{'name': 'Dig'}]\n");
   write(L"errors.py",
         "import tovask\n"
         "def refused(words, call, *arguments):\n"
@@ -165,6 +168,15 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
         "refused('UpdateCursor', rows.UpdateRow, row)\n"
         "refused(\"'7'\", tovask.CreateObject('Array').GetObject, 7)\n"
         "refused(\"'ned'\", tovask.AddToolbox, folder + '/wrong.pyt')\n"
+        "refused(\"no list 'tools'\", tovask.AddToolbox, folder + '/toolless.pyt')\n"
+        "refused(\"'Dig' has no function\", tovask.AddToolbox, folder + '/idle.pyt')\n"
+        "tovask.AddToolbox(folder + '/busy.pyt')\n"
+        "select, data = tovask.SelectByLocation_sample, folder + '/africa.gpkg/'\n"
+        "refused('Use Intersect, ', select, data + 'cities', 'NEARBY', data + 'countries')\n"
+        "refused('SelectByLocation was given 5 values, and takes 4', select, 'a', 'b', 'c', 1, 2)\n"
+        "found = select(data + 'cities', 'INTERSECT', data + 'countries', '#', '#')\n"
+        "assert str(found) == found.ReturnValue == 'cities', found\n"
+        "assert {'Exists', 'SearchCursor', 'CreateObject', 'env'} < set(dir(tovask)), dir(tovask)\n"
         "system = tovask.CreateObject('SpatialReference')\n"
         "system.LoadFromString('EPSG:4326')\n"
         "refused('no coordinate system', system.LoadFromString, 'EPSG:nix')\n"

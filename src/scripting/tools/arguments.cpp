@@ -1,5 +1,8 @@
 // From the positional arguments of a script to the parameters of a tool.
 #include "platform/gp/arguments.h"
+
+#include <algorithm>
+
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
@@ -55,6 +58,13 @@ HRESULT GpScriptBase::GenerateParameters(IGPTool* tool, std::span<const Variant>
     const String reason = takeErrorText();
     failWithMessages(E_FAIL, {{kNoParameters, label}});
     if (!reason.IsEmpty()) m_returnMessages->AddError(E_FAIL, reason);
+    return E_FAIL;
+  }
+  if (const auto most = static_cast<std::size_t>(argumentCountOf(parameters.get()));
+      arguments.size() > most && !std::ranges::all_of(arguments.subspan(most), isLeftOut)) {
+    failWithMessages(E_FAIL, {{kInvalidParameters, label}});
+    m_returnMessages->AddError(
+        E_FAIL, String::formatted(L"%s was given %d values, and takes %d.", name, arguments.size(), most));
     return E_FAIL;
   }
   if (m_environmentManager) m_environmentManager->ApplyTo(parameters.get());
