@@ -51,13 +51,12 @@ ComPtr<IRaster> rasterIn(IRasterDataset* dataset) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  const std::string size = count > 1 ? arguments[1] : "4000";
-  const int times = count > 2 ? std::atoi(arguments[2]) : 5;
+  const std::string size = count > 1 ? arguments[1] : std::to_string(sized(4000, 1100));
+  const int times = count > 2 ? std::atoi(arguments[2]) : sized(5, 1);
   const auto folder = std::filesystem::temp_directory_path() / ("serverraster" + std::to_string(getpid()));
   std::filesystem::create_directory(folder);
   {
     const Server server(folder);
-    server.run("ALTER DATABASE benchmark SET search_path = public, gis");  // for the others
     const std::string source = makeRelief(folder, size);
     const auto workspace = server.openByFile(folder);
     ComPtr<IRasterDataset> file, saved;

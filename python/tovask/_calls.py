@@ -231,9 +231,11 @@ class Object:
 
     def __str__(self):
         """Of a result its output; other objects have no text."""
-        result = _Value()
-        done = self._handle and _library.tovask_text(self._handle, result) == _DONE
-        return _take(result) if done else repr(self)
+        try:
+            output = self._get("ReturnValue")
+        except (AttributeError, ExecuteError):
+            output = None
+        return repr(self) if output is None else str(output)
 
     def __iter__(self):
         step = self._method("Next")
