@@ -103,7 +103,8 @@ std::string valuesOf(ITable* table, const wchar_t* field, IQueryFilter* filter) 
 std::string askSqlite(const std::string& file, const std::string& sql, const char* program) {
   std::string quotedSql;
   for (const char c : sql) quotedSql += c == '\'' ? std::string("'\\''") : std::string(1, c);
-  const std::string command = std::string(program) + " '" + file + "' '" + quotedSql + "' 2>&1";
+  const std::string command =
+      std::string(program) + " -cmd '.timeout 60000' '" + file + "' '" + quotedSql + "' 2>&1";
   std::string output;
   std::FILE* pipe = popen(command.c_str(), "r");
   for (int c; pipe && (c = std::fgetc(pipe)) != EOF;) output += static_cast<char>(c);

@@ -63,6 +63,12 @@ HRESULT Partitions::tally(int milliseconds, const wchar_t* trouble, int partitio
   Variant result;
   return gp.call(L"Tally_partitiontest", {log.c_str(), milliseconds, trouble, partition}, result);
 }
+void Partitions::openGate() { std::ofstream(std::filesystem::path(log + L".open")); }
+std::size_t Partitions::processes() {
+  std::set<int> all;
+  tallied(&all);
+  return all.size();
+}
 std::string Partitions::messages() {
   Variant text;
   gp.call(L"GetMessages", {}, text);

@@ -26,7 +26,11 @@ class Partitions : public Geodatabase {
   ComPtr<IFeatureClass> createGrid(int side);
   void addPartition(IFeatureClass* partitions, Shape shape);
 
+  // Troubles are of one partition, or of all when it is -1. Those of "gate" are not done before openGate(), nor are
+  // those of "death" where nobody dies.
   HRESULT tally(int milliseconds, const wchar_t* trouble = L"", int partition = 0);
+  void openGate();
+  std::size_t processes();  // that have begun a partition
   std::string messages();
   // A worker that goes home may still be closing the file.
   std::string statuses() {

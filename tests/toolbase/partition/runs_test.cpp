@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <fstream>
 #include <optional>
 #include <thread>
@@ -14,6 +13,7 @@
 #include "platform/os/process.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "src/toolbase/partition/partitiontable.h"
+#include "tests/support/await.h"
 #include "tests/toolbase/partition/partitions.h"
 
 namespace qiro::test {
@@ -22,18 +22,24 @@ namespace {
 class PartitionRuns : public Partitions {
  protected:
   bool tells(const std::string& words) { return messages().find(words) != std::string::npos; }
+  // The run's partitions wait until so many processes have begun one, whichever is the fastest.
+  HRESULT tallyWith(std::size_t count, int milliseconds, const wchar_t* trouble) {
+    std::jthread others([&, count] {
+      EXPECT_TRUE(comesTrue([&] { return processes() >= count; })) << "only " << processes() << " took part";
+      openGate();
+    });
+    return tally(milliseconds, trouble, -1);
+  }
 };
 
 TEST_F(PartitionRuns, SharesOutEachPartitionOnce) {
   constexpr int side = 10;
   createGrid(side);
   shareWith(8);
-  ASSERT_EQ(tally(30), S_OK) << messages();
-  std::set<int> processes;
-  const auto done = tallied(&processes);
+  ASSERT_EQ(tallyWith(2, 30, L"gate"), S_OK) << messages();
+  const auto done = tallied();
   EXPECT_EQ(done.size(), std::size_t{side * side});
   for (const auto& [partition, each] : done) EXPECT_TRUE(each.begun == 1 && each.done == 1) << partition;
-  EXPECT_GT(processes.size(), 1U);
   EXPECT_EQ(metNeighbours(side), 0);
   EXPECT_EQ(statuses(), std::string(side * side, '2'));
 
@@ -45,7 +51,7 @@ TEST_F(PartitionRuns, SharesOutEachPartitionOnce) {
     for (std::string line; std::getline(text, line);) lines += std::ranges::count(line, '\t') == 3;
     ++logs;
   }
-  EXPECT_EQ(logs, processes.size());
+  EXPECT_EQ(logs, processes());
   EXPECT_EQ(lines, done.size());
 }
 
@@ -101,7 +107,7 @@ TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
 TEST_F(PartitionRuns, DoesAgainWhatADeadWorkerLeft) {
   createGrid(4);
   shareWith(2);
-  ASSERT_EQ(tally(200, L"death", -1), S_OK) << messages();
+  ASSERT_EQ(tallyWith(2, 0, L"death"), S_OK) << messages();
   EXPECT_EQ(statuses(), std::string(16, '2'));
   for (const auto& [partition, each] : tallied()) EXPECT_EQ(each.done, 1) << partition;
   EXPECT_TRUE(tells("died. The partition is done again.")) << messages();
@@ -111,20 +117,20 @@ TEST_F(PartitionRuns, DoesAgainWhatADeadWorkerLeft) {
 TEST_F(PartitionRuns, ACancelLeavesNoProcess) {
   createGrid(6);
   shareWith(4);
-  std::chrono::steady_clock::time_point cancelled;
   ComPtr<ITrackCancel> cancel;
   GpScriptBase::GetGpScriptBase()->GetTrackCancel(cancel.out());
   ASSERT_TRUE(cancel);
-  std::thread user([&] {
-    std::set<int> processes;
-    while (processes.size() < 4)
-      tallied(&processes), std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    cancelled = std::chrono::steady_clock::now();
+  std::atomic<bool> isOver = false;
+  std::jthread user([&] {
+    EXPECT_TRUE(comesTrue([&] { return processes() == 4; })) << "only " << processes() << " took part";
     cancel->Cancel();
+    EXPECT_TRUE(comesTrue([&] { return isOver.load(); })) << "the run waits for its partitions";
+    openGate();
   });
-  EXPECT_NE(tally(1000), S_OK);
+  EXPECT_NE(tally(0, L"gate", -1), S_OK);
+  isOver = true;
   user.join();
-  EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(1));
+  for (const auto& [partition, each] : tallied()) EXPECT_EQ(each.done, 0) << partition;
   std::set<int> processes;
   tallied(&processes);
   processes.erase(getpid());
@@ -137,11 +143,11 @@ TEST_F(PartitionRuns, LeavesEverythingToWorkersWhenTold) {
   createGrid(3);
   shareWith(3);
   setting(L"DoNotProcessWhenShared", 1);
-  ASSERT_EQ(tally(200), S_OK) << messages();
+  ASSERT_EQ(tally(0, L"gate", -1), S_OK) << messages();
   EXPECT_NE(tally(0), S_OK);  // they are at it already
   EXPECT_TRUE(tells("Another run is at work on")) << messages();
-  for (int i = 0; i < 2000 && statuses() != "222222222"; ++i) Sleep(10);
-  EXPECT_EQ(statuses(), "222222222");
+  openGate();
+  EXPECT_TRUE(comesTrue([&] { return statuses() == "222222222"; })) << statuses();
   std::set<int> processes;
   for (const auto& [partition, each] : tallied(&processes)) EXPECT_EQ(each.begun, 1) << partition;
   EXPECT_FALSE(processes.contains(getpid()));
@@ -230,7 +236,7 @@ TEST_F(PartitionRuns, KeepsToTheRowsOfALayer) {
   shareWith(4);
   setting(L"DoNotProcessWhenShared", 1);
   ASSERT_EQ(tally(5), S_OK) << messages();
-  for (int i = 0; i < 2000 && statuses() != "22222222"; ++i) Sleep(10);
+  EXPECT_TRUE(comesTrue([&] { return statuses() == "22222222"; })) << statuses();
   Sleep(200);  // would they go on?
   ASSERT_EQ(statuses(), "22222222");
   EXPECT_EQ(tallied().rbegin()->first, 8);
@@ -304,7 +310,9 @@ class SharedPartitions : public PartitionRuns {
     if (path == std::string_view("run")) {
       gp.put(L"workspace", folder.file(L"city.gdb").c_str());
       gp.put(L"cartographicPartitions", L"parts");
-      _exit(tally(50));
+      tally(0, L"gate", -1);
+      std::ofstream(folder.path() / "ended.txt") << messages();
+      _exit(1);
     }
     ComPtr<IWorkspace> shared;
     ComPtr<IFeatureClass> grid;
@@ -360,13 +368,12 @@ TEST_F(SharedPartitions, WorkersFinishWhatADeadStarterBegan) {
   createGrid(8);
   shareWith(4);
   ASSERT_EQ(::write(others[0].order, "run", 3), 3);
-  const std::string finished(64, '2');
-  std::set<int> processes;
-  // On a busy machine the first ones may have done it all before the last one has begun.
-  while (processes.size() < 4 && statuses() != finished) tallied(&processes), Sleep(5);
+  const std::filesystem::path ended = folder.path() / "ended.txt";
+  EXPECT_TRUE(comesTrue([&] { return processes() == 4 || exists(ended); }));
+  EXPECT_EQ(processes(), 4U) << std::ifstream(ended).rdbuf();
   end(others[0]);
-  for (int i = 0; i < 3000 && statuses() != finished; ++i) Sleep(10);
-  EXPECT_EQ(statuses(), finished);
+  openGate();
+  EXPECT_TRUE(comesTrue([&] { return statuses() == std::string(64, '2'); })) << statuses();
   for (const auto& [partition, each] : tallied()) EXPECT_GE(each.done, 1) << partition;
 }
 

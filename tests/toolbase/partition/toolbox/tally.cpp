@@ -1,6 +1,7 @@
 // A toolbox for the tests, in a library of its own so that workers find it. Its one tool, Tally, does nothing
 // with a partition but write down when its work began and ended, and in which process. It can be told to go
-// wrong.
+// wrong, and to hold partitions until somebody makes the file LOG.open: no work is over before a test has seen what
+// it is for, however slow the machine is.
 #include <fcntl.h>
 #include <signal.h>
 #include <unistd.h>
@@ -75,7 +76,8 @@ class Tally final : public Object<GPFunctionBase>, GPPartitionFunction {
       std::fputs("It is dark in here.\n", stderr);
       kill(getpid(), SIGKILL);
     }
-    while (std::chrono::steady_clock::now() < end) {
+    const bool isHeld = isTroubled && (trouble_ == L"gate" || trouble_ == L"death");
+    while (std::chrono::steady_clock::now() < end || (isHeld && !FileExists((log_ + L".open").view()))) {
       if (CheckTrackCancel(cancel, nullptr) != S_OK) return E_ABORT;
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
