@@ -149,7 +149,7 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
                     .cancel = call.cancel,
                     .messages = call.messages,
                     .cache = call.cache,
-                    .isShared = settings.useService || settings.actLikeService});
+                    .isShared = settings.useService || settings.actLikeService || isWorker()});
   if (settings.useService) run.keepLog(settings.jobFolder, call.jobName);
   RETURN_IF_FAILED(run.work(work));
   job.reset();

@@ -1,5 +1,7 @@
 #include "src/toolbase/partition/partitionrun.h"
 
+#include <algorithm>
+
 #include "platform/com/createinstance.h"
 #include "platform/os/process.h"
 #include "qiro/support/library.h"
@@ -9,7 +11,9 @@
 namespace qiro {
 namespace {
 
-constexpr DWORD kPause = 20;  // milliseconds, while others hold what is left
+// While others hold what is left: milliseconds. Each look keeps writers waiting, so those who have waited for long
+// look less often.
+constexpr DWORD kShortestPause = 20, kLongestPause = 500, kPartOfWait = 20;
 constexpr std::int32_t kNoMemoryMessage = 426;
 
 PartitionStatus statusAfter(HRESULT result) {
@@ -27,13 +31,15 @@ HRESULT PartitionRun::work(const Work& work) {
 }
 
 HRESULT PartitionRun::takeAll(const Work& work) {
+  DWORD idleSince = GetTickCount();
   while (GPFunctionBase::CheckTrackCancel(settings_.cancel, settings_.messages) == S_OK) {
     const DWORD start = GetTickCount();
     const PartitionTable::Pick pick = table_.pick(set_, settings_.isShared, settings_.messages);
     if (pick.id < 0) {
-      // The keeper stays until the others have done theirs: a process may die.
-      if (pick.waiting == 0 && (pick.inWork == 0 || !table_.isKeeper())) return S_OK;
-      Sleep(kPause);
+      // Nobody goes home before the others have done theirs: one may die, and be the one that began the run.
+      if (pick.waiting == 0 && pick.inWork == 0) return S_OK;
+      const DWORD longest = pick.waiting > 0 ? kShortestPause : kLongestPause;
+      Sleep(std::clamp((start - idleSince) / kPartOfWait, kShortestPause, longest));
       continue;
     }
     // Whatever happens to one partition, the others are done, and nobody waits for this one.
@@ -46,6 +52,7 @@ HRESULT PartitionRun::takeAll(const Work& work) {
       log_->writeNowAndThen(settings_.messages);
     }
     if (result == E_ABORT) return E_ABORT;
+    idleSince = GetTickCount();
   }
   return E_ABORT;
 }

@@ -13,7 +13,7 @@ constexpr const wchar_t* kMachineField = L"MACHINE_NAME";
 // A partition whose processes died so often is given up: it may be what killed them.
 constexpr int kMostDeaths = 2;
 // A run keeps its claim until its last process has ended.
-constexpr DWORD kLongestFarewell = 5000, kPause = 20;  // milliseconds
+constexpr DWORD kLongestFarewell = 30000, kPause = 20;  // milliseconds
 
 // Claims the turn until the end of the block, however long others have it. Null where nobody needs one.
 class Turn {

@@ -2,12 +2,12 @@
 //
 // Each step is one transaction, so that two processes never choose by the same state. Whoever works on a
 // partition holds a claim on it, which ends with its process: a partition in work without a claim was left by
-// the dead. One process of a run, its keeper, gives such partitions back, and goes on until all are done.
-// That is the process that began the run; when it is gone, another one takes its place.
+// the dead. One process of a run, its keeper, gives such partitions back. That is the process that began the
+// run; when it is gone, another one takes its place. So all go on until nothing is left or in work.
 //
 //   PartitionTable table(partitions, selection);
 //   table.begin(cancel);                          // or, in a process that helps: table.join(run, set)
-//   while (there are free ones) table.pick(set, …), table.finish(id, status);
+//   while (some wait or are in work) table.pick(set, …), table.finish(id, status);
 //   table.end(set);                               // the keeper
 #pragma once
 

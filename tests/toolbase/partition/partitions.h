@@ -32,10 +32,7 @@ class Partitions : public Geodatabase {
   void openGate();
   std::size_t processes();  // that have begun a partition
   std::string messages();
-  // A worker that goes home may still be closing the file.
-  std::string statuses() {
-    return askSqlite(file(), "SELECT group_concat(STATUS, '') FROM parts", "sqlite3 -cmd '.timeout 20000'");
-  }
+  std::string statuses() { return askSqlite(file(), "SELECT group_concat(STATUS, '') FROM parts"); }
   std::map<int, Tallied> tallied(std::set<int>* processes = nullptr);
   // Pairs of neighbours in the grid that were in work at the same time.
   int metNeighbours(int side);

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <fstream>
+#include <future>
 #include <optional>
 #include <thread>
 
@@ -12,7 +13,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/os/process.h"
 #include "qiro/scripting/gpscriptbase.h"
-#include "src/toolbase/partition/partitiontable.h"
+#include "src/toolbase/partition/partitionrun.h"
 #include "tests/support/await.h"
 #include "tests/toolbase/partition/partitions.h"
 
@@ -362,6 +363,32 @@ TEST_F(SharedPartitions, ASecondDeathEndsThePartition) {
   EXPECT_EQ(set[1].status, PartitionStatus::failed);
   EXPECT_EQ(statuses(), "4100");
   next.finish(2, PartitionStatus::processed);
+}
+
+// Nothing is left to take, but the last partition of all is in the hands of the process that began the run.
+TEST_F(SharedPartitions, HelpersStayUntilTheLastIsDone) {
+  const auto grid = createGrid(1);
+  ASSERT_OK(GPPartitionFunction::ModifyPartitionFcSchema(grid.get()));
+  std::optional<PartitionTable> first(std::in_place, grid.get(), nullptr);
+  first->begin(nullptr);
+  ASSERT_EQ(take(others[0]), 1);
+  int done = 0;
+  std::future<HRESULT> helper = std::async(std::launch::async, [&, run = first->run()] {
+    return answer([&] {
+      PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+      PartitionTable table(grid.get(), nullptr);
+      table.join(run, set);
+      return PartitionRun(table, set, {.reference = nullptr, .isShared = true}).work([&](IPolygon*) {
+        return ++done, S_OK;
+      });
+    });
+  });
+  EXPECT_EQ(helper.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+  first.reset();
+  end(others[0]);
+  EXPECT_OK(helper.get());
+  EXPECT_EQ(done, 1);
+  EXPECT_EQ(statuses(), "2");
 }
 
 TEST_F(SharedPartitions, WorkersFinishWhatADeadStarterBegan) {
