@@ -21,6 +21,7 @@
 #include "platform/raster/rasterworkspace.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/arguments.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -98,10 +99,10 @@ class Deaths : public OfEveryKind<Geodatabase> {
     int status = 0;
     ::waitpid(child, &status, 0);
     // A server ends the last statement of the dead, and then his sessions with their locks.
-    while (onServer &&
-           ask("SELECT count(*) " + sessions + " AND backend_type = 'client backend' AND pid <> " +
-               "pg_backend_pid() AND pid NOT IN (" + others + ")") != "0")
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const std::string left =
+        "SELECT count(*) " + sessions +
+        " AND backend_type = 'client backend' AND pid <> pg_backend_pid() AND pid NOT IN (" + others + ")";
+    EXPECT_TRUE(comesTrue([&] { return !onServer || ask(left) == "0"; })) << ask(left);
     return WIFSIGNALED(status);
   }
 

@@ -10,6 +10,7 @@
 #include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
 #include "qiro/support/latebound.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -285,12 +286,7 @@ TEST_P(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
 // Waiting for those who only look at a table is no waiting for those who work with it.
 TEST_P(ToolRuns, AnOutputThatOthersGoOnUsingIsRefusedSoon) {
   if (!onServer) GTEST_SKIP() << "locks of files belong to a process";
-  const auto other = std::async(std::launch::async, [&] {
-    return ask("SELECT pg_advisory_lock_shared(1903784559, 'old'::regclass::oid::int); SELECT pg_sleep(9)");
-  });
-  while (ask("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = "
-             "current_database()") == "0") {
-  }
+  const BusyClient other(*onServer, "SELECT pg_advisory_lock_shared(1903784559, 'old'::regclass::oid::int)");
   EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", L"old"})));
   EXPECT_TRUE(tells("in use")) << told;
   EXPECT_EQ(rowsIn("old"), "5");

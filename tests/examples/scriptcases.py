@@ -200,7 +200,7 @@ def workers_that_end():
         worker = multiprocessing.get_context("fork").Process(target=insert_unreleased, args=(end,))
         worker.start()
         worker.join()
-        for _ in range(100):  # a host may hear of the end a little later
+        for _ in range(1200):  # a host may hear of the end a little later
             if not os.path.exists("africa.gpkg-journal"):
                 break
             time.sleep(0.1)

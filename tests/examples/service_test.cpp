@@ -20,11 +20,11 @@ data.execute("UPDATE countries SET area_km2 = NULL")
 data.commit()
 END
 )");
-  const std::string begin = "rm -f '" + folder.path().string() +
-                            "/url'; '" SERVICE "' CopyFeatures_sample '" + data + "' '" +
-                            folder.path().string() + "' 0 > '" + folder.path().string() +
-                            "/url' & trap \"kill $!\" EXIT; until [ -s '" + folder.path().string() +
-                            "/url' ]; do sleep 0.1; done; url=$(cat '" + folder.path().string() + "/url'); ";
+  const std::string begin =
+      "rm -f '" + folder.path().string() + "/url'; '" SERVICE "' CopyFeatures_sample '" + data + "' '" +
+      folder.path().string() + "' 0 > '" + folder.path().string() +
+      "/url' & trap \"kill $!\" EXIT; until [ -s '" + folder.path().string() +
+      "/url' ] || ! kill -0 $!; do sleep 0.1; done; url=$(cat '" + folder.path().string() + "/url'); ";
   const auto ask = [&](const std::string& form) {
     return answerOf("(" + begin + "curl -sS " + form + " $url/run)");
   };

@@ -16,6 +16,7 @@
 #include "platform/gp/tables.h"
 #include "qiro/support/latebound.h"
 #include "qiro/support/switchdir.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -779,7 +780,7 @@ TEST_F(ToolValues, ARunBesideItsCallerKeepsItsSettings) {
   geoprocessor->SetEnvironment(L"configKeyword", Variant(L"after"));
   changed = true;
   for (int i = 0; i < 1000; ++i) geoprocessor->SetEnvironment(L"extent", Variant(L"0 0 1 1"));
-  while (main->GetTaskStatus(result.get()) != S_OK) std::this_thread::yield();
+  ASSERT_TRUE(test::comesTrue([&] { return main->GetTaskStatus(result.get()) == S_OK; }));
   EXPECT_EQ(seen, "before");
 }
 

@@ -21,6 +21,7 @@
 #include "qiro/support/switchdir.h"
 #include "tests/scripting/fragiletool.h"
 #include "tests/scripting/script.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -241,7 +242,7 @@ TEST(HostProcess, NamesMeanTheScriptsFolderAndTheNextHostHasThePipe) {
     ScriptHost(server.accept(), nullptr).serve();
     pause();
   }
-  while (!FileExists(name)) Sleep(5);
+  ASSERT_TRUE(test::comesTrue([&] { return FileExists(name); }));
   const GPSwitchDir own(folder.file(L"script").c_str());
   setenv("GP_PIPE_NAME", toUtf8(name).c_str(), 1);
   setenv("GP_PROXY_OPS", "true", 1);

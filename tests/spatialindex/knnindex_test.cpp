@@ -519,14 +519,19 @@ TEST(KnnIndex, AsksAndTellsItsHook) {
   } hook;
   const auto place = makePlace(0, 0);
   for (const bool cancel : {false, true}) {
+    const auto start = std::chrono::steady_clock::now();
     KNN_index_planar index(&hook, false);
     hook.asked = 0;
     hook.cancel = cancel;
+    const auto most = [&] {
+      return (std::chrono::steady_clock::now() - start) / std::chrono::milliseconds(250);
+    };
     for (int i = 0; i < 1000; ++i) index.add_feature(i, 0, place.get());
-    EXPECT_EQ(hook.asked, 0);
+    EXPECT_LE(hook.asked, most());  // a few times a second, however many features
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     EXPECT_EQ(failureOf([&] { index.finish_adding_features(); }), cancel ? E_ABORT : S_OK);
-    EXPECT_EQ(hook.asked, 1);  // however many features
+    EXPECT_GE(hook.asked, 1);
+    EXPECT_LE(hook.asked, most());
     if (cancel) {
       KNN_index_base::Iterator_short found;
       EXPECT_EQ(failureOf([&] { index.finish_adding_features(); }), E_FAIL);

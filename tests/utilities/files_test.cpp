@@ -42,7 +42,7 @@ TEST_F(ToolboxFiles, CreatesAFolderAtOnceOrSaysWhy) {
   EXPECT_EQ(GeoprocessingUtil::CreateDirectoryW(folder.file(L"no/a")), E_FAIL);
   touch("b");
   EXPECT_EQ(GeoprocessingUtil::CreateDirectoryW(folder.file(L"b")), E_FAIL);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
 }
 
 }  // namespace

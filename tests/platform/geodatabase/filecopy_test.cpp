@@ -13,6 +13,7 @@
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/os/utf8.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -244,7 +245,7 @@ TEST_F(FileCopy, NewGeodatabasesAreWholeWhoeverDies) {
       const std::wstring name = std::to_wstring(round) + L"_" + std::to_wstring(i);
       factory->Create(folder.path().wstring().c_str(), name.c_str(), nullptr, 0, nullptr);
     }
-    while (!fs::exists(path((std::to_string(round) + "_0.gdb").c_str()))) usleep(1000);
+    EXPECT_TRUE(comesTrue([&] { return fs::exists(path((std::to_string(round) + "_0.gdb").c_str())); }));
     usleep(static_cast<useconds_t>(1000 * round));
     kill(maker, SIGKILL), waitpid(maker, nullptr, 0);
   }

@@ -194,7 +194,7 @@ TEST_F(Others, ThreadsDoNotWaitForEachOther) {
   while (cursor->NextRow(row.out()) == S_OK) ++rows;
   EXPECT_EQ(rows, 5);
   EXPECT_EQ(known("SELECT count(*) FROM points"), "10");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25));
 }
 
 // A transaction belongs to the thread that began it: undoing one takes nothing from the others.

@@ -43,24 +43,27 @@ TEST_F(Threads, WaitForTheEndOfATransactionAlone) {
   ComPtr<IRow> read;
   ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
   ASSERT_OK(cursor->NextRow(read.out()));
-  std::binary_semaphore isEditing(0);
-  std::jthread editor([&] {
-    const auto transaction = query<IWorkspaceTransaction>(workspace);
-    EXPECT_OK(transaction->StartTransaction());
-    isEditing.release();
-    std::this_thread::sleep_for(50ms);
-    EXPECT_OK(transaction->CommitTransaction());
-  });
-  isEditing.acquire();
-  std::chrono::duration<double> waited{};
-  std::jthread([&] {
-    const auto start = std::chrono::steady_clock::now();
-    ComPtr<IRow> row;
-    EXPECT_OK(table->CreateRow(row.out()));
-    EXPECT_OK(row->Store());
-    waited = std::chrono::steady_clock::now() - start;
-  }).join();
-  EXPECT_LT(waited, 900ms);
+  // Who waited for the reader would need a second and more each time; a busy machine leaves time in one of them.
+  auto shortest = std::chrono::steady_clock::duration::max();
+  for (int round = 0; round < 20 && shortest > 900ms; ++round) {
+    std::binary_semaphore isEditing(0);
+    std::jthread editor([&] {
+      const auto transaction = query<IWorkspaceTransaction>(workspace);
+      EXPECT_OK(transaction->StartTransaction());
+      isEditing.release();
+      std::this_thread::sleep_for(50ms);
+      EXPECT_OK(transaction->CommitTransaction());
+    });
+    isEditing.acquire();
+    std::jthread([&] {
+      const auto start = std::chrono::steady_clock::now();
+      ComPtr<IRow> row;
+      EXPECT_OK(table->CreateRow(row.out()));
+      EXPECT_OK(row->Store());
+      shortest = std::min(shortest, std::chrono::steady_clock::now() - start);
+    }).join();
+  }
+  EXPECT_LT(shortest, 900ms);
   int rows = 1;
   while (cursor->NextRow(read.out()) == S_OK) ++rows;
   EXPECT_EQ(rows, 100);

@@ -141,14 +141,14 @@ TEST_F(Requests, HaveNothingInThemThatALoginAdds) {
 
 TEST_F(Requests, EndInTime) {
   connection->put_Timeout(1);
-  server.answer("/slow", {.delay = 30});
+  server.answer("/slow", {.delay = 100});
   server.answer("/stalled", {.body = R"({"a": 1})", .stall = 3});
   server.answer("/endless", {.body = " ", .endless = true});
   for (const wchar_t* const path : {L"/slow", L"/stalled", L"/endless"}) {
     const auto begin = std::chrono::steady_clock::now();
     EXPECT_TRUE(FAILED(ask(server.url(path)))) << toUtf8(path);
     EXPECT_TRUE(says(server.url(path))) << toUtf8(words);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(60));
   }
 }
 

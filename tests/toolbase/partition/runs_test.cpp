@@ -372,16 +372,13 @@ TEST_F(SharedPartitions, HelpersStayUntilTheLastIsDone) {
   std::optional<PartitionTable> first(std::in_place, grid.get(), nullptr);
   first->begin(nullptr);
   ASSERT_EQ(take(others[0]), 1);
+  PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
+  PartitionTable table(grid.get(), nullptr);
+  table.join(first->run(), set);
   int done = 0;
-  std::future<HRESULT> helper = std::async(std::launch::async, [&, run = first->run()] {
-    return answer([&] {
-      PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
-      PartitionTable table(grid.get(), nullptr);
-      table.join(run, set);
-      return PartitionRun(table, set, {.reference = nullptr, .isShared = true}).work([&](IPolygon*) {
-        return ++done, S_OK;
-      });
-    });
+  std::future<HRESULT> helper = std::async(std::launch::async, [&] {
+    PartitionRun run(table, set, {.reference = nullptr, .isShared = true});
+    return answer([&] { return run.work([&](IPolygon*) { return ++done, S_OK; }); });
   });
   EXPECT_EQ(helper.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
   first.reset();

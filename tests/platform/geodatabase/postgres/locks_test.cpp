@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -23,22 +24,19 @@ class LocksOnServer : public GeodatabaseOnServer {
 TEST_F(LocksOnServer, WaitForThoseWhoOnlyLook) {
   const auto points = createPoints(L"points", 1);
   const auto lock = query<ISchemaLock>(points);
-  for (const auto& [seconds, isLong] : {std::pair("1", false), {"8", true}}) {
-    const std::string look = "SELECT pg_advisory_lock_shared(" + key + "); SELECT pg_sleep(" + seconds + ")";
-    const auto other = std::async(std::launch::async, [&] { return ask(look); });
-    // On a busy machine the short look may be over before it is seen.
-    while (other.wait_for(std::chrono::seconds(0)) != std::future_status::ready &&
-           ask("SELECT count(*) FROM pg_stat_activity WHERE query LIKE '%pg_sleep(" + std::string(seconds) +
-               ")' AND pid <> pg_backend_pid() AND wait_event = 'PgSleep'") == "0") {
-    }
-    if (isLong) {
-      EXPECT_LT(lock->ChangeSchemaLock(qiroExclusiveSchemaLock), 0);
-      EXPECT_NE(pendingError().find("locked by qiro"), std::string::npos);
-    } else {
-      EXPECT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
-      EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
-    }
+  const std::string take = "SELECT pg_advisory_lock_shared(" + key + ")";
+  {
+    const BusyClient other(*onServer, take);
+    EXPECT_LT(lock->ChangeSchemaLock(qiroExclusiveSchemaLock), 0);
+    EXPECT_NE(pendingError().find("locked by qiro"), std::string::npos);
   }
+  const auto other = std::async(std::launch::async, [&] { return ask(take + "; SELECT pg_sleep(1)"); });
+  // On a busy machine the short look may be over before it is seen.
+  while (other.wait_for(std::chrono::seconds(0)) != std::future_status::ready &&
+         !BusyClient::isAsleep(*onServer)) {
+  }
+  EXPECT_OK(lock->ChangeSchemaLock(qiroExclusiveSchemaLock));
+  EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
 }
 
 // On a busy machine the time to wait is over while the lock is being given.
@@ -46,19 +44,18 @@ TEST_F(LocksOnServer, AreNotKeptByWhoHasGivenUpWaiting) {
   const auto points = createPoints(L"points", 1);
   const auto lock = query<ISchemaLock>(points);
   for (int round = 0; round < 3 && !HasFailure(); ++round) {
-    std::future<HRESULT> own;
-    const auto other = std::async(std::launch::async, [&] {
-      return ask("SELECT pg_advisory_lock_shared(" + key + "); SELECT pg_sleep(1.5)");
-    });
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    own = std::async(std::launch::async, [&] { return lock->ChangeSchemaLock(qiroExclusiveSchemaLock); });
+    BusyClient other(*onServer, "SELECT pg_advisory_lock_shared(" + key + ")");
+    auto own =
+        std::async(std::launch::async, [&] { return lock->ChangeSchemaLock(qiroExclusiveSchemaLock); });
     std::string process;
     while (process.empty() && own.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
       process =
           ask("SELECT pid FROM pg_locks JOIN pg_stat_activity USING (pid) WHERE NOT granted AND "
               "locktype = 'advisory' AND datname = current_database()");
     ASSERT_FALSE(process.empty()) << pendingError();
-    answerOf("kill -STOP " + process + "; sleep 2; kill -CONT " + process);
+    answerOf("kill -STOP " + process);
+    other.end();
+    answerOf("sleep 0.5; kill -CONT " + process);
     EXPECT_OK(own.get());
     EXPECT_OK(lock->ChangeSchemaLock(qiroSharedSchemaLock));
     EXPECT_EQ(heldAlone(), "0");

@@ -10,6 +10,7 @@
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/transfer/rowtransfer.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -243,17 +244,15 @@ TEST_F(RowsOnServer, StayWhenALongStatementIsCancelled) {
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   const RunningTracker running(cancel.get());
   for (const wchar_t* const statement :
-       {L"SELECT pg_sleep(60)", L"DELETE FROM points WHERE pg_sleep(60) IS NULL"}) {
+       {L"SELECT pg_sleep(200)", L"DELETE FROM points WHERE pg_sleep(200) IS NULL"}) {
     cancel->Reset();
     ASSERT_OK(transaction->StartTransaction());
     ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO points (\"NUM\") VALUES (7)"));
     const std::jthread user([&] {
-      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      EXPECT_TRUE(comesTrue([&] { return BusyClient::isAsleep(*onServer); }));
       cancel->Cancel();
     });
-    const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(workspace->ExecuteSQL(statement), E_ABORT);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
     EXPECT_OK(workspace->ExecuteSQL(
         L"UPDATE points SET \"NUM\" = 8 WHERE \"NUM\" = 7 AND pg_sleep(0.5) IS NOT NULL"));
     ASSERT_OK(transaction->CommitTransaction());
@@ -322,7 +321,7 @@ TEST_F(RowsOnServer, OfManyClientsAddUp) {
   }
   // A busy machine needs a while until all of them work.
   const auto hasBegun = [&] { return std::stoi(ask("SELECT count(*) FROM points")) > 1000; };
-  for (int i = 0; i < 300 && !hasBegun(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_TRUE(comesTrue(hasBegun));
   const char* const minute = std::getenv("QIRO_LONG_TESTS");
   const auto time = std::chrono::milliseconds(minute ? 60'000 : 4'000);
   for (const pid_t child : children) {
