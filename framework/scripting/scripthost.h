@@ -54,7 +54,7 @@ class ScriptHost {
   PipeChannel channel_;
   OnMessage onMessage_;
   const std::shared_ptr<ScriptToolRun> run_;
-  GivenLayers own_;  // of a script that is no tool
+  GivenLayers own_{GivenLayers::Kind::application};  // of a script that is no tool
   GivenLayers& layers_ = run_ ? run_->layers : own_;
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;

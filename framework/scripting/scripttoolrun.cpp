@@ -118,7 +118,7 @@ HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& ru
   return answer([&]() -> HRESULT {
     if (run->client) run->client->addOwn(textOfScript(script, *run));
     const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));
-    if (code == 0) return S_OK;
+    if (code == 0) return run->layers.handOn(run->parameters.get()), S_OK;
     if (code == kNotFound) throw Failure{E_FAIL, L"The script needs python3, which is not installed here."};
     if (hasErrors(messages)) return E_FAIL;
     throw Failure{E_FAIL, String::formatted(L"The script '%s' ended with code %u.", script, code).str()};

@@ -4,6 +4,7 @@
 
 #include "framework/tools/filetool.h"
 #include "framework/tools/toolmodel.h"
+#include "framework/utilities/givenlayers.h"
 
 namespace qiro {
 namespace {
@@ -27,7 +28,11 @@ class ModelTool final : public Object<ParameterizedTool, IGPModelTool> {
                   IGPMessages* messages) override {
     return answer([&] {
       const Running running(*this);
-      return copyForRun()->run(parameters, cancel, environments, messages);
+      GivenLayers layers;
+      const GivenLayers::Part part(&layers);
+      const HRESULT hr = copyForRun()->run(parameters, cancel, environments, messages);
+      if (SUCCEEDED(hr)) layers.handOn(parameters);
+      return hr;
     });
   }
 

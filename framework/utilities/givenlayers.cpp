@@ -20,6 +20,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/filesystempath.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -82,12 +83,13 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
 
 }  // namespace
 
-GivenLayers::GivenLayers(GivenLayers* outer) : outer_(outer), number_(nextNumber()) {}
-GivenLayers::GivenLayers() : GivenLayers(ofThread ? ofThread : &ofProcess()) {}
+GivenLayers::GivenLayers(GivenLayers* outer, std::int32_t number) : outer_(outer), number_(number) {}
+GivenLayers::GivenLayers(Kind kind)
+    : GivenLayers(ofThread ? ofThread : &ofProcess(), kind == Kind::run ? nextNumber() : numberOfRun()) {}
 
 // Never destroyed: at the end of the process the data behind the layers may be gone before they are.
 GivenLayers& GivenLayers::ofProcess() {
-  static GivenLayers& given = *new GivenLayers(nullptr);
+  static GivenLayers& given = *new GivenLayers(nullptr, 0);
   return given;
 }
 
@@ -108,6 +110,29 @@ ComPtr<IUnknown> GivenLayers::named(const String& text) {
 }
 
 std::int32_t GivenLayers::numberOfRun() { return ofThread ? ofThread->number_ : 0; }
+std::int32_t GivenLayers::numberOfCaller() {
+  const GivenLayers* given = ofThread;
+  while (given && given->number_ == numberOfRun()) given = given->outer_;
+  return given ? given->number_ : 0;
+}
+bool GivenLayers::isWithin(std::int32_t run) {
+  const GivenLayers* given = ofThread;
+  while (given && given->number_ != run) given = given->outer_;
+  return given || run == 0;
+}
+
+void GivenLayers::handOn(IArray* parameters) {
+  const Part part(this);
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    auto direction = qiroGPParameterDirectionInput;
+    check(parameter->get_Direction(&direction));
+    if (direction != qiroGPParameterDirectionOutput) continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    for (const ValuePart& member : membersOf(value.get()))
+      if (const auto layer = layerObjectOf(member.value.get())) handOnKnownLayer(layer.get());
+  }
+}
 
 std::int32_t GivenLayers::numberOf(IUnknown* layer) {
   const std::lock_guard lock(mutex_);
@@ -157,6 +182,7 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
 GivenLayers::~GivenLayers() {
   const KeptError quiet;
   for (const Kept& each : kept_) each.table->Delete();
+  if (outer_ && number_ != outer_->number_) forgetKnownLayers(number_);
 }
 
 String GivenLayers::keep(const ComPtr<IRecordSet>& rows) {

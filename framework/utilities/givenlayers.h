@@ -8,12 +8,15 @@
 //
 // Values that the script holds as objects need no text: they mean their layer by a number. The layers are held as
 // long as the run lasts.
+//
+// It is also the run within which layers are known that a script or a model makes for itself (knownlayers.h).
 #pragma once
 
 #include <mutex>
 #include <utility>
 #include <vector>
 
+#include "platform/com/array.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/travellinglayers.h"
@@ -24,7 +27,9 @@ namespace qiro {
 
 class GivenLayers final : public TravellingLayers {
  public:
-  GivenLayers();
+  enum class Kind { run, application };  // what an application's own script makes known stays
+
+  explicit GivenLayers(Kind kind = Kind::run);
   ~GivenLayers() override;
   GivenLayers(const GivenLayers&) = delete;
   GivenLayers& operator=(const GivenLayers&) = delete;
@@ -35,8 +40,13 @@ class GivenLayers final : public TravellingLayers {
   // The value's own text, where that finds the same rows.
   String textFor(const ComPtr<IGPValue>& value);
 
-  // Of the run whose script this thread works for; 0 for none.
+  // Of the run for which this thread works; 0 for none.
   static std::int32_t numberOfRun();
+  static std::int32_t numberOfCaller();
+  static bool isWithin(std::int32_t run);  // that one, or one that it has started
+
+  // At the end of the run: what its outputs mean is known to whoever started it.
+  void handOn(IArray* parameters);
 
   // The layer or table that the text means for the script of this thread; null for other texts.
   static ComPtr<IUnknown> find(const String& text);
@@ -56,7 +66,7 @@ class GivenLayers final : public TravellingLayers {
   };
 
  private:
-  explicit GivenLayers(GivenLayers* outer);
+  GivenLayers(GivenLayers* outer, std::int32_t number);
   ComPtr<IUnknown> named(const String& text);
   String add(const ComPtr<IUnknown>& object, const String& name);
   String keep(const ComPtr<IRecordSet>& rows);

@@ -39,7 +39,8 @@ struct KnownLayer {
   bool isMade = false;  // by a tool
   std::wstring place;   // of the data of one that a tool made
   bool hasOwner = false;
-  std::int32_t run = GivenLayers::numberOfRun();  // whose script had it made
+  std::int32_t run = GivenLayers::numberOfRun();  // within which it is known
+  bool isEnded = false;                           // for that run; whoever started it still has the layer
   // Where the tool worked: there the name means this layer, whatever else is called so, until a tool writes
   // something of that name.
   std::optional<String> workspace;
@@ -61,7 +62,9 @@ String wordsOfLayer(IUnknown* object) {
   return words.c_str();
 }
 
-// What one request has made is none of another's.
+bool isOfRunHere(const Known& layer) { return layer->run == GivenLayers::numberOfRun(); }
+
+// What one request has made is none of another's, and what a run has made is none of its caller's.
 std::vector<Known> newestFirst() {
   const auto request = ServerRequestScope::life();
   std::vector<Known> found, over;  // those go when the list is free for others
@@ -69,7 +72,8 @@ std::vector<Known> newestFirst() {
   for (auto each = known.rbegin(); each != known.rend(); ++each) {
     if ((*each)->isOver())
       over.push_back(*each);
-    else if (!(*each)->isOfRequest || (*each)->request.lock() == request)
+    else if (GivenLayers::isWithin((*each)->run) &&
+             (!(*each)->isOfRequest || (*each)->request.lock() == request))
       found.push_back(*each);
   }
   if (!over.empty()) std::erase_if(known, [](const Known& each) { return each->isOver(); });
@@ -124,12 +128,27 @@ bool answersTo(const KnownLayer& layer, const String& words) {
 
 enum class Origin { application, tool };
 
+// Names go on meaning to the run what they meant to its caller.
+Known addForRunHere(const Known& ofCaller, const ComPtr<IUnknown>& object, bool isEnded) {
+  const auto own = std::make_shared<KnownLayer>(*ofCaller);
+  own->object = object, own->isEnded = isEnded;
+  own->run = GivenLayers::numberOfRun(), own->thread = workingThread();
+  const std::lock_guard lock(mutex);
+  const auto place = std::ranges::find(known, ofCaller);
+  known.insert(place == known.end() ? place : place + 1, own);
+  return own;
+}
+
+// A run that only names what its caller has selected works on a copy: what it selects there is its own matter.
 template <class Kind>
 ComPtr<Kind> find(const String& words, Origin origin) {
   for (const Known& each : newestFirst()) {
     if (each->isMade != (origin == Origin::tool)) continue;
     const auto found = query<Kind>(each->object);
-    if (found && answersTo(*each, words)) return found;
+    if (!found || !answersTo(*each, words)) continue;
+    if (each->isEnded) return nullptr;
+    const auto copy = each->isMade && !isOfRunHere(each) ? cloneOf(each->object) : nullptr;
+    return copy ? query<Kind>(addForRunHere(each, copy, false)->object) : found;
   }
   return nullptr;
 }
@@ -139,12 +158,30 @@ std::vector<ComPtr<Kind>> all() {
   std::vector<ComPtr<Kind>> found;
   const auto objects = newestFirst();
   for (auto each = objects.rbegin(); each != objects.rend(); ++each)
-    if (auto item = query<Kind>((*each)->object)) found.push_back(std::move(item));
+    if (auto item = query<Kind>((*each)->object); item && !(*each)->isEnded) found.push_back(std::move(item));
   return found;
 }
 
+// Takes the place of what the same run knows by that name.
+void add(const Known& layer) {
+  IUnknown* const object = layer->object.get();
+  const String name = nameOfLayer(object);
+  std::vector<Known> gone;  // closes its data behind the lock
+  const std::lock_guard lock(mutex);
+  std::erase_if(known, [&](const Known& other) {
+    const bool isSame =
+        other->run == layer->run &&
+        (isSameObject(other->object.get(), object) ||
+         (nameOfLayer(other->object.get()).CompareNoCase(name) == 0 && other->isMade == layer->isMade &&
+          other->place == layer->place && other->request.lock() == layer->request.lock()));
+    if (isSame) gone.push_back(other);
+    return isSame;
+  });
+  known.push_back(layer);
+}
+
 void add(IUnknown* object) {
-  const String name = nameOfLayer(object), words = wordsOfLayer(object);
+  const String words = wordsOfLayer(object);
   const auto layer = std::make_shared<KnownLayer>();
   layer->object = object;
   layer->isMade = !words.IsEmpty();
@@ -156,17 +193,12 @@ void add(IUnknown* object) {
     layer->request = request;
     layer->isOfRequest = request != nullptr;
   }
-  std::vector<Known> gone;
+  add(layer);
+}
+
+bool remove(const Known& layer) {
   const std::lock_guard lock(mutex);
-  std::erase_if(known, [&](const Known& other) {
-    const bool isSame =
-        isSameObject(other->object.get(), object) ||
-        (nameOfLayer(other->object.get()).CompareNoCase(name) == 0 && other->isMade == layer->isMade &&
-         other->place == layer->place && other->request.lock() == layer->request.lock());
-    if (isSame) gone.push_back(other);
-    return isSame;
-  });
-  known.push_back(layer);
+  return std::erase(known, layer) > 0;
 }
 
 // Layers of features and table views are filled through the same operations under two interfaces.
@@ -217,7 +249,7 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   const auto layers = newestFirst();
   const std::wstring place = layers.empty() ? std::wstring() : identityOf(placeOfWords(textOf(value)));
   for (const Known& layer : layers) {
-    if (place.empty() || layer->place != place) continue;
+    if (place.empty() || layer->place != place || layer->isEnded) continue;
     const auto& object = layer->object;
     const auto selection = selectionOf(object.get());
     if (!selection) continue;
@@ -268,6 +300,24 @@ void giveNameTo(const Place& output) {
   }
 }
 
+// A run ends for itself alone what its caller has selected.
+template <class Condition>
+bool removeKnown(Condition isMeant) {
+  bool isGone = false;
+  for (const Known& each : newestFirst()) {
+    if (!isMeant(each)) continue;
+    if (each->isEnded) break;
+    isGone = true;
+    if (isOfRunHere(each)) {
+      remove(each);
+    } else {
+      addForRunHere(each, each->object, true);
+      break;
+    }
+  }
+  return isGone;
+}
+
 void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPValue*, IGPMessages*)) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
@@ -286,23 +336,31 @@ void addKnownLayer(ILayer* layer) { add(query<IUnknown>(layer).get()); }
 void addKnownTable(IStandaloneTable* table) { add(query<IUnknown>(table).get()); }
 bool removeKnownLayer(const String& words) {
   if (const auto object = find<IUnknown>(words, Origin::application)) return removeKnownLayer(object.get());
-  // What it hid does not come back: nobody who ends a selection expects an older one. A script ends its own alone.
-  bool isGone = false;
-  for (const Known& each : newestFirst())
-    if (each->isMade && (!isGone || each->run == GivenLayers::numberOfRun()) && answersTo(*each, words))
-      isGone = removeKnownLayer(each->object.get()) || isGone;
-  return isGone;
+  // What it hid does not come back: nobody who ends a selection expects an older one.
+  return removeKnown([&](const Known& each) { return each->isMade && answersTo(*each, words); });
 }
 bool removeKnownLayer(IUnknown* object) {
+  return removeKnown([&](const Known& each) { return isSameObject(each->object.get(), object); });
+}
+
+void handOnKnownLayer(IUnknown* object) {
+  for (const Known& each : newestFirst()) {
+    if (!isOfRunHere(each) || each->isEnded || !isSameObject(each->object.get(), object)) continue;
+    const auto layer = std::make_shared<KnownLayer>(*each);
+    layer->run = GivenLayers::numberOfCaller(), layer->thread = workingThread();
+    if (layer->workspace) layer->workspace = currentWorkspace();
+    return add(layer);
+  }
+}
+void forgetKnownLayers(std::int32_t run) {
   std::vector<Known> gone;  // closes its data behind the lock
   const std::lock_guard lock(mutex);
-  std::erase_if(known, [&](const Known& other) {
-    const bool isIt = isSameObject(other->object.get(), object);
-    if (isIt) gone.push_back(other);
-    return isIt;
+  std::erase_if(known, [&](const Known& each) {
+    if (each->run == run) gone.push_back(each);
+    return each->run == run;
   });
-  return !gone.empty();
 }
+
 // What a script was given goes first, then what an application has named.
 ComPtr<ILayer> knownLayer(const String& words) {
   if (auto given = query<ILayer>(GivenLayers::find(words))) return given;
@@ -344,7 +402,9 @@ void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
       const auto& object = layer->object;
       if (place.empty() || (layer->isMade ? layer->place : placeOfData(object.get())) != place) continue;
       if (const auto before = layer->isMade ? cloneOf(object) : nullptr) {
-        if (removeKnownLayer(object.get())) replaced.whenBack([before] { add(before.get()); });
+        const auto back = std::make_shared<KnownLayer>(*layer);
+        back->object = before;
+        if (remove(layer)) replaced.whenBack([back] { add(back); });
       } else {
         replaced.whenBack(
             [object, selection = ownSelectionOf(object.get())] { select(object.get(), selection.get()); });

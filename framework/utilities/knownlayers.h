@@ -3,9 +3,12 @@
 //
 // All answer to their names, those that a tool made in one workspace unless another has data that is called so,
 // or something of the name was written since. A path always means the data itself, and all of its rows. What a tool has made for a request of
-// a server is known to that request alone, and ends with it.
+// a server is known to that request alone, and ends with it. So does what the script of a tool, or a model, makes for
+// itself: it is known within that run, and only what the run hands out stays. What its caller has selected keeps its
+// name there, and stays as it is.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "platform/com/comptr.h"
@@ -28,6 +31,9 @@ bool removeKnownLayer(IUnknown* object);
 // Also those of the application's map.
 ComPtr<ILayer> knownLayer(const String& words);
 ComPtr<IStandaloneTable> knownTable(const String& words);
+// By the run that this thread works for, to whoever started it; nothing for other layers.
+void handOnKnownLayer(IUnknown* object);
+void forgetKnownLayers(std::int32_t run);
 // In the order in which they came, without the application's.
 std::vector<ComPtr<ILayer>> knownLayers();
 std::vector<ComPtr<IStandaloneTable>> knownTables();

@@ -1,0 +1,125 @@
+// Two layers of one name, given to script tools that hand them on to others: each tool works on the rows that were
+// selected for it, and no others go.
+#include <fstream>
+
+#include "platform/com/createinstance.h"
+#include "platform/gp/scriptobject.h"
+#include "platform/gp/utilities.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/environment.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+// Each hands on what it was given until nothing is left of the way, then deletes it. On the way it ends what its caller
+// has selected, and selects other data of the same name.
+constexpr char kToolbox[] = R"py(import tovask
+toolbox = {"label": "Given", "alias": "given"}
+tools = [
+    {"name": "Remove", "label": "Remove", "parameters": [
+        {"name": "layer", "type": "GPFeatureLayer"}, {"name": "way", "type": "GPString"}]},
+    {"name": "RemoveAll", "label": "Remove All", "parameters": [
+        {"name": "layers", "type": "GPMultiValue(GPFeatureLayer)"}, {"name": "way", "type": "GPString"}]},
+    {"name": "RemoveNamed", "label": "Remove Named", "parameters": [
+        {"name": "text", "type": "GPString"}, {"name": "way", "type": "GPString"}]},
+    {"name": "Select", "label": "Select", "parameters": [
+        {"name": "selected", "type": "GPFeatureLayer", "need": "Derived", "direction": "Output"}]}]
+here = tovask.env.packageWorkspace
+
+def Select():
+    tovask.SelectByLocation_sample(here + "/third/lots.shp", "INTERSECT", here + "/near.shp")
+    tovask.SetParameterAsText(0, "lots")
+
+def Remove():
+    tovask.AddToolbox(here + "/Given.pyt")
+    tovask.ClearSelection_management("lots")
+    tovask.SelectByLocation_sample(here + "/third/lots.shp", "INTERSECT", here + "/near.shp")
+    layer, way = tovask.GetParameterAsText(0), tovask.GetParameterAsText(1).split()
+    if way[0] == "tool":
+        tovask.DeleteFeatures_sample(layer)
+    elif way[0] == "rows":
+        rows = tovask.UpdateCursor(layer)
+        for row in rows: rows.DeleteRow(row)
+    elif way[0] == "list":
+        tovask.RemoveAll_given([layer], " ".join(way[1:]))
+    else:
+        tovask.RemoveNamed_given(layer, " ".join(way[1:]))
+RemoveAll = RemoveNamed = Remove
+)py";
+
+class GivenLayersOfScripts : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"all", 6);
+    createPoints(L"near", 1);  // at 0, 0
+    closeWorkspace();
+    gp.put(L"OverwriteOutput", true);
+    std::ofstream(folder.path() / "Given.pyt") << kToolbox;
+    for (const char* const place : {"first", "second", "third"})
+      std::filesystem::create_directory(folder.path() / place);
+    call(L"CopyFeatures_sample", {path(L"near").c_str(), folder.file(L"near.shp").c_str()});
+    call(L"AddToolbox", {folder.file(L"Given.pyt").c_str()});
+  }
+  void TearDown() override {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    while (utilities->RemoveLayer(L"lots") == S_OK) {
+    }
+    Geodatabase::TearDown();
+  }
+  Variant call(const wchar_t* member, const std::vector<Variant>& arguments) {
+    Variant result;
+    EXPECT_OK(gp.call(member, arguments, result)) << narrow(gp.thrown().view());
+    return result;
+  }
+  std::wstring lots(const wchar_t* place) { return folder.file(place) + L"/lots.shp"; }
+  // What is selected lies within the distance of 0, 0.
+  Variant selected(const wchar_t* place, double distance) {
+    call(L"CopyFeatures_sample", {path(L"all").c_str(), lots(place).c_str()});
+    return call(L"SelectByLocation_sample", {lots(place).c_str(), L"WITHIN_A_DISTANCE",
+                                             folder.file(L"near.shp").c_str(), Variant(distance)});
+  }
+  int rowsIn(const wchar_t* place) {
+    ComPtr<IUnknown> table;
+    std::int32_t count = -1;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(lots(place).c_str(), table.out()));
+    if (table) query<ITable>(table)->RowCount(nullptr, &count);
+    return count;
+  }
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+};
+
+// What a script selects or ends for itself is its own matter: the name goes on meaning what it meant to the caller. What
+// it hands out has the name from then on.
+TEST_F(GivenLayersOfScripts, StayTheSameThroughAllTools) {
+  call(L"CopyFeatures_sample", {path(L"all").c_str(), lots(L"third").c_str()});
+  const Variant first = selected(L"first", 0.5);
+  selected(L"second", 3.5);
+  call(L"Remove_given", {first, L"named tool"});
+  EXPECT_EQ(rowsIn(L"first"), 5);
+  EXPECT_EQ(rowsIn(L"second"), 6);
+  call(L"Remove_given", {L"lots", L"list rows"});  // the one that was selected last
+  EXPECT_EQ(rowsIn(L"first"), 5);
+  EXPECT_EQ(rowsIn(L"second"), 3);
+  EXPECT_EQ(rowsIn(L"third"), 6);
+  call(L"Select_given", {});
+  call(L"DeleteFeatures_sample", {L"lots"});
+  EXPECT_EQ(rowsIn(L"second"), 3);
+  EXPECT_EQ(rowsIn(L"third"), 5);
+}
+
+// The end of one brings no older one back.
+TEST_F(GivenLayersOfScripts, AreNotFoundByTheirNameOnceThatHasEnded) {
+  const Variant first = selected(L"first", 0.5), second = selected(L"second", 3.5);
+  Variant ignored;
+  call(L"ClearSelection_management", {L"lots"});
+  EXPECT_TRUE(FAILED(gp.call(L"DeleteFeatures_sample", {L"lots"}, ignored)));
+  EXPECT_EQ(rowsIn(L"first"), 6);
+  EXPECT_EQ(rowsIn(L"second"), 6);
+  call(L"DeleteFeatures_sample", {first});
+  EXPECT_EQ(rowsIn(L"first"), 5);
+}
+
+}  // namespace
+}  // namespace qiro::test
