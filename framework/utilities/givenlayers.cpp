@@ -16,6 +16,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
@@ -151,12 +152,13 @@ ComPtr<IUnknown> GivenLayers::layerOf(std::int32_t number) {
 
 String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
-  if (query<IGPMultiValue>(value)) {
+  if (query<IGPMultiValue>(value) || query<IGPValueTable>(value)) {
     const auto copy = cloneOf(value);
     changeMembers(copy.get(), [&](const ValuePart& part) {
       const String own = textFor(part.value);
-      const auto layer = own == textOf(part.value.get()) ? nullptr : query<IGPLayer>(part.value);
-      if (layer) layer->put_NameString(own);
+      if (own == textOf(part.value.get())) return part.value;
+      if (const auto layer = query<IGPLayer>(part.value)) layer->put_NameString(own);
+      if (const auto view = query<IGPTableView>(part.value)) view->put_NameString(own);
       return part.value;
     });
     return textOf(copy.get());

@@ -197,8 +197,14 @@ void add(IUnknown* object) {
 }
 
 bool remove(const Known& layer) {
+  std::vector<Known> gone;  // closes its data behind the lock
   const std::lock_guard lock(mutex);
-  return std::erase(known, layer) > 0;
+  std::erase_if(known, [&](const Known& other) {
+    const bool isIt = other->run == layer->run && isSameObject(other->object.get(), layer->object.get());
+    if (isIt) gone.push_back(other);
+    return isIt;
+  });
+  return !gone.empty();
 }
 
 // Layers of features and table views are filled through the same operations under two interfaces.
