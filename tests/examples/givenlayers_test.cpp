@@ -2,8 +2,11 @@
 // selected for it, and no others go.
 #include <fstream>
 
+#include "framework/utilities/givenlayers.h"
+#include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/environment.h"
@@ -32,16 +35,17 @@ def Select():
     tovask.SetParameterAsText(0, "lots")
 
 def Remove():
-    tovask.AddToolbox(here + "/Given.pyt")
     tovask.ClearSelection_management("lots")
     tovask.SelectByLocation_sample(here + "/third/lots.shp", "INTERSECT", here + "/near.shp")
     layer, way = tovask.GetParameterAsText(0), tovask.GetParameterAsText(1).split()
     if way[0] == "tool":
-        tovask.DeleteFeatures_sample(layer)
-    elif way[0] == "rows":
+        return tovask.DeleteFeatures_sample(layer)
+    if way[0] == "rows":
         rows = tovask.UpdateCursor(layer)
         for row in rows: rows.DeleteRow(row)
-    elif way[0] == "list":
+        return
+    tovask.AddToolbox(here + "/Given.pyt")
+    if way[0] == "list":
         tovask.RemoveAll_given([layer], " ".join(way[1:]))
     else:
         tovask.RemoveNamed_given(layer, " ".join(way[1:]))
@@ -107,6 +111,31 @@ TEST_F(GivenLayersOfScripts, StayTheSameThroughAllTools) {
   call(L"DeleteFeatures_sample", {L"lots"});
   EXPECT_EQ(rowsIn(L"second"), 3);
   EXPECT_EQ(rowsIn(L"third"), 5);
+}
+
+TEST_F(GivenLayersOfScripts, HaveTextsOfTheirOwnInTheCellsOfTables) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto table = create<IGPValueTable>(CLSID_GPValueTable);
+  ComPtr<ILayer> layers[2];
+  ASSERT_OK(table->AddDataType(dataTypeByName(L"GPFeatureLayer").get()));
+  for (int i = 0; i < 2; ++i) {
+    const auto record = create<IArray>(CLSID_Array);
+    ComPtr<IGPValue> value;
+    selected(i == 0 ? L"first" : L"second", 0.5);
+    ASSERT_OK(utilities->FindMapLayer(L"lots", layers[i].out()));
+    ASSERT_OK(query<IGPUtilitiesMap>(utilities)->MakeValueFromLayer(layers[i].get(), value.out()));
+    ASSERT_OK(record->Add(value.get()));
+    ASSERT_OK(table->AddRecord(record.get()));
+  }
+  GivenLayers given;
+  const GivenLayers::Part part(&given);
+  const std::wstring text(given.textFor(query<IGPValue>(table)).view());
+  const auto end = text.find(L';');
+  ASSERT_NE(end, std::wstring::npos) << narrow(text);
+  EXPECT_TRUE(isSameObject(GivenLayers::find(text.substr(0, end).c_str()).get(), layers[0].get()))
+      << narrow(text);
+  EXPECT_TRUE(isSameObject(GivenLayers::find(text.substr(end + 1).c_str()).get(), layers[1].get()))
+      << narrow(text);
 }
 
 // The end of one brings no older one back.
