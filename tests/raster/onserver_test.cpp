@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/raster/rasterutil.h"
@@ -287,6 +288,54 @@ TEST_F(RastersOnServer, LieInCatalogs) {
   EXPECT_EQ(tables(), "4");
   ASSERT_OK(query<IDataset>(sheets)->Delete());
   EXPECT_EQ(tables(), "2");
+}
+
+// The user cancels when it has been asked about so often.
+class CancelLater final : public Object<ITrackCancel> {
+ public:
+  explicit CancelLater(int questions) : left_(questions) {}
+  HRESULT Cancel() override { return left_ = 0, S_OK; }
+  HRESULT Reset() override { return S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override {
+    const bool goes = left_ > 0 && left_-- > 0;
+    if (goOn) *goOn = goes ? VARIANT_TRUE : VARIANT_FALSE;
+    return goes ? S_OK : S_FALSE;
+  }
+  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
+  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
+
+ private:
+  int left_;
+};
+
+// Whoever gives up in the middle leaves the old raster with all that belongs to it, and nothing else.
+TEST_F(RastersOnServer, ComeBackWhenTheirReplacementIsUndone) {
+  ASSERT_OK(save(relief({.columns = 600, .rows = 400}).get(), L"heights"));
+  ASSERT_OK(query<IRasterDatasetEdit>(datasetAt(path(L"heights")))->ComputeStatistics(VARIANT_FALSE));
+  const auto build = [&] {
+    return query<IRasterPyramid>(datasetAt(path(L"heights")))
+        ->Build(-1, RSP_NearestNeighbor, qiroCompressionNone, 0, VARIANT_FALSE, nullptr);
+  };
+  ASSERT_OK(build());
+  const auto state = [&] {
+    return statisticsOf(path(L"heights")) + run("gdalinfo -checksum " + forGdal("heights")) +
+           ask("SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class WHERE relkind = 'r' AND relnamespace = "
+               "'public'::regnamespace");
+  };
+  const std::string before = state();
+  EXPECT_NE(before.find("Overviews: 300x200"), std::string::npos) << before;
+  {
+    const auto cancel = make<CancelLater>(2);
+    const RunningTracker running(cancel.get());
+    EXPECT_EQ(save(relief({.columns = 1000, .rows = 1000}).get(), L"heights"), E_ABORT);
+  }
+  EXPECT_EQ(state(), before);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(save(relief({.columns = 700, .rows = 10}).get(), L"heights"));
+  ASSERT_OK(build());
+  ASSERT_OK(transaction->AbortTransaction());
+  EXPECT_EQ(state(), before);
 }
 
 // Tools take rasters from the server and put them there, also in place of others; where a database cannot keep

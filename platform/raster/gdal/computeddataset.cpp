@@ -81,6 +81,11 @@ ComputedBand::ComputedBand(ComputedDataset& owner, int number, CellSource& sourc
 
 }  // namespace
 
+bool isComputed(const CellSource& source) {
+  const auto* const own = dynamic_cast<const DatasetSource*>(&source);
+  return !own || own->isComputed();
+}
+
 std::shared_ptr<void> datasetOf(const std::shared_ptr<CellSource>& source) {
   if (const auto own = std::dynamic_pointer_cast<DatasetSource>(source)) return {own, own->dataset()};
   return {GDALDataset::ToHandle(new ComputedDataset(source)), CloseDataset()};

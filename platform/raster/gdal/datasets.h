@@ -25,6 +25,9 @@ class DatasetSource {
   // A rotated file before it was turned to the north; null for all others. Who computes cells looks them up
   // there: cells that are turned and then projected would be those of their neighbours.
   virtual DatasetHandle unturned() const { return nullptr; }
+  // Whether cells of it come from elsewhere than files: from a database above all, where a thread may have a
+  // transaction.
+  virtual bool isComputed() const { return false; }
 };
 
 // A dataset that lies on the grid and in the system of its layout, whatever the file says: rotated rasters
@@ -36,6 +39,8 @@ Dataset openDataset(const std::wstring& path, bool update);
 std::vector<std::wstring> namesInFile(const std::wstring& path);
 // The same for a place where nobody but this process puts files.
 Dataset openCheckedDataset(const std::wstring& path, bool update);
+
+bool isComputed(const CellSource& source);  // as its dataset says, or as it has none
 
 // The source's own dataset, or one that asks the source for its cells; it lives as long as the answer.
 std::shared_ptr<void> datasetOf(const std::shared_ptr<CellSource>& source);

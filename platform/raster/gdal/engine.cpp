@@ -19,15 +19,18 @@ constexpr GIntBig kBlockMemory = 128 << 20;
 
 class ViewCells final : public CellSource, public DatasetSource {
  public:
-  explicit ViewCells(const View& view) : layout_(view.layout), dataset_(datasetOfView(view)) {}
+  explicit ViewCells(const View& view)
+      : layout_(view.layout), isComputed_(raster::isComputed(*view.source)), dataset_(datasetOfView(view)) {}
   const Layout& layout() const override { return layout_; }
   GDALDatasetH dataset() const override { return dataset_.get(); }
+  bool isComputed() const override { return isComputed_; }
   void read(std::int32_t band, const Window& window, void* cells) override {
     readCells(dataset_.get(), band, window, layout_.type, cells);
   }
 
  private:
   Layout layout_;
+  const bool isComputed_;
   std::shared_ptr<void> dataset_;
 };
 

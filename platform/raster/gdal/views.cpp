@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "platform/geometry/chosentransformations.h"
+#include "platform/os/workingthread.h"
 #include "platform/raster/gdal/errors.h"
 
 namespace qiro::raster {
@@ -213,8 +214,34 @@ static GDALRasterBandH lastBand(GDALDatasetH dataset) {
   return GDALGetRasterBand(dataset, GDALGetRasterCount(dataset));
 }
 
+namespace {
+
+// Cells that other threads read while the one that made this waits for them: they see what it sees, also what
+// only its transaction knows.
+class CellsForHelpers final : public CellSource {
+ public:
+  explicit CellsForHelpers(std::shared_ptr<CellSource> source) : source_(std::move(source)) {}
+  const Layout& layout() const override { return source_->layout(); }
+  void read(std::int32_t band, const Window& window, void* cells) override {
+    std::optional<WorkFor> steps;
+    if (workingThread() != caller_) steps.emplace(caller_);
+    source_->read(band, window, cells);
+  }
+
+ private:
+  const std::shared_ptr<CellSource> source_;
+  const std::thread::id caller_ = workingThread();
+};
+
+View forHelpers(View view) {
+  if (isComputed(*view.source)) view.source = std::make_shared<CellsForHelpers>(view.source);
+  return view;
+}
+
+}  // namespace
+
 void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
-  const std::shared_ptr<void> source = chosenBands(view);
+  const std::shared_ptr<void> source = chosenBands(forHelpers(view));
   Words words;
   describeWarp(words, view);
   words.add({"-wo", view.layout.noData ? "INIT_DEST=NO_DATA" : "INIT_DEST=0"});
