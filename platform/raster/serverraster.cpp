@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/utf8.h"
@@ -70,13 +71,17 @@ void ServerRaster::refuseOddForm() const {
 }
 
 void ServerRaster::settleCells() {
-  const auto isLikeFirst = [](const auto& list) {
-    return std::ranges::all_of(list, [&](const auto& each) { return each == list.front(); });
+  const auto isLikeFirst = [](const auto& list, auto isSame) {
+    return std::ranges::all_of(list, [&](const auto& each) { return isSame(each, list.front()); });
+  };
+  // What is no number is equal to nothing, and yet the same value.
+  const auto isSameMissing = [](const std::optional<double>& one, const std::optional<double>& other) {
+    return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
   };
   layout_.type = tileKind(raster_.cells.front())->type;
-  if (!isLikeFirst(raster_.cells)) layout_.type = PixelF64;
+  if (!isLikeFirst(raster_.cells, std::equal_to())) layout_.type = PixelF64;
   if (!raster_.noData.empty()) layout_.noData = raster_.noData.front();
-  if (raster_.noData.empty() || isLikeFirst(raster_.noData)) return;
+  if (raster_.noData.empty() || isLikeFirst(raster_.noData, isSameMissing)) return;
   layout_.type = layout_.type == PixelF32 ? PixelF64 : roomierType(layout_.type);
   layout_.noData = rangeOf(layout_.type)->smallest;
 }

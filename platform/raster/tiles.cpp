@@ -110,6 +110,14 @@ const TileKind* tileKindFor(rstPixelType type, bool isSignedByte) {
   return found == std::end(kKinds) ? nullptr : found;
 }
 
+// PostGIS lists the values of missing cells with 15 digits. The last few numbers would be rounded to ones that are
+// none: then nobody could list the database's rasters any more.
+static std::optional<double> listableMissing(std::optional<double> value) {
+  constexpr double kLargest = 1.79769313486231e308;
+  if (!value || !std::isfinite(*value)) return value;
+  return std::clamp(*value, -kLargest, kLargest);
+}
+
 void TileWriter::begin(const Window& window, std::int32_t srid) {
   const CellGrid& grid = layout_.grid;
   bytes_.clear();
@@ -126,7 +134,7 @@ void TileWriter::begin(const Window& window, std::int32_t srid) {
 }
 
 void TileWriter::addBand(const void* cells) {
-  const std::optional<double>& noData = layout_.noData;
+  const std::optional<double> noData = listableMissing(layout_.noData);
   append(bytes_, static_cast<std::uint8_t>(kind_.number | (noData ? kHasNoData : 0)));
   withStoredType(kind_, [&](auto* type) {
     using Stored = std::remove_pointer_t<decltype(type)>;
@@ -134,12 +142,22 @@ void TileWriter::addBand(const void* cells) {
     if (kind_.number != 3) {
       const char* const from = static_cast<const char*>(cells);
       bytes_.insert(bytes_.end(), from, from + cells_ * sizeof(Stored));
+      if (std::is_same_v<Stored, double> && noData && std::isfinite(*noData) && noData != layout_.noData)
+        renameMissing(*noData);
       return;
     }
     const auto* const numbers = static_cast<const std::int16_t*>(cells);
     std::transform(numbers, numbers + cells_, std::back_inserter(bytes_),
                    [](std::int16_t number) { return static_cast<char>(number); });
   });
+}
+
+// In the band that was added last.
+void TileWriter::renameMissing(double name) {
+  char* const cells = bytes_.data() + bytes_.size() - cells_ * sizeof name;
+  for (std::size_t i = 0; i < cells_; ++i)
+    if (std::memcmp(cells + i * sizeof name, &*layout_.noData, sizeof name) == 0)
+      std::memcpy(cells + i * sizeof name, &name, sizeof name);
 }
 
 void TileWriter::end(std::string& text) const {

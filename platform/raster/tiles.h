@@ -30,6 +30,8 @@ class TileWriter {
   void end(std::string& text) const;
 
  private:
+  void renameMissing(double name);
+
   const Layout& layout_;
   const TileKind& kind_;
   std::vector<char> bytes_;

@@ -1,6 +1,8 @@
 // Rasters of a geodatabase on a server, held against what GDAL reads and what raster2pgsql writes there.
 #include <algorithm>
+#include <atomic>
 #include <fstream>
+#include <thread>
 
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
@@ -96,6 +98,28 @@ TEST_F(RastersOnServer, AreThoseOfOtherPrograms) {
     EXPECT_EQ(ask("SELECT pixel_types[1] FROM gis.raster_columns WHERE r_table_name = '" + name + "'"),
               kind.name);
     EXPECT_EQ(numbersOf(open(path(fromUtf8(name))).get()), numbersOf(raster.get()));
+  }
+}
+
+// Cells without a value stay that, whatever stands for them, and everybody can list the rasters.
+TEST_F(RastersOnServer, KnowMissingCellsByOddNumbers) {
+  std::ofstream(file("few.asc")) << "ncols 4\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 5 2 2\n";
+  const auto said = [](const std::string& raster) {
+    return run("gdalinfo -stats " + raster + " | grep -oE 'Type=[A-Za-z0-9]*|STATISTICS_(MIN|MAX|VALID).*'");
+  };
+  for (const auto& [type, value] :
+       {std::pair("Float32", "nan"), std::pair("Float64", "-1.7976931348623157e308"),
+        std::pair("Float64", "1.7976931348623157e308")}) {
+    SCOPED_TRACE(value);
+    run("gdalwarp -q -overwrite -srcnodata 5 -dstnodata " + std::string(value) + " -ot " + type + " " +
+        file("few.asc") + " " + file("few.tif"));
+    ASSERT_OK(save(open(folder.file(L"few.tif")).get(), L"few")) << pendingError();
+    EXPECT_EQ(ask("SELECT s.count, s.min, s.max FROM few, gis.st_summarystats(rast) s"), "3|1|2");
+    EXPECT_EQ(ask("SELECT count(nodata_values) FROM gis.raster_columns"), "1");
+    ASSERT_OK(
+        query<IDataset>(datasetAt(path(L"few")))->Copy(L"back.tif", files.get(), ComPtr<IDataset>().out()));
+    EXPECT_EQ(said(file("back.tif")), said(file("few.tif")));
+    ASSERT_OK(query<IDataset>(datasetAt(folder.file(L"back.tif")))->Delete());
   }
 }
 
@@ -336,6 +360,26 @@ TEST_F(RastersOnServer, ComeBackWhenTheirReplacementIsUndone) {
   ASSERT_OK(build());
   ASSERT_OK(transaction->AbortTransaction());
   EXPECT_EQ(state(), before);
+}
+
+// Whoever comes second replaces what the first has made, or is told that he cannot; either raster is whole.
+TEST_F(RastersOnServer, TakeTurnsWhenSeveralSaveOne) {
+  const auto small = relief({.columns = 300}), large = relief({.columns = 400});
+  ASSERT_OK(save(small.get(), L"heights"));
+  std::atomic<int> failures = 0;
+  const auto saveOften = [&](std::int32_t columns) {
+    const auto raster = relief({.columns = columns});
+    for (int times = 0; times < 5; ++times)
+      if (FAILED(save(raster.get(), L"heights")))
+        ++failures, std::fprintf(stderr, "refused: %s\n", pendingError().c_str());
+  };
+  std::thread other(saveOften, 300);
+  saveOften(400);
+  other.join();
+  EXPECT_EQ(failures, 0);
+  const std::vector<double> now = numbersOf(open(path(L"heights")).get());
+  EXPECT_TRUE(now == numbersOf(small.get()) || now == numbersOf(large.get()));
+  EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
 }
 
 // Tools take rasters from the server and put them there, also in place of others; where a database cannot keep

@@ -59,8 +59,17 @@ std::wstring ServerStore::flawForRasters() {
 
 TiledRaster ServerStore::describeRaster(std::wstring_view name) {
   const auto session = this->session();
-  Connection& connection = session->connection();
-  const TableName table = tableNamed(connection, name);
+  TiledRaster raster;
+  session->together([&] {
+    Connection& connection = session->connection();
+    // Nobody puts another raster in its place between two questions: who looks at a table keeps it there.
+    connection.run("SELECT FROM " + tableNamed(connection, name).quoted() + " LIMIT 0");
+    raster = describeRaster(connection, tableNamed(connection, name));
+  });
+  return raster;
+}
+
+TiledRaster ServerStore::describeRaster(Connection& connection, const TableName& table) {
   needRasters(connection);
   const std::string& postgis = connection.postgis();
   // The view's own column of extents wants PostGIS among the user's names.
@@ -78,7 +87,7 @@ TiledRaster ServerStore::describeRaster(std::wstring_view name) {
       {table.owner, table.table, table.id});
   if (found.empty())
     throw Failure{STG_E_FILENOTFOUND,
-                  L"'" + std::wstring(name) +
+                  L"'" + fromUtf8(table.table) +
                       L"' is no raster, or lacks the constraints that tell what its tiles "
                       L"have in common."};
   const AnswerRow row = found[0];

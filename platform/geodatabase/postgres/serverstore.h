@@ -171,9 +171,11 @@ class ServerStore final : public WorkspaceStore,
   std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
   std::shared_ptr<ServerTable> openTable(std::uint32_t id) const;  // null where nobody has it open
   void unfollowTables();
+  TiledRaster describeRaster(Connection& connection, const TableName& table);
   // A new table of tiles, with the constraints that tell what they have in common.
   TableName writeTiles(Connection& connection, const TableName& table, std::int32_t srid,
                        const NextTile& next) const;
+  TableName holdAlone(Connection& connection, std::wstring_view name);  // until the transaction ends
   void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
   void renameTable(Connection& connection, const TableName& table, const std::string& newName);
 

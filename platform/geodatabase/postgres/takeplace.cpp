@@ -122,9 +122,21 @@ void define(Connection& connection, const Dependent& dependent, const TableName&
 
 }  // namespace
 
+// Whoever else is about to replace the table comes first: then it is his that is replaced.
+TableName ServerStore::holdAlone(Connection& connection, std::wstring_view name) {
+  for (TableName table = tableNamed(connection, name);;) {
+    locks_.refuseExcluded(table.id, name);
+    stopReaders(table.id);
+    if (table.kind == "TABLE") connection.run("LOCK TABLE " + table.quoted() + " IN ACCESS EXCLUSIVE MODE");
+    const TableName now = tableNamed(connection, name);
+    if (now.id == table.id) return now;
+    table = now;
+  }
+}
+
 void ServerStore::takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) {
   change([&](Connection& connection) {
-    const TableName old = tableNamed(connection, name);
+    const TableName old = holdAlone(connection, name);
     const TableName next = tableNamed(connection, draft);
     refuseReferred(connection, old);
     const std::vector<Dependent> triggers = triggersOf(connection, old, next),
