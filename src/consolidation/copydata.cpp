@@ -52,6 +52,7 @@ ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
 }
 
 Packed kept(Journey& journey) { return {journey.source.dataset, true}; }
+Packed keptPrivate(Journey& journey) { return {journey.source.dataset, true, {}, true}; }
 Packed asItIs(Journey& journey) { return {journey.source.dataset, false}; }
 Packed asFound(Journey& journey) { return {journey.found, false}; }
 
@@ -64,15 +65,28 @@ Packed swizzled(Journey& journey) {
   return {query<IDataset>(dataset), false};
 }
 
+// Points and joins are as private as a table that they are made of.
+bool isPrivate(Session& session, const ComPtr<IName>& name) {
+  ComPtr<IName> table;
+  ComPtr<IDatasetName> first, second;
+  if (const auto points = query<IXYEventSourceName>(name)) {
+    check(points->get_EventTableName(table.out()));
+    return isPrivate(session, table);
+  }
+  if (const auto join = query<IJoinedName>(name)) {
+    check(join->get_FirstName(first.out()));
+    check(join->get_SecondName(second.out()));
+    return isPrivate(session, query<IName>(first)) || isPrivate(session, query<IName>(second));
+  }
+  const String path = name ? catalogPathOf(name.get()) : String();
+  const bool isInPackedFolder = !placeInCopy(path, session.sourceFolder, session.targetFolder).IsEmpty();
+  return path.StartsWith(L"/") && endOfConnectionFile(path) == 0 && !isInPackedFolder &&
+         !session.folders.hold(path) && !mayBringData(session, path);
+}
+
 // Perhaps a stranger has made the map or toolbox that shows it.
 bool isPrivateFile(Journey& journey) {
-  const Source& source = journey.source;
-  Session& session = journey.session;
-  const bool isFile = !source.isRemote() && source.path.StartsWith(L"/");
-  const bool isInPackedFolder =
-      !placeInCopy(source.path, session.sourceFolder, session.targetFolder).IsEmpty();
-  return isFile && !isInPackedFolder && !session.folders.hold(source.path) &&
-         !mayBringData(session, source.path);
+  return !journey.source.isRemote() && isPrivate(journey.session, journey.source.name);
 }
 
 // Folders and whole geodatabases.
@@ -273,7 +287,7 @@ constexpr struct {
     {L"pointed at the server's data", isSwizzled, swizzled},
     {L"known to the server", isOnServersList, kept},
     {L"unwanted view", isUnwantedView, kept},
-    {L"private", isPrivateFile, kept},
+    {L"private", isPrivateFile, keptPrivate},
     {L"workspace", isWorkspace, workspace},
     {L"stays on its server", staysOnServer, throughConnectionFile},
     {L"in the package", isInPackage, asItIs},
@@ -309,7 +323,7 @@ Packed bandOf(const Packed& packed, const ComPtr<IDataset>& asked) {
   ComPtr<IRasterBand> band;
   check(asked->get_Name(name.out()));
   check(copies->FindBand(name, band.out()));
-  return {query<IDataset>(band), packed.isKept};
+  return {query<IDataset>(band), packed.isKept, {}, packed.isPrivate};
 }
 
 Packed copyTool(Session& session, const ComPtr<IGPTool>& tool) {

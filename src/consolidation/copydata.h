@@ -17,6 +17,7 @@ struct Packed {
       dataset;          // what is to be used from now on; null where a warning says that nothing was copied
   bool isKept = false;  // the source itself, since it stays where it lies
   String path = {};     // by which values name it in the package, where only others can open it there
+  bool isPrivate = false;  // kept since it is nobody else's: documents do not name it either
 };
 
 Packed copyData(Session& session, const ComPtr<IDataset>& dataset);

@@ -4,6 +4,7 @@
 #include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/name.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
+#include "src/consolidation/privateplaces.h"
 #include "tests/consolidation/packing.h"
 #include "tests/support/messages.h"
 
@@ -81,6 +82,32 @@ TEST_F(FileDatasets, HaveNothingOfWhatTheExtentLeavesOut) {
   fs::remove_all(package), fs::create_directory(package);
   ASSERT_OK(pack({(town / "countries.shp").wstring()}, options));
   expectSame("ogrinfo -ro -al -q", "countries.shp", copies[0]);
+}
+
+// Whoever made the map may have meant its reader's files.
+TEST_F(FileDatasets, PointsOfAPrivateTableStayWithIt) {
+  const auto fields = create<IPropertySet>(CLSID_PropertySet);
+  fields->SetProperty(L"XField", Variant(L"X"));
+  fields->SetProperty(L"YField", Variant(L"Y"));
+  const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+  const fs::path keys = folder.path() / ".keys";
+  ComPtr<IName> table;
+  ComPtr<IUnknown> points;
+  fs::create_directory(keys), fs::rename(town / "wells.csv", keys / "wells.csv");
+  fs::create_symlink(keys / "wells.csv", town / "wells.csv");
+  query<IDataset>(dataset((town / "wells.csv").wstring()))->get_FullName(table.out());
+  name->putref_EventTableName(table.get());
+  name->putref_EventProperties(fields.get());
+  ASSERT_OK(query<IName>(name)->Open(points.out()));
+  for (const bool converted : {false, true}) {
+    Options options;
+    options.forceSimpleCopy = converted;
+    ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+      const consolidation::WithinDocument here(session, folder.file(L"town.mxd"));
+      EXPECT_TRUE(consolidation::copyData(session, query<IDataset>(points)).isPrivate);
+    }));
+    EXPECT_FALSE(holds("second"));
+  }
 }
 
 TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {

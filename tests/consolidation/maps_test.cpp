@@ -297,6 +297,33 @@ TEST_P(PackedMaps, BringNoKeysToWhichTheirTablesLead) {
   EXPECT_EQ(told, 2);
 }
 
+// What stays here since it is private is named in no document either, whatever leads to it.
+TEST_P(PackedMaps, NameNoPrivatePlaces) {
+  if (onServer) return;
+  const auto countries = countryLayer();
+  ComPtr<IWorkspace> place;
+  ComPtr<ITable> capitals, shown;
+  const auto outlines = shapefileLayer();
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->OpenFromFile((sources / "city.gdb").wstring().c_str(), 0, place.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(place)->OpenTable(L"notes", capitals.out()));
+  ASSERT_OK(query<IDisplayTable>(countries)->get_DisplayTable(shown.out()));
+  ASSERT_OK(query<IRelateEdit>(countries)->AddRelationshipClass(
+      related(shown.get(), L"name", capitals.get(), L"COUNTRY").get()));
+  writeMap({countries, outlines, rasterLayer()});
+  const fs::path keys = folder.path() / ".keys";
+  fs::create_directory(keys);
+  for (const char* const file : {"city.gdb", "elevation.tif"}) {
+    fs::rename(sources / file, keys / file);
+    fs::create_symlink(keys / file, sources / file);
+  }
+  ASSERT_OK(packMap());
+  EXPECT_EQ(filesWith(package, folder.path().string()), "");
+  EXPECT_EQ(filesWith(package, "Cairo"), "");
+  const std::string packed = mapContentElsewhere((moved() / "v105" / "town.mxd").wstring());
+  EXPECT_NE(packed.find("Egypt"), std::string::npos) << packed;
+}
+
 // People keep data in such folders of their own.
 TEST_P(PackedMaps, BringTheirLayersFromHiddenFolders) {
   if (onServer) return;

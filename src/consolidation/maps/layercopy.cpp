@@ -74,7 +74,7 @@ void removeJoins(IUnknown* layer) {
 }
 
 // A source that names several datasets: each of them is copied.
-void packNamesIn(Session& session, IUnknown* copy) {
+bool packNamesIn(Session& session, IUnknown* copy) {
   const auto names = query<IArray>(sourceNameOf(copy));
   const auto edit = query<IArrayEdit>(names);
   for (std::int32_t i = 0; edit && i < countOf(names.get()); ++i) {
@@ -86,9 +86,11 @@ void packNamesIn(Session& session, IUnknown* copy) {
     if (!dataset) continue;
     const Packed packed = dataFor(session, dataset);
     if (!packed.dataset) throw E_FAIL;
+    if (packed.isPrivate) return false;
     check(packed.dataset->get_FullName(now.out()));
     check(edit->Replace(i, now.get()));
   }
+  return true;
 }
 
 void showDataset(IUnknown* copy, IDataset* dataset) {
@@ -101,13 +103,14 @@ void showDataset(IUnknown* copy, IDataset* dataset) {
   check(repointLayer(copy, name.get()));
 }
 
-// The data of a layer or table, and the copy pointed at it. False for data that this package leaves out.
+// The data of a layer or table, and the copy pointed at it. False for data that this package leaves out, and for
+// what is private.
 bool packData(Session& session, IUnknown* source, IUnknown* copy) {
   const auto name = sourceNameOf(source);
   ComPtr<IUnknown> opened;
   removeJoins(copy);
   if (!name) return true;
-  if (query<IArray>(name)) return packNamesIn(session, copy), true;
+  if (query<IArray>(name)) return packNamesIn(session, copy);
   if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) {
     if (session.stores.swizzling) return true;  // it stays as it is
     fail(kNoData, nameOfLayer(source));
@@ -118,7 +121,7 @@ bool packData(Session& session, IUnknown* source, IUnknown* copy) {
   const auto dataset = query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front()));
   const bool isNew = !session.copies.copyOf(name.get());
   const Packed packed = dataFor(session, dataset);
-  if (!packed.dataset && session.maps.keepsLostLayers) return false;
+  if (packed.isPrivate || (!packed.dataset && session.maps.keepsLostLayers)) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
   const bool namesImages = query<IRasterCatalogLayer>(copy) && !session.stores.swizzling;
@@ -203,7 +206,7 @@ void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* ma
   if (!isStillThere(session, source, [&] { return openData(source); })) return takeDataAway(copy);
   if (!packData(session, source, copy)) return takeDataAway(copy);
   RunningTracker::goOn();
-  packJoins(session, source, copy);
+  if (!packJoins(session, source, copy)) return takeDataAway(copy);
   if (isStillThere(session, source, [&] { return openRelates(source); }))
     packRelates(session, source, copy);
   else

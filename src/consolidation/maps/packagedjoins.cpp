@@ -49,6 +49,7 @@ bool isSameData(IUnknown* a, IUnknown* b) {
          Place::of(first.get()) == Place::of(second.get());
 }
 
+// Null for what is private or made with a private table.
 ComPtr<ITable> packagedTable(Session& session, const ComPtr<ITable>& table);
 
 // The relationship of a join between the copies of its two tables.
@@ -79,11 +80,12 @@ ComPtr<ITable> packagedTable(Session& session, const ComPtr<ITable>& table) {
   if (!join) {
     const Packed packed = dataFor(session, query<IDataset>(table));
     if (!packed.dataset) throw Failure{E_FAIL, L"A joined or related table could not be copied."};
-    return query<ITable>(packed.dataset);
+    return packed.isPrivate ? nullptr : query<ITable>(packed.dataset);
   }
   const Level level(*join);
   const auto source = packagedTable(session, level.source), partner = packagedTable(session, level.partner);
   ComPtr<ITable> joined;
+  if (!source || !partner) return nullptr;
   check(joinTables(source.get(), packagedRelationship(session, level, source, partner).get(), level.type,
                    joined.out()));
   return joined;
@@ -109,13 +111,15 @@ ComPtr<ITable> shownTable(IUnknown* layer) {
   return table ? table : query<ITable>(dataOf(layer));
 }
 
-void packJoins(Session& session, IUnknown* source, IUnknown* copy) {
+bool packJoins(Session& session, IUnknown* source, IUnknown* copy) {
   const auto host = query<IJoinHost>(copy);
   for (const Level& level : levelsOf(shownTable(source))) {
     if (!host) throw Failure{E_FAIL, L"The copy of a layer with joined tables takes none."};
     const auto partner = packagedTable(session, level.partner);
+    if (!partner) return false;
     check(host->AddJoin(packagedRelationship(session, level, shownTable(copy), partner).get(), level.type));
   }
+  return true;
 }
 
 void packRelates(Session& session, IUnknown* source, IUnknown* copy) {
@@ -141,6 +145,7 @@ void packRelates(Session& session, IUnknown* source, IUnknown* copy) {
       continue;
     }
     const auto newEnd = packagedTable(session, end);
+    if (!newEnd) continue;  // who packed it has told
     const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
     ComPtr<IRelationshipClass> made;
     check(factory->OpenRelationshipClass(

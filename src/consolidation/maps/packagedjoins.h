@@ -13,8 +13,9 @@ namespace qiro::consolidation {
 // The table that a layer or standalone table shows; null without data.
 ComPtr<ITable> shownTable(IUnknown* layer);
 
-// `copy` shows the copied data already. It gets the joins of `source`, in the order in which they were made.
-void packJoins(Session& session, IUnknown* source, IUnknown* copy);
+// `copy` shows the copied data already. It gets the joins of `source`, in the order in which they were made. False
+// when one of their tables is private: without its fields nothing is shown as it was.
+bool packJoins(Session& session, IUnknown* source, IUnknown* copy);
 // And its relates: those that begin at the layer's own data or at a table that is joined to it.
 void packRelates(Session& session, IUnknown* source, IUnknown* copy);
 
