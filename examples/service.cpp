@@ -9,8 +9,8 @@
 //   curl -O http://127.0.0.1:8800/…                                          fetches a file of the result
 //
 // Clients name data by its path below DATA; all else on this machine is refused. Features come back as
-// GeoJSON, rows of tables as a list, rasters as files in FOLDER/output. The tool runs for one client after the
-// other.
+// GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files in FOLDER/output. The tool
+// runs for one client after the other.
 #include <httplib.h>
 
 #include <condition_variable>
@@ -177,19 +177,26 @@ class Host {
  private:
   std::wstring errorsOf(IGeoProcessorResult* run) const {
     ComPtr<IGPMessages> messages;
-    String all(takeErrorText());
+    String all(takeErrorText()), unproposed;
+    int reasons = 0;  // the first says only that there are some
+    const auto add = [&](const String& words) { all += (all.IsEmpty() ? L"" : L" ") + words; };
     if (run) check(run->get_Messages(messages.out()));
     for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
       VARIANT_BOOL isError = VARIANT_FALSE;
       BString text;
       if (message) check(message->IsError(&isError));
-      if (isError) check(message->get_Description(text.out()));
-      if (isError) all += (all.IsEmpty() ? L"" : L" ") + String(text.c_str());
-      if (isError && isOfUnproposedOutput(*message, text))
-        all +=
-            L" Clients name no outputs: a tool that is published proposes them in its UpdateParameters, as "
-            L"proposeOutput does in examples/toolbox.";
+      if (!isError) continue;
+      check(message->get_Description(text.out()));
+      if (isOfUnproposedOutput(*message, text))
+        unproposed = text.c_str();
+      else
+        add(text.c_str()), ++reasons;
     }
+    // While its inputs are wrong, any tool may propose none.
+    if (!unproposed.IsEmpty() && reasons < 2)
+      add(unproposed +
+          L" Clients name no outputs: a tool that is published proposes them in its UpdateParameters, as "
+          L"proposeOutput does in examples/toolbox.");
     return all.str();
   }
 

@@ -140,7 +140,7 @@ String ownTextOf(const ComPtr<IGPValue>& value) {
   PipeChannel* const host = GpScriptBase::GetGpScriptBase()->GetOperationsChannel();
   Variant answer;
   if (text.IsEmpty()) return text;
-  if (!host) return GivenLayers::ofProcess().textFor(value);
+  if (!host) return GivenLayers::ofProcess().textFor(value, GivenLayers::Use::inList);
   return host->describe(value.get(), kTextOfValue, answer.out()) == S_OK ? answer.text() : text;
 }
 

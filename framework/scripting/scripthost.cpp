@@ -144,7 +144,8 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return qiro::answer([&] { OwnMemory::beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
   if (String(property) == kKeepsLayers) return channel_.keepLayers(layers_), S_OK;
   if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
-    return qiro::answer([&] { return Variant(layers_.textFor(named)).copyTo(value); });
+    return qiro::answer(
+        [&] { return Variant(layers_.textFor(named, GivenLayers::Use::inList)).copyTo(value); });
   if (ScriptToolRun::isAsked(property))
     return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
                 : reportError(E_FAIL, L"No script tool is running.");

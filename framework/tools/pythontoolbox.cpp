@@ -41,7 +41,9 @@ Number choiceIn(IJSONObject* object, const wchar_t* name, std::initializer_list<
       return static_cast<Number>(index);
     ++index;
   }
-  refuse(file, L"'" + given.str() + L"' is no " + name + L" of a parameter.");
+  std::wstring words;
+  for (const wchar_t* const choice : choices) words += (words.empty() ? L"" : L" or ") + std::wstring(choice);
+  refuse(file, L"'" + given.str() + L"' is no " + name + L" of a parameter. Use " + words + L".");
 }
 
 // A name that is misspelt would be passed over, and a tool ask for what nobody meant.

@@ -1,6 +1,8 @@
 #include "framework/utilities/givenlayers.h"
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
@@ -99,15 +101,22 @@ GivenLayers::Part::~Part() { ofThread = before_; }
 
 ComPtr<IUnknown> GivenLayers::find(const String& text) {
   for (GivenLayers* given = ofThread ? ofThread : &ofProcess(); given; given = given->outer_)
-    if (auto object = given->named(text)) return object;
+    for (const Named& each :
+         given->named([&](const Named& one) { return one.text.CompareNoCase(text) == 0; }))
+      if (!isTaken(each)) return each.object;
   return nullptr;
 }
 
-ComPtr<IUnknown> GivenLayers::named(const String& text) {
+template <class Condition>
+std::vector<GivenLayers::Named> GivenLayers::named(Condition condition) {
+  std::vector<Named> found;
   const std::lock_guard lock(mutex_);
-  for (const auto& [name, object] : objects_)
-    if (name.CompareNoCase(text) == 0) return object;
-  return nullptr;
+  std::ranges::copy_if(objects_, std::back_inserter(found), condition);
+  return found;
+}
+
+bool GivenLayers::isTaken(const Named& layer) {
+  return layer.use == Use::inList && existingName(layer.text, currentWorkspace());
 }
 
 std::int32_t GivenLayers::numberOfRun() { return ofThread ? ofThread->number_ : 0; }
@@ -150,12 +159,12 @@ ComPtr<IUnknown> GivenLayers::layerOf(std::int32_t number) {
   return nullptr;
 }
 
-String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
+String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const String text = textOf(value.get());
   if (query<IGPMultiValue>(value) || query<IGPValueTable>(value)) {
     const auto copy = cloneOf(value);
     changeMembers(copy.get(), [&](const ValuePart& part) {
-      const String own = textFor(part.value);
+      const String own = textFor(part.value, use);
       if (own == textOf(part.value.get())) return part.value;
       if (const auto layer = query<IGPLayer>(part.value)) layer->put_NameString(own);
       if (const auto view = query<IGPTableView>(part.value)) view->put_NameString(own);
@@ -174,10 +183,10 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value) {
     return placeIn(value.get()).IsEmpty() ||
                    (!isMadeByTool(own.get()) && isSameObject(objectNamed(text).get(), own.get()))
                ? text
-               : add(own, name);
+               : add(own, name, use);
   const auto made = storedLayer(value);
   if (!made) return text;
-  const String free = add(made, name);
+  const String free = add(made, name, use);
   return query<ILayer>(made)->put_Name(free), free;
 }
 
@@ -201,18 +210,16 @@ String GivenLayers::keep(const ComPtr<IRecordSet>& rows) {
   return kept_.back().path;
 }
 
-String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name) {
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& [known, other] : objects_)
-      if (isSameObject(other.get(), object.get())) return known;
-  }
+String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name, Use use) {
+  for (const Named& each :
+       named([&](const Named& one) { return isSameObject(one.object.get(), object.get()); }))
+    if (each.use <= use && !isTaken(each)) return each.text;
   String free;  // never the plain name, which may come to mean another one
   int i = 1;
   do free = String::formatted(L"%s_%d", name, i++);
   while (objectNamed(free) || existingName(free, currentWorkspace()));
   const std::lock_guard lock(mutex_);
-  objects_.emplace_back(free, object);
+  objects_.push_back({free, object, use});
   return free;
 }
 

@@ -37,8 +37,12 @@ class GivenLayers final : public TravellingLayers {
   // For texts that this process itself writes for what it has, as in the lists of its own script.
   static GivenLayers& ofProcess();
 
+  // A parameter's text means its layer until the run ends. That in a list, which the script never sees, gives way to
+  // data that gets the name later.
+  enum class Use { asParameter, inList };
+
   // The value's own text, where that finds the same rows.
-  String textFor(const ComPtr<IGPValue>& value);
+  String textFor(const ComPtr<IGPValue>& value, Use use = Use::asParameter);
 
   // Of the run for which this thread works; 0 for none.
   static std::int32_t numberOfRun();
@@ -67,14 +71,21 @@ class GivenLayers final : public TravellingLayers {
 
  private:
   GivenLayers(GivenLayers* outer, std::int32_t number);
-  ComPtr<IUnknown> named(const String& text);
-  String add(const ComPtr<IUnknown>& object, const String& name);
+  struct Named {
+    String text;
+    ComPtr<IUnknown> object;
+    Use use;
+  };
+  template <class Condition>
+  std::vector<Named> named(Condition condition);
+  static bool isTaken(const Named& layer);
+  String add(const ComPtr<IUnknown>& object, const String& name, Use use);
   String keep(const ComPtr<IRecordSet>& rows);
 
   GivenLayers* const outer_;
   const std::int32_t number_;
   std::mutex mutex_;
-  std::vector<std::pair<String, ComPtr<IUnknown>>> objects_;
+  std::vector<Named> objects_;
   std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;
   struct Kept {
     ComPtr<IRecordSet> rows;

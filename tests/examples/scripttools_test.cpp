@@ -152,6 +152,12 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
         "toolbox = {'alias': 'wrong'}\ntools = [{'name': 'A', 'parameters': [{'name': 'b', 'ned': 'c'}]}]\n");
   write(L"toolless.pyt", "toolbox = {'alias': 'toolless'}\n");
   write(L"idle.pyt", "tools = [{'name': 'Dig'}]\ndef dig(): pass\n");
+  write(L"greedy.pyt", "tools = [{'name': 'Dig'}]\ndef Dig(where): pass\n");
+  write(L"single.pyt", "tools = {'name': 'Dig'}\ndef Dig(): pass\n");
+  write(L"twins.pyt",
+        "tools = [{'name': 'Dig', 'parameters': [{'name': 'a'}, {'name': 'A'}]}]\ndef Dig(): pass\n");
+  write(L"misspelt.pyt", "toolbox = {'alais': 'garden'}\ntools = []\n");
+  write(L"computed.pyt", "tools = []\ntoolbox = {'alias': 'gar' + 'den'}\n");
   write(L"busy.pyt", "from os import *\ntools = [{'name': 'Dig'}]\n");
   write(L"errors.py",
         "import tovask\n"
@@ -170,6 +176,11 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
         "refused(\"'ned'\", tovask.AddToolbox, folder + '/wrong.pyt')\n"
         "refused(\"no list 'tools'\", tovask.AddToolbox, folder + '/toolless.pyt')\n"
         "refused(\"'Dig' has no function\", tovask.AddToolbox, folder + '/idle.pyt')\n"
+        "refused('GetParameterAsText', tovask.AddToolbox, folder + '/greedy.pyt')\n"
+        "refused('no list of dictionaries', tovask.AddToolbox, folder + '/single.pyt')\n"
+        "refused(\"two parameters called 'a'\", tovask.AddToolbox, folder + '/twins.pyt')\n"
+        "refused(\"'alais'\", tovask.AddToolbox, folder + '/misspelt.pyt')\n"
+        "refused(\"line 2: 'toolbox' is no plain literal\", tovask.AddToolbox, folder + '/computed.pyt')\n"
         "tovask.AddToolbox(folder + '/busy.pyt')\n"
         "select, data = tovask.SelectByLocation_sample, folder + '/africa.gpkg/'\n"
         "refused('Use Intersect, ', select, data + 'cities', 'NEARBY', data + 'countries')\n"
@@ -187,6 +198,23 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
 }
 
 // Lists are Python's own; those who know other engines go through them by steps.
+// In a list a selection has a text that the script never sees: data that is called so later is what its name means.
+TEST_F(ScriptTools, NameDataLikeTheTextOfASelection) {
+  std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
+  write(L"names.py",
+        "import tovask\n"
+        "data = tovask.env.packageWorkspace + '/africa.gpkg'\n"
+        "rows = lambda name: len(list(tovask.SearchCursor(name)))\n"
+        "coast = tovask.SelectByLocation_sample(data + '/cities', 'INTERSECT', data + '/countries')\n"
+        "tovask.env.workspace = data\n"
+        "tovask.CopyFeatures_sample([coast], 'copy')\n"
+        "tovask.CopyFeatures_sample(data + '/cities', 'cities_1', \"name = 'Lagos'\")\n"
+        "tovask.CopyFeatures_sample([coast], 'again')\n"
+        "tovask.SetParameterAsText(2, '%d %s' % (rows('cities_1'), rows('again') == rows('copy') > 1))\n");
+  script(L"Names", L"names.py");
+  EXPECT_EQ(run(L"Names", {}), "1 True") << told;
+}
+
 TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
   write(L"lists.py",
         "import tovask\n"

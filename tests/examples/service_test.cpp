@@ -52,6 +52,9 @@ END
   EXPECT_EQ(outside.find(data), std::string::npos) << outside;
   const std::string misspelt = ask("-d in_features=africa.gpkg/countries -d wehre=landlocked=1");
   EXPECT_NE(misspelt.find("no input 'wehre'"), std::string::npos) << misspelt;
+  const std::string missing = ask("-d where=landlocked=1");
+  EXPECT_NE(missing.find("Input Features needs a value."), std::string::npos) << missing;
+  EXPECT_EQ(missing.find("Output"), std::string::npos) << "clients name none: " << missing;
 
   // Browsers write headers in small letters; those who are silent hold up nobody.
   const std::string small = answerOf("(" + begin + R"(python3 - $url <<'END'
