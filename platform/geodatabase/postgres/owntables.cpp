@@ -205,7 +205,8 @@ bool hasPlaceFor(Connection& connection, std::wstring_view what) {
     return true;
   } catch (const Failure& failure) {
     if (connection.hasFailedTransaction() || !Losses::areHeard()) throw;
-    Losses::tell(failure.words);
+    Losses::tell(
+        failure.words.substr(0, failure.words.find_last_not_of(L'.') + 1));  // a list ends its sentences
     return false;
   }
 }

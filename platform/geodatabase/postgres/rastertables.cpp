@@ -189,7 +189,8 @@ std::string ServerStore::keptBeside(const TiledRaster& raster) {
 void ServerStore::keepBeside(std::wstring_view name, const std::string& bytes) {
   change([&](Connection& connection) {
     if (bytes.empty() && !hasOwnTables(connection)) return;
-    if (!hasPlaceFor(connection, L"What belongs to '" + std::wstring(name) + L"' beside its cells")) return;
+    // A new raster has no name yet that anybody knows; who hears of it has been told which one it is.
+    if (!hasPlaceFor(connection, L"What belongs to the raster beside its cells")) return;
     const TableName table = tableNamed(connection, name);
     connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND table_id = $2", {kBeside, table.id});
     if (bytes.empty()) return;
