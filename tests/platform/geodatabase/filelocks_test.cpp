@@ -19,7 +19,8 @@ void readAll(const std::string& file) {
 }
 
 bool isLocked(const std::string& file) {
-  return askSqlite(file, "INSERT INTO rows VALUES (2)").find("locked") != std::string::npos;
+  // Without waiting, unlike askSqlite().
+  return answerOf("sqlite3 '" + file + "' 'INSERT INTO rows VALUES (2)'").find("locked") != std::string::npos;
 }
 
 class FileLocks : public ::testing::TestWithParam<const char*> {
