@@ -66,10 +66,27 @@ HRESULT removeLink(const String& path) {
 }
 
 HRESULT removeFiles(const String& path) {
+  const bool isDatabase = isDatabaseFile(path.view()) && !isFolder(path.view());
   if (isFolder(path.view())) RETURN_IF_FAILED(removeGeodatabasesIn(path));
-  return removeTree(path.view())
-             ? S_OK
-             : reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
+  if (!removeTree(path.view()))
+    return reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
+  // SQLite would play what waits there into the next database of that name.
+  if (isDatabase)
+    for (const wchar_t* const ending : formatOf(path.view()).beside) DeleteFileW((path + ending).view());
+  return S_OK;
+}
+
+// Databases of other programs are files here, and part of their rows may wait beside them.
+HRESULT copyPlainFile(const String& from, const String& to) {
+  if (!isDatabaseFile(from.view())) return CopyFileW(from.view(), to.view(), true) ? S_OK : lastErrorCode();
+  if (FileExists(to.view()))
+    return reportError(HRESULT_FROM_WIN32(80), L"'" + to.str() + L"' exists already.");
+  return answer([&] { copyFile(from.view(), to.view()); });
+}
+HRESULT renamePlainFile(const String& from, const String& to) {
+  if (isDatabaseFile(from.view()) && !isFolder(from.view()))
+    return answer([&] { moveDatabase(from.view(), to.view()); });
+  return MoveFileW(from.view(), to.view()) ? S_OK : lastErrorCode();
 }
 
 bool isOfRows(IName* name) {
@@ -169,7 +186,7 @@ HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {
   if (const auto file = query<IFileName>(source)) {
     const String old = catalogPathOf(query<IName>(file).get());
     if (isFolder(old.view())) return answer([&] { copyFolder(old.view(), path.view()); });
-    return CopyFileW(old.view(), path.view(), true) ? S_OK : lastErrorCode();
+    return copyPlainFile(old, path);
   }
   const auto dataset = query<IDataset>(source);
   const Place place = Place::at(path, L"", DataKind::file);
@@ -189,8 +206,7 @@ HRESULT GPUtilities::Rename(IGPValue* from, IGPValue* to) {
   RETURN_IF_FAILED(OpenDataset(from, source.out()));
   if (const auto dataset = query<IDataset>(source))
     return dataset->Rename(FileSystemPath(textOf(to)).GetFile());
-  const String old = fullPath(textOf(from));
-  return MoveFileW(old.view(), fullPath(textOf(to)).view()) ? S_OK : lastErrorCode();
+  return renamePlainFile(fullPath(textOf(from)), fullPath(textOf(to)));
 }
 
 }  // namespace qiro

@@ -37,6 +37,8 @@ bool changeNotes(std::wstring_view geodatabase, const ChangeOfNote& change);
 // Before a geodatabase is moved to a name: SQLite would play what a program that died has left beside the
 // file of that name into the new one. Throws when the old one is in use.
 void clearPlaceOfDatabase(std::wstring_view file);
+// Gives a database another name, with the rows that wait beside it. Throws when that is taken.
+void moveDatabase(std::wstring_view from, std::wstring_view to);
 
 // Copies a file that lies beside a database. What went after it was listed had been given up before the
 // database was copied: no row needs it.

@@ -3,6 +3,7 @@
 #include "platform/carto/map.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/sqlite/database.h"
 #include "platform/gp/layervalues.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
@@ -212,6 +213,35 @@ TEST_F(Utilities, DeleteAndCopyTheDataOfValues) {
   EXPECT_OK(utilities->Exists(to.get(), &exists));
   EXPECT_TRUE(exists);
   EXPECT_TRUE(FAILED(utilities->Delete(from.get())));
+}
+
+// They are files here, but a program that died has left rows beside them.
+TEST_F(Utilities, DatabasesOfOthersTakeWhatWaitsBesideThemAlong) {
+  const std::string made = (folder.path() / "made.db").string(),
+                    other = (folder.path() / "other.db").string();
+  test::askSqlite(made, "PRAGMA journal_mode = WAL; CREATE TABLE late (a)");
+  {
+    store::Database writer(folder.file(L"made.db"), store::Database::Mode::open);
+    writer.run("PRAGMA wal_autocheckpoint = 0; INSERT INTO late VALUES (42)");
+    for (const std::string ending : {"", "-wal"}) std::filesystem::copy_file(made + ending, other + ending);
+  }
+  ASSERT_GT(std::filesystem::file_size(other + "-wal"), 0u);
+  const auto at = [&](const wchar_t* name) { return test::valueOf(L"DEFile", folder.file(name).c_str()); };
+  const auto data = query<IGPUtilitiesData>(utilities);
+  const auto rows = [&](const char* name) {
+    return test::askSqlite((folder.path() / name).string(), "SELECT a FROM late");
+  };
+  std::ofstream(folder.path() / "taken.db") << "x";
+  EXPECT_TRUE(FAILED(data->Rename(at(L"other.db").get(), at(L"taken.db").get())));
+  EXPECT_TRUE(FAILED(data->Copy(at(L"other.db").get(), at(L"taken.db").get())));
+  std::filesystem::copy_file(other, folder.path() / "gone.db");
+  std::filesystem::copy_file(other + "-wal", folder.path() / "gone.db-wal");
+  EXPECT_OK(data->Rename(at(L"other.db").get(), at(L"renamed.db").get()));
+  EXPECT_OK(data->Copy(at(L"renamed.db").get(), at(L"copy.db").get()));
+  EXPECT_EQ(rows("renamed.db") + rows("copy.db"), "4242");
+  EXPECT_OK(utilities->Delete(at(L"gone.db").get()));
+  for (const char* const left : {"other.db", "other.db-wal", "gone.db", "gone.db-wal"})
+    EXPECT_FALSE(std::filesystem::exists(folder.path() / left)) << left;
 }
 
 // What links lead to stays, wherever they lie.

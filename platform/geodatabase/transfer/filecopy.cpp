@@ -284,4 +284,15 @@ void clearPlaceOfDatabase(std::wstring_view file) {
   for (const wchar_t* const ending : formatOf(file).beside) fs::remove(place.string() + toUtf8(ending));
 }
 
+void moveDatabase(std::wstring_view from, std::wstring_view to) {
+  const fs::path source = toSystemPath(from), target = toSystemPath(to);
+  if (fs::exists(target)) throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
+  clearPlaceOfDatabase(textOf(target));
+  fs::rename(source, target);
+  for (const wchar_t* const ending : formatOf(from).beside) {
+    const fs::path part = source.string() + toUtf8(ending);
+    if (fs::exists(part)) fs::rename(part, target.string() + toUtf8(ending));
+  }
+}
+
 }  // namespace qiro

@@ -127,16 +127,9 @@ class GeodatabaseFactory : public FactoryBase {
     return answer([&] {
       const fs::path source = sourceOf(*workspace);
       const fs::path target = pathOf(folder) / source.filename();
-      if (fs::exists(target))
-        throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
       if (isWorkspaceOpen(textOf(source)))
         throw Failure{E_ACCESSDENIED, L"'" + textOf(source) + L"' is in use."};
-      clearPlaceOfDatabase(textOf(target));
-      fs::rename(source, target);
-      for (const wchar_t* const ending : formatOf(textOf(source)).beside) {
-        const fs::path part = source.string() + toUtf8(ending);
-        if (fs::exists(part)) fs::rename(part, target.string() + toUtf8(ending));
-      }
+      moveDatabase(textOf(source), textOf(target));
       if (moved) *moved = VARIANT_TRUE;
     });
   }
