@@ -21,6 +21,7 @@ constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".pn
 // Those that read a system file; the second ones when their header does not tell the system.
 constexpr std::string_view kWithoutHeader[] = {".shp", ".asc", ".sdat"},
                            kWithHeader[] = {".bil", ".bip", ".bsq", ".flt"};
+constexpr std::string_view kTexts[] = {".csv", ".txt", ".tab", ".tsv"}, kTables[] = {".shp", ".dbf"};
 constexpr std::string_view kShapes[] = {".shp"}, kTiff[] = {".tif", ".tiff"}, kJpeg[] = {".jpg", ".jpeg"};
 
 struct Reading {
@@ -42,7 +43,7 @@ fs::path neighbour(const fs::path& dataset, Endings endings, bool (*counts)(cons
   for (const std::string_view ending : endings) {
     for (const std::string& written : {std::string(ending), withLetters(ending, std::toupper)}) {
       const fs::path other = fs::path(dataset).replace_extension(written);
-      if (written != dataset.extension() && counts(other)) return other;
+      if (ending != withLetters(dataset.extension().string(), std::tolower) && counts(other)) return other;
     }
   }
   return {};
@@ -67,10 +68,21 @@ bool isHeaderWithSystem(const fs::path& header) {
 bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   if (file.stem() != dataset.stem()) return false;
   const std::string ending = withLetters(file.extension().string(), std::tolower);
+  const std::string own = withLetters(dataset.extension().string(), std::tolower);
+  // What describes a table of texts describes all of that name, and a shapefile has its letters told alike.
+  const bool isOfText = std::ranges::count(kTexts, own) > 0;
+  if (isOfText && !neighbour(dataset, kTexts, isThere).empty()) return true;
+  if (isOfText && ending == ".cpg" && !neighbour(dataset, kTables, isThere).empty()) return true;
   return std::ranges::any_of(kReadings, [&](const Reading& reading) {
     return std::ranges::count(reading.files, ending) > 0 &&
            !neighbour(dataset, reading.readers, isThere).empty();
   });
+}
+
+bool canComeBeside(const fs::path& dataset, const fs::path& file) {
+  // More programs read system files than are known here.
+  const bool isSystem = withLetters(file.extension().string(), std::tolower) == kOfSystem[0];
+  return !isReadByOthers(dataset, file) && !(isSystem && isThere(file));
 }
 
 bool readsSystemFile(const fs::path& dataset) {

@@ -8,6 +8,8 @@ namespace qiro {
 
 // Whether another dataset beside this one reads the file too.
 bool isReadByOthers(const std::filesystem::path& dataset, const std::filesystem::path& file);
+// Whether the file can come to lie beside a dataset, in place of one that is there, and nothing else changes.
+bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
 // Whether a dataset takes its coordinate system from its ".prj". Many pictures bring it themselves.
 bool readsSystemFile(const std::filesystem::path& dataset);

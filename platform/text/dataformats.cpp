@@ -16,7 +16,7 @@ constexpr const wchar_t* kOfShapefile[] = {L".shp", L".shx", L".prj", L".cpg",  
                                            L".qix", L".idm", L".ind", L".shp.xml", L".dbf.xml", L".dbf"};
 constexpr Endings kBesideShapes = Endings(kOfShapefile).subspan(1),
                   kBesideRows = Endings(kOfShapefile).first(std::size(kOfShapefile) - 1);
-constexpr const wchar_t* kOfText[] = {L".csvt", L".prj"};
+constexpr const wchar_t* kOfText[] = {L".csvt", L".cpg", L".prj"};
 
 constexpr DataFormat kFormats[] = {
     {.ending = L".gdb", .kind = geodatabaseFolder, .holdsSeveral = true},

@@ -14,6 +14,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/directorycursor.h"
 #include "platform/os/files.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
@@ -65,9 +66,12 @@ bool copyFilesBeside(const FileSystemPath& from, const FileSystemPath& to) {
   };
   const DataFormat& format = formatOf(from.view());
   if (format.isSqlite()) return true;  // its copy has all that waits there
+  if (formatOf(to.view()).kind != format.kind) return true;
   return std::ranges::all_of(format.beside, [&](const wchar_t* ending) {
     const FileSystemPath part = withEnding(from, ending), copy = withEnding(to, ending);
-    return !FileExists(part.view()) || FileExists(copy.view()) || copyAnything(part, copy);
+    if (!canComeBeside(toSystemPath(to.view()), toSystemPath(copy.view()))) return true;
+    if (FileExists(part.view())) return copyAnything(part, copy);
+    return !FileExists(copy.view()) || DeleteFileW(copy.view());  // it told of what was replaced
   });
 }
 
@@ -132,7 +136,12 @@ HRESULT FolderPaste(IName* sourceName, String sourcePath, IGPDataType* dataType,
   if (!sourceName) return E_POINTER;
   ComPtr<IName> source(sourceName);
   const FileSystemPath from(sourcePath), to(destinationPath);
-  if (isReadOnlyTable(from) && isReadOnlyTable(to)) source = nameOfFile(sourcePath);
+  if (isReadOnlyTable(from) && isReadOnlyTable(to)) {
+    ComPtr<IUnknown> table;
+    // Maps of other programs end so too. Their rows lie in other files, and opening them says so.
+    if (formatOf(from.view()).ending == L".tab") RETURN_IF_FAILED(source->Open(table.out()));
+    source = nameOfFile(sourcePath);
+  }
 
   BString type;
   if (dataType) dataType->get_Name(type.out());

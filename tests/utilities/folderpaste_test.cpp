@@ -4,6 +4,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/gp/utilities.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -37,6 +38,26 @@ TEST_F(FolderPaste, CopiesFilesWithTheirMetadata) {
   EXPECT_EQ(paste(fileName(L"a.lyr"), L"a.lyr", L"c.lyr"), E_FAIL);  // its metadata cannot be written
   EXPECT_EQ(paste(fileName(L"a.lyr"), L"a.lyr", L"a.lyr"), E_FAIL);
   EXPECT_EQ(read("a.lyr"), "x");
+}
+
+// What describes a table comes with it, in place of what described the one there, and changes no other data.
+TEST_F(FolderPaste, TextTablesAreDescribedByTheirOwnFiles) {
+  write("a.csv", "n\n1\n"), write("a.csvt", "Integer"), write("a.cpg", "CP1252"), write("a.prj", "system");
+  write("b.csv", "o"), write("b.csvt", "Date"), write("b.cpg", "CP437");
+  write("c.shp"), write("c.dbf"), write("d.csv", "n\n2\n"), write("map.tab", "!table\n!version 300\n\n");
+  EXPECT_OK(paste(fileName(L"a.csv"), L"a.csv", L"b.csv"));
+  EXPECT_EQ(read("b.csv") + read("b.csvt") + read("b.cpg") + read("b.prj"), "n\n1\nIntegerCP1252system");
+  EXPECT_OK(paste(fileName(L"a.csv"), L"a.csv", L"c.csv"));
+  EXPECT_EQ(read("c.csvt") + read("c.cpg") + read("c.prj"),
+            "Integer");  // the others would tell of the shapes
+  EXPECT_OK(paste(fileName(L"d.csv"), L"d.csv", L"b.csv"));
+  EXPECT_EQ(read("b.csv") + read("b.csvt") + read("b.cpg"), "n\n2\n");
+
+  ComPtr<IName> map;  // a map of another program: its rows lie elsewhere
+  ASSERT_OK(
+      create<IGPUtilities>(CLSID_GPUtilities)->GetNameForPath(folder.file(L"map.tab").c_str(), map.out()));
+  EXPECT_TRUE(FAILED(paste(map, L"map.tab", L"copy.tab")));
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "copy.tab"));
 }
 
 // What is written but lies in the log yet comes along, and the original keeps its locks.

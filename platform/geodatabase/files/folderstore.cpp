@@ -512,13 +512,15 @@ class TextFolder final : public FolderStore {
     const std::vector<std::string> files = filesOf(old.str());
     refuseElsewhere(newName);
     std::wstring renamed(newName);
-    if (!isText(renamed)) renamed += L"." + old.GetExtension().str();
+    if (!isText(renamed)) renamed += old.GetExtension().str();
     if (!MoveFileW(file(old.view()), file(renamed)))
       throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed + L"'."};
     for (const std::string& part : files | std::views::drop(1)) {
-      FileSystemPath place(file(renamed));
-      place.SetExtension(FileSystemPath(fromUtf8(part)).GetExtension());
-      if (!FileExists(place.view())) MoveFileW(file(fromUtf8(part)), place.view());
+      const std::filesystem::path table = toSystemPath(file(renamed));
+      const auto place =
+          std::filesystem::path(table).replace_extension(std::filesystem::path(part).extension());
+      std::error_code ignored;
+      if (canComeBeside(table, place)) std::filesystem::rename(folder() / part, place, ignored);
     }
   }
 
@@ -527,17 +529,11 @@ class TextFolder final : public FolderStore {
   // The table first. What describes another one too stays with that.
   std::vector<std::string> filesOf(const std::wstring& name) const {
     const std::filesystem::path table = folder() / fileNameOf(file(name));
-    const auto isThere = [&](const std::wstring& ending) {
-      return store::isThere(
-          fromUtf8(std::filesystem::path(table).replace_extension(toUtf8(ending)).string()));
-    };
     std::vector<std::string> files = {table.filename()};
-    if (std::ranges::count_if(endings(), [&](const auto& each) { return !each.empty() && isThere(each); }) >
-        1)
-      return files;
     for (const wchar_t* const ending : formatOf(name).beside) {
       const auto part = std::filesystem::path(table).replace_extension(toUtf8(ending));
-      if (isThere(ending) && !isReadByOthers(table, part)) files.push_back(part.filename());
+      if (store::isThere(fromUtf8(part.string())) && !isReadByOthers(table, part))
+        files.push_back(part.filename());
     }
     return files;
   }

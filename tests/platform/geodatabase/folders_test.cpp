@@ -511,6 +511,9 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   ASSERT_OK(workspace->OpenTable(L"western.csv", table.out()));
   ASSERT_OK(table->GetRow(0, row.out()));
   EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
+  ASSERT_OK(query<IDataset>(table)->Rename(L"places"));
+  ASSERT_OK(workspace->OpenTable(L"places.csv", table.out()));
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "western.cpg"));
 }
 
 TEST_F(Folders, ATextTableHasRows) {

@@ -146,7 +146,9 @@ TEST_F(Aside, WriteProtectedFilesStay) {
 }
 
 TEST_F(Aside, FilesThatOthersReadAreKnown) {
-  for (const char* name : {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq"}) write(name, "");
+  for (const char* name : {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq", "d.SHP", "e.csv",
+                           "e.TXT", "f.csv", "f.dbf"})
+    write(name, "");
   const struct {
     const char *dataset, *file;
     bool isShared;
@@ -154,7 +156,8 @@ TEST_F(Aside, FilesThatOthersReadAreKnown) {
       {"a.shp", "a.prj", true},  {"a.flt", "a.prj", true},      {"a.shp", "a.dbf", false},
       {"b.shp", "b.prj", false}, {"a.flt", "a.hdr", false},     {"c.bil", "c.hdr", true},
       {"c.bil", "c.HDR", true},  {"c.bil", "c.bil.hdr", false}, {"a.flt", "a.wld", true},
-      {"a.TIF", "a.tfw", false},
+      {"a.TIF", "a.tfw", false}, {"d.shp", "d.PRJ", false},     {"e.csv", "e.csvt", true},
+      {"f.csv", "f.cpg", true},  {"f.csv", "f.csvt", false},
   };
   for (const auto& [dataset, file, isShared] : cases)
     EXPECT_EQ(isReadByOthers(folder.path() / dataset, folder.path() / file), isShared) << dataset << file;
