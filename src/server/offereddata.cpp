@@ -110,7 +110,8 @@ ComPtr<ITable> viewFor(ITable& table, const Rows& own, const Rows& wanted) {
 
 bool leadsElsewhere(const String& path) {
   const auto leads = [](const String& file) {
-    const DataFormatKind kind = formatOf(file.view()).kind;
+    // Who opens a file looks at its end alone: it may be called ".lyr" and no more.
+    const DataFormatKind kind = formatOf((L"a" + FileSystemPath(file).GetFile()).view()).kind;
     return kind == DataFormatKind::connection || kind == DataFormatKind::document ||
            kind == DataFormatKind::mosaic;
   };

@@ -16,6 +16,7 @@
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
+#include "src/server/offereddata.h"
 #include "tests/server/service.h"
 #include "tests/support/rasters.h"
 
@@ -262,6 +263,8 @@ TEST_F(ClientInput, LeadsToNoDataThatIsNotOffered) {
   features->OpenFeatureClass(L"secret", points.out()), shown->putref_FeatureClass(points.get());
   ASSERT_OK(saveLayerFile(query<ILayer>(shown).get(), folder.file(L"client/mine.lyr").c_str()));
   inputs({L"DEFile"}, {folder.file(L"client/mine.lyr")})->get_Element(0, ways["layer file"].out());
+  for (const wchar_t* const file : {L"/jobs/.lyr", L"/jobs/a.LYR", L"/jobs/a.pld/towns", L"/jobs/a.vrt"})
+    EXPECT_TRUE(leadsElsewhere(file)) << narrow(file);
   const auto plain = ways;
   for (const auto& [name, value] : plain) {
     const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
