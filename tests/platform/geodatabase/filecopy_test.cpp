@@ -98,7 +98,7 @@ TEST_P(CopyOfBusyFile, LeavesItsOwnWritersAlone) {
   writer.run("BEGIN IMMEDIATE; DELETE FROM accounts WHERE id < 10");
   EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
   EXPECT_EQ(ask("copy.gpkg", "SELECT count(*) FROM accounts"), "20000");
-  EXPECT_NE(ask("bank.gpkg", "DELETE FROM accounts"), "");
+  EXPECT_NE(answerOf("sqlite3 '" + path("bank.gpkg") + "' 'DELETE FROM accounts'"), "");  // at once
   writer.run("COMMIT");
   EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
   EXPECT_EQ(ask("copy.gpkg", "SELECT count(*) FROM accounts"), "19991");
