@@ -1,4 +1,5 @@
 """Scripts that must print the same alone and behind a host: scriptcases.py CASE, in a folder with africa.gpkg and elevation.tif."""
+import contextlib
 import datetime
 import multiprocessing
 import os
@@ -7,7 +8,6 @@ import signal
 import sqlite3
 import subprocess
 import sys
-import time
 from multiprocessing.pool import ThreadPool
 
 import tovask
@@ -200,10 +200,8 @@ def workers_that_end():
         worker = multiprocessing.get_context("fork").Process(target=insert_unreleased, args=(end,))
         worker.start()
         worker.join()
-        for _ in range(1200):  # a host may hear of the end a little later
-            if not os.path.exists("africa.gpkg-journal"):
-                break
-            time.sleep(0.1)
+        with contextlib.closing(sqlite3.connect("africa.gpkg", timeout=50)) as file:
+            file.execute("begin immediate")  # a host may hear of the end a little later, and writes until then
         print(worker.exitcode, count(CITIES) - before)
 
 
