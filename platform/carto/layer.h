@@ -46,11 +46,6 @@ struct IGeoFeatureLayer : IUnknown {
   virtual HRESULT get_Renderer(IFeatureRenderer** renderer) = 0;  // the object itself; may be null
   virtual HRESULT putref_Renderer(IFeatureRenderer* renderer) = 0;
 };
-// Layers that draw no features but stand on a feature class.
-struct ILayerClassSource : IUnknown {
-  static constexpr GUID iid = "{C9ECF83A-E253-4DA1-B214-63FC22A61CCB}"_guid;
-  virtual HRESULT get_FeatureClass(IFeatureClass** featureClass) = 0;
-};
 struct ILayerEffects : IUnknown {
   static constexpr GUID iid = "{1C26D6FD-AD29-4B6A-8A93-22E94767075E}"_guid;
   virtual HRESULT get_Transparency(std::int16_t* percent) = 0;

@@ -10,7 +10,6 @@
 
 namespace qiro {
 
-struct IUID;
 struct IWorkspaceFactory;
 
 struct IName : IUnknown {
@@ -172,12 +171,7 @@ struct IFileNames : IUnknown {
 };
 inline constexpr CLSID CLSID_FileNames = "{1CB97498-EAA4-4209-A43E-4A393CBC4FFE}"_guid;
 
-// A name around another one, and the name of a join made of two dataset names.
-struct IWrappingName : IUnknown {
-  static constexpr GUID iid = "{7EA706EA-68CB-4C95-B7E1-F82DF1C874CA}"_guid;
-  virtual HRESULT get_InnerName(IName** name) = 0;
-  virtual HRESULT putref_InnerName(IName* name) = 0;
-};
+// The name of a join, made of two dataset names.
 struct IJoinedName : IUnknown {
   static constexpr GUID iid = "{9B0FFCE9-D499-4277-8AC4-60E980EFCC63}"_guid;
   virtual HRESULT get_FirstName(IDatasetName** name) = 0;
@@ -207,13 +201,6 @@ struct ICatalogWorkspaceSource : IUnknown {
   virtual HRESULT get_CatalogWorkspace(IWorkspace** workspace) = 0;
 };
 
-// Names of containers that belong to somebody else: outputs in them are never deleted.
-struct IContainerName : IUnknown {
-  static constexpr GUID iid = "{312D1E4A-FB51-45F6-AD87-A6321E045154}"_guid;
-  virtual HRESULT get_Qualifier(BSTR* text) = 0;
-  virtual HRESULT get_DatasetNames(qiroDatasetType type, IEnumDatasetName** names) = 0;
-};
-
 // Kinds of names, told by the interface alone.
 struct IRowCopyName : IUnknown {  // the data can only be copied row by row
   static constexpr GUID iid = "{D7F43BAF-ED34-42B7-86F8-1CCF9529CE2D}"_guid;
@@ -223,18 +210,6 @@ struct IStreamedRowCopyName : IUnknown {  // as above, read only once
 };
 struct ISubDatasetName : IUnknown {
   static constexpr GUID iid = "{93C2DDB8-926A-4F58-9652-69229C5AABEF}"_guid;
-};
-struct IUnrecordedName : IUnknown {  // never entered among copied datasets
-  static constexpr GUID iid = "{80C6DCA5-A442-48D5-A6E3-2E4940BCD37E}"_guid;
-};
-struct IRefreshMarkerName : IUnknown {  // stands for several datasets at once
-  static constexpr GUID iid = "{14D99B17-C9BA-4EB7-BD1B-0C5C54041340}"_guid;
-};
-struct INameWithoutCatalogPath : IUnknown {
-  static constexpr GUID iid = "{FB6666C3-8CC3-47B0-ADAF-85067A91C716}"_guid;
-};
-struct IMemoryNameWithoutCatalogPath : IUnknown {
-  static constexpr GUID iid = "{79B8EC6C-7B3A-443D-B957-11345A0E46BF}"_guid;
 };
 
 }  // namespace qiro

@@ -128,11 +128,6 @@ struct IFeatureClassContainer : IUnknown {
   virtual HRESULT get_ClassByName(const wchar_t* name, IFeatureClass** featureClass) = 0;
 };
 
-struct IFeatureDatasetExtensions : IUnknown {
-  static constexpr GUID iid = "{9A7EB7F7-A8A5-4FA6-BA8E-F33BD7540D98}"_guid;
-  virtual HRESULT FindExtension(qiroDatasetType type, IUnknown** extension) = 0;  // null for none
-};
-
 // Questions that a class answers about writing to it. A missing interface means: writable, no
 // edit session needed.
 struct IClassEditRequirement : IUnknown {
@@ -197,38 +192,12 @@ struct IGlobalIdDescription : IUnknown {
   virtual HRESULT get_HasGlobalID(VARIANT_BOOL* has) = 0;
   virtual HRESULT get_GlobalIDFieldName(BSTR* name) = 0;
 };
-struct IPostLoad : IUnknown {
-  static constexpr GUID iid = "{3F14F804-469A-4D5C-AB49-D9654AE0CC2E}"_guid;
-  virtual HRESULT AfterLoad() = 0;
-};
-// A table whose shown definition may change without touching the database.
-struct ITableLayerDefinition : IUnknown {
-  static constexpr GUID iid = "{E06D3419-5C9D-4404-9908-A2BE4A0516B9}"_guid;
-  virtual HRESULT put_GeometryType(qiroGeometryType type) = 0;
-  virtual HRESULT put_HasZ(VARIANT_BOOL has) = 0;
-  virtual HRESULT put_HasM(VARIANT_BOOL has) = 0;
-  virtual HRESULT putref_Extent(IGeometry* extent) = 0;
-  virtual HRESULT CanChangeSpatialReference(VARIANT_BOOL* can) = 0;
-  virtual HRESULT ChangeSpatialReference(ISpatialReference* reference) = 0;
-};
-struct IDatasetEnabling : IUnknown {
-  static constexpr GUID iid = "{F2702351-3F64-4212-B89D-596C0F313803}"_guid;
-  virtual HRESULT get_IsEnabled(VARIANT_BOOL* enabled) = 0;
-  virtual HRESULT Enable(std::int32_t option, const VARIANT& settings, std::int32_t reserved) = 0;
-};
-struct IRelatedObjects : IUnknown {
-  static constexpr GUID iid = "{FD97829D-793D-4E9C-8D32-AACB30A323FB}"_guid;
-  virtual HRESULT get_RelatedObjects(std::int32_t kind, IEnumDataset** objects) = 0;
-};
 // Marks tables that store no null values.
 struct INFOTable : IUnknown {
   static constexpr GUID iid = "{D3EC3D31-CFFE-11D2-B0DC-0000F8780820}"_guid;
 };
 struct IEditableTable : IUnknown {
   static constexpr GUID iid = "{1AFCDB32-AC09-11D2-8A1E-006097AFF44E}"_guid;
-};
-struct ITrimmingExempt : IUnknown {
-  static constexpr GUID iid = "{2E644A15-AEB0-4E49-B233-30282FAA7968}"_guid;
 };
 
 // A cursor for a purpose: 1 changes rows, 0 and 3 read them. `messages` and `tracker` may be null.

@@ -146,11 +146,6 @@ struct IWorkspaceKeptProperties : IUnknown {
   virtual HRESULT PutProperties(const wchar_t* kind, const wchar_t* name, const wchar_t* table,
                                 IPropertySet* properties) = 0;  // null removes them
 };
-struct IWorkspaceExtensionDatasets : IUnknown {
-  static constexpr GUID iid = "{A3687E5F-34E4-4F25-8638-CFB9BC215506}"_guid;
-  virtual HRESULT HandlesType(qiroDatasetType type, VARIANT_BOOL* handles) = 0;
-  virtual HRESULT RegisterDataset(qiroDatasetType type, const wchar_t* container, const wchar_t* name) = 0;
-};
 struct IWorkspaceExtensionCache : IUnknown {
   static constexpr GUID iid = "{85E2B78E-7AE8-44BD-A2E8-9172B8D76678}"_guid;
   virtual HRESULT Refresh(qiroDatasetType type, const wchar_t* container, const wchar_t* name) = 0;
@@ -183,10 +178,6 @@ struct IWorkspaceQualifier : IUnknown {
   static constexpr GUID iid = "{916407F6-F787-4C09-81E3-3C45B1AC24E3}"_guid;
   virtual HRESULT get_Qualifier(BSTR* text) = 0;  // "database.owner"; empty when there is none
 };
-struct IDatasetRegistration : IUnknown {
-  static constexpr GUID iid = "{3C72E016-F6C5-467F-A0CF-068E9EE48576}"_guid;
-  virtual HRESULT Register(IDatasetName* name, std::int32_t option) = 0;
-};
 struct ILocalDatabaseEditQuestion : IUnknown {
   static constexpr GUID iid = "{64BBB690-BBF5-4808-874C-C7FF8CC81E75}"_guid;
   virtual HRESULT NeedsEditSession(qiroDatasetType type, std::int32_t objectClassId, VARIANT_BOOL* needs) = 0;
@@ -210,9 +201,6 @@ struct IWorkspaceUnqualifiedNames : IUnknown {
 };
 struct INetCDFWorkspace : IUnknown {
   static constexpr GUID iid = "{2D289EA0-E56E-44E9-BDB7-1BC829222CC3}"_guid;
-};
-struct IRowCopyWorkspace : IUnknown {  // can only be read row by row
-  static constexpr GUID iid = "{28738712-0602-4E2C-9CC0-6646D0D7C662}"_guid;
 };
 
 struct IWorkspaceFactory : IUnknown {
@@ -239,9 +227,6 @@ struct IWorkspaceFactoryCache : IUnknown {
 // Marks factories whose new names are checked whole, not by the part before the dot.
 struct IWholeNameFactory : IUnknown {
   static constexpr GUID iid = "{D65E8293-B579-4CE1-BA20-5120401D6983}"_guid;
-};
-struct IOleDatabaseFactory : IUnknown {
-  static constexpr GUID iid = "{EFEC0004-3A41-42C0-9214-9823821B277D}"_guid;
 };
 
 inline constexpr CLSID CLSID_FileGeodatabaseWorkspaceFactory = "{71FE75F0-EA0C-4406-873E-B7D53748AE7E}"_guid;

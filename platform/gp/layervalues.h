@@ -65,10 +65,6 @@ struct IGPTableView : IUnknown {
   virtual HRESULT AddToFIDSet(std::int32_t id) = 0;
 };
 
-struct IGPFeatureLayerImpl : IUnknown {
-  static constexpr GUID iid = "{2F4A6C8E-1B3D-4F5A-8C7E-9D0B1A2C3E02}"_guid;
-  virtual HRESULT get_OriginalDE(IDEFeatureClass** element) = 0;  // before the field information
-};
 struct IGPTableViewImpl : IUnknown {
   static constexpr GUID iid = "{2F4A6C8E-1B3D-4F5A-8C7E-9D0B1A2C3E03}"_guid;
   virtual HRESULT get_OriginalDE(IDETable** element) = 0;

@@ -8,7 +8,6 @@
 
 namespace qiro {
 
-struct ILayer;
 struct IMdProcess;
 struct IGPToolbox;
 
@@ -219,13 +218,6 @@ struct IGPTaskText : IUnknown {
   static constexpr GUID iid = "{E6470B2F-40C6-4A38-A09D-2268E5BA16C4}"_guid;
   virtual HRESULT get_Text(BSTR* text) = 0;
   virtual HRESULT put_Text(const wchar_t* text) = 0;
-};
-
-// An element of a set that names one tool.
-struct IToolSetElement : IUnknown {
-  static constexpr GUID iid = "{50D9648E-6BB9-4A70-864E-47FB557F4433}"_guid;
-  virtual HRESULT get_ToolName(BSTR* name) = 0;
-  virtual HRESULT get_Toolbox(IGPToolbox** toolbox) = 0;  // may be null
 };
 
 }  // namespace qiro
