@@ -6,7 +6,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <mutex>
+#include <thread>
 #include <utility>
 
 #include "platform/os/lockholder.h"
@@ -93,13 +95,16 @@ class SchemaLocks::Opening {
 
 namespace {
 
-// Held as long as the file is open: it keeps others from removing it.
-struct flock presence() {
+// Held as long as the file is open: it keeps others from removing it. Whoever removes it has this byte alone.
+struct flock presence(short kind = F_RDLCK) {
   struct flock range {};
-  range.l_type = F_RDLCK;
+  range.l_type = kind;
   range.l_len = 1;
   return range;
 }
+
+// Who has the whole workspace alone keeps it for longer, and has all bytes.
+bool isBeingRemoved(const struct flock& other) { return other.l_type == F_WRLCK && other.l_len == 1; }
 
 }  // namespace
 
@@ -112,7 +117,7 @@ void SchemaLocks::closeUnused() {
   if (!file_ || !own_.empty()) return;
   const std::lock_guard guard(Opening::all().mutex);
   const bool isLast = file_.use_count() == 1 && file_->isOurs();
-  if (isLast && file_->lock(rangeOf(L"", F_WRLCK))) unlink(name_.c_str());  // nobody else has it open
+  if (isLast && file_->lock(presence(F_WRLCK))) unlink(name_.c_str());  // nobody else has it open
   file_.reset();
 }
 
@@ -124,7 +129,9 @@ bool SchemaLocks::open() {
   const std::lock_guard guard(all.mutex);
   std::erase_if(all.openings, [](const auto& each) { return each.expired(); });
   constexpr int attempts = 100;
-  for (int i = 0; i < attempts; ++i) {
+  constexpr std::chrono::seconds patience{30};
+  const auto end = std::chrono::steady_clock::now() + patience;
+  for (int tried = 0; tried < attempts && std::chrono::steady_clock::now() < end;) {
     const int file = ::open(name_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
     struct stat opened {
     }, named{};
@@ -135,8 +142,14 @@ bool SchemaLocks::open() {
       if (const auto its = each.lock(); its && its->inode() == opening->inode()) return file_ = its, true;
     // A process that was the last one may have removed the file since: locks on it would be seen by nobody.
     if (!isKnown || !opening->lock(presence()) || ::stat(name_.c_str(), &named) != 0 ||
-        Opening::Inode(named.st_dev, named.st_ino) != opening->inode())
+        Opening::Inode(named.st_dev, named.st_ino) != opening->inode()) {
+      struct flock byte = presence();
+      if (opening->ask(byte) && isBeingRemoved(byte))  // which takes a while on a busy machine
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      else
+        ++tried;
       continue;
+    }
     all.openings.push_back(file_ = opening);
     return true;
   }

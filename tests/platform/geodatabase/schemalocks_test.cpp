@@ -1,10 +1,12 @@
 // Locks between processes on a file beside the geodatabase, whatever else the process does with that file.
 #include "platform/geodatabase/sqlite/schemalocks.h"
 
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
+#include <thread>
 
 #include "tests/support/geodatabase.h"
 
@@ -24,6 +26,22 @@ class SchemaLocks : public ::testing::Test {
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "city.gpkg-lock").string();
 };
+
+// The last one removes the file, and a busy machine may let it rest in the midst of that.
+TEST_F(SchemaLocks, WaitForWhoIsRemovingTheirFile) {
+  const int last = ::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  struct flock alone {
+    F_WRLCK, SEEK_SET, 0, 1, 0
+  };
+  ASSERT_EQ(::fcntl(last, F_OFD_SETLK, &alone), 0);
+  const std::jthread end([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    ::unlink(file.c_str()), ::close(last);
+  });
+  store::SchemaLocks ours(file);
+  EXPECT_TRUE(ours.claim(L"roads"));
+  EXPECT_FALSE(isFreeElsewhere(L"roads"));
+}
 
 TEST_F(SchemaLocks, StayWhenTheirFileIsReadOrAChildEnds) {
   store::SchemaLocks ours(file);
