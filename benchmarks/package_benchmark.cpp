@@ -15,8 +15,8 @@
 #include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/copydata.h"
+#include "src/consolidation/makepackage.h"
 #include "src/consolidation/offlinepackage.h"
-#include "src/consolidation/run.h"
 
 using namespace qiro;
 using namespace qiro::consolidation;
@@ -107,10 +107,10 @@ void raceTrimming(const fs::path& folder, int rows) {
   const std::string command = "ogr2ogr -select NUM,NAME " + (folder / "plain.gpkg").string() + " " +
                               file.string() + " points && sync " + (folder / "plain.gpkg").string();
   const double plain = seconds([&] { need(std::system(command.c_str()), "ogr2ogr"); });
-  Session session;
-  session.options.deleteFields = session.options.spatialSort = true;
+  PackageRun packageRun;
+  packageRun.options.deleteFields = packageRun.options.spatialSort = true;
   const double ours = seconds([&] {
-    trimDataset(session, *query<IDataset>(points), {L"SIZE", L"NOTE"}, false);
+    trimDataset(packageRun, *query<IDataset>(points), {L"SIZE", L"NOTE"}, false);
     need(std::system(("sync " + file.string()).c_str()), "sync");
   });
   const int after = pagesOfWindows(file);
@@ -122,18 +122,18 @@ void raceTrimming(const fs::path& folder, int rows) {
 double packDatasets(const fs::path& folder, const std::wstring& source, int count) {
   const fs::path package = folder / ("package" + std::to_string(count));
   fs::create_directory(package);
-  Session session;
+  PackageRun packageRun;
   return seconds([&] {
-    need(run(session, {package.wstring()}, {},
-             [&] {
-               for (int i = 0; i < count; ++i) {
-                 ComPtr<IUnknown> dataset;
-                 need(session.utilities->OpenDatasetFromPath((source + L"/t" + std::to_wstring(i)).c_str(),
-                                                             dataset.out()),
-                      "open");
-                 copyData(session, query<IDataset>(dataset));
-               }
-             }),
+    need(makePackage(packageRun, {package.wstring()}, {},
+                     [&] {
+                       for (int i = 0; i < count; ++i) {
+                         ComPtr<IUnknown> dataset;
+                         need(packageRun.utilities->OpenDatasetFromPath(
+                                  (source + L"/t" + std::to_wstring(i)).c_str(), dataset.out()),
+                              "open");
+                         copyData(packageRun, query<IDataset>(dataset));
+                       }
+                     }),
          "package");
   });
 }

@@ -5,7 +5,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/text/stringarray.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
-#include "src/consolidation/run.h"
+#include "src/consolidation/makepackage.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/toolboxes/swizzledscripts.h"
 #include "src/consolidation/toolboxes/tasks.h"
@@ -33,23 +33,23 @@ bool isNewImport(IScriptFinding& finding, IStringArray* known) {
 
 HRESULT ConsolidateProjectClass::ProcessTask(IGPTool* tool) {
   const auto task = query<IGPTask>(tool);
-  return task ? goOn(*session_, [&] { packDataOf(*session_, *task); }) : S_FALSE;
+  return task ? addToPackage(*run_, [&] { packDataOf(*run_, *task); }) : S_FALSE;
 }
 
 HRESULT ConsolidateProjectClass::SwizzleImportScript(const wchar_t* path, const wchar_t* newPath,
                                                      const wchar_t*, IGPToolbox* toolbox) {
   if (!path || !newPath) return E_POINTER;
-  if (session_->stores.swizzling) {
-    SwizzledScripts scripts(*session_);
+  if (run_->stores.swizzling) {
+    SwizzledScripts scripts(*run_);
     const HRESULT hr = answer([&] { scripts.copyFile(path, newPath); });
     if (FAILED(hr)) scripts.removeCopies();
     return hr;
   }
-  return goOn(*session_, [&] {
+  return addToPackage(*run_, [&] {
     BString home;
     if (toolbox) check(toolbox->get_PathName(home.out()));
-    const WithinToolbox here(*session_, home.c_str());
-    packModule(*session_, path, newPath);
+    const WithinToolbox here(*run_, home.c_str());
+    packModule(*run_, path, newPath);
   });
 }
 
@@ -66,12 +66,12 @@ HRESULT ConsolidateProjectClass::UpdatePythonScriptStrings(IArray* findings, con
       if (isNewImport(*finding, importedScripts)) check(others->Add(finding.get()));
     }
     if (script.IsEmpty()) script = home;
-    if (session_->stores.swizzling) SwizzledScripts(*session_).changeFindings(*others);
+    if (run_->stores.swizzling) SwizzledScripts(*run_).changeFindings(*others);
   });
-  if (FAILED(hr) || session_->stores.swizzling) return hr;
-  return goOn(*session_, [&] {
-    const WithinToolbox here(*session_, home.c_str());
-    packFindings(*session_, *others);
+  if (FAILED(hr) || run_->stores.swizzling) return hr;
+  return addToPackage(*run_, [&] {
+    const WithinToolbox here(*run_, home.c_str());
+    packFindings(*run_, *others);
   });
 }
 

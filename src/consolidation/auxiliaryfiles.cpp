@@ -40,35 +40,35 @@ bool isKnownToServer(const String& folder) {
 }
 
 // A layer of another image service has its data there: the file is all that is needed.
-String copyLayerFile(const Session& session, const String& file) {
+String copyLayerFile(const PackageRun& run, const String& file) {
   ComPtr<ILayer> layer;
   ComPtr<IName> source;
-  check(query<IGPUtilities2>(session.utilities)->OpenLayerFile(file, layer.out()));
+  check(query<IGPUtilities2>(run.utilities)->OpenLayerFile(file, layer.out()));
   if (const auto data = query<IDataLayer>(layer)) data->get_DataSourceName(source.out());
   if (!query<IImageServiceName>(source))
     throw Failure{E_INVALIDARG, L"'" + file.str() + L"' shows no image service."};
   if (isKnownToServer(FileSystemPath(file).GetPath())) return file;
-  const String copy = freeFile(session.folders.release(), FileSystemPath(file).GetFile());
+  const String copy = freeFile(run.folders.release(), FileSystemPath(file).GetFile());
   copyFile(file.view(), copy.view());
   return copy;
 }
 
 // Whether the dataset that a property names was copied. The service can do without it, and a warning says why
 // it has to.
-bool copyNamedDataset(Session& session, IPropertySet& service, const wchar_t* property) {
+bool copyNamedDataset(PackageRun& run, IPropertySet& service, const wchar_t* property) {
   const String path = textOf(service, property);
   const bool isElsewhere = path.FindNoCase(L"http://") >= 0 || path.FindNoCase(L"https://") >= 0;
   if (path.IsEmpty() || isElsewhere) return false;
   try {
     if (path.EndsWithNoCase(L".lyr")) {
-      check(service.SetProperty(property, Variant(copyLayerFile(session, path))));
+      check(service.SetProperty(property, Variant(copyLayerFile(run, path))));
       return false;
     }
     ComPtr<IUnknown> opened;
-    check(session.utilities->OpenDatasetFromPath(path, opened.out()));
+    check(run.utilities->OpenDatasetFromPath(path, opened.out()));
     const auto dataset = query<IDataset>(opened);
     if (!dataset) throw Failure{E_FAIL, L"It is no dataset."};
-    const Packed packed = copyData(session, dataset);
+    const Packed packed = copyData(run, dataset);
     return packed.dataset && !packed.isKept && packed.dataset != dataset;
   } catch (...) {
     const HRESULT hr = answerException();
@@ -128,10 +128,10 @@ class SettingFiles {
 
 }  // namespace
 
-void copyAuxiliaryFiles(Session& session, IPropertySet& service, bool isRasterInPackage) {
-  const bool hasHeights = copyNamedDataset(session, service, L"DEM");
-  const bool hasReferenceImage = copyNamedDataset(session, service, L"ReferenceImage");
-  const String& package = session.folders.package();
+void copyAuxiliaryFiles(PackageRun& run, IPropertySet& service, bool isRasterInPackage) {
+  const bool hasHeights = copyNamedDataset(run, service, L"DEM");
+  const bool hasReferenceImage = copyNamedDataset(run, service, L"ReferenceImage");
+  const String& package = run.folders.package();
   const String folder = package + L"/auxconfigfiles";
   const auto record = create<IPropertySet>(CLSID_PropertySet);
   if (!record) throw E_OUTOFMEMORY;

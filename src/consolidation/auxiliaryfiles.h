@@ -3,11 +3,11 @@
 #pragma once
 
 #include "platform/com/propertyset.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // `service`: the service's properties. `isRasterInPackage`: whether the raster itself was copied.
-void copyAuxiliaryFiles(Session& session, IPropertySet& service, bool isRasterInPackage);
+void copyAuxiliaryFiles(PackageRun& run, IPropertySet& service, bool isRasterInPackage);
 
 }  // namespace qiro::consolidation

@@ -3,7 +3,7 @@
 #include "platform/com/answer.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/foldercopies.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro {
 
@@ -11,20 +11,20 @@ using namespace consolidation;
 
 namespace {
 
-ComPtr<IName> nameAt(Session& session, const wchar_t* path) {
+ComPtr<IName> nameAt(PackageRun& run, const wchar_t* path) {
   ComPtr<IName> name;
-  if (path && *path && session.utilities) session.utilities->GetNameForPath(path, name.out());
+  if (path && *path && run.utilities) run.utilities->GetNameForPath(path, name.out());
   return name;
 }
 
 }  // namespace
 
-ConsolidateProjectClass::ConsolidateProjectClass() : session_(std::make_unique<Session>()) {}
+ConsolidateProjectClass::ConsolidateProjectClass() : run_(std::make_unique<PackageRun>()) {}
 ConsolidateProjectClass::~ConsolidateProjectClass() = default;
 ConsolidateProjectClass::ConsolidateProjectClass(const ConsolidateProjectClass& other)
-    : session_(std::make_unique<Session>(*other.session_)) {}
+    : run_(std::make_unique<PackageRun>(*other.run_)) {}
 ConsolidateProjectClass& ConsolidateProjectClass::operator=(const ConsolidateProjectClass& other) {
-  *session_ = *other.session_;
+  *run_ = *other.run_;
   return *this;
 }
 
@@ -32,17 +32,17 @@ bool ConsolidateProjectClass::IsInDataStore(IName* name, bool notThroughConnecti
   return isInDataStore(name, notThroughConnectionFile);
 }
 bool ConsolidateProjectClass::IsInDataStore(const wchar_t* path, bool notThroughConnectionFile) {
-  return isInDataStore(nameAt(*session_, path).get(), notThroughConnectionFile);
+  return isInDataStore(nameAt(*run_, path).get(), notThroughConnectionFile);
 }
 bool ConsolidateProjectClass::IsSupportedOnServer(IName* name, std::int32_t) {
   return isSupportedOnServer(name);
 }
 bool ConsolidateProjectClass::IsSupportedOnServer(const wchar_t* path, std::int32_t) {
-  return path && *path && isSupportedOnServer(nameAt(*session_, path).get());
+  return path && *path && isSupportedOnServer(nameAt(*run_, path).get());
 }
 bool ConsolidateProjectClass::IsUnSupported(IName* name) { return isUnsupported(name); }
 bool ConsolidateProjectClass::IsUnSupported(const wchar_t* path) {
-  return isUnsupported(nameAt(*session_, path).get());
+  return isUnsupported(nameAt(*run_, path).get());
 }
 
 HRESULT ConsolidateProjectClass::SimpleDirectoryCopy(String sourceFolder, String targetFolder) {

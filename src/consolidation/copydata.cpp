@@ -18,9 +18,9 @@
 #include "qiro/utilities/copydata.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/packrows.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/rastercopies.h"
-#include "src/consolidation/rowcopy.h"
 #include "src/consolidation/specialcopies.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/toolboxes/tools.h"
@@ -31,23 +31,23 @@ namespace {
 
 // One dataset on its way. What a question finds out is kept for its road.
 struct Journey {
-  Session& session;
+  PackageRun& run;
   const Source source;
   const CopyDecision copies;
   ComPtr<IDataset> found = nullptr;
 
-  Target& target() const { return session.targetOf(source.workspace); }
+  Target& target() const { return run.targetOf(source.workspace); }
   // Rows and cells go into a geodatabase, else the files as they are.
   bool isConverted() const {
-    return !source.isInFolder() || copies.local || session.options.forceSimpleCopy || isEventSource();
+    return !source.isInFolder() || copies.local || run.options.forceSimpleCopy || isEventSource();
   }
   bool isEventSource() const { return query<IXYEventSourceName>(source.name) != nullptr; }
 };
 
-ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
+ComPtr<IDataset> datasetAt(const PackageRun& run, const String& path) {
   const KeptError quiet;
   ComPtr<IUnknown> dataset;
-  session.utilities->OpenDatasetFromPath(path, dataset.out());
+  run.utilities->OpenDatasetFromPath(path, dataset.out());
   return query<IDataset>(dataset);
 }
 
@@ -56,37 +56,37 @@ Packed keptPrivate(Journey& journey) { return {journey.source.dataset, true, {},
 Packed asItIs(Journey& journey) { return {journey.source.dataset, false}; }
 Packed asFound(Journey& journey) { return {journey.found, false}; }
 
-bool isSwizzled(Journey& journey) { return journey.session.stores.swizzling; }
+bool isSwizzled(Journey& journey) { return journey.run.stores.swizzling; }
 Packed swizzled(Journey& journey) {
   const auto name = cloneOf(journey.source.name);
-  if (!swizzleWorkspace(journey.session, name.get(), false)) return asItIs(journey);
+  if (!swizzleWorkspace(journey.run, name.get(), false)) return asItIs(journey);
   ComPtr<IUnknown> dataset;
   check(name->Open(dataset.out()));
   return {query<IDataset>(dataset), false};
 }
 
 // Points and joins are as private as a table that they are made of.
-bool isPrivate(Session& session, const ComPtr<IName>& name) {
+bool isPrivate(PackageRun& run, const ComPtr<IName>& name) {
   ComPtr<IName> table;
   ComPtr<IDatasetName> first, second;
   if (const auto points = query<IXYEventSourceName>(name)) {
     check(points->get_EventTableName(table.out()));
-    return isPrivate(session, table);
+    return isPrivate(run, table);
   }
   if (const auto join = query<IJoinedName>(name)) {
     check(join->get_FirstName(first.out()));
     check(join->get_SecondName(second.out()));
-    return isPrivate(session, query<IName>(first)) || isPrivate(session, query<IName>(second));
+    return isPrivate(run, query<IName>(first)) || isPrivate(run, query<IName>(second));
   }
   const String path = name ? catalogPathOf(name.get()) : String();
-  const bool isInPackedFolder = !placeInCopy(path, session.sourceFolder, session.targetFolder).IsEmpty();
+  const bool isInPackedFolder = !placeInCopy(path, run.sourceFolder, run.targetFolder).IsEmpty();
   return path.StartsWith(L"/") && endOfConnectionFile(path) == 0 && !isInPackedFolder &&
-         !session.folders.hold(path) && !mayBringData(session, path);
+         !run.folders.hold(path) && !mayBringData(run, path);
 }
 
 // Perhaps a stranger has made the map or toolbox that shows it.
 bool isPrivateFile(Journey& journey) {
-  return !journey.source.isRemote() && isPrivate(journey.session, journey.source.name);
+  return !journey.source.isRemote() && isPrivate(journey.run, journey.source.name);
 }
 
 // Folders and whole geodatabases.
@@ -94,10 +94,10 @@ bool isWorkspace(Journey& journey) { return query<IWorkspace>(journey.source.dat
 Packed workspace(Journey& journey) {
   ComPtr<IDataElement> element;
   BString path;
-  check(journey.session.utilities->MakeDataElementFromName(journey.source.name.get(), element.out()));
+  check(journey.run.utilities->MakeDataElementFromName(journey.source.name.get(), element.out()));
   if (!element) throw Failure{E_FAIL, L"It has no place in the catalog."};
-  check(copyWorkspace(journey.session, *element)->get_CatalogPath(path.out()));
-  journey.found = datasetAt(journey.session, path.c_str());
+  check(copyWorkspace(journey.run, *element)->get_CatalogPath(path.out()));
+  journey.found = datasetAt(journey.run, path.c_str());
   if (!journey.found) throw Failure{E_FAIL, L"Its copy does not open."};
   return asFound(journey);
 }
@@ -107,12 +107,12 @@ Packed membersOfFeatureDataset(Journey& journey) {
   const Source& source = journey.source;
   ComPtr<IEnumDataset> members;
   ComPtr<IDataset> member;
-  ComPtr<ISpatialReference> reference = journey.session.options.spatialReference;
+  ComPtr<ISpatialReference> reference = journey.run.options.spatialReference;
   if (!reference) check(query<IGeoDataset>(source.dataset)->get_SpatialReference(reference.out()));
   const auto copy = journey.target().featureDataset(source.datasetName, reference.get());
   check(source.dataset->get_Subsets(members.out()));
-  while (members && members->Next(member.out()) == S_OK) copyData(journey.session, member);
-  return recordCopy(journey.session, source, query<IDataset>(copy));
+  while (members && members->Next(member.out()) == S_OK) copyData(journey.run, member);
+  return recordCopy(journey.run, source, query<IDataset>(copy));
 }
 
 bool isRowCopyName(Journey& journey) {
@@ -123,39 +123,36 @@ bool isUnwantedView(Journey& journey) {
   const bool isCopied = journey.source.isRemote() ? journey.copies.remote : journey.copies.local;
   return isRowCopyName(journey) && !isCopied;
 }
-bool isOnServersList(Journey& journey) {
-  return isKeptByReference(journey.session, journey.source.name.get());
-}
+bool isOnServersList(Journey& journey) { return isKeptByReference(journey.run, journey.source.name.get()); }
 
 bool staysOnServer(Journey& journey) { return journey.source.isRemote() && !journey.copies.remote; }
 // Results and tools take their connection along; maps have it in their layers.
 Packed throughConnectionFile(Journey& journey) {
   const Source& source = journey.source;
-  if (journey.session.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0)
-    return asItIs(journey);
-  const String path = journey.session.connectionFiles.pathInPackage(
-      source.path, journey.session.folders.folderFor(source.path), source.workspace.get());
+  if (journey.run.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0) return asItIs(journey);
+  const String path = journey.run.connectionFiles.pathInPackage(
+      source.path, journey.run.folders.folderFor(source.path), source.workspace.get());
   // The copy is without the password, and whoever opens the package logs in with his own.
-  const auto dataset = datasetAt(journey.session, path);
-  return dataset ? recordCopy(journey.session, source, dataset) : Packed{source.dataset, false, path};
+  const auto dataset = datasetAt(journey.run, path);
+  return dataset ? recordCopy(journey.run, source, dataset) : Packed{source.dataset, false, path};
 }
 
 bool isInPackage(Journey& journey) {
   const String& path = journey.source.workspacePath;
-  return !path.IsEmpty() && journey.session.folders.hold(path) && journey.session.targets.isOne(path);
+  return !path.IsEmpty() && journey.run.folders.hold(path) && journey.run.targets.isOne(path);
 }
 
 // Its folder or workspace was copied as a whole, and has it at the same place.
 bool cameWithItsHolder(Journey& journey) {
   if (isMadeOfTables(journey.source.name.get())) return false;  // its tables came, and it is made of these
-  const Session& session = journey.session;
+  const PackageRun& run = journey.run;
   const auto below = [&](const String& holder, const String& copy) {
     const String place = placeInCopy(journey.source.path, holder, copy);
-    return place.IsEmpty() ? nullptr : datasetAt(session, place);
+    return place.IsEmpty() ? nullptr : datasetAt(run, place);
   };
-  journey.found = below(session.sourceFolder, session.targetFolder);
-  if (!journey.found && session.options.copySqliteSources) journey.target().takeWholeFile();
-  if (!journey.found && session.targets.isCopiedWhole(journey.source.workspace.get())) {
+  journey.found = below(run.sourceFolder, run.targetFolder);
+  if (!journey.found && run.options.copySqliteSources) journey.target().takeWholeFile();
+  if (!journey.found && run.targets.isCopiedWhole(journey.source.workspace.get())) {
     const Target& target = journey.target();
     journey.found = below(journey.source.workspacePath,
                           target.isFolderCopied ? target.folderPath() : target.workspacePath());
@@ -166,13 +163,13 @@ bool cameWithItsHolder(Journey& journey) {
 // Files that a script needs come by themselves, and keep their places.
 bool hasItsPlace(Journey& journey) {
   if (!journey.source.isInFolder()) return false;
-  const String place = journey.session.folders.placeOf(journey.source.path);
-  journey.found = FileExists(place.view()) ? datasetAt(journey.session, place) : nullptr;
+  const String place = journey.run.folders.placeOf(journey.source.path);
+  journey.found = FileExists(place.view()) ? datasetAt(journey.run, place) : nullptr;
   return journey.found != nullptr;
 }
 
 bool wasCopiedBefore(Journey& journey) {
-  const auto copy = journey.session.copies.copyOf(journey.source.name.get());
+  const auto copy = journey.run.copies.copyOf(journey.source.name.get());
   ComPtr<IUnknown> opened;
   if (copy) check(copy->Open(opened.out()));
   journey.found = query<IDataset>(opened);
@@ -197,11 +194,11 @@ ComPtr<IDataset> acrossAttachments(const ComPtr<IDataset>& table, qiroRelRole ro
 }
 bool cameWithItsRows(Journey& journey) {
   const auto owner = acrossAttachments(journey.source.dataset, qiroRelRoleDestination);
-  const Packed packed = owner ? copyData(journey.session, owner) : Packed();
+  const Packed packed = owner ? copyData(journey.run, owner) : Packed();
   if (packed.dataset && !packed.isKept) journey.found = acrossAttachments(packed.dataset, qiroRelRoleOrigin);
   return journey.found != nullptr;
 }
-Packed recorded(Journey& journey) { return recordCopy(journey.session, journey.source, journey.found); }
+Packed recorded(Journey& journey) { return recordCopy(journey.run, journey.source, journey.found); }
 
 bool isReadByNobody(Journey& journey) {
   const WorkspaceKind* const kind = workspaceKindOf(journey.source.factory);
@@ -218,22 +215,20 @@ Packed refuse(Journey& journey) {
 // table behind them would go whole.
 bool isEventSource(Journey& journey) {
   if (!journey.isEventSource()) return false;
-  const Options& options = journey.session.options;
+  const Options& options = journey.run.options;
   return !options.forceSimpleCopy && !options.isOfflinePackage() && !options.spatialReference &&
-         !wantedRows(journey.session, *query<ITable>(journey.source.dataset));
+         !wantedRows(journey.run, *query<ITable>(journey.source.dataset));
 }
 Packed eventSource(Journey& journey) {
   NamesInCopy fields;
-  const auto copy = copyEventSource(journey.session, journey.source, fields);
-  return recordCopy(journey.session, journey.source, copy, std::move(fields));
+  const auto copy = copyEventSource(journey.run, journey.source, fields);
+  return recordCopy(journey.run, journey.source, copy, std::move(fields));
 }
 
 bool isRaster(Journey& journey) {
   return query<IRasterDataset>(journey.source.dataset) || query<IRasterBand>(journey.source.dataset);
 }
-bool isRasterWithoutSchema(Journey& journey) {
-  return isRaster(journey) && journey.session.options.schemaOnly;
-}
+bool isRasterWithoutSchema(Journey& journey) { return isRaster(journey) && journey.run.options.schemaOnly; }
 Packed warnOnly(Journey& journey) {
   GeoprocessingUtil::GenerateSchemaWarningMessage(journey.source.path);
   return {nullptr, true};
@@ -246,7 +241,7 @@ Packed raster(Journey& journey) {
   const bool isPart = !partOfFile(file).empty();  // it gets a file of its own
   const String name = converts ? target.freeName(source.datasetName)
                                : target.fileName(String(isPart ? writtenNameOf(file) : file));
-  return recordCopy(journey.session, source, copyRaster(journey.session, source, target, name, converts));
+  return recordCopy(journey.run, source, copyRaster(journey.run, source, target, name, converts));
 }
 
 bool isFile(Journey& journey) { return !journey.isConverted(); }
@@ -254,13 +249,13 @@ bool isTextFile(Journey& journey) {
   return isFile(journey) && journey.source.factory == CLSID_TextFileWorkspaceFactory;
 }
 Packed textFile(Journey& journey) {
-  return recordCopy(journey.session, journey.source,
-                    copyTextTable(journey.session, journey.source, journey.target()));
+  return recordCopy(journey.run, journey.source,
+                    copyTextTable(journey.run, journey.source, journey.target()));
 }
 Packed shapefile(Journey& journey) {
   NamesInCopy fields;
-  const auto copy = copyShapefile(journey.session, journey.source, journey.target(), fields);
-  return recordCopy(journey.session, journey.source, copy, std::move(fields));
+  const auto copy = copyShapefile(journey.run, journey.source, journey.target(), fields);
+  return recordCopy(journey.run, journey.source, copy, std::move(fields));
 }
 
 bool hasRows(Journey& journey) { return query<ITable>(journey.source.dataset) != nullptr; }
@@ -268,12 +263,12 @@ Packed rows(Journey& journey) {
   const Source& source = journey.source;
   Target& target = journey.target();
   NamesInCopy fields;
-  const auto copy = copyRows(journey.session, target,
+  const auto copy = packRows(journey.run, target,
                              {.source = query<ITable>(source.dataset),
                               .name = target.freeName(source.datasetName),
                               .featureDataset = source.featureDataset,
                               .namesInCopy = &fields});
-  return recordCopy(journey.session, source, query<IDataset>(copy), std::move(fields));
+  return recordCopy(journey.run, source, query<IDataset>(copy), std::move(fields));
 }
 
 bool isAnything(Journey&) { return true; }
@@ -309,7 +304,7 @@ constexpr struct {
 Packed takeRoute(Journey& journey) {
   for (const auto& route : kRoutes) {
     if (!route.isDue(journey)) continue;
-    journey.session.routes.push_back({journey.source.path, route.name});
+    journey.run.routes.push_back({journey.source.path, route.name});
     return route.take(journey);
   }
   throw E_UNEXPECTED;
@@ -326,19 +321,19 @@ Packed bandOf(const Packed& packed, const ComPtr<IDataset>& asked) {
   return {query<IDataset>(band), packed.isKept, {}, packed.isPrivate};
 }
 
-Packed copyTool(Session& session, const ComPtr<IGPTool>& tool) {
-  const auto packed = packTool(session, tool);
+Packed copyTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
+  const auto packed = packTool(run, tool);
   return {query<IDataset>(packed), isSameObject(packed, tool)};
 }
 
 }  // namespace
 
-Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
+Packed copyData(PackageRun& run, const ComPtr<IDataset>& dataset) {
   RunningTracker::goOn();
-  if (const auto tool = query<IGPTool>(dataset)) return copyTool(session, tool);
+  if (const auto tool = query<IGPTool>(dataset)) return copyTool(run, tool);
   const Source source(dataset);
   OutputDebugStringW(L"ConsolidateProjectClass::CopyData source path " + source.path.str() + L"\n");
-  Journey journey{session, source, decideForPublishing(session.options, source.name.get())};
+  Journey journey{run, source, decideForPublishing(run.options, source.name.get())};
   try {
     return bandOf(takeRoute(journey), dataset);
   } catch (...) {
@@ -351,12 +346,12 @@ Packed copyData(Session& session, const ComPtr<IDataset>& dataset) {
   }
 }
 
-Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy, NamesInCopy fields) {
+Packed recordCopy(PackageRun& run, const Source& source, const ComPtr<IDataset>& copy, NamesInCopy fields) {
   if (!copy) throw Failure{E_FAIL, L"The copy of '" + source.path.str() + L"' does not open."};
   ComPtr<IName> name;
   check(copy->get_FullName(name.out()));
-  if (!isInDataStore(source.name.get(), false)) session.copies.add(source.name.get(), name.get());
-  session.copies.addFields(source.name.get(), std::move(fields));
+  if (!isInDataStore(source.name.get(), false)) run.copies.add(source.name.get(), name.get());
+  run.copies.addFields(source.name.get(), std::move(fields));
   return {copy, false};
 }
 

@@ -1,13 +1,13 @@
 // Every dataset that something in a package uses comes here, and is kept where it lies or copied by the road
 // that fits it.
 //
-//   const Packed roads = copyData(session, dataset);
+//   const Packed roads = copyData(run, dataset);
 //   layer->put_DataSource(roads.dataset) …
 //
-// Session::routes says which road was taken.
+// PackageRun::routes says which road was taken.
 #pragma once
 
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 #include "src/consolidation/source.h"
 
 namespace qiro::consolidation {
@@ -20,11 +20,11 @@ struct Packed {
   bool isPrivate = false;  // kept since it is nobody else's: documents do not name it either
 };
 
-Packed copyData(Session& session, const ComPtr<IDataset>& dataset);
+Packed copyData(PackageRun& run, const ComPtr<IDataset>& dataset);
 
 // Records a copy that was made of a source, and hands it on. `fields`: what they are called in the copy; none
 // where all keep their names.
-Packed recordCopy(Session& session, const Source& source, const ComPtr<IDataset>& copy,
+Packed recordCopy(PackageRun& run, const Source& source, const ComPtr<IDataset>& copy,
                   NamesInCopy fields = {});
 
 }  // namespace qiro::consolidation

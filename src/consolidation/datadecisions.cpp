@@ -116,18 +116,18 @@ CopyDecision decideForPublishing(const Options& options, IName* name) {
   return copies;
 }
 
-bool isKeptByReference(Session& session, IName* name) {
+bool isKeptByReference(PackageRun& run, IName* name) {
   const auto locator = locatorsPlace(name);
   if ((!locator && !query<IDatasetName>(name)) || query<IGPToolName>(name)) return false;
   const auto keep = [&] {
-    if (session.keptByReference) check(session.keptByReference->Add(name));
+    if (run.keptByReference) check(run.keptByReference->Add(name));
     return true;
   };
-  if (session.options.keepAllByReference && session.keptByReference) return keep();
+  if (run.options.keepAllByReference && run.keptByReference) return keep();
   const auto workspace = workspaceOf(locator ? locator.get() : name);
   if (!isRegistered(workspace.get())) return false;
   const bool isRemote = keeperOf(workspace.get()).type == qiroRemoteDatabaseWorkspace;
-  return !(isRemote && session.options.noRemoteDatabaseReference) && keep();
+  return !(isRemote && run.options.noRemoteDatabaseReference) && keep();
 }
 
 }  // namespace qiro::consolidation

@@ -1,7 +1,7 @@
 // Whether data stays where it lies: because a server has it registered, cannot read it, or was not asked for.
 #pragma once
 
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 #include "src/consolidation/source.h"
 
 namespace qiro::consolidation {
@@ -26,14 +26,14 @@ class PackageForOthers {
 bool isSupportedOnServer(IName* name);  // by the kind of its workspace
 bool isUnsupported(IName* name);        // by its own kind
 
-// What is copied: data of folders and local databases, and data of servers. The session's options, unless the
+// What is copied: data of folders and local databases, and data of servers. The run's options, unless the
 // data's own nature or the server decides.
 struct CopyDecision {
   bool local = false, remote = false;
 };
 CopyDecision decideForPublishing(const Options& options, IName* name);
 
-// Whether the session leaves a dataset to the server, which has it; its name is noted then.
-bool isKeptByReference(Session& session, IName* name);
+// Whether the run leaves a dataset to the server, which has it; its name is noted then.
+bool isKeptByReference(PackageRun& run, IName* name);
 
 }  // namespace qiro::consolidation

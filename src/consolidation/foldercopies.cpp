@@ -230,7 +230,7 @@ bool leadsToKeys(const fs::path& entry, bool isHidden, const String& folder) {
 
 // What a folder holds, into one that is there: all of it, or nothing.
 struct FolderContent {
-  Session* session = nullptr;  // of the run that points documents at the package; null: they stay as they are
+  PackageRun* run = nullptr;  // of the run that points documents at the package; null: they stay as they are
   bool withAllFolders = true, withHidden = true;
   SameNames taken = SameNames::refuse;
 
@@ -256,7 +256,7 @@ struct FolderContent {
         return isWanted;
       }
       FileKind kind = kindOf(entry);
-      if (kind == FileKind::text && !session) kind = FileKind::plain;  // nobody would tell
+      if (kind == FileKind::text && !run) kind = FileKind::plain;  // nobody would tell
       if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
       return kind == FileKind::plain;
     });
@@ -266,13 +266,13 @@ struct FolderContent {
         const FileKind kind = kindOf(file);
         if (kind == FileKind::connection)
           bringConnection(file, copy);
-        else if (kind != FileKind::document || !session)
+        else if (kind != FileKind::document || !run)
           copyOneFile(file, copy);
       }
       for (const fs::path& geodatabase : geodatabases) cleanGeodatabase(textOf(geodatabase));
       // Last, when all data is there that they show.
       for (const auto& [file, copy] : others)
-        if (kindOf(file) == FileKind::document && session) copyDocument(*session, textOf(file), textOf(copy));
+        if (kindOf(file) == FileKind::document && run) copyDocument(*run, textOf(file), textOf(copy));
       for (const fs::path& folder : leftOut)
         report(qiroGPMessageTypeWarning, kNotEverythingPackaged, L"the folder '" + textOf(folder) + L"'");
     } catch (...) {
@@ -282,11 +282,11 @@ struct FolderContent {
   }
 };
 
-ComPtr<IDataElement> elementAt(const Session& session, const String& path) {
+ComPtr<IDataElement> elementAt(const PackageRun& run, const String& path) {
   ComPtr<IName> name;
   ComPtr<IDataElement> element;
-  check(session.utilities->GetNameForPath(path, name.out()));
-  if (name) check(session.utilities->MakeDataElementFromName(name.get(), element.out()));
+  check(run.utilities->GetNameForPath(path, name.out()));
+  if (name) check(run.utilities->MakeDataElementFromName(name.get(), element.out()));
   if (!element) throw Failure{E_FAIL, L"The copy '" + path.str() + L"' does not open."};
   return element;
 }
@@ -320,11 +320,11 @@ ComPtr<IName> nameOf(IUnknown* dataset) {
 // --- Whole geodatabases ------------------------------------------------------------------------------
 
 // One after the other: those that have their copy already keep it.
-void copyDatasets(Session& session, IWorkspace& source) {
+void copyDatasets(PackageRun& run, IWorkspace& source) {
   const auto copyAll = [&](IEnumDataset* datasets) {
     ComPtr<IDataset> dataset;
     while (datasets && datasets->Next(dataset.out()) == S_OK) {
-      if (query<ITable>(dataset) || query<IRasterDataset>(dataset)) copyData(session, dataset);
+      if (query<ITable>(dataset) || query<IRasterDataset>(dataset)) copyData(run, dataset);
     }
   };
   ComPtr<IEnumDataset> datasets, containers, members;
@@ -346,8 +346,8 @@ bool isAllWanted(const Options& options, bool isRemote) {
 }
 
 // As a file where nothing is to be left out, else dataset by dataset.
-void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
-  Target& target = session.targetOf(source);
+void copyWholeWorkspace(PackageRun& run, const ComPtr<IWorkspace>& source) {
+  Target& target = run.targetOf(source);
   BString text;
   auto type = qiroLocalDatabaseWorkspace;
   check(source->get_PathName(text.out()));
@@ -357,10 +357,10 @@ void copyWholeWorkspace(Session& session, const ComPtr<IWorkspace>& source) {
   const bool isSameKind = type == qiroLocalDatabaseWorkspace && FileSystemPath(from).Exists() &&
                           isFolder(from.view()) == isGeodatabaseFolder(to.view());
   const bool isRemote = type == qiroRemoteDatabaseWorkspace;
-  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(session.options, isRemote)) {
-    copyDatasets(session, *source);
+  if (isRemote || !isSameKind || target.hasWorkspace() || !isAllWanted(run.options, isRemote)) {
+    copyDatasets(run, *source);
     Losses losses(FileSystemPath(from).GetFile().str());
-    if (!session.options.schemaOnly) copyBelongings(*source, target.workspace());
+    if (!run.options.schemaOnly) copyBelongings(*source, target.workspace());
     return losses.done();
   }
   if (const String folder = FileSystemPath(to).GetPath(); !CreateDirectories(folder.view()))
@@ -394,14 +394,14 @@ bool isTableFile(const String& path) {
 
 }  // namespace
 
-void packFolder(Session& session, const String& folder) {
-  const String& package = session.folders.package();
+void packFolder(PackageRun& run, const String& folder) {
+  const String& package = run.folders.package();
   if (BegunFolder::isHalf(toSystemPath(folder.view())))
     throw Failure{E_FAIL,
                   L"'" + folder.str() + L"' is a package that was not made to the end. Make it anew."};
-  tellOfAllRows(session.options, folder);
-  session.sourceFolder = folder, session.targetFolder = package;
-  FolderContent{&session}.copy(folder, package);
+  tellOfAllRows(run.options, folder);
+  run.sourceFolder = folder, run.targetFolder = package;
+  FolderContent{&run}.copy(folder, package);
 }
 
 String placeInCopy(const String& path, const String& from, const String& to) {
@@ -416,26 +416,26 @@ void copyFileAsItMayTravel(const String& from, const String& to) {
   copyOneFile(toSystemPath(from.view()), toSystemPath(to.view()));
 }
 
-void copyFolderToFolder(Session& session, const String& from, const String& to, bool allFolders) {
+void copyFolderToFolder(PackageRun& run, const String& from, const String& to, bool allFolders) {
   const fs::path target = toSystemPath(to.view());
   if (!CreateDirectories(to.view()))
     throw Failure{lastErrorCode(),
                   L"The folder '" + to.str() + L"' cannot be made: " + errorText(lastError())};
-  FolderContent{&session, allFolders, false, SameNames::keep}.copy(from, to);
+  FolderContent{&run, allFolders, false, SameNames::keep}.copy(from, to);
   // Archives lose empty folders.
   if (fs::is_empty(target)) writeFileWhole(textOf(target / "emptyPlaceHolder.txt").view(), "");
 }
 
-ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source) {
+ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
   const ComPtr<IDataElement> itself(&source);
   const String path = pathOf(source);
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
-  check(session.utilities->GetNameForDataElement(&source, name.out()));
-  if (session.stores.swizzling) {
+  check(run.utilities->GetNameForDataElement(&source, name.out()));
+  if (run.stores.swizzling) {
     ComPtr<IDataElement> repointed;
-    if (!swizzleWorkspace(session, name.get(), false)) return itself;
-    check(session.utilities->MakeDataElementFromName(name.get(), repointed.out()));
+    if (!swizzleWorkspace(run, name.get(), false)) return itself;
+    check(run.utilities->MakeDataElementFromName(name.get(), repointed.out()));
     return repointed;
   }
   if (path.StartsWithNoCase(L"in_memory")) return itself;
@@ -450,41 +450,40 @@ ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source) {
   auto type = qiroFileSystemWorkspace;
   check(workspace->get_Type(&type));
   const bool isKnownToServer = isInDataStore(name.get(), false);
-  const bool isCopied = !isKnownToServer && decideForPublishing(session.options, name.get()).remote;
+  const bool isCopied = !isKnownToServer && decideForPublishing(run.options, name.get()).remote;
   if (type == qiroRemoteDatabaseWorkspace && !isCopied && endOfConnectionFile(path) > 0)
-    return elementAt(session,
-                     session.connectionFiles.copyOf(path, session.folders.release(), workspace.get()));
-  if (isKnownToServer || session.targets.isOne(placeOf(*workspace))) return itself;
+    return elementAt(run, run.connectionFiles.copyOf(path, run.folders.release(), workspace.get()));
+  if (isKnownToServer || run.targets.isOne(placeOf(*workspace))) return itself;
 
-  Target& target = session.targetOf(workspace);
+  Target& target = run.targetOf(workspace);
   if (type == qiroFileSystemWorkspace) {
     if (!target.isFolderCopied) {
-      tellOfAllRows(session.options, path);
-      copyFolderToFolder(session, path, target.folder(), false);
+      tellOfAllRows(run.options, path);
+      copyFolderToFolder(run, path, target.folder(), false);
     }
     target.isFolderCopied = true;
-    return elementAt(session, target.folderPath());
+    return elementAt(run, target.folderPath());
   }
-  if (!target.isCopiedWhole) copyWholeWorkspace(session, workspace);
-  return elementAt(session, target.workspacePath());
+  if (!target.isCopiedWhole) copyWholeWorkspace(run, workspace);
+  return elementAt(run, target.workspacePath());
 }
 
-void copyGeodatabase(Session& session, IWorkspaceName& source) {
+void copyGeodatabase(PackageRun& run, IWorkspaceName& source) {
   const auto name = query<IName>(&source);
   ComPtr<IUnknown> opened;
   check(name->Open(opened.out()));
   const auto workspace = query<IWorkspace>(opened);
   if (!workspace) throw Failure{E_FAIL, L"A geodatabase to be packaged does not open."};
-  const bool isThere = isInDataStore(name.get(), false) || session.targets.isOne(placeOf(*workspace)) ||
-                       session.targets.isCopiedWhole(workspace.get());
-  if (!isThere) copyWholeWorkspace(session, workspace);
+  const bool isThere = isInDataStore(name.get(), false) || run.targets.isOne(placeOf(*workspace)) ||
+                       run.targets.isCopiedWhole(workspace.get());
+  if (!isThere) copyWholeWorkspace(run, workspace);
 }
 
-ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool intoTargetFolder) {
+ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool intoTargetFolder) {
   const ComPtr<IDataElement> itself(&source);
   const String path = pathOf(source);
-  if (session.stores.swizzling) {
-    const auto onServer = swizzledPath(session, path);
+  if (run.stores.swizzling) {
+    const auto onServer = swizzledPath(run, path);
     const auto repointed = onServer ? cloneOf(itself) : itself;
     if (onServer) check(repointed->put_CatalogPath(*onServer));
     return repointed;
@@ -492,9 +491,8 @@ ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool i
   const FileSystemPath file(path);
   if (!file.Exists()) throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + path.str() + L"'."};
   const auto folder = openFolder(file.GetPath());
-  if (isInDataStore(nameOf(folder.get()).get(), true) || session.targets.isOne(placeOf(*folder)))
-    return itself;
-  if (session.options.schemaOnly && isTableFile(path)) {
+  if (isInDataStore(nameOf(folder.get()).get(), true) || run.targets.isOne(placeOf(*folder))) return itself;
+  if (run.options.schemaOnly && isTableFile(path)) {
     GeoprocessingUtil::GenerateSchemaWarningMessage(path);
     return nullptr;
   }
@@ -504,22 +502,22 @@ ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool i
   check(name->put_Path(path));
   const auto sourceName = query<IName>(name);
   // Perhaps as a table or a raster.
-  if (const auto copied = session.copies.copyOf(sourceName.get()))
-    return elementAt(session, catalogPathOf(copied.get()));
-  Target& target = session.targetOf(folder);
+  if (const auto copied = run.copies.copyOf(sourceName.get()))
+    return elementAt(run, catalogPathOf(copied.get()));
+  Target& target = run.targetOf(folder);
   const String copy = intoTargetFolder ? freeFile(target.folder(), file.GetFile())
                                        : freeFile(target.commonFolder(), target.fileName(file.GetFile()));
   const bool isDocument = kindOf(toSystemPath(path.view())) == FileKind::document;
   if (isDocument)
-    copyDocument(session, path, copy);
+    copyDocument(run, path, copy);
   else
     copyOneFile(toSystemPath(path.view()), toSystemPath(copy.view()));
   if (const String metadata = path + L".xml"; !isDocument && FileExists(metadata.view()))
     copyOneFile(toSystemPath(metadata.view()), toSystemPath((copy + L".xml").view()));
   const auto copyName = query<IFileName>(cloneOf(name));
   check(copyName->put_Path(copy));
-  session.copies.add(sourceName.get(), query<IName>(copyName).get());
-  return elementAt(session, copy);
+  run.copies.add(sourceName.get(), query<IName>(copyName).get());
+  return elementAt(run, copy);
 }
 
 }  // namespace qiro::consolidation

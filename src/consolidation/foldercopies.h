@@ -6,14 +6,14 @@
 #pragma once
 
 #include "platform/geodatabase/dataelement.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // The work of a package of a folder: the folder's content goes into the package folder, and its documents and
 // layer files are pointed at the copies. Throws, before anything is written, when the package lies in the
 // folder.
-void packFolder(Session& session, const String& folder);
+void packFolder(PackageRun& run, const String& folder);
 
 // What lay at a path below `from` when that was copied to `to`; empty for other paths.
 String placeInCopy(const String& path, const String& from, const String& to);
@@ -26,16 +26,16 @@ void copyWholeFolder(const String& from, const String& to);
 void copyFileAsItMayTravel(const String& from, const String& to);
 
 // A workspace or folder with all that it holds, for elements of one. Marks its target as copied whole.
-ComPtr<IDataElement> copyWorkspace(Session& session, IDataElement& source);
+ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source);
 // The same for the name of a file geodatabase.
-void copyGeodatabase(Session& session, IWorkspaceName& source);
+void copyGeodatabase(PackageRun& run, IWorkspaceName& source);
 
 // A plain file, a map document or a layer file. `intoTargetFolder`: beside what uses it, not into the common
 // data.
-ComPtr<IDataElement> copyFileData(Session& session, IDataElement& source, bool intoTargetFolder);
+ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool intoTargetFolder);
 
 // A folder's content into another one, which may exist. Without `allFolders` only sub-folders that are data
 // come along.
-void copyFolderToFolder(Session& session, const String& from, const String& to, bool allFolders);
+void copyFolderToFolder(PackageRun& run, const String& from, const String& to, bool allFolders);
 
 }  // namespace qiro::consolidation

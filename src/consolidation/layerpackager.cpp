@@ -13,15 +13,15 @@
 #include "platform/os/stagedfolder.h"
 #include "platform/os/zipfile.h"
 #include "src/consolidation/datadecisions.h"
+#include "src/consolidation/makepackage.h"
 #include "src/consolidation/maps/layerfiles.h"
-#include "src/consolidation/run.h"
 
 namespace qiro::consolidation {
 namespace {
 
-void packLayerFiles(Session& session, IArray& layers) {
+void packLayerFiles(PackageRun& run, IArray& layers) {
   for (const auto& layer : elementsOf<ILayer>(&layers))
-    if (packLayerFile(session, layer, {}).IsEmpty())
+    if (packLayerFile(run, layer, {}).IsEmpty())
       throw Failure{E_INVALIDARG, L"The layer '" + nameOfLayer(layer.get()).str() + L"' cannot be packaged."};
 }
 
@@ -42,12 +42,12 @@ class LayerPackager final : public Object<ILayerPackager> {
       const std::filesystem::path target = std::filesystem::absolute(toSystemPath(path));
       StagedFolder staged(fromUtf8(target.parent_path().string()));
       const PackageForOthers noServer;
-      Session session;
+      PackageRun run;
       Options options;
       options.copyDataA = options.copyDataB = true;
       const auto cancel = query<ITrackCancel>(tracker);
-      check(run(session, {.packageFolder = staged.path(), .trackCancel = cancel.get()}, options,
-                [&] { packLayerFiles(session, *layers); }));
+      check(makePackage(run, {.packageFolder = staged.path(), .trackCancel = cancel.get()}, options,
+                        [&] { packLayerFiles(run, *layers); }));
       archiveFolder(toSystemPath(staged.path()), path);
     });
   }

@@ -21,9 +21,9 @@ struct Found {
 };
 
 // The folders that data was taken from, also inside of longer words.
-Found sourceIn(Session& session, const std::wstring& text) {
-  std::vector<std::wstring> places{session.tools.toolboxFolder.str()};
-  for (const auto& target : session.targets) {
+Found sourceIn(PackageRun& run, const std::wstring& text) {
+  std::vector<std::wstring> places{run.tools.toolboxFolder.str()};
+  for (const auto& target : run.targets) {
     BString place;
     if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
   }
@@ -33,7 +33,7 @@ Found sourceIn(Session& session, const std::wstring& text) {
 }
 
 // Any other path, up to where it ends: in quotes, at a blank or a bracket. Addresses of the web are none.
-Found pathIn(const Session& session, const std::wstring& text) {
+Found pathIn(const PackageRun& run, const std::wstring& text) {
   for (std::size_t at = text.find(L'/'); at != kNone; at = text.find(L'/', at)) {
     const std::size_t begin = text.find_first_not_of(L'/', at);
     const bool isAddress = at > 0 && text[at - 1] == L':' && begin != kNone && begin - at == 2;
@@ -43,7 +43,7 @@ Found pathIn(const Session& session, const std::wstring& text) {
     for (const std::size_t stop : {end, std::min(text.find_first_of(L" \t,;)]?#", at), end)}) {
       if (isAddress || isInWord || begin >= stop) continue;
       const std::wstring path = text.substr(begin - 1, stop - begin + 1);
-      if (path.find(L'/', 1) != kNone && isOfThisMachine(session, path)) return {path, at};
+      if (path.find(L'/', 1) != kNone && isOfThisMachine(run, path)) return {path, at};
     }
     at = isAddress || isInWord ? std::min(text.find_first_of(L"\"'<> \r\n", at), text.size())
                                : std::min(begin, text.size());
@@ -52,16 +52,16 @@ Found pathIn(const Session& session, const std::wstring& text) {
 }
 
 // Whole words, and none that everybody has.
-Found ownerIn(Session& session, const std::wstring& text) {
+Found ownerIn(PackageRun& run, const std::wstring& text) {
   const auto isLetter = [&](std::size_t at) {
     return at < text.size() && (std::iswalnum(static_cast<std::wint_t>(text[at])) || text[at] == L'_');
   };
   for (const std::wstring& name : {GetComputerNameW(), currentUser()}) {
-    if (name.size() < 2 || name == L"root" || name == L"localhost" || session.tools.toldOwners.contains(name))
+    if (name.size() < 2 || name == L"root" || name == L"localhost" || run.tools.toldOwners.contains(name))
       continue;
     for (std::size_t at = text.find(name); at != kNone; at = text.find(name, at + 1)) {
       if ((at > 0 && isLetter(at - 1)) || isLetter(at + name.size())) continue;
-      session.tools.toldOwners.insert(name);
+      run.tools.toldOwners.insert(name);
       return {name, at};
     }
   }
@@ -70,40 +70,40 @@ Found ownerIn(Session& session, const std::wstring& text) {
 
 }  // namespace
 
-bool isOfThisMachine(const Session& session, const String& path) {
+bool isOfThisMachine(const PackageRun& run, const String& path) {
   std::wstring place = path.str();
   while (place.ends_with(L'/')) place.pop_back();
-  if (place.empty() || session.folders.hold(path)) return false;
+  if (place.empty() || run.folders.hold(path)) return false;
   for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})
     if ((place + L"/").starts_with(shared)) return false;
   for (const wchar_t* const parent :
        {L"/home", L"/media", L"/mnt", L"/opt", L"/root", L"/run", L"/srv", L"/tmp", L"/var"})
     if (place == parent) return false;
   return FileExists(place) || GPCatalogPath(place).Exists() ||
-         isOfThisMachine(session, FileSystemPath(place).GetPath());
+         isOfThisMachine(run, FileSystemPath(place).GetPath());
 }
 
-Mention mentionIn(Session& session, const std::wstring& text) {
-  Found found = sourceIn(session, text);
-  if (found.place == kNone) found = pathIn(session, text);
-  if (found.place == kNone) found = ownerIn(session, text);
+Mention mentionIn(PackageRun& run, const std::wstring& text) {
+  Found found = sourceIn(run, text);
+  if (found.place == kNone) found = pathIn(run, text);
+  if (found.place == kNone) found = ownerIn(run, text);
   if (found.place == kNone) return {};
   const auto lines = std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(found.place), L'\n');
   return {found.name, static_cast<std::int32_t>(lines) + 1};
 }
 
-void warnOfMention(Session& session, const String& what, const std::wstring& text) {
-  if (const Mention mention = mentionIn(session, text); !mention.name.IsEmpty())
+void warnOfMention(PackageRun& run, const String& what, const std::wstring& text) {
+  if (const Mention mention = mentionIn(run, text); !mention.name.IsEmpty())
     warn(what + L" names '" + mention.name + L"', which is of this machine, and goes along as it is.");
 }
 
-void warnOfMentionsIn(Session& session, const String& file) {
+void warnOfMentionsIn(PackageRun& run, const String& file) {
   constexpr std::uintmax_t kLargest = 4 << 20;  // what is larger is data
   std::error_code error;
   std::string text;
   const auto size = std::filesystem::file_size(toSystemPath(file.view()), error);
   if (error || size > kLargest || !readFile(file.view(), text)) return;
-  warnOfMention(session, L"The file '" + FileSystemPath(file).GetFile() + L"'", fromUtf8(text));
+  warnOfMention(run, L"The file '" + FileSystemPath(file).GetFile() + L"'", fromUtf8(text));
 }
 
 }  // namespace qiro::consolidation

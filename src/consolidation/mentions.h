@@ -3,23 +3,23 @@
 // them.
 #pragma once
 
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // Whether a path leads to something that is here, or could be made here, and not on every machine.
-bool isOfThisMachine(const Session& session, const String& path);
+bool isOfThisMachine(const PackageRun& run, const String& path);
 
 struct Mention {
   String name;            // empty for none
   std::int32_t line = 0;  // where it stands in the text
 };
 // The names of the machine and its user are told once in a run.
-Mention mentionIn(Session& session, const std::wstring& text);
+Mention mentionIn(PackageRun& run, const std::wstring& text);
 
 // `what` says which text it is: "The help 'roads.html'".
-void warnOfMention(Session& session, const String& what, const std::wstring& text);
+void warnOfMention(PackageRun& run, const String& what, const std::wstring& text);
 // Of a file that was copied: help, settings, lists of data.
-void warnOfMentionsIn(Session& session, const String& file);
+void warnOfMentionsIn(PackageRun& run, const String& file);
 
 }  // namespace qiro::consolidation

@@ -44,9 +44,9 @@ bool isNeededByItself(IField& field, const wchar_t* shapeField) {
          (shapeField && GPFunctionBase::IsGeometryAttribute(&field, shapeField));
 }
 
-void trim(Session& session, const String& path, const std::set<String, LessNoCase>& used) {
+void trim(PackageRun& run, const String& path, const std::set<String, LessNoCase>& used) {
   ComPtr<IUnknown> opened;
-  check(session.utilities->OpenDatasetFromPath(path, opened.out()));
+  check(run.utilities->OpenDatasetFromPath(path, opened.out()));
   const auto table = query<ITable>(opened);
   if (!table) throw Failure{E_FAIL, L"It is no table."};
   BString shape, idField;
@@ -62,7 +62,7 @@ void trim(Session& session, const String& path, const std::set<String, LessNoCas
     if (!isNeededByItself(*field, features ? shape.c_str() : nullptr) && !used.contains(name.c_str()))
       unused.Add(name.c_str());
   }
-  trimDataset(session, *query<IDataset>(opened), unused, used.contains(idField.c_str()));
+  trimDataset(run, *query<IDataset>(opened), unused, used.contains(idField.c_str()));
 }
 
 // --- Small tables ------------------------------------------------------------------------------------------
@@ -242,9 +242,9 @@ String nameOf(IDatasetName& dataset) {
   return name.c_str();
 }
 
-void describeSources(Session& session, Target& target, TestChanges* changes) {
+void describeSources(PackageRun& run, Target& target, TestChanges* changes) {
   NewTable mapping(target.workspace(), kMappingTable, kMappingColumns);
-  const auto sources = session.copies.sources(), copies = session.copies.copies();
+  const auto sources = run.copies.sources(), copies = run.copies.copies();
   std::int32_t count = 0;
   check(copies->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
@@ -269,14 +269,13 @@ void describeSources(Session& session, Target& target, TestChanges* changes) {
 
 }  // namespace
 
-void finishOfflinePackage(Session& session) {
-  for (const auto& [path, used] : session.usedFields) orWarn(path, [&] { trim(session, path, used); });
+void finishOfflinePackage(PackageRun& run) {
+  for (const auto& [path, used] : run.usedFields) orWarn(path, [&] { trim(run, path, used); });
   std::optional<TestChanges> changes;
-  if (session.options.withTestChanges)
-    orWarn(L"GDB_Delta", [&] { changes.emplace(session.folders.release()); });
-  for (Target& target : session.targets) {
+  if (run.options.withTestChanges) orWarn(L"GDB_Delta", [&] { changes.emplace(run.folders.release()); });
+  for (Target& target : run.targets) {
     if (!target.hasWorkspace()) continue;
-    orWarn(target.workspacePath(), [&] { describeSources(session, target, changes ? &*changes : nullptr); });
+    orWarn(target.workspacePath(), [&] { describeSources(run, target, changes ? &*changes : nullptr); });
   }
   if (changes) orWarn(L"GDB_Delta", [&] { changes->finish(); });
 }

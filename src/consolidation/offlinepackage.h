@@ -3,16 +3,16 @@
 #pragma once
 
 #include "platform/geodatabase/table.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // For the end of a run, when all is known that names fields. What fails is told in a warning; what leaves a
 // dataset damaged is thrown.
-void finishOfflinePackage(Session& session);
+void finishOfflinePackage(PackageRun& run);
 
 // Writes a dataset anew, in its place, without some of its fields (if the options ask for that) and, unless
 // its object ids are used, in the order of its shapes' places. All else that belongs to it stays.
-void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed);
+void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed);
 
 }  // namespace qiro::consolidation

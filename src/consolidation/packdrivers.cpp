@@ -9,8 +9,8 @@
 #include "qiro/support/sxsregkey.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/makepackage.h"
 #include "src/consolidation/offlinepackage.h"
-#include "src/consolidation/run.h"
 #include "src/consolidation/taskservices.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/consolidation/warnings.h"
@@ -36,7 +36,7 @@ Options optionsWith(bool copyDataA, bool copyDataB, IEnvelope* extent, bool exte
   return options;
 }
 
-String packageName(const Session& session) { return FileSystemPath(session.folders.package()).GetBaseName(); }
+String packageName(const PackageRun& run) { return FileSystemPath(run.folders.package()).GetBaseName(); }
 
 // "olm:deletefields:readonly". The first empty item ends the list.
 void readOfflineOptions(const String& list, Options& options) {
@@ -88,9 +88,9 @@ HRESULT ConsolidateProjectClass::ConsolidateFolder(const wchar_t* folderPath, bo
   if (!folderPath) return E_POINTER;
   // Before anything is written, the user's files included.
   RETURN_IF_FAILED(answer([&] { refuseCopyIntoItself(folderPath, packageFolder.view()); }));
-  return run(*session_, {packageFolder, false, extraFiles, trackCancel},
-             optionsWith(true, true, extent, extentForDatabasesOnly, schemaOnly, configKeyword),
-             [&] { packFolder(*session_, folderPath); });
+  return makePackage(*run_, {packageFolder, false, extraFiles, trackCancel},
+                     optionsWith(true, true, extent, extentForDatabasesOnly, schemaOnly, configKeyword),
+                     [&] { packFolder(*run_, folderPath); });
 }
 
 // Nothing here reads address locators.
@@ -119,8 +119,8 @@ HRESULT ConsolidateProjectClass::ConsolidateMap(
     place.names.release = L"data";
     options.withTestChanges = wantsTestChanges();
   }
-  return run(*session_, place, options,
-             [&] { copyMapDocuments(*session_, {mapDocument}, withToolboxes, withTools); });
+  return makePackage(*run_, place, options,
+                     [&] { copyMapDocuments(*run_, {mapDocument}, withToolboxes, withTools); });
 }
 
 HRESULT ConsolidateProjectClass::ConsolidateLayers(IArray* layers, bool copyDataA, bool copyDataB,
@@ -134,8 +134,8 @@ HRESULT ConsolidateProjectClass::ConsolidateLayers(IArray* layers, bool copyData
       optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, schemaOnly, configKeyword);
   options.skipServerSupportTests = skipServerSupportTests;
   options.convertComplexLayers = convertComplexLayers;
-  return run(*session_, {packageFolder, true, extraFiles, trackCancel}, options,
-             [&] { copyLayers(*session_, *layers); });
+  return makePackage(*run_, {packageFolder, true, extraFiles, trackCancel}, options,
+                     [&] { copyLayers(*run_, *layers); });
 }
 
 HRESULT ConsolidateProjectClass::ConsolidateToolboxes(ISet* toolboxes, bool copyDataA, bool copyDataB,
@@ -152,12 +152,13 @@ HRESULT ConsolidateProjectClass::ConsolidateToolboxes(ISet* toolboxes, bool copy
   std::vector<ComPtr<IGPToolbox>> others;  // a package has one, and what its tools use
   for (ComPtr<IUnknown> next; toolboxes->Next(next.out()) == S_OK;)
     if (const auto other = query<IGPToolbox>(next)) others.push_back(other);
-  return run(*session_, {packageFolder, true, extraFiles, trackCancel},
-             optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword), [&] {
-               session_->packageItemName = packageName(*session_);
-               copyToolbox(*session_, *toolbox);
-               for (const auto& other : others) warnOfToolboxLeftOut(*other);
-             });
+  return makePackage(*run_, {packageFolder, true, extraFiles, trackCancel},
+                     optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword),
+                     [&] {
+                       run_->packageItemName = packageName(*run_);
+                       copyToolbox(*run_, *toolbox);
+                       for (const auto& other : others) warnOfToolboxLeftOut(*other);
+                     });
 }
 
 HRESULT ConsolidateProjectClass::ConsolidateResult(IGeoProcessorResult* result, bool copyDataA,
@@ -170,9 +171,9 @@ HRESULT ConsolidateProjectClass::ConsolidateResult(IGeoProcessorResult* result, 
   Options options = optionsWith(copyDataA, copyDataB, extent, extentForDatabasesOnly, false, configKeyword);
   options.convertAllData = convertAllData;
   options.skipServerSupportTests = skipServerSupportTests;
-  return run(*session_, {packageFolder, true, extraFiles, trackCancel}, options, [&] {
-    session_->packageItemName = packageName(*session_);
-    copyResult(*session_, *result, L"");
+  return makePackage(*run_, {packageFolder, true, extraFiles, trackCancel}, options, [&] {
+    run_->packageItemName = packageName(*run_);
+    copyResult(*run_, *result, L"");
   });
 }
 
@@ -188,13 +189,13 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
   options.skipServerSupportTests = rebuildServiceToolbox;
   RunPlace place{packageFolder, true, extraFiles, trackCancel};
   if (stageForService) place.names.release = PackageFolders::namesForStaging().release;
-  return run(*session_, place, options, [&] {
-    session_->packageItemName = packageName(*session_);
-    const PackedTasks tasks = copyTaskToolbox(*session_, *toolbox);
+  return makePackage(*run_, place, options, [&] {
+    run_->packageItemName = packageName(*run_);
+    const PackedTasks tasks = copyTaskToolbox(*run_, *toolbox);
     if (stageForService) {
-      writeResultServices(*session_, tasks.toolbox);
+      writeResultServices(*run_, tasks.toolbox);
       if (rebuildServiceToolbox)
-        buildServiceToolbox(*session_, tasks);
+        buildServiceToolbox(*run_, tasks);
       else
         copyServiceToolbox(tasks);
     }
@@ -209,9 +210,9 @@ HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String 
     FileSystemPath path(resultPath);
     path.SetExtension(L".rlt");
     const String written = freeFile(path.GetPath(), L"~" + path.GetFile());
-    session_->options = {};
-    session_->packageItemName = path.GetBaseName();
-    copyResult(*session_, *result, written);
+    run_->options = {};
+    run_->packageItemName = path.GetBaseName();
+    copyResult(*run_, *result, written);
     std::error_code error;
     std::filesystem::rename(toSystemPath(written.view()), toSystemPath(path.view()), error);
     if (error)
@@ -226,7 +227,7 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
   return answer([&] {
     const auto toolboxAt = [&](const String& path) {
       ComPtr<IUnknown> opened;
-      check(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(path, opened.out()));
+      check(query<IGPUtilitiesData>(run_->utilities)->OpenToolbox(path, opened.out()));
       if (const auto toolbox = query<IGPToolbox>(opened)) return toolbox;
       throw Failure{E_FAIL, L"'" + path.str() + L"' is no toolbox."};
     };
@@ -234,7 +235,7 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
     const String service = serviceToolboxOf(toolboxPath);
     FileSystemPath result(toolboxPath);
     result.SetExtension(L".rlt");
-    ServerStores& stores = session_->stores;
+    ServerStores& stores = run_->stores;
     stores = ServerStores();
     stores.swizzling = true;
     stores.helper = swizzleHelper;
@@ -242,9 +243,9 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
     stores.databases = databaseDataStores;
     stores.hostName = serverHostName;
     stores.toolboxFolder = result.GetPath();
-    swizzleTaskToolbox(*session_, *toolbox);
-    if (FileExists(service.view())) swizzleTaskToolbox(*session_, *toolboxAt(service));
-    swizzleResult(*session_, result, toolboxPath);
+    swizzleTaskToolbox(*run_, *toolbox);
+    if (FileExists(service.view())) swizzleTaskToolbox(*run_, *toolboxAt(service));
+    swizzleResult(*run_, result, toolboxPath);
   });
 }
 

@@ -27,8 +27,8 @@ bool isPrivate(const std::wstring& path, const std::wstring& from) {
 namespace {
 
 // The names of links in a folder that lead to private places.
-const std::vector<String>& privateLinksIn(Session& session, const String& folder, const String& home) {
-  auto& known = session.tools.privateLinks;
+const std::vector<String>& privateLinksIn(PackageRun& run, const String& folder, const String& home) {
+  auto& known = run.tools.privateLinks;
   const auto [links, isNew] = known.try_emplace({home.str(), folder.str()});
   std::error_code error;
   const std::filesystem::path place = toSystemPath(folder.view());
@@ -54,32 +54,32 @@ bool isGeodata(const String& path) {
 }
 
 // Of who has written what is packed now: a toolbox or a map. Empty in a run of the user's own.
-const String& homeOf(const Session& session) {
-  const String& ofToolbox = session.tools.toolboxFolder;
-  return ofToolbox.IsEmpty() ? session.maps.documentFolder : ofToolbox;
+const String& homeOf(const PackageRun& run) {
+  const String& ofToolbox = run.tools.toolboxFolder;
+  return ofToolbox.IsEmpty() ? run.maps.documentFolder : ofToolbox;
 }
 
 // Files beside each other are one dataset, and all in a geodatabase's folder are one: "roads.dbf" may be a link
 // where "roads.shp" is none. Empty when no part of it leads to a private place.
-String privatePartOf(Session& session, const String& path, const String& home) {
+String privatePartOf(PackageRun& run, const String& path, const String& home) {
   const String database = GPCatalogPath(path).GetDatabase();
   const bool hasFolder = !database.IsEmpty() && isFolder(database.view());
   const FileSystemPath file(database.IsEmpty() ? path : database);
   const String folder = hasFolder ? database : String(file.GetPath());
   const String beginning = hasFolder ? String() : file.GetBaseName() + L".";
   if (folder.IsEmpty()) return {};
-  for (const String& link : privateLinksIn(session, folder, home))
+  for (const String& link : privateLinksIn(run, folder, home))
     if (link.StartsWithNoCase(beginning.view())) return folder + L"/" + link;
   return {};
 }
 
 }  // namespace
 
-bool mayBring(Session& session, const String& path) {
-  const bool isOfToolbox = !session.tools.toolboxFolder.IsEmpty();
-  const String& home = homeOf(session);
+bool mayBring(PackageRun& run, const String& path) {
+  const bool isOfToolbox = !run.tools.toolboxFolder.IsEmpty();
+  const String& home = homeOf(run);
   if (home.IsEmpty()) return true;  // the user's own run
-  const auto [known, isNew] = session.tools.named.try_emplace({home.str(), path.str()});
+  const auto [known, isNew] = run.tools.named.try_emplace({home.str(), path.str()});
   if (!isNew) return known->second;
   const String who = isOfToolbox ? L"The toolbox" : L"The map";
   known->second = !isPrivate(path.str(), home.str()) || isGeodata(path);
@@ -94,11 +94,11 @@ bool mayBring(Session& session, const String& path) {
   return known->second;
 }
 
-bool mayBringData(Session& session, const String& path) {
-  const String& home = homeOf(session);
-  if (home.IsEmpty() || !mayBring(session, path)) return home.IsEmpty();
-  const String part = privatePartOf(session, path, home);
-  return part.IsEmpty() || mayBring(session, part);
+bool mayBringData(PackageRun& run, const String& path) {
+  const String& home = homeOf(run);
+  if (home.IsEmpty() || !mayBring(run, path)) return home.IsEmpty();
+  const String part = privatePartOf(run, path, home);
+  return part.IsEmpty() || mayBring(run, part);
 }
 
 bool holdsHome(const String& folder) {

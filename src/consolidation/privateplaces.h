@@ -1,7 +1,7 @@
 // What must not go along only because a toolbox, a map or a folder names it. These may come from strangers, who
 // could name a key of their reader's, or have a link to it.
 //
-//   if (!mayBring(session, L"/home/ann/.ssh/id_rsa")) …   // a warning has named it
+//   if (!mayBring(run, L"/home/ann/.ssh/id_rsa")) …   // a warning has named it
 //
 // Whoever wants such a file in a package adds it to the package's own files.
 #pragma once
@@ -9,22 +9,21 @@
 #include <utility>
 
 #include "platform/text/filesystempath.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // For what the toolbox or map that is packed now names, by the file that is really read: links are followed.
 // The first time a message says what lies outside of the toolbox's folder, and a warning what stays here.
-bool mayBring(Session& session, const String& path);
+bool mayBring(PackageRun& run, const String& path);
 // The same for a dataset with all files that it is made of.
-bool mayBringData(Session& session, const String& path);
+bool mayBringData(PackageRun& run, const String& path);
 
 // While a map or layer file is packed: what it names may be a stranger's choice.
 class WithinDocument {
  public:
-  WithinDocument(Session& session, const String& document)
-      : maps_(session.maps),
-        outer_(std::exchange(maps_.documentFolder, FileSystemPath(document).GetPath())) {}
+  WithinDocument(PackageRun& run, const String& document)
+      : maps_(run.maps), outer_(std::exchange(maps_.documentFolder, FileSystemPath(document).GetPath())) {}
   ~WithinDocument() { maps_.documentFolder = outer_; }
   WithinDocument(const WithinDocument&) = delete;
   WithinDocument& operator=(const WithinDocument&) = delete;

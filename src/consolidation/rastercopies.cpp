@@ -34,9 +34,9 @@ ComPtr<IEnvelope> extentFor(const Options& options, const Source& source) {
   return options.extentForDatabasesOnly && !source.isRemote() ? nullptr : options.extent;
 }
 
-ComPtr<IDataset> datasetAt(const Session& session, const String& path) {
+ComPtr<IDataset> datasetAt(const PackageRun& run, const String& path) {
   ComPtr<IUnknown> dataset;
-  check(session.utilities->OpenDatasetFromPath(path, dataset.out()));
+  check(run.utilities->OpenDatasetFromPath(path, dataset.out()));
   return query<IDataset>(dataset);
 }
 
@@ -63,7 +63,7 @@ bool hasStatistics(IUnknown* raster) {
 // The tools that copy rasters, with settings of their own: nobody else's change.
 class RasterTool {
  public:
-  explicit RasterTool(const Session& session) : session_(session) {
+  explicit RasterTool(const PackageRun& run) : run_(run) {
     if (!geoprocessor_) throw E_FAIL;
     check(geoprocessor_->put_OverwriteOutput(VARIANT_TRUE));
     check(geoprocessor_->put_AddOutputsToMap(VARIANT_FALSE));
@@ -82,10 +82,9 @@ class RasterTool {
     if (!values) throw E_FAIL;
     check(values->Add(Variant(from)));
     check(values->Add(Variant(to)));
-    if (!session_.options.configKeyword.IsEmpty())
-      check(values->Add(Variant(session_.options.configKeyword)));
+    if (!run_.options.configKeyword.IsEmpty()) check(values->Add(Variant(run_.options.configKeyword)));
     ComPtr<IGeoProcessorResult> result;
-    const HRESULT hr = geoprocessor_->Execute(tool, values.get(), session_.tracker.get(), result.out());
+    const HRESULT hr = geoprocessor_->Execute(tool, values.get(), run_.tracker.get(), result.out());
     RunningTracker::goOn();
     check(hr);
     tellWarnings(result);
@@ -105,7 +104,7 @@ class RasterTool {
     }
   }
 
-  const Session& session_;
+  const PackageRun& run_;
   ComPtr<IGeoProcessor> geoprocessor_ = create<IGeoProcessor>(CLSID_GeoProcessor);
 };
 
@@ -146,13 +145,13 @@ ComPtr<IWorkspace> openFolder(const String& path) {
 }
 
 // Into a geodatabase of the package, or as a file into a folder.
-ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target, const String& name,
+ComPtr<IDataset> copyInto(PackageRun& run, const Source& source, Target& target, const String& name,
                           bool convert) {
   ComPtr<IUnknown> opened;
   check(source.name->Open(opened.out()));
   const auto dataset = query<IDataset>(opened);
   const auto raster = query<IRasterDataset>(opened);
-  const auto extent = extentFor(session.options, source);
+  const auto extent = extentFor(run.options, source);
   if (!raster) throw Failure{E_FAIL, L"'" + source.path.str() + L"' is no raster."};
   const bool isWhole = extent && hasComplexCells(*raster);
   if (isWhole && convert) throw Failure{E_NOTIMPL, L"Cells of complex numbers are never written anew."};
@@ -175,7 +174,7 @@ ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target
     return placeholder(*cells, own.get(), target, free);
   }
   cells.reset();
-  RasterTool tool(session);
+  RasterTool tool(run);
   tool.clip(own.get());
   tool.storeLike(*raster);
   if (convert) target.workspace();  // it is there before the tool looks for it
@@ -183,7 +182,7 @@ ComPtr<IDataset> copyInto(Session& session, const Source& source, Target& target
       (convert ? target.workspacePath() : target.commonFolder()) + L"/" + String(writtenNameOf(name.view()));
   tool.run(L"CopyRaster_management", source.path, path);
   target.needsCompacting |= convert;
-  return datasetAt(session, path);
+  return datasetAt(run, path);
 }
 
 // --- Tables that name images -----------------------------------------------------------------------------
@@ -220,12 +219,12 @@ bool meets(const WKSEnvelope& box, IRaster& image, IEnvelope* extent) {
   return !extent || (SUCCEEDED(extentIn(extent, image)->QueryWKSCoords(&wanted)) && !box.Disjoint(wanted));
 }
 
-String folderOf(const Session& session, ITable& table) {
+String folderOf(const PackageRun& run, ITable& table) {
   ComPtr<IName> name;
   ComPtr<IDataElement> element;
   BString path;
   check(query<IDataset>(&table)->get_FullName(name.out()));
-  check(session.utilities->MakeDataElementFromName(name.get(), element.out()));
+  check(run.utilities->MakeDataElementFromName(name.get(), element.out()));
   if (!element) throw E_FAIL;
   check(element->get_CatalogPath(path.out()));
   return FileSystemPath(path.c_str()).GetPath();
@@ -234,7 +233,7 @@ String folderOf(const Session& session, ITable& table) {
 // Each image is copied once, under a name of its own.
 class Images {
  public:
-  Images(Session& session, const String& from, const String& to) : session_(session), from_(from), to_(to) {}
+  Images(PackageRun& run, const String& from, const String& to) : run_(run), from_(from), to_(to) {}
 
   // The row's new text; empty for an image that is left out.
   String copy(const String& image, const WKSEnvelope& box, IEnvelope* extent) {
@@ -243,7 +242,7 @@ class Images {
     if (!isNew) return known->second;
     ComPtr<IUnknown> opened;
     ComPtr<IRaster> cells;
-    const HRESULT hr = session_.utilities->OpenDatasetFromPath(path, opened.out());
+    const HRESULT hr = run_.utilities->OpenDatasetFromPath(path, opened.out());
     const auto raster = query<IRasterDataset>(opened);
     if (FAILED(hr) || !raster || FAILED(raster->CreateFullRaster(cells.out()))) {
       warnOfLoss(path, hr);
@@ -253,7 +252,7 @@ class Images {
     const String copy = freeFile(to_, FileSystemPath(path).GetFile());
     ComPtr<IDataset> made;
     if (extent) {
-      RasterTool tool(session_);
+      RasterTool tool(run_);
       tool.clip(extentIn(extent, *cells).get());
       tool.storeLike(*raster);
       tool.run(L"CopyRaster_management", path, copy);
@@ -264,17 +263,17 @@ class Images {
   }
 
  private:
-  Session& session_;
+  PackageRun& run_;
   const String from_, to_;
   std::map<std::wstring, String> copies_;  // by the image that was copied
 };
 
 }  // namespace
 
-ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& target, const String& name,
+ComPtr<IDataset> copyRaster(PackageRun& run, const Source& source, Target& target, const String& name,
                             bool convert) {
   const auto copy = [&](const String& as, bool converts) {
-    const auto made = copyInto(session, source, target, as, converts);
+    const auto made = copyInto(run, source, target, as, converts);
     secureMetadata(made.get());
     return made;
   };
@@ -289,14 +288,14 @@ ComPtr<IDataset> copyRaster(Session& session, const Source& source, Target& targ
   }
 }
 
-void copyImagesOfCatalog(Session& session, ITable& source, ITable& copy) {
-  const Options& options = session.options;
+void copyImagesOfCatalog(PackageRun& run, ITable& source, ITable& copy) {
+  const Options& options = run.options;
   const auto extent = options.extentForDatabasesOnly ? nullptr : options.extent;
-  const String folder = folderOf(session, copy) + L"/images";
+  const String folder = folderOf(run, copy) + L"/images";
   if (!CreateDirectories(folder.view()))
     throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
   const ImageFields fields(copy);
-  Images images(session, folderOf(session, source), folder);
+  Images images(run, folderOf(run, source), folder);
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   check(copy.Update(nullptr, VARIANT_FALSE, rows.out()));

@@ -14,13 +14,13 @@ struct Side {
   ComPtr<IObjectClass> copy;  // null when it was not packaged
   String key;
 };
-Side copyOf(const Session& session, const ComPtr<IObjectClass>& side, const String& key) {
+Side copyOf(const PackageRun& run, const ComPtr<IObjectClass>& side, const String& key) {
   ComPtr<IName> name;
   ComPtr<IUnknown> copy;
   if (const auto dataset = query<IDataset>(side)) check(dataset->get_FullName(name.out()));
-  const auto recorded = name ? session.copies.copyOf(name.get()) : nullptr;
+  const auto recorded = name ? run.copies.copyOf(name.get()) : nullptr;
   if (recorded) check(recorded->Open(copy.out()));
-  const NamesInCopy* const names = session.copies.fieldsOf(name.get());
+  const NamesInCopy* const names = run.copies.fieldsOf(name.get());
   const std::wstring* const now = names ? names->find(key.view()) : nullptr;
   return {query<IObjectClass>(copy), now ? String(*now) : key};
 }
@@ -32,7 +32,7 @@ bool isOf(Target& target, IObjectClass& side) {
 }
 
 // Whether there is a copy now.
-bool copyOne(const Session& session, Target& target, const String& name, IRelationshipClass& source) {
+bool copyOne(const PackageRun& run, Target& target, const String& name, IRelationshipClass& source) {
   VARIANT_BOOL ofAttachments = VARIANT_FALSE;
   ComPtr<IObjectClass> origin, destination;
   check(source.get_IsAttachmentRelationship(&ofAttachments));
@@ -42,8 +42,7 @@ bool copyOne(const Session& session, Target& target, const String& name, IRelati
   BString forward, backward, primary, foreign;
   check(source.get_OriginPrimaryKey(primary.out()));
   check(source.get_OriginForeignKey(foreign.out()));
-  const Side from = copyOf(session, origin, primary.c_str()),
-             to = copyOf(session, destination, foreign.c_str());
+  const Side from = copyOf(run, origin, primary.c_str()), to = copyOf(run, destination, foreign.c_str());
   if (!from.copy || !to.copy || !(isOf(target, *from.copy) || isOf(target, *to.copy))) return false;
   auto cardinality = qiroRelCardinalityOneToMany;
   ComPtr<IRelationshipClass> copy;
@@ -56,21 +55,21 @@ bool copyOne(const Session& session, Target& target, const String& name, IRelati
   return true;
 }
 
-void copyAll(Session& session, Target& target) {
+void copyAll(PackageRun& run, Target& target) {
   ComPtr<IEnumDatasetName> names;
   ComPtr<IDatasetName> name;
   if (FAILED(target.source()->get_DatasetNames(qiroDTRelationshipClass, names.out())) || !names) return;
   while (names->Next(name.out()) == S_OK) {
     BString text;
     const std::wstring place = Place::of(name.get()).identity();
-    if (session.relationships.contains(place)) continue;  // others came later
+    if (run.relationships.contains(place)) continue;  // others came later
     check(name->get_Name(text.out()));
     try {
       ComPtr<IUnknown> opened;
       check(query<IName>(name)->Open(opened.out()));
       const auto relationship = query<IRelationshipClass>(opened);
-      if (relationship && copyOne(session, target, ownName(*target.source(), text.c_str()), *relationship))
-        session.relationships.insert(place);
+      if (relationship && copyOne(run, target, ownName(*target.source(), text.c_str()), *relationship))
+        run.relationships.insert(place);
     } catch (...) {
       warnOfLoss(L"The relationship '" + String(text.c_str()) + L"'", answerException());
     }
@@ -79,9 +78,9 @@ void copyAll(Session& session, Target& target) {
 
 }  // namespace
 
-void copyRelationships(Session& session) {
-  for (Target& target : session.targets)
-    if (target.hasWorkspace() && !target.isCopiedWhole) copyAll(session, target);
+void copyRelationships(PackageRun& run) {
+  for (Target& target : run.targets)
+    if (target.hasWorkspace() && !target.isCopiedWhole) copyAll(run, target);
 }
 
 }  // namespace qiro::consolidation

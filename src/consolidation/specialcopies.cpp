@@ -15,7 +15,7 @@
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/needs.h"
-#include "src/consolidation/rowcopy.h"
+#include "src/consolidation/packrows.h"
 #include "src/consolidation/securedmetadata.h"
 
 namespace qiro::consolidation {
@@ -36,9 +36,9 @@ String placeInPackage(const Source& source, Target& target) {
   return target.commonFolder() + L"/" + target.fileName(FileSystemPath(source.path).GetFile());
 }
 
-ComPtr<IDataset> datasetIn(const Session& session, const String& path) {
+ComPtr<IDataset> datasetIn(const PackageRun& run, const String& path) {
   ComPtr<IUnknown> dataset;
-  check(session.utilities->OpenDatasetFromPath(path, dataset.out()));
+  check(run.utilities->OpenDatasetFromPath(path, dataset.out()));
   return query<IDataset>(dataset);
 }
 
@@ -59,26 +59,26 @@ void renameCoordinates(IXYEventSourceName& points, const NamesInCopy& names) {
 
 }  // namespace
 
-ComPtr<IDataset> copyTextTable(Session& session, const Source& source, Target& target) {
+ComPtr<IDataset> copyTextTable(PackageRun& run, const Source& source, Target& target) {
   const String copy = placeInPackage(source, target);
   copyWithParts(source.path, copy);
   if (const String metadata = source.path + L".xml"; FileExists(metadata.view()))
     copyFileAsItMayTravel(metadata, copy + L".xml");
-  return datasetIn(session, copy);
+  return datasetIn(run, copy);
 }
 
-ComPtr<IDataset> copyEventSource(Session& session, const Source& source, NamesInCopy& fields) {
+ComPtr<IDataset> copyEventSource(PackageRun& run, const Source& source, NamesInCopy& fields) {
   const auto name = query<IXYEventSourceName>(cloneOf(source.name));
   ComPtr<IName> table, copy;
   ComPtr<IUnknown> rows, points;
   check(name->get_EventTableName(table.out()));
   if (!table) throw Failure{E_FAIL, L"'" + source.path.str() + L"' names no table."};
   check(table->Open(rows.out()));
-  const Packed packed = copyData(session, query<IDataset>(rows));
+  const Packed packed = copyData(run, query<IDataset>(rows));
   if (!packed.dataset) throw Failure{E_FAIL, L"The table of '" + source.path.str() + L"' was not copied."};
   check(packed.dataset->get_FullName(copy.out()));
   check(name->putref_EventTableName(copy.get()));
-  if (const NamesInCopy* const told = session.copies.fieldsOf(table.get())) {
+  if (const NamesInCopy* const told = run.copies.fieldsOf(table.get())) {
     fields = *told;
     renameCoordinates(*name, fields);
   }
@@ -86,15 +86,15 @@ ComPtr<IDataset> copyEventSource(Session& session, const Source& source, NamesIn
   return query<IDataset>(points);
 }
 
-ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& target, NamesInCopy& fields) {
+ComPtr<IDataset> copyShapefile(PackageRun& run, const Source& source, Target& target, NamesInCopy& fields) {
   const auto table = query<ITable>(source.dataset);
   if (!table) throw Failure{E_NOTIMPL, L"'" + source.path.str() + L"' cannot be packaged as files."};
-  const Options& options = session.options;
+  const Options& options = run.options;
   const String copy = placeInPackage(source, target);
-  const auto wanted = wantedRows(session, *table);
+  const auto wanted = wantedRows(run, *table);
   if (!wanted && !options.schemaOnly && !options.spatialReference) {
     copyWithParts(source.path, copy);
-    return datasetIn(session, copy);
+    return datasetIn(run, copy);
   }
   // Rows that are deleted stay in such files: only those that are wanted are written.
   ComPtr<IWorkspace> workspace;
@@ -104,7 +104,7 @@ ComPtr<IDataset> copyShapefile(Session& session, const Source& source, Target& t
   CopyOptions how{.schemaOnly = options.schemaOnly,
                   .reference = options.spatialReference.get(),
                   .filter = wanted.get(),
-                  .keepRowIds = areIdsNeeded(session, *table),
+                  .keepRowIds = areIdsNeeded(run, *table),
                   .namesInCopy = &fields};
   how.noteInCopy = withoutPlaces;
   return query<IDataset>(copyTable(*table, FileSystemPath(copy).GetBaseName().view(), *workspace, how));

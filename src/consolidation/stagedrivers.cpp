@@ -6,7 +6,7 @@
 #include "src/consolidation/auxiliaryfiles.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/documentcopies.h"
-#include "src/consolidation/run.h"
+#include "src/consolidation/makepackage.h"
 #include "src/consolidation/toolcopies.h"
 
 namespace qiro {
@@ -21,20 +21,20 @@ struct Lists {
   IArray **copiedSources, **copies, **keptByReference;  // each may be null
 };
 
-HRESULT stage(Session& session, const RunPlace& place, Options options, qiroTellixVersion release,
+HRESULT stage(PackageRun& run, const RunPlace& place, Options options, qiroTellixVersion release,
               const Lists& lists, const std::function<void()>& work) {
   options.stagingLayout = true;
   RunPlace staged = place;
   staged.names = PackageFolders::namesForStaging();
   if (release != kReleaseWithShortNames) staged.names.release = PackageFolders::Names().release;
-  RETURN_IF_FAILED(run(session, staged, options, [&] {
-    session.keptByReference = create<IArray>(CLSID_Array);
+  RETURN_IF_FAILED(makePackage(run, staged, options, [&] {
+    run.keptByReference = create<IArray>(CLSID_Array);
     work();
   }));
   return answer([&] {
-    if (lists.copiedSources) check(session.copies.sources().copyTo(lists.copiedSources));
-    if (lists.copies) check(session.copies.copies().copyTo(lists.copies));
-    if (lists.keptByReference) check(session.keptByReference.copyTo(lists.keptByReference));
+    if (lists.copiedSources) check(run.copies.sources().copyTo(lists.copiedSources));
+    if (lists.copies) check(run.copies.copies().copyTo(lists.copies));
+    if (lists.keptByReference) check(run.keptByReference.copyTo(lists.keptByReference));
   });
 }
 
@@ -63,23 +63,23 @@ class DataByReference {
 };
 
 // Both answer whether the data is in the package now.
-bool copyServedDataset(Session& session, const wchar_t* path, const ComPtr<IUnknown>& opened) {
+bool copyServedDataset(PackageRun& run, const wchar_t* path, const ComPtr<IUnknown>& opened) {
   const auto dataset = query<IDataset>(opened);
   if (!dataset) throw Failure{E_FAIL, L"'" + std::wstring(path) + L"' is no dataset."};
-  const Packed packed = copyData(session, dataset);
+  const Packed packed = copyData(run, dataset);
   if (!packed.dataset) throw Failure{E_FAIL, L"'" + std::wstring(path) + L"' was not copied."};
   return !isSameObject(packed.dataset, dataset);
 }
-bool copyServedLayer(Session& session, const wchar_t* path, ILayer& layer, IPropertySet& service) {
-  const FileSystemPath file(copyLayerToFile(session, layer, path));
+bool copyServedLayer(PackageRun& run, const wchar_t* path, ILayer& layer, IPropertySet& service) {
+  const FileSystemPath file(copyLayerToFile(run, layer, path));
   check(service.SetProperty(L"NewLayerFileName", Variant(file.GetFile().c_str())));
-  return !session.copies.isEmpty();
+  return !run.copies.isEmpty();
 }
 
 // Null for what is no layer file.
-ComPtr<ILayer> layerAt(const Session& session, const wchar_t* path) {
+ComPtr<ILayer> layerAt(const PackageRun& run, const wchar_t* path) {
   ComPtr<ILayer> layer;
-  const auto utilities = query<IGPUtilities2>(session.utilities);
+  const auto utilities = query<IGPUtilities2>(run.utilities);
   if (String(path).EndsWithNoCase(L".lyr") && utilities) check(utilities->OpenLayerFile(path, layer.out()));
   return layer;
 }
@@ -92,9 +92,9 @@ HRESULT ConsolidateProjectClass::StageGlobeService(const wchar_t* globeDocument,
                                                    qiroTellixVersion release, IArray** copiedSources,
                                                    IArray** copies, IArray** keptByReference) {
   if (!globeDocument) return E_POINTER;
-  return stage(*session_, {packageFolder, true, nullptr, trackCancel},
-               optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
-               [&] { copyGlobeDocuments(*session_, {globeDocument}); });
+  return stage(*run_, {packageFolder, true, nullptr, trackCancel}, optionsWith(copyDataA, copyDataB, name),
+               release, {copiedSources, copies, keptByReference},
+               [&] { copyGlobeDocuments(*run_, {globeDocument}); });
 }
 
 HRESULT ConsolidateProjectClass::StageMapService(const wchar_t* mapDocument, bool copyDataA, bool copyDataB,
@@ -107,9 +107,9 @@ HRESULT ConsolidateProjectClass::StageMapService(const wchar_t* mapDocument, boo
   Options options = optionsWith(copyDataA, copyDataB, name);
   options.extent = extent;
   options.preserveAllForPublishing = preserveAll;
-  return stage(*session_, {packageFolder, true, nullptr, trackCancel}, options, release,
+  return stage(*run_, {packageFolder, true, nullptr, trackCancel}, options, release,
                {copiedSources, copies, keptByReference},
-               [&] { copyMapDocuments(*session_, {mapDocument}, false, false); });
+               [&] { copyMapDocuments(*run_, {mapDocument}, false, false); });
 }
 
 HRESULT ConsolidateProjectClass::StageGPService(const wchar_t* toolboxPath, bool keepAllByReference,
@@ -120,17 +120,17 @@ HRESULT ConsolidateProjectClass::StageGPService(const wchar_t* toolboxPath, bool
                                                 IArray** keptByReference) {
   if (!toolboxPath) return E_POINTER;
   ComPtr<IUnknown> opened;
-  RETURN_IF_FAILED(query<IGPUtilitiesData>(session_->utilities)->OpenToolbox(toolboxPath, opened.out()));
+  RETURN_IF_FAILED(query<IGPUtilitiesData>(run_->utilities)->OpenToolbox(toolboxPath, opened.out()));
   const auto toolbox = query<IGPToolbox>(opened);
   if (!toolbox) return reportError(E_FAIL, L"'" + std::wstring(toolboxPath) + L"' is no toolbox.");
   Options options = optionsWith(copyDataA, copyDataB, name);
   options.keepAllByReference = keepAllByReference;
   options.noRemoteDatabaseReference = true;
-  return stage(*session_, {packageFolder, true, nullptr, trackCancel}, options, release,
+  return stage(*run_, {packageFolder, true, nullptr, trackCancel}, options, release,
                {copiedSources, copies, keptByReference}, [&] {
-                 const DataByReference setting(session_->utilities.get(), keepAllByReference);
-                 session_->packageItemName = packageBaseName;
-                 copyTaskToolbox(*session_, *toolbox);
+                 const DataByReference setting(run_->utilities.get(), keepAllByReference);
+                 run_->packageItemName = packageBaseName;
+                 copyTaskToolbox(*run_, *toolbox);
                });
 }
 
@@ -144,14 +144,13 @@ HRESULT ConsolidateProjectClass::StageImageService(const wchar_t* source, bool c
   if (!auxiliaryFiles) return reportError(E_INVALIDARG, L"The service has no properties.");
   ComPtr<IUnknown> opened;
   ComPtr<ILayer> layer;
-  RETURN_IF_FAILED(answer([&] { layer = layerAt(*session_, source); }));
-  if (!layer) RETURN_IF_FAILED(session_->utilities->OpenDatasetFromPath(source, opened.out()));
-  return stage(*session_, {packageFolder, true, nullptr, trackCancel},
-               optionsWith(copyDataA, copyDataB, name), release, {copiedSources, copies, keptByReference},
-               [&] {
-                 const bool isCopied = layer ? copyServedLayer(*session_, source, *layer, *auxiliaryFiles)
-                                             : copyServedDataset(*session_, source, opened);
-                 copyAuxiliaryFiles(*session_, *auxiliaryFiles, isCopied);
+  RETURN_IF_FAILED(answer([&] { layer = layerAt(*run_, source); }));
+  if (!layer) RETURN_IF_FAILED(run_->utilities->OpenDatasetFromPath(source, opened.out()));
+  return stage(*run_, {packageFolder, true, nullptr, trackCancel}, optionsWith(copyDataA, copyDataB, name),
+               release, {copiedSources, copies, keptByReference}, [&] {
+                 const bool isCopied = layer ? copyServedLayer(*run_, source, *layer, *auxiliaryFiles)
+                                             : copyServedDataset(*run_, source, opened);
+                 copyAuxiliaryFiles(*run_, *auxiliaryFiles, isCopied);
                });
 }
 

@@ -72,8 +72,8 @@ String withoutOwners(const String& inner) {
 }
 
 // The connection file as the server needs it; empty when its database is not registered.
-String serversConnectionFile(Session& session, const String& file) {
-  ServerStores& stores = session.stores;
+String serversConnectionFile(PackageRun& run, const String& file) {
+  ServerStores& stores = run.stores;
   const std::wstring original = canonicalPath(file.view());
   if (const auto known = stores.connectionFiles.find(original); known != stores.connectionFiles.end())
     return known->second;
@@ -85,7 +85,7 @@ String serversConnectionFile(Session& session, const String& file) {
   const auto servers = serversConnection(stores, connection);
   if (!servers) return {};
   const String target =
-      isToolboxs(session, file) ? file : freeFile(stores.toolboxFolder, FileSystemPath(file).GetFile());
+      isToolboxs(run, file) ? file : freeFile(stores.toolboxFolder, FileSystemPath(file).GetFile());
   // The writer replaces the file as a whole.
   if (FAILED(query<IConnectionFileWriter>(factory)->Write(servers.get(), target, VARIANT_TRUE, 0))) return {};
   stores.connectionFiles[original] = stores.connectionFiles[canonicalPath(target.view())] = target;
@@ -100,32 +100,32 @@ bool isOfHost(const RegisteredStore& store, const String& path, const String& ho
 }  // namespace
 
 // Once, whoever names it, as connection files. One that cannot be changed stops nobody, and is told.
-void swizzleIfDocument(Session& session, const String& path) {
+void swizzleIfDocument(PackageRun& run, const String& path) {
   const String kind = FileSystemPath(path).GetExtension();
   if (kind.CompareNoCase(L".lyr") != 0 && kind.CompareNoCase(L".mxd") != 0 &&
       kind.CompareNoCase(L".msd") != 0)
     return;
   if (!FileExists(path.view()) ||
-      !session.stores.connectionFiles.emplace(canonicalPath(path.view()), path).second)
+      !run.stores.connectionFiles.emplace(canonicalPath(path.view()), path).second)
     return;
-  const HRESULT changed = answer([&] { swizzleDocument(session, path); });
+  const HRESULT changed = answer([&] { swizzleDocument(run, path); });
   if (changed == E_ABORT) throw changed;
   if (FAILED(changed)) warnOfLoss(L"'" + path + L"' still names its own data", changed);
 }
 
-bool isToolboxs(const Session& session, const String& file) {
-  const String& folder = session.stores.toolboxFolder;
+bool isToolboxs(const PackageRun& run, const String& file) {
+  const String& folder = run.stores.toolboxFolder;
   return !folder.IsEmpty() && liesIn(file.view(), folder.view());
 }
 
-std::optional<String> swizzledPath(Session& session, const String& given) {
+std::optional<String> swizzledPath(PackageRun& run, const String& given) {
   const KeptError quiet;
-  const ServerStores& stores = session.stores;
+  const ServerStores& stores = run.stores;
   String path = fullPath(stores, given);
   path.Replace(L'\\', L'/');
   const auto end = static_cast<int>(endOfConnectionFile(path));
   if (end > 0 && path.Left(end).EndsWithNoCase(L".pld")) {
-    const String file = serversConnectionFile(session, path.Left(end));
+    const String file = serversConnectionFile(run, path.Left(end));
     return file.IsEmpty() ? std::optional<String>() : file + withoutOwners(path.Mid(end));
   }
   for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.folders)) {
@@ -134,24 +134,23 @@ std::optional<String> swizzledPath(Session& session, const String& given) {
         SUCCEEDED(DataStoreUtil::GetUpdatedWSPath(path, item.get(), servers.out())))
       return String(servers.c_str());
   }
-  swizzleIfDocument(session, path);
+  swizzleIfDocument(run, path);
   return {};
 }
 
-String swizzledText(Session& session, const String& text) {
+String swizzledText(PackageRun& run, const String& text) {
   const auto endsInSlash = [](const String& path) {
     return path.EndsWithNoCase(L"/") || path.EndsWithNoCase(L"\\");
   };
   if (const int end = text.Find(L';'); end >= 0)
-    return swizzledText(session, text.Left(end)) + L";" + swizzledText(session, text.Mid(end + 1));
-  if (FileSystemPath(text).IsRelative())
-    return swizzleIfDocument(session, fullPath(session.stores, text)), text;
-  const auto servers = swizzledPath(session, text);
+    return swizzledText(run, text.Left(end)) + L";" + swizzledText(run, text.Mid(end + 1));
+  if (FileSystemPath(text).IsRelative()) return swizzleIfDocument(run, fullPath(run.stores, text)), text;
+  const auto servers = swizzledPath(run, text);
   // "/data/" has a name put behind it.
   return !servers ? text : endsInSlash(text) && !endsInSlash(*servers) ? *servers + L"/" : *servers;
 }
 
-bool swizzleWorkspace(Session& session, IName* name, bool withConnections) {
+bool swizzleWorkspace(PackageRun& run, IName* name, bool withConnections) {
   const KeptError quiet;
   const auto dataset = query<IDatasetName>(name);
   ComPtr<IWorkspaceName> shared;
@@ -161,12 +160,12 @@ bool swizzleWorkspace(Session& session, IName* name, bool withConnections) {
   auto type = qiroFileSystemWorkspace;
   check(workspace->get_PathName(path.out()));
   check(workspace->get_Type(&type));
-  const auto servers = path.IsEmpty() ? std::optional<String>() : swizzledPath(session, path.c_str());
+  const auto servers = path.IsEmpty() ? std::optional<String>() : swizzledPath(run, path.c_str());
   bool isChanged = servers && SUCCEEDED(workspace->put_PathName(*servers));
   if (withConnections && type == qiroRemoteDatabaseWorkspace) {
     ComPtr<IPropertySet> connection;
     check(workspace->get_ConnectionProperties(connection.out()));
-    const auto registered = serversConnection(session.stores, connection);
+    const auto registered = serversConnection(run.stores, connection);
     isChanged = registered && SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));
   }
   return isChanged && SUCCEEDED(dataset->putref_WorkspaceName(workspace.get()));

@@ -5,27 +5,27 @@
 #include <optional>
 
 #include "platform/geodatabase/name.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // The path as the server knows it; nothing for one that no store has. For data behind a connection file the
 // file is changed, if it lies in the toolbox's folder, or gets a changed copy there. A layer file or a map that
 // no store has is pointed at the server's data itself, if it lies in that folder.
-std::optional<String> swizzledPath(Session& session, const String& path);
+std::optional<String> swizzledPath(PackageRun& run, const String& path);
 
 // The last alone, for whoever has found what a script names. All other files stay as they are.
-void swizzleIfDocument(Session& session, const String& path);
+void swizzleIfDocument(PackageRun& run, const String& path);
 
 // A text that scripts and tools read as they like, with the paths in it as the server knows them: one, or
 // several with ";" between them. Only whole paths count: "town" is a word, also when there is such a folder.
-String swizzledText(Session& session, const String& text);
+String swizzledText(PackageRun& run, const String& text);
 
 // Whether a file is the toolbox's own, and may be changed with it: others use the rest.
-bool isToolboxs(const Session& session, const String& file);
+bool isToolboxs(const PackageRun& run, const String& file);
 
 // Whether the name leads to the server's data now. `withConnections`: also one of a database without a
 // connection file.
-bool swizzleWorkspace(Session& session, IName* dataset, bool withConnections);
+bool swizzleWorkspace(PackageRun& run, IName* dataset, bool withConnections);
 
 }  // namespace qiro::consolidation

@@ -1,7 +1,7 @@
 // Where data goes in the package: all of one source workspace into one target, however many times something
 // is copied from it.
 //
-//   Target& target = session.targets.of(workspace);
+//   Target& target = run.targets.of(workspace);
 //   copyTable(table, target.freeName(name), target.workspace());
 #pragma once
 

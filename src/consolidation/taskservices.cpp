@@ -46,9 +46,9 @@ String pathOnServer(const String& path) {
 
 class TaskCopy {
  public:
-  TaskCopy(const Session& session, const PackedTasks& tasks, const ComPtr<IGPTool>& from,
+  TaskCopy(const PackageRun& run, const PackedTasks& tasks, const ComPtr<IGPTool>& from,
            const ComPtr<IGPTool>& to)
-      : session_(session), tasks_(tasks), from_(from), to_(to), task_(query<IGPTask>(to)) {
+      : run_(run), tasks_(tasks), from_(from), to_(to), task_(query<IGPTask>(to)) {
     if (!task_) throw Failure{E_FAIL, L"The toolbox keeps no tasks."};
     check(from->get_Name(name_.out()));
   }
@@ -110,9 +110,9 @@ class TaskCopy {
       check(choices->get_Value(i, value.out()));
       check(choices->get_Name(i, shown.out()));
       const auto moved = copyOrSame(value);
-      if (query<IGPLayer>(moved) && !session_.packageItemName.IsEmpty()) {
+      if (query<IGPLayer>(moved) && !run_.packageItemName.IsEmpty()) {
         ComPtr<IGPMessage> refusal;
-        check(moved->SetAsText(session_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
+        check(moved->SetAsText(run_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
       }
       check(values->AddCode(moved.get(), shown));
       // Data is called by its name: its path changes with the package.
@@ -123,7 +123,7 @@ class TaskCopy {
     check(task_->PutParameter(name, answer, parameter.get(), query<IGPDomain>(values).get()));
   }
 
-  const Session& session_;
+  const PackageRun& run_;
   const PackedTasks& tasks_;
   const ComPtr<IGPTool> from_, to_;
   const ComPtr<IGPTask> task_;
@@ -163,8 +163,8 @@ std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set) {
   return entries;
 }
 
-void writeResultServices(const Session& session, const String& toolbox) {
-  const TravellingFolder package(session.folders.package());
+void writeResultServices(const PackageRun& run, const String& toolbox) {
+  const TravellingFolder package(run.folders.package());
   FileSystemPath result(toolbox);
   result.SetExtension(L".rlt");
   const String base = result.GetBaseName();
@@ -194,11 +194,11 @@ void copyServiceToolbox(const PackedTasks& tasks) {
     throw Failure{lastErrorCode(), L"'" + copy.str() + L"' cannot be written: " + errorText(lastError())};
 }
 
-void buildServiceToolbox(Session& session, const PackedTasks& tasks) {
+void buildServiceToolbox(PackageRun& run, const PackedTasks& tasks) {
   ComPtr<IUnknown> opened;
   ComPtr<IEnumGPTool> tools;
   ComPtr<IGPTool> tool;
-  check(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(tasks.toolbox, opened.out()));
+  check(query<IGPUtilitiesData>(run.utilities)->OpenToolbox(tasks.toolbox, opened.out()));
   const auto packaged = query<IGPToolbox>(opened);
   if (!packaged) throw Failure{E_FAIL, L"'" + tasks.toolbox.str() + L"' is no toolbox."};
   const auto toolbox = newToolbox(serviceToolboxOf(tasks.toolbox));
@@ -210,7 +210,7 @@ void buildServiceToolbox(Session& session, const PackedTasks& tasks) {
     check(tool->get_DisplayName(displayName.out()));
     check(tool->get_Description(description.out()));
     check(toolbox->CreateTool(qiroGPToolKindTask, name, displayName, description, L"", nullptr, made.out()));
-    TaskCopy(session, tasks, tool, made).run();
+    TaskCopy(run, tasks, tool, made).run();
   }
 }
 

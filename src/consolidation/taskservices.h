@@ -12,11 +12,11 @@ namespace qiro::consolidation {
 std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set);
 
 // From the layers of the outputs in the stored result beside the toolbox.
-void writeResultServices(const Session& session, const String& toolbox);
+void writeResultServices(const PackageRun& run, const String& toolbox);
 
 // The toolbox as it is.
 void copyServiceToolbox(const PackedTasks& tasks);
 // Task by task, with outputs and choices that hold on the server. Replaces an old one.
-void buildServiceToolbox(Session& session, const PackedTasks& tasks);
+void buildServiceToolbox(PackageRun& run, const PackedTasks& tasks);
 
 }  // namespace qiro::consolidation

@@ -4,13 +4,13 @@
 #include "platform/com/propertyset.h"
 #include "platform/gp/result.h"
 #include "platform/gp/toolbox.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
-void copyToolbox(Session& session, IGPToolbox& toolbox);
+void copyToolbox(PackageRun& run, IGPToolbox& toolbox);
 // As a stored result: under a name of its own in the release folder, or at `path` if that is not empty.
-void copyResult(Session& session, IGeoProcessorResult& result, const String& path);
+void copyResult(PackageRun& run, IGeoProcessorResult& result, const String& path);
 
 struct PackedTasks {
   String toolbox;                                  // the file in the package
@@ -18,10 +18,10 @@ struct PackedTasks {
   std::vector<String> allToolboxes = {};           // with those whose tools the tasks run
 };
 // Each task is checked first, and a stored result beside the toolbox tells of its layers.
-PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox);
+PackedTasks copyTaskToolbox(PackageRun& run, IGPToolbox& toolbox);
 
-void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox);
+void swizzleTaskToolbox(PackageRun& run, IGPToolbox& toolbox);
 // The layers and tables of the stored result beside a toolbox, which opens the toolbox from then on.
-void swizzleResult(Session& session, const String& path, const String& toolbox);
+void swizzleResult(PackageRun& run, const String& path, const String& toolbox);
 
 }  // namespace qiro::consolidation

@@ -40,11 +40,11 @@ ComPtr<IFeatureDataset> holderOf(IDataset& dataset) {
 
 }  // namespace
 
-void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed) {
+void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed) {
   const auto table = query<ITable>(&dataset);
   const auto features = query<IFeatureClass>(table);
-  const bool dropsFields = session.options.deleteFields && !unusedFields.IsEmpty();
-  const bool sorts = session.options.spatialSort && !areIdsUsed && features;
+  const bool dropsFields = run.options.deleteFields && !unusedFields.IsEmpty();
+  const bool sorts = run.options.spatialSort && !areIdsUsed && features;
   if (!table || (!dropsFields && !sorts) || isNeededAsItIs(dataset)) return;
 
   BString name;
@@ -65,7 +65,7 @@ void trimDataset(Session& session, IDataset& dataset, const StringArray& unusedF
     check(dataset.Delete());
     check(query<IDataset>(copy)->Rename(name));
   });
-  session.targets.compactLater(workspace.get());
+  run.targets.compactLater(workspace.get());
 }
 
 }  // namespace qiro::consolidation

@@ -54,19 +54,20 @@ TEST_F(ConnectionsInPackage, OnServerLeadToDataThatNeedsALogin) {
   ASSERT_OK(create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory)
                 ->Write(connection.get(), folder.file(L"login.pld").c_str(), VARIANT_TRUE, 0));
   ComPtr<IUnknown> points;
-  Session session;
+  PackageRun packageRun;
   Options options;
   options.copyDataA = true;
   const auto package = folder.path() / "package";
   std::filesystem::create_directory(package);
-  ASSERT_OK(session.utilities->OpenDatasetFromPath(folder.file(L"login.pld/points").c_str(), points.out()));
-  EXPECT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-    session.packageItemName = L"town";
-    const Packed packed = copyData(session, query<IDataset>(points));
+  ASSERT_OK(
+      packageRun.utilities->OpenDatasetFromPath(folder.file(L"login.pld/points").c_str(), points.out()));
+  EXPECT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+    packageRun.packageItemName = L"town";
+    const Packed packed = copyData(packageRun, query<IDataset>(points));
     EXPECT_TRUE(
         packed.path.EndsWithNoCase(L"/v105/login.pld/" + fromUtf8(onServer->name()) + L".public.points"));
   })) << pendingError();
-  points.reset(), session = {};
+  points.reset(), packageRun = {};
   onServer->ask("DROP ROLE " + reader);
 }
 

@@ -144,8 +144,8 @@ TEST_F(Packing, PointsOfATableWithinAnExtentLeaveTheOtherRowsBehind) {
   Options options;
   options.extent = create<IEnvelope>(CLSID_Envelope);
   ASSERT_OK(options.extent->PutCoords(0, 0, 10, 10));
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, options,
-                               [&] { copyData(session, query<IDataset>(points)); }));
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options,
+                                       [&] { copyData(packageRun, query<IDataset>(points)); }));
   EXPECT_EQ(routes(), "rows");
   EXPECT_TRUE(holds("Accra"));
   EXPECT_FALSE(holds("Farmark"));
@@ -247,8 +247,8 @@ TEST_F(Packing, ToolsOfTheInstallationStay) {
   create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(geoprocessor.out());
   ASSERT_TRUE(geoprocessor);
   ASSERT_OK(geoprocessor->FindTool(L"CreateFileGDB_management", tool.out()));
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    const Packed packed = copyData(session, query<IDataset>(tool));
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    const Packed packed = copyData(packageRun, query<IDataset>(tool));
     EXPECT_TRUE(packed.isKept && isSameObject(packed.dataset, tool));
   }));
 }
@@ -394,7 +394,8 @@ TEST_F(Packing, CancelledRunsEndAmongTheRowsAndLeaveNoTable) {
       make<CancelSoon>(6);  // when it is asked for the second time after the row copy has begun
   RunPlace place{package.wstring()};
   place.trackCancel = cancel.get();
-  EXPECT_EQ(consolidation::run(session, place, {}, [&] { copyData(session, dataset(path(L"points"))); }),
+  EXPECT_EQ(consolidation::makePackage(packageRun, place, {},
+                                       [&] { copyData(packageRun, dataset(path(L"points"))); }),
             E_ABORT);
   EXPECT_EQ(cancel->left, 0);
   EXPECT_FALSE(holds("points"));

@@ -78,12 +78,12 @@ TEST_F(Decisions, LeaveToTheServerWhatItHas) {
   options.offlineMode = options.convertAllData = true;
   EXPECT_TRUE(decideForPublishing(options, known.get()).local);
 
-  Session session;
-  session.keptByReference = create<IArray>(CLSID_Array);
-  EXPECT_TRUE(isKeptByReference(session, known.get()));
+  PackageRun packageRun;
+  packageRun.keptByReference = create<IArray>(CLSID_Array);
+  EXPECT_TRUE(isKeptByReference(packageRun, known.get()));
   EXPECT_FALSE(
-      isKeptByReference(session, nameIn(L"/home/a.gdb", CLSID_FileGeodatabaseWorkspaceFactory).get()));
-  EXPECT_EQ(countOf(session.keptByReference.get()), 1);
+      isKeptByReference(packageRun, nameIn(L"/home/a.gdb", CLSID_FileGeodatabaseWorkspaceFactory).get()));
+  EXPECT_EQ(countOf(packageRun.keptByReference.get()), 1);
   EXPECT_TRUE(isInDataStore(known.get(), true));
   EXPECT_FALSE(isInDataStore(nullptr, false));
 }

@@ -81,7 +81,7 @@ TEST_P(Formats, AreOneThingToAllWhoAsk) {
 
   // Copied whole.
   ComPtr<IName> name;
-  EXPECT_OK(session.utilities->GetNameForPath(file.wstring().c_str(), name.out()));
+  EXPECT_OK(packageRun.utilities->GetNameForPath(file.wstring().c_str(), name.out()));
   const fs::path copy = folder.path() / "copy" / GetParam().file;
   EXPECT_OK(GeoprocessingUtil::FolderPaste(name.get(), file.wstring(), nullptr, copy.wstring()));
   expectWhole(copy);
@@ -113,8 +113,8 @@ TEST_P(Formats, AreOneThingToAllWhoAsk) {
 
   // Deleted.
   ComPtr<IDataElement> element;
-  EXPECT_OK(session.utilities->MakeDataElementFromName(name.get(), element.out()));
-  EXPECT_OK(session.utilities->Delete(query<IGPValue>(element).get()));
+  EXPECT_OK(packageRun.utilities->MakeDataElementFromName(name.get(), element.out()));
+  EXPECT_OK(packageRun.utilities->Delete(query<IGPValue>(element).get()));
   EXPECT_TRUE(files().empty()) << narrow(files()[0]);
 }
 

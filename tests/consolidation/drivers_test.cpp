@@ -10,20 +10,20 @@ class Drivers : public Packing {
  protected:
   bool isEmpty() const { return std::filesystem::is_empty(package); }
   HRESULT stage(const std::wstring& source, IPropertySet* service) {
-    return session.StageImageService(source.c_str(), true, true, package.wstring().c_str(), L"", nullptr,
+    return packing.StageImageService(source.c_str(), true, true, package.wstring().c_str(), L"", nullptr,
                                      static_cast<qiroTellixVersion>(5), service, sources.out(), staged.out(),
                                      kept.out());
   }
-  ConsolidateProjectClass session;
+  ConsolidateProjectClass packing;
   ComPtr<IArray> sources, staged, kept;
 };
 
 TEST_F(Drivers, RefuseWhatIsMissingBeforeAnyFolderIsMade) {
   const String place = package.wstring();
-  EXPECT_EQ(session.ConsolidateLayers(nullptr, true, true, place, nullptr, false, false, false, false, L"",
+  EXPECT_EQ(packing.ConsolidateLayers(nullptr, true, true, place, nullptr, false, false, false, false, L"",
                                       false, nullptr, nullptr),
             E_POINTER);
-  EXPECT_EQ(session.ConsolidateMap(L"/none.mxd", true, true, place, nullptr, false, false, true, true, false,
+  EXPECT_EQ(packing.ConsolidateMap(L"/none.mxd", true, true, place, nullptr, false, false, true, true, false,
                                    false, false, L"olm", nullptr, nullptr, nullptr),
             STG_E_FILENOTFOUND);
   EXPECT_EQ(pendingError(), "The map document '/none.mxd' cannot be used: there is no such file.");
@@ -38,7 +38,7 @@ TEST_F(Drivers, StopAtOnceWhenCancelled) {
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   ASSERT_OK(cancel->Cancel());
   EXPECT_EQ(
-      session.ConsolidateFolder((folder.path() / "city.gdb").wstring().c_str(), false,
+      packing.ConsolidateFolder((folder.path() / "city.gdb").wstring().c_str(), false,
                                 package.wstring().c_str(), nullptr, false, false, L"", nullptr, cancel.get()),
       E_ABORT);
   EXPECT_TRUE(isEmpty());

@@ -240,7 +240,7 @@ TEST_F(Elsewhere, EveryToolMakesTheSame) {
   ComPtr<ILayer> drawn;
   BString help, symbology;
   VARIANT_BOOL valid = VARIANT_FALSE;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox(fromUtf8((elsewhere / "v105" / "Town.tbx").string()).c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Lots", lots.out()));
   ASSERT_OK(lots->get_HelpFile(help.out()));
@@ -266,7 +266,7 @@ TEST_F(Elsewhere, PackagesCanBePackagedAgain) {
   ASSERT_OK(packToolbox()) << pendingError();
   leave();
   ComPtr<IUnknown> opened;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox(fromUtf8((elsewhere / "v105" / "Town.tbx").string()).c_str(), opened.out()));
   town = query<IGPToolbox>(opened);
   std::filesystem::create_directory(package);

@@ -102,9 +102,9 @@ TEST_F(FileDatasets, PointsOfAPrivateTableStayWithIt) {
   for (const bool converted : {false, true}) {
     Options options;
     options.forceSimpleCopy = converted;
-    ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-      const consolidation::WithinDocument here(session, folder.file(L"town.mxd"));
-      EXPECT_TRUE(consolidation::copyData(session, query<IDataset>(points)).isPrivate);
+    ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+      const consolidation::WithinDocument here(packageRun, folder.file(L"town.mxd"));
+      EXPECT_TRUE(consolidation::copyData(packageRun, query<IDataset>(points)).isPrivate);
     }));
     EXPECT_FALSE(holds("second"));
   }
@@ -126,8 +126,8 @@ TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {
     options.copyDataA = options.skipServerSupportTests = converted;
     fs::remove_all(package), fs::create_directory(package);
     ComPtr<IName> copied;
-    ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-      consolidation::copyData(session, query<IDataset>(points)).dataset->get_FullName(copied.out());
+    ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+      consolidation::copyData(packageRun, query<IDataset>(points)).dataset->get_FullName(copied.out());
     }));
     const auto own = query<IXYEventSourceName>(copied);
     ASSERT_TRUE(own);
@@ -145,8 +145,8 @@ TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {
   Options options;
   options.extent = box(0, 0, 2, 3, 4326);
   fs::remove_all(package), fs::create_directory(package);
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-    const auto copy = consolidation::copyData(session, query<IDataset>(points)).dataset;
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+    const auto copy = consolidation::copyData(packageRun, query<IDataset>(points)).dataset;
     EXPECT_EQ(valuesOf(query<ITable>(copy).get(), L"NAME"), "first");
   }));
   EXPECT_FALSE(holds("second"));

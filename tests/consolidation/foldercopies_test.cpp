@@ -45,8 +45,8 @@ class FolderPackages : public Packing {
   ComPtr<IDataElement> elementAt(const fs::path& path) const {
     ComPtr<IName> name;
     ComPtr<IDataElement> element;
-    EXPECT_OK(session.utilities->GetNameForPath(path.wstring().c_str(), name.out()));
-    EXPECT_OK(session.utilities->MakeDataElementFromName(name.get(), element.out()));
+    EXPECT_OK(packageRun.utilities->GetNameForPath(path.wstring().c_str(), name.out()));
+    EXPECT_OK(packageRun.utilities->MakeDataElementFromName(name.get(), element.out()));
     return element;
   }
 
@@ -172,7 +172,7 @@ TEST_F(FolderPackages, LayersShowThePackagedData) {
   createPoints(L"wells", 4);
   closeWorkspace();
   fs::rename(folder.path() / "city.gdb", town / "city.gdb");
-  const auto layers = query<IGPUtilities2>(session.utilities);
+  const auto layers = query<IGPUtilities2>(packageRun.utilities);
   {
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
     const auto wells = query<IFeatureClass>(dataset((town / "city.gdb/wells").wstring()));
@@ -207,7 +207,7 @@ TEST_F(FolderPackages, AreRefusedInsideOfTheFolderAndOverOtherFiles) {
 TEST_F(FolderPackages, LeaveNothingWhenTheyFail) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"wells", 4)).get()));
-  ASSERT_OK(query<IGPUtilities2>(session.utilities)
+  ASSERT_OK(query<IGPUtilities2>(packageRun.utilities)
                 ->SaveLayerFile(query<ILayer>(layer).get(), (town / "maps/wells.lyr").wstring().c_str()));
   write("town/plan.pdf", "plan"), write("town/plan.pdf.xml", "<metadata/>");
   fs::create_directory(package / "maps");
@@ -257,8 +257,8 @@ TEST_F(FolderPackages, StayAsAKilledRunHasLeftThem) {
 TEST_F(FolderPackages, FailWhenTheyWouldStayMarkedAsBegun) {
   const fs::path mark = package / ".begun";
   for (const bool withParts : {true, false}) {
-    EXPECT_EQ(consolidation::run(session, {package.wstring(), withParts}, {},
-                                 [&] { fs::remove(mark), fs::create_directories(mark / "stays"); }),
+    EXPECT_EQ(consolidation::makePackage(packageRun, {package.wstring(), withParts}, {},
+                                         [&] { fs::remove(mark), fs::create_directories(mark / "stays"); }),
               E_FAIL);
     EXPECT_NE(pendingError().find(".begun"), std::string::npos);
     EXPECT_FALSE(fs::exists(package / "v105"));
@@ -273,14 +273,14 @@ TEST_F(FolderPackages, WholeGeodatabasesCompleteSingleDatasets) {
     SCOPED_TRACE(single);
     fs::remove_all(package), fs::create_directory(package);
     const auto whole = elementAt(path());
-    ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-      if (single) consolidation::copyData(session, dataset(path(L"wells")));
-      const auto copy = copyWorkspace(session, *whole);
+    ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+      if (single) consolidation::copyData(packageRun, dataset(path(L"wells")));
+      const auto copy = copyWorkspace(packageRun, *whole);
       BString place;
       copy->get_CatalogPath(place.out());
       EXPECT_EQ(place.view(), (package / "v105/city.gdb").wstring());
-      copyWorkspace(session, *whole);  // the second user gets the same
-      const Packed springs = consolidation::copyData(session, dataset(path(L"springs")));
+      copyWorkspace(packageRun, *whole);  // the second user gets the same
+      const Packed springs = consolidation::copyData(packageRun, dataset(path(L"springs")));
       EXPECT_TRUE(catalogPathOf(springs.dataset.get()).StartsWithNoCase(place.view()));
     }));
     const std::string file = (package / "v105/city.gdb/geodatabase.gpkg").string();
@@ -300,9 +300,9 @@ TEST_F(FolderPackages, TellWhatComesInSpiteOfAnExtentAndWhatDoesNot) {
   ASSERT_OK(options.extent->PutCoords(0, 0, 10, 10));
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-    copyWorkspace(session, *elementAt(town));
-    copyWorkspace(session, *elementAt(tiles));
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+    copyWorkspace(packageRun, *elementAt(town));
+    copyWorkspace(packageRun, *elementAt(tiles));
   }));
   std::int32_t count = 0;
   std::string all;
@@ -314,10 +314,10 @@ TEST_F(FolderPackages, TellWhatComesInSpiteOfAnExtentAndWhatDoesNot) {
 
 TEST_F(FolderPackages, FilesThatAreTablesTooComeOnce) {
   write("town/wells.csv", "NAME\nfirst\n");
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    const Packed table = consolidation::copyData(session, dataset((town / "wells.csv").wstring()));
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    const Packed table = consolidation::copyData(packageRun, dataset((town / "wells.csv").wstring()));
     BString place;
-    copyFileData(session, *elementAt(town / "wells.csv"), false)->get_CatalogPath(place.out());
+    copyFileData(packageRun, *elementAt(town / "wells.csv"), false)->get_CatalogPath(place.out());
     EXPECT_EQ(place.view(), catalogPathOf(table.dataset.get()).view());
   }));
 }
@@ -326,11 +326,11 @@ TEST_F(FolderPackages, FilesOfOneNameStayApart) {
   fs::create_directories(folder.path() / "other/town");
   write("other/town/readme.txt", "other");
   std::vector<std::string> texts;
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
     for (const fs::path& file :
          {town / "readme.txt", folder.path() / "other/town/readme.txt", town / "readme.txt"}) {
       BString place;
-      copyFileData(session, *elementAt(file), false)->get_CatalogPath(place.out());
+      copyFileData(packageRun, *elementAt(file), false)->get_CatalogPath(place.out());
       texts.push_back(narrow(place.view()));
     }
   }));

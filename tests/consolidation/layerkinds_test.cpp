@@ -148,14 +148,15 @@ TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
   ASSERT_OK(saveLayerFile(layerOf(query<ITable>(points)).get(), file.c_str()));
   const std::string shown = mapContent(map), shownInFile = mapContent(file);
 
-  session.stores.swizzling = true;
-  session.stores.toolboxFolder = toolbox.wstring();
-  session.stores.folders = create<IArray>(CLSID_Array);
-  session.stores.folders->Add(make<Registered>(folder.path().wstring(),
-                                               std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
-                                                   {L"path", servers.wstring()}})
-                                  .get());
-  for (const std::wstring& each : {map, file, elsewhere}) consolidation::swizzleDocument(session, each);
+  packageRun.stores.swizzling = true;
+  packageRun.stores.toolboxFolder = toolbox.wstring();
+  packageRun.stores.folders = create<IArray>(CLSID_Array);
+  packageRun.stores.folders->Add(
+      make<Registered>(
+          folder.path().wstring(),
+          std::initializer_list<std::pair<const wchar_t*, std::wstring>>{{L"path", servers.wstring()}})
+          .get());
+  for (const std::wstring& each : {map, file, elsewhere}) consolidation::swizzleDocument(packageRun, each);
   points.reset();
   closeWorkspace();
   std::filesystem::remove_all(path());

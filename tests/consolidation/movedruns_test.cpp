@@ -104,7 +104,7 @@ class MovedRuns : public Packing {
 
   ComPtr<IGPToolbox> openToolbox(const std::filesystem::path& at) {
     ComPtr<IUnknown> opened;
-    EXPECT_OK(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(at.wstring().c_str(), opened.out()))
+    EXPECT_OK(query<IGPUtilitiesData>(packageRun.utilities)->OpenToolbox(at.wstring().c_str(), opened.out()))
         << pendingError();
     return query<IGPToolbox>(opened);
   }

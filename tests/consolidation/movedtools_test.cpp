@@ -104,7 +104,7 @@ class MovedTools : public Packing {
   }
   ComPtr<IGPToolbox> openToolbox(const std::filesystem::path& at) {
     ComPtr<IUnknown> opened;
-    EXPECT_OK(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(at.wstring().c_str(), opened.out()))
+    EXPECT_OK(query<IGPUtilitiesData>(packageRun.utilities)->OpenToolbox(at.wstring().c_str(), opened.out()))
         << pendingError();
     return query<IGPToolbox>(opened);
   }
@@ -207,7 +207,7 @@ class MovedTools : public Packing {
   void away(bool gone) {
     if (gone) {
       ComPtr<IUnknown> opened;
-      session.utilities->OpenDatasetFromPath(L"in_memory/dots", opened.out());
+      packageRun.utilities->OpenDatasetFromPath(L"in_memory/dots", opened.out());
       if (const auto data = query<IDataset>(opened)) data->Delete();
     }
     const auto away = folder.path() / "away";

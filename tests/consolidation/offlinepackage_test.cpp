@@ -16,9 +16,9 @@ TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
   options.offlineMode = options.convertAllData = options.withTestChanges = true;
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
     for (const wchar_t* const name : {L"wells", L"springs"})
-      consolidation::copyData(session, dataset(path(name)));
+      consolidation::copyData(packageRun, dataset(path(name)));
   }));
   std::int32_t told = 0;
   messages->get_Count(&told);

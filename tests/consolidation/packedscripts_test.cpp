@@ -209,7 +209,7 @@ TEST_F(PackedScripts, DoWhatTheyDid) {
   EXPECT_EQ(bytes(), untouched);
 
   ComPtr<IUnknown> opened;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((elsewhere / "v105/Town.tbx").wstring().c_str(), opened.out()));
   pack(query<IGPToolbox>(opened), again);
   opened.reset();

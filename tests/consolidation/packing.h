@@ -5,7 +5,7 @@
 #include <csignal>
 
 #include "src/consolidation/copydata.h"
-#include "src/consolidation/run.h"
+#include "src/consolidation/makepackage.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -37,15 +37,15 @@ class Packing : public Geodatabase {
   }
   ComPtr<IDataset> dataset(const std::wstring& at) {
     ComPtr<IUnknown> opened;
-    EXPECT_OK(session.utilities->OpenDatasetFromPath(at.c_str(), opened.out()));
+    EXPECT_OK(packageRun.utilities->OpenDatasetFromPath(at.c_str(), opened.out()));
     return query<IDataset>(opened);
   }
   // Packs datasets by their paths. Answers the copies' paths, from the package on.
   HRESULT pack(const std::vector<std::wstring>& paths, const consolidation::Options& options = {}) {
     copies.clear();
-    return consolidation::run(session, {package.wstring()}, options, [&] {
+    return consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
       for (const std::wstring& path : paths) {
-        const consolidation::Packed packed = consolidation::copyData(session, dataset(path));
+        const consolidation::Packed packed = consolidation::copyData(packageRun, dataset(path));
         const std::wstring copy = catalogPathOf(packed.dataset.get()).str();
         const bool isInPackage = copy.starts_with(package.wstring() + L"/");
         copies.push_back(narrow(isInPackage ? copy.substr(package.wstring().size() + 1) : copy));
@@ -55,7 +55,7 @@ class Packing : public Geodatabase {
   // The roads that were taken, joined by ", ".
   std::string routes() const {
     std::string all;
-    for (const auto& [source, route] : session.routes) all += (all.empty() ? "" : ", ") + narrow(route);
+    for (const auto& [source, route] : packageRun.routes) all += (all.empty() ? "" : ", ") + narrow(route);
     return all;
   }
   // What GDAL reads of a layer of the package, without the name of its file.
@@ -76,7 +76,7 @@ class Packing : public Geodatabase {
   }
 
   const std::filesystem::path package = folder.path() / "package";
-  consolidation::Session session;
+  consolidation::PackageRun packageRun;
   std::vector<std::string> copies;
 };
 

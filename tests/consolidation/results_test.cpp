@@ -207,7 +207,7 @@ TEST_F(PackedResults, FindTheirLayersInGroups) {
   EXPECT_EQ(narrow(text.view()), "package\\Town\\Dots");
   ASSERT_OK(there->AddLayer(elementAt<ILayer>(layers.get(), 0).get()));
   ASSERT_OK(utilities->putref_Map(there.get()));
-  session.utilities->FindMapLayer(text, found.out());
+  packageRun.utilities->FindMapLayer(text, found.out());
   ASSERT_OK(utilities->putref_Map(nullptr));
   ASSERT_TRUE(found);
   ASSERT_OK(found->get_Name(name.out()));
@@ -258,8 +258,8 @@ TEST_F(PackedResults, TellTheirLayersApart) {
     const auto there = create<IMap>(CLSID_Map);
     EXPECT_OK(there->AddLayer(elementAt<ILayer>(layers.get(), 0).get()));
     EXPECT_OK(utilities->putref_Map(there.get()));
-    session.utilities->FindMapLayer(textAt(elementAt<IMdProcess>(processes.get(), 0), parameter),
-                                    found.out());
+    packageRun.utilities->FindMapLayer(textAt(elementAt<IMdProcess>(processes.get(), 0), parameter),
+                                       found.out());
     EXPECT_OK(utilities->putref_Map(map.get()));
     return found ? count(query<ITable>(dataOf(found.get())).get(), where(definitionOf(found.get())).get())
                  : -1;

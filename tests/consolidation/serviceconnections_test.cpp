@@ -115,10 +115,10 @@ TEST_F(ServiceConnections, AreReadAndChanged) {
 
 TEST_F(ServiceConnections, LeadToCopiesInAPackage) {
   const std::string before = mapContent(service);
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
     const auto document = create<IMapDocument>(CLSID_MapDocument);
     check(document->Open(service.c_str(), L""));
-    packConnections(session, *document);
+    packConnections(packageRun, *document);
     check(document->SaveAs((package / "town.msd").wstring().c_str(), VARIANT_TRUE, VARIANT_FALSE));
   }));
   EXPECT_EQ(connectionsIn(*opened((package / "town.msd").wstring())), allIn(package / "v105" / "city.gdb"));
@@ -133,9 +133,9 @@ TEST_F(ServiceConnections, BringNoKeys) {
   const auto definition = opened(service);
   ASSERT_OK(connectTable(*definition, keys.wstring(), L"mine.txt", L"De-limited Text File"));
   ASSERT_OK(definition->Save(VARIANT_TRUE));
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    const WithinDocument here(session, service);
-    packMapDocument(session, service);
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    const WithinDocument here(packageRun, service);
+    packMapDocument(packageRun, service);
   }));
   EXPECT_TRUE(holds("points"));
   EXPECT_FALSE(holds("secret"));

@@ -13,13 +13,13 @@ using namespace consolidation;
 class Swizzling : public ::testing::Test {
  protected:
   void SetUp() override {
-    session.stores.folders = create<IArray>(CLSID_Array);
-    session.stores.databases = create<IArray>(CLSID_Array);
+    packageRun.stores.folders = create<IArray>(CLSID_Array);
+    packageRun.stores.databases = create<IArray>(CLSID_Array);
     std::filesystem::create_directory(folder.path() / "toolbox");
-    session.stores.toolboxFolder = folder.file(L"toolbox");
+    packageRun.stores.toolboxFolder = folder.file(L"toolbox");
   }
   std::string swizzled(const std::wstring& path) {
-    const auto found = swizzledPath(session, path);
+    const auto found = swizzledPath(packageRun, path);
     return found ? narrow(found->view()) : "-";
   }
   std::wstring connectionFile(const std::wstring& name, const wchar_t* database,
@@ -40,25 +40,26 @@ class Swizzling : public ::testing::Test {
   }
 
   TemporaryFolder folder;
-  Session session;
+  PackageRun packageRun;
 };
 
 TEST_F(Swizzling, FindsWhatLiesInRegisteredFoldersAlone) {
-  session.stores.hostName = L"desk";
-  session.stores.folders->Add(make<Registered>(L"/data",
-                                               std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
-                                                   {L"path", L"/srv/town"}, {L"hostName", L"DESK"}})
-                                  .get());
+  packageRun.stores.hostName = L"desk";
+  packageRun.stores.folders->Add(
+      make<Registered>(L"/data",
+                       std::initializer_list<std::pair<const wchar_t*, std::wstring>>{{L"path", L"/srv/town"},
+                                                                                      {L"hostName", L"DESK"}})
+          .get());
   EXPECT_EQ(swizzled(L"/data/roads.gdb/roads"), "/srv/town/roads.gdb/roads");
   EXPECT_EQ(swizzled(L"/data"), "/srv/town");
   EXPECT_EQ(swizzled(L"/data2/roads.gdb"), "-");
   EXPECT_EQ(swizzled(L"/data/../etc/passwd"), "-");
-  session.stores.hostName = L"other";
+  packageRun.stores.hostName = L"other";
   EXPECT_EQ(swizzled(L"/data/roads.gdb/roads"), "-");
 }
 
 TEST_F(Swizzling, ChangesNoConnectionFileOfOthers) {
-  session.stores.databases->Add(
+  packageRun.stores.databases->Add(
       make<Registered>(
           L"",
           std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
@@ -71,7 +72,7 @@ TEST_F(Swizzling, ChangesNoConnectionFileOfOthers) {
   const std::string toolbox = (folder.path() / "toolbox").string();
   EXPECT_EQ(swizzled(file + L"/anna.transport/anna.roads"), toolbox + "/town.pld/transport/roads");
   EXPECT_EQ(swizzled(file + L"/anna.rails"), toolbox + "/town.pld/rails");  // through the same copy
-  EXPECT_EQ(swizzled(session.stores.toolboxFolder.str() + L"/town.pld"), toolbox + "/town.pld");
+  EXPECT_EQ(swizzled(packageRun.stores.toolboxFolder.str() + L"/town.pld"), toolbox + "/town.pld");
   EXPECT_EQ(bytesOf(file), before);
   EXPECT_EQ(swizzled(other + L"/anna.roads"), "-");
   EXPECT_EQ(swizzled(stranger + L"/anna.roads"), "-");

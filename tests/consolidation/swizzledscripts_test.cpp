@@ -14,25 +14,25 @@ using namespace consolidation;
 class ScriptsOnServer : public ::testing::Test {
  protected:
   void SetUp() override {
-    session.stores.folders = create<IArray>(CLSID_Array);
+    packageRun.stores.folders = create<IArray>(CLSID_Array);
     for (const auto& [client, server] :
          {std::pair{std::wstring(L"/data"), L"/srv/town"}, {folder.file(L"tools/own"), L"/srv/own"}})
-      session.stores.folders->Add(
+      packageRun.stores.folders->Add(
           make<Registered>(
               client, std::initializer_list<std::pair<const wchar_t*, std::wstring>>{{L"path", server},
                                                                                      {L"hostName", L"desk"}})
               .get());
-    session.stores.hostName = L"desk";
-    session.stores.toolboxFolder = folder.file(L"tools");
+    packageRun.stores.hostName = L"desk";
+    packageRun.stores.toolboxFolder = folder.file(L"tools");
     std::filesystem::create_directories(folder.path() / "tools" / "own");
   }
   std::string changed(const std::string& script) {
-    return narrow(SwizzledScripts(session)
+    return narrow(SwizzledScripts(packageRun)
                       .changedText(folder.file(L"tools/Town.tbx"), String(fromUtf8(script)))
                       .view());
   }
   TemporaryFolder folder;
-  Session session;
+  PackageRun packageRun;
 };
 
 TEST_F(ScriptsOnServer, ChangeOnlyTheTextsThatNameItsData) {
@@ -71,7 +71,7 @@ TEST_F(ScriptsOnServer, ChangeFilesOnceAndOnlyTheToolboxs) {
   write("tools/two.py", "import one\nx = '/data/y'\n");
   write("strange.py", "x = '/data/z'\n");
   write("tools/broken.py", "x = '/data/x'\nx = (\n");
-  SwizzledScripts scripts(session);
+  SwizzledScripts scripts(packageRun);
   EXPECT_OK(answer([&] { scripts.changeFile(folder.file(L"tools/one.py")); })) << pendingError();
   EXPECT_OK(answer([&] { scripts.changeFile(folder.file(L"strange.py")); }));
   EXPECT_EQ(read(L"tools/one.py"), "import two\r\nx = '/srv/town/x'\r\n");

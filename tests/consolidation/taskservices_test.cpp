@@ -63,7 +63,7 @@ TEST_F(TaskServices, WriteOutputsIntoScratchPlaces) {
     ASSERT_OK(toolboxes->CreateToolbox(L"Garden", L"garden", toolbox.out()));
     addTask(*toolbox, output);
     const PackedTasks tasks{(package / "Garden.tbx").wstring(), nullptr, nullptr};
-    EXPECT_OK(answer([&] { buildServiceToolbox(session, tasks); }));  // the second time over the first one
+    EXPECT_OK(answer([&] { buildServiceToolbox(packageRun, tasks); }));  // the second time over the first one
     EXPECT_EQ(outputIn(L"Garden_sd.tbx"), wanted);
   }
 }

@@ -438,7 +438,7 @@ TEST_F(PackedToolboxes, BringWhatTheirScriptsNameInLists) {
   };
   isWhole(elsewhere / "v105");
   ComPtr<IUnknown> opened;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((elsewhere / "v105/Town.tbx").wstring().c_str(), opened.out()));
   std::filesystem::create_directory(package);
   ASSERT_OK(packToolboxes({query<IGPToolbox>(opened)})) << pendingError();
@@ -477,7 +477,7 @@ TEST_F(PackedToolboxes, ShareTheVariablesInLists) {
   ComPtr<IEnumMdProcess> processes;
   ComPtr<IMdProcess> copy;
   ComPtr<IGPValue> data, member;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Steps", packed.out()));
   ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
@@ -500,7 +500,7 @@ TEST_F(PackedToolboxes, MakeFileGeodatabasesWherePersonalOnesWereMade) {
   ComPtr<IUnknown> opened;
   ComPtr<IGPTool> packed;
   BString text;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Make", packed.out()));
   ASSERT_OK(query<IGPScriptText>(packed)->get_Text(text.out()));
@@ -885,7 +885,7 @@ TEST_F(PackedToolboxes, BringTheDefaultsOfPythonToolboxes) {
   ComPtr<IGPTool> water;
   ComPtr<IArray> parameters;
   ComPtr<IGPValue> beds;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((elsewhere / "v105/Garden.pyt").wstring().c_str(), opened.out()))
       << pendingError();
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Water", water.out()));
@@ -1009,7 +1009,7 @@ TEST_F(PackedToolboxes, KeepWhatTheyMakeOnTheWayApart) {
     ComPtr<IGPTool> packed;
     ComPtr<IEnumMdProcess> processes;
     std::string places;
-    ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+    ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                   ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
     ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Steps", packed.out()));
     ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
@@ -1068,7 +1068,7 @@ TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
   ComPtr<IUnknown> opened;
   ComPtr<IGPTool> packed;
   ComPtr<IEnumMdProcess> processes;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((moved / "v105/Town.tbx").wstring().c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Within", packed.out()));
   ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
@@ -1078,7 +1078,7 @@ TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
     ASSERT_OK(process->GetValue(L"in_features", input.out()));
     ASSERT_OK(GPFunctionBase::UnpackGPValue(input.get(), own.out()));
     EXPECT_TRUE(textOf(own).StartsWith(moved.wstring())) << narrow(textOf(own).view());
-    EXPECT_TRUE(consolidation::exists(session, own)) << narrow(textOf(own).view());
+    EXPECT_TRUE(consolidation::exists(packageRun, own)) << narrow(textOf(own).view());
   }
   ASSERT_OK(model->get_VariableManager(manager.out()));
   EXPECT_TRUE(
@@ -1262,7 +1262,7 @@ TEST_F(PackedToolboxes, BringTheirChoicesAndWhatChecksThem) {
   ComPtr<IGPTool> packed;
   ComPtr<IArray> parameters;
   BString validation;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox(folder.file(L"moved/v105/Town.tbx").c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Choose", packed.out()));
   ASSERT_OK(query<IGPScriptTool>(packed)->get_ValidationScript(validation.out()));
@@ -1299,7 +1299,7 @@ TEST_F(PackedToolboxes, LeadToServersThatDoNotAnswerNow) {
   ComPtr<IGPTool> packed;
   ComPtr<IArray> values;
   BString script;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Ask", packed.out()));
   ASSERT_OK(packed->get_ParameterInfo(values.out()));
@@ -1500,7 +1500,7 @@ TEST_F(SwizzledToolboxes, FindTheLayerFilesOfInstalledTools) {
   const auto drawnIn = [&](const std::filesystem::path& file) {
     ComPtr<IUnknown> opened;
     BString layer;
-    query<IGPUtilitiesData>(session.utilities)->OpenToolbox(file.wstring().c_str(), opened.out());
+    query<IGPUtilitiesData>(packageRun.utilities)->OpenToolbox(file.wstring().c_str(), opened.out());
     EXPECT_OK(query<IGPToolbox>(opened)->OpenTool(L"Save", tool.out()));
     EXPECT_OK(query<IGPToolSymbology>(tool)->GetSymbologyLayer(L"out_features", layer.out()));
     return std::filesystem::path(narrow(layer.view()));
@@ -1565,7 +1565,7 @@ TEST_F(SwizzledToolboxes, OfferTheServersDataAsChoices) {
 
   ASSERT_OK(swizzle()) << pendingError();
   ComPtr<IUnknown> opened;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox(folder.file(L"Town.tbx").c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Save", task.out()));
   const auto saved = query<IGPTask>(task);
@@ -1879,8 +1879,8 @@ TEST_F(PackedToolboxes, MapTheFieldsOfThePackedData) {
     return narrow(textOf(table.get()).view());
   };
   ComPtr<IMdProcess> packed;
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    packed = consolidation::packProcess(session, process, consolidation::ProcessUse::Runs);
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    packed = consolidation::packProcess(packageRun, process, consolidation::ProcessUse::Runs);
   })) << pendingError();
   EXPECT_EQ(tableIn(packed), (package / "v105/city.gdb/points").string());
   EXPECT_EQ(tableIn(process), (folder.path() / "city.gdb/points").string());
@@ -1921,16 +1921,16 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   options.copyDataA = options.copyDataB = options.skipServerSupportTests = true;
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-    session.packageItemName = L"package";
-    consolidation::copyToolbox(session, *toolbox);
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+    packageRun.packageItemName = L"package";
+    consolidation::copyToolbox(packageRun, *toolbox);
   })) << pendingError();
   EXPECT_NE(textOf(messages.get(), 0).find("plans/old"), std::string::npos) << textOf(messages.get(), 0);
   ComPtr<IUnknown> opened;
   ComPtr<IGPTool> packed;
   ComPtr<IEnumMdProcess> processes;
   ComPtr<IMdProcess> copy;
-  ASSERT_OK(query<IGPUtilitiesData>(session.utilities)
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
                 ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Outer", packed.out()));
   ASSERT_OK(query<IGPModelTool>(packed)->get_Model(model.out()));
@@ -1959,7 +1959,8 @@ TEST_F(PackedToolboxes, DoNoHarmWhenTheyAreDamaged) {
     if (file.extension() == ".rlt")
       return SUCCEEDED(GeoprocessingUtil::UnpackGeoprocessingResult(file.wstring().c_str(), processes.out(),
                                                                     layers.out(), tables.out()));
-    if (FAILED(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(file.wstring().c_str(), opened.out())))
+    if (FAILED(
+            query<IGPUtilitiesData>(packageRun.utilities)->OpenToolbox(file.wstring().c_str(), opened.out())))
       return false;
     if (FAILED(query<IGPToolbox>(opened)->get_Tools(tools.out())) || !tools) return false;
     for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) {

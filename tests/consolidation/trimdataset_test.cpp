@@ -23,7 +23,7 @@ class Trimming : public Packing {
  protected:
   void SetUp() override {
     Packing::SetUp();
-    session.options.deleteFields = session.options.spatialSort = true;
+    packageRun.options.deleteFields = packageRun.options.spatialSort = true;
     ComPtr<IFeatureClass> made;
     ASSERT_OK(features->CreateFeatureClass(
         L"points",
@@ -46,7 +46,7 @@ class Trimming : public Packing {
     ASSERT_OK(row->Store());
   }
   HRESULT trim(bool areIdsUsed = false) {
-    return answer([&] { trimDataset(session, *query<IDataset>(points), {L"unused"}, areIdsUsed); });
+    return answer([&] { trimDataset(packageRun, *query<IDataset>(points), {L"unused"}, areIdsUsed); });
   }
 
   ComPtr<ITable> points;

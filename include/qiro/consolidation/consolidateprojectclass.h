@@ -43,7 +43,7 @@ namespace qiro {
 
 struct IFeatureRenderer;
 namespace consolidation {
-struct Session;
+struct PackageRun;
 }
 
 class ConsolidateProjectClass {
@@ -168,7 +168,7 @@ class ConsolidateProjectClass {
   HRESULT SimpleDirectoryCopy(String sourceFolder, String targetFolder);
 
  private:
-  std::unique_ptr<consolidation::Session> session_;
+  std::unique_ptr<consolidation::PackageRun> run_;
 };
 
 }  // namespace qiro

@@ -87,7 +87,7 @@ ComPtr<ITable> tableBeside(const ComPtr<ITable>& table, const String& name) {
   return other;
 }
 
-CopiedFields::CopiedFields(Session& session, ITable* before, ITable* now) : session_(session) {
+CopiedFields::CopiedFields(PackageRun& run, ITable* before, ITable* now) : run_(run) {
   if (now) check(now->get_Fields(fieldsNow_.out()));
   if (!before || !now) return;
   check(before->get_Fields(fieldsBefore_.out()));
@@ -96,7 +96,7 @@ CopiedFields::CopiedFields(Session& session, ITable* before, ITable* now) : sess
   const bool isOneNow = tablesBefore.size() > tablesNow.size();  // a join that was copied as a table
   if (isOneNow) tablesBefore = {ComPtr<ITable>(before)};
   std::vector<const NamesInCopy*> told;
-  for (const auto& table : tablesBefore) told.push_back(session.copies.fieldsOf(fullNameOf(table).get()));
+  for (const auto& table : tablesBefore) told.push_back(run.copies.fieldsOf(fullNameOf(table).get()));
 
   firstBefore_ = tablesBefore.front(), firstNow_ = tablesNow.front();
 
@@ -122,8 +122,8 @@ std::optional<FieldName> CopiedFields::find(const String& name) const {
   const std::int32_t place = fieldsBefore_ ? meantField(*fieldsBefore_, name) : -1;
   if (place < 0 || !fields_[static_cast<std::size_t>(place)].owner) return {};
   const Field& field = fields_[static_cast<std::size_t>(place)];
-  if (session_.options.offlineMode)
-    session_.usedFields[catalogPathOf(fullNameOf(field.owner).get())].insert(field.now.field);
+  if (run_.options.offlineMode)
+    run_.usedFields[catalogPathOf(fullNameOf(field.owner).get())].insert(field.now.field);
   return field.now;
 }
 
@@ -132,10 +132,10 @@ RenamedTable CopiedFields::table(const String& name) const {
   if (name.IsEmpty()) return {nameInConditions(firstNow_)};
   const auto source = tableBeside(firstBefore_, name);
   if (!source) return {};
-  const Packed packed = dataFor(session_, query<IDataset>(source));
+  const Packed packed = dataFor(run_, query<IDataset>(source));
   const auto copy = query<ITable>(packed.dataset);
   if (!copy) return {};
-  const auto fields = std::make_shared<CopiedFields>(session_, source.get(), copy.get());
+  const auto fields = std::make_shared<CopiedFields>(run_, source.get(), copy.get());
   return {nameInConditions(copy),
           [fields](const std::wstring& field) {
             const auto found = fields->find(field.c_str());

@@ -1,7 +1,7 @@
 // What the fields of a layer are called once its data lies in the package, as those who copied it tell: names
 // that the new geodatabase does not take were corrected, and joined tables have other names.
 //
-//   const CopiedFields fields(session, shownBefore, shownNow);
+//   const CopiedFields fields(run, shownBefore, shownNow);
 //   if (const auto name = fields.find(L"lots.OWNER NAME")) …    // {L"lots", L"OWNER_NAME"}
 //
 // A field that somebody finds counts as used, in the dataset that it belongs to.
@@ -12,7 +12,7 @@
 
 #include "platform/geodatabase/renamedclause.h"
 #include "platform/geodatabase/table.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -33,7 +33,7 @@ class CopiedFields {
  public:
   // Both are tables as a layer shows them, with the same tables joined in the same order. Either may be null:
   // then no field has a new name.
-  CopiedFields(Session& session, ITable* before, ITable* now);
+  CopiedFields(PackageRun& run, ITable* before, ITable* now);
 
   // The new name of a field, which may be written with or without the name of its table (meantfield.h);
   // nothing for a field that the copy has not.
@@ -55,7 +55,7 @@ class CopiedFields {
     ComPtr<ITable> owner;
   };
 
-  Session& session_;
+  PackageRun& run_;
   ComPtr<ITable> firstBefore_, firstNow_;  // of the tables that are joined
   ComPtr<IFields> fieldsBefore_, fieldsNow_;
   std::vector<Field> fields_;  // by the places of those before

@@ -29,81 +29,80 @@ ComPtr<Document> opened(REFCLSID classId, const String& path) {
   return document;
 }
 
-void packTablesOf(Session& session, IMap& map) {
+void packTablesOf(PackageRun& run, IMap& map) {
   const auto tables = query<IStandaloneTableCollection>(&map);
   std::int32_t count = 0;
   if (tables) check(tables->get_Count(&count));
   while (count-- > 0) {
     ComPtr<IStandaloneTable> table;
     check(tables->get_Table(count, table.out()));
-    packTableInPlace(session, table);
+    packTableInPlace(run, table);
   }
 }
 
 }  // namespace
 
-String placeInRelease(Session& session, const String& document) {
-  return freeFile(session.folders.release(), FileSystemPath(document).GetFile());
+String placeInRelease(PackageRun& run, const String& document) {
+  return freeFile(run.folders.release(), FileSystemPath(document).GetFile());
 }
 
-void packMetadata(Session& session, const String& source, const String& copy) {
+void packMetadata(PackageRun& run, const String& source, const String& copy) {
   const String metadata = source + L".xml";
-  if (FileExists(metadata.view()) && mayBring(session, metadata))
-    copyFileAsItMayTravel(metadata, copy + L".xml");
+  if (FileExists(metadata.view()) && mayBring(run, metadata)) copyFileAsItMayTravel(metadata, copy + L".xml");
 }
 
 ComPtr<IMapDocument> openedMapDocument(const String& path) {
   return opened<IMapDocument>(CLSID_MapDocument, path);
 }
 
-void packTableInPlace(Session& session, const ComPtr<IStandaloneTable>& table) {
+void packTableInPlace(PackageRun& run, const ComPtr<IStandaloneTable>& table) {
   ComPtr<IUnknown> clone;
   check(CloneObject(table.get(), clone.out()));
-  packTable(session, query<IStandaloneTable>(clone), table);
+  packTable(run, query<IStandaloneTable>(clone), table);
 }
 
-void packMapDocument(Session& session, const String& path, const String& target, const WithTools& tools) {
+void packMapDocument(PackageRun& run, const String& path, const String& target, const WithTools& tools) {
   const bool isService = path.EndsWithNoCase(L".msd");
-  const KeepingLostLayers keeping(session, isService);
+  const KeepingLostLayers keeping(run, isService);
   const auto document = openedMapDocument(path);
   std::int32_t maps = 0;
   check(document->get_MapCount(&maps));
   for (std::int32_t i = 0; i < maps; ++i) {
     ComPtr<IMap> map;
     check(document->get_Map(i, map.out()));
-    packLayers(session, layersOf(map), map.get());
-    packTablesOf(session, *map);
+    packLayers(run, layersOf(map), map.get());
+    packTablesOf(run, *map);
   }
-  if (isService) packConnections(session, *document);
-  finishMapDocument(session, *document, path, target, tools);
+  if (isService) packConnections(run, *document);
+  finishMapDocument(run, *document, path, target, tools);
 }
 
-void finishMapDocument(Session& session, IMapDocument& document, const String& source, const String& target,
+void finishMapDocument(PackageRun& run, IMapDocument& document, const String& source, const String& target,
                        const WithTools& tools) {
-  packPictures(session, document);
+  packPictures(run, document);
   RunningTracker::goOn();
-  const String copy = target.IsEmpty() ? placeInRelease(session, source) : target;
+  const String copy = target.IsEmpty() ? placeInRelease(run, source) : target;
   {
-    const TravellingFolder package(session.folders.package());
-    check(document.SaveAs(copy, toVariantBool(!session.options.keepAllByReference), VARIANT_FALSE));
+    const TravellingFolder package(run.folders.package());
+    check(document.SaveAs(copy, toVariantBool(!run.options.keepAllByReference), VARIANT_FALSE));
   }
-  packToolboxState(session, source, copy, tools);
-  packMetadata(session, source, copy);
+  packToolboxState(run, source, copy, tools);
+  packMetadata(run, source, copy);
 }
 
-void recordGlobe(Session& session, const String& path) {
+void recordGlobe(PackageRun& run, const String& path) {
   for (const auto& layer : layersOf(opened<IGlobeDocument>(CLSID_GlobeDocument, path)).layers)
-    recordInputs(session, layer.get());
+    recordInputs(run, layer.get());
 }
 
-void packGlobeDocument(Session& session, const String& path) {
+void packGlobeDocument(PackageRun& run, const String& path) {
   const auto document = opened<IGlobeDocument>(CLSID_GlobeDocument, path);
-  packLayers(session, layersOf(document), nullptr);
+  packLayers(run, layersOf(document), nullptr);
   RunningTracker::goOn();
-  const String copy = placeInRelease(session, path);
-  const TravellingFolder package(session.folders.package());
+  const String copy = placeInRelease(run, path);
+  const TravellingFolder package(run.folders.package());
   check(document->SaveAs(copy, VARIANT_TRUE, VARIANT_FALSE));
-  packMetadata(session, path, copy);
+  packMetadata(run, path, copy);
 }
 
 }  // namespace qiro::consolidation

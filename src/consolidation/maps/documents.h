@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "platform/carto/map.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -18,17 +18,17 @@ struct WithTools {
 };
 
 // `target`: the copy's path; empty for one of the document's name in the release folder.
-void packMapDocument(Session& session, const String& document, const String& target = {},
+void packMapDocument(PackageRun& run, const String& document, const String& target = {},
                      const WithTools& tools = {});
-void packGlobeDocument(Session& session, const String& document);
-void recordGlobe(Session& session, const String& document);
+void packGlobeDocument(PackageRun& run, const String& document);
+void recordGlobe(PackageRun& run, const String& document);
 
 // While a document goes along as one of many files, or is the definition of a service: its layers without data
 // stay, after a warning.
 class KeepingLostLayers {
  public:
-  explicit KeepingLostLayers(Session& session, bool keeps = true)
-      : maps_(session.maps), outer_(std::exchange(maps_.keepsLostLayers, maps_.keepsLostLayers || keeps)) {}
+  explicit KeepingLostLayers(PackageRun& run, bool keeps = true)
+      : maps_(run.maps), outer_(std::exchange(maps_.keepsLostLayers, maps_.keepsLostLayers || keeps)) {}
   ~KeepingLostLayers() { maps_.keepsLostLayers = outer_; }
   KeepingLostLayers(const KeepingLostLayers&) = delete;
   KeepingLostLayers& operator=(const KeepingLostLayers&) = delete;
@@ -40,13 +40,13 @@ class KeepingLostLayers {
 
 // The steps of a map document, for those who choose its layers themselves.
 ComPtr<IMapDocument> openedMapDocument(const String& path);
-void packTableInPlace(Session& session, const ComPtr<IStandaloneTable>& table);
-void finishMapDocument(Session& session, IMapDocument& document, const String& source, const String& target,
+void packTableInPlace(PackageRun& run, const ComPtr<IStandaloneTable>& table);
+void finishMapDocument(PackageRun& run, IMapDocument& document, const String& source, const String& target,
                        const WithTools& tools);
 
 // Where the copy of a document goes that nobody has chosen a place for: two of one name from different
 // folders get names of their own.
-String placeInRelease(Session& session, const String& document);
-void packMetadata(Session& session, const String& source, const String& copy);
+String placeInRelease(PackageRun& run, const String& document);
+void packMetadata(PackageRun& run, const String& source, const String& copy);
 
 }  // namespace qiro::consolidation

@@ -25,7 +25,7 @@ bool isWanted(const Options& options, IUnknown* item) {
   return isNetwork ? options.networkOnly : options.vectorOnly && !isRequired(item);
 }
 
-void recordDocument(Session& session, const String& path) {
+void recordDocument(PackageRun& run, const String& path) {
   const auto document = openedMapDocument(path);
   std::int32_t maps = 0;
   check(document->get_MapCount(&maps));
@@ -37,14 +37,14 @@ void recordDocument(Session& session, const String& path) {
     for (std::int32_t at = 0; at < count; ++at) {
       ComPtr<ILayer> layer;
       check(map->get_Layer(at, layer.out()));
-      if (isWanted(session.options, layer.get())) recordInputs(session, layer.get());
+      if (isWanted(run.options, layer.get())) recordInputs(run, layer.get());
     }
     const auto tables = query<IStandaloneTableCollection>(map);
     if (tables) check(tables->get_Count(&count));
     for (std::int32_t at = 0; tables && at < count; ++at) {
       ComPtr<IStandaloneTable> table;
       check(tables->get_Table(at, table.out()));
-      if (isWanted(session.options, table.get())) recordInputs(session, table.get());
+      if (isWanted(run.options, table.get())) recordInputs(run, table.get());
     }
   }
 }
@@ -59,45 +59,45 @@ bool isReadable(const String& path) {
   return SUCCEEDED(hr);
 }
 
-void writeDocument(Session& session, const String& path, const String& target) {
-  if (!isLayerFile(path)) return static_cast<void>(packMapDocument(session, path, target));
+void writeDocument(PackageRun& run, const String& path, const String& target) {
+  if (!isLayerFile(path)) return static_cast<void>(packMapDocument(run, path, target));
   ComPtr<ILayer> layer;
   check(openLayerFile(path, layer.out()));
-  packLayerFile(session, layer, {.source = path, .target = target});
+  packLayerFile(run, layer, {.source = path, .target = target});
 }
 
 }  // namespace
 
-void copyMapDocuments(Session& session, const StringArray& documents, bool withToolboxes, bool withTools) {
+void copyMapDocuments(PackageRun& run, const StringArray& documents, bool withToolboxes, bool withTools) {
   const WithTools tools{withToolboxes, withTools};
-  for (const String& path : documents) recordDocument(session, path);
+  for (const String& path : documents) recordDocument(run, path);
   RunningTracker::goOn();
   {
-    const WithinDocument here(session, documents.IsEmpty() ? String() : *documents.begin());
-    packWorkspacesOfInputs(session);
+    const WithinDocument here(run, documents.IsEmpty() ? String() : *documents.begin());
+    packWorkspacesOfInputs(run);
   }
   for (const String& path : documents) {
-    const WithinDocument here(session, path);
-    if (session.options.isOfflinePackage())
-      packOfflineDocument(session, path, tools);
+    const WithinDocument here(run, path);
+    if (run.options.isOfflinePackage())
+      packOfflineDocument(run, path, tools);
     else
-      packMapDocument(session, path, {}, tools);
+      packMapDocument(run, path, {}, tools);
   }
 }
 
-void copyGlobeDocuments(Session& session, const StringArray& documents) {
-  for (const String& path : documents) recordGlobe(session, path);
+void copyGlobeDocuments(PackageRun& run, const StringArray& documents) {
+  for (const String& path : documents) recordGlobe(run, path);
   for (const String& path : documents) {
-    const WithinDocument here(session, path);
-    packGlobeDocument(session, path);
+    const WithinDocument here(run, path);
+    packGlobeDocument(run, path);
   }
 }
 
-void copyDocument(Session& session, const String& path, const String& target) {
+void copyDocument(PackageRun& run, const String& path, const String& target) {
   if (!isReadable(path)) return static_cast<void>(copyFile(path.view(), target.view()));
-  const WithinDocument here(session, path);
-  const KeepingLostLayers keeping(session);
-  writeDocument(session, path, target);
+  const WithinDocument here(run, path);
+  const KeepingLostLayers keeping(run);
+  writeDocument(run, path, target);
 }
 
 }  // namespace qiro::consolidation

@@ -11,10 +11,10 @@ using namespace consolidation;
 
 namespace {
 
-bool isFromDatabase(const Session& session, IWorkspace* source) {
+bool isFromDatabase(const PackageRun& run, IWorkspace* source) {
   ComPtr<IName> name;
   if (const auto dataset = query<IDataset>(source)) dataset->get_FullName(name.out());
-  return session.options.copyDataB && !(name && isInDataStore(name.get(), false));
+  return run.options.copyDataB && !(name && isInDataStore(name.get(), false));
 }
 
 }  // namespace
@@ -23,7 +23,7 @@ HRESULT ConsolidateProjectClass::FindField(std::int32_t, IFields* fields, const 
                                            IWorkspace* source) {
   if (!fields || !found) return E_POINTER;
   return answer([&] {
-    const auto field = findField(*fields, name, isFromDatabase(*session_, source));
+    const auto field = findField(*fields, name, isFromDatabase(*run_, source));
     return field ? answerText(field->view(), found) : E_FAIL;
   });
 }
@@ -33,10 +33,10 @@ HRESULT ConsolidateProjectClass::UpdateRenderer(IFeatureRenderer* renderer, std:
   if (!renderer || !fields) return E_POINTER;
   return answer([&] {
     const FieldFinder find{[&](const String& name) -> std::optional<FieldName> {
-      const auto found = findField(*fields, name, isFromDatabase(*session_, source));
+      const auto found = findField(*fields, name, isFromDatabase(*run_, source));
       return found ? std::optional(FieldName{L"", *found}) : std::nullopt;
     }};
-    fixRenderer(*session_, renderer, find, fields, source, nullptr);
+    fixRenderer(*run_, renderer, find, fields, source, nullptr);
   });
 }
 

@@ -8,7 +8,7 @@ namespace qiro::consolidation {
 
 // Renderers, also those inside of others, and the layers that they hold: these are copied too. `source` is
 // the workspace that the layer's data comes from; it and `map` may be null.
-void fixRenderer(Session& session, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
+void fixRenderer(PackageRun& run, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
                  IWorkspace* source, IMap* map);
 // What draws a layer and is kept apart from it, in an object of its own.
 void takeOverDrawing(IUnknown* source, IUnknown* copy);

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "platform/geodatabase/fields.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 

@@ -26,11 +26,11 @@ ComPtr<IName> fullNameOf(IUnknown* dataset) {
 
 class Recorder {
  public:
-  Recorder(Session& session, IUnknown* user)
-      : session_(session), user_(user), layer_(unwrapped(query<ILayer>(user))) {}
+  Recorder(PackageRun& run, IUnknown* user)
+      : run_(run), user_(user), layer_(unwrapped(query<ILayer>(user))) {}
 
   void record() {
-    if (session_.options.isOfflinePackage() && isRestricted()) return;
+    if (run_.options.isOfflinePackage() && isRestricted()) return;
     recordNetworks();
     const auto members = query<ICompositeLayer>(restricted_ ? restricted_.get() : user_.get());
     if (members && !isOneWhole()) return recordMembers(*members);
@@ -50,11 +50,11 @@ class Recorder {
 
  private:
   void add(const ComPtr<IName>& name) {
-    if (name) session_.maps.inputs.push_back({user_, name});
+    if (name) run_.maps.inputs.push_back({user_, name});
   }
   bool isRestricted() {
     const auto layer = query<ILayer>(user_);
-    return layer && isRestrictedOffline(session_.options, layer, restricted_, nullptr) && !restricted_;
+    return layer && isRestrictedOffline(run_.options, layer, restricted_, nullptr) && !restricted_;
   }
   bool isOneWhole() const {
     ComPtr<ILayer> held;
@@ -65,7 +65,7 @@ class Recorder {
   }
   void recordMembers(ICompositeLayer& members) {
     for (const ComPtr<ILayer>& member : elementsOf(&members))
-      if (member) recordInputs(session_, member.get());
+      if (member) recordInputs(run_, member.get());
   }
 
   // All networks that lie beside the data of an analysis.
@@ -75,7 +75,7 @@ class Recorder {
     ComPtr<IName> source;
     ComPtr<IDatasetName> container;
     ComPtr<IEnumDatasetName> networks;
-    if (!session_.options.isOfflinePackage() || !session_.options.networkOnly || !data ||
+    if (!run_.options.isOfflinePackage() || !run_.options.networkOnly || !data ||
         !isNetworkAnalysis(layer.get()) || FAILED(data->get_DataSourceName(source.out())))
       return;
     GeoprocessingUtil::GetFeatureDatasetName(source.get(), container.out());
@@ -120,7 +120,7 @@ class Recorder {
       for (const auto& table : tables) add(fullNameOf(table.get()));
   }
 
-  Session& session_;
+  PackageRun& run_;
   const ComPtr<IUnknown> user_;
   const ComPtr<ILayer> layer_;  // of a layer; the inner one of a wrapper
   ComPtr<ILayer> restricted_;   // the group without what cannot go offline
@@ -128,19 +128,19 @@ class Recorder {
 
 }  // namespace
 
-void recordInputs(Session& session, IUnknown* item) {
+void recordInputs(PackageRun& run, IUnknown* item) {
   if (!item) return;
-  recordNeeds(session, item);
-  Recorder(session, item).record();
+  recordNeeds(run, item);
+  Recorder(run, item).record();
 }
 
 // Data that is named as a plain file comes with the folder that it lies in.
-void packWorkspacesOfInputs(Session& session) {
-  for (const MapState::Input& input : session.maps.inputs) {
+void packWorkspacesOfInputs(PackageRun& run) {
+  for (const MapState::Input& input : run.maps.inputs) {
     ComPtr<IDataElement> element;
     if (!query<IFileName>(input.name)) continue;
-    check(session.utilities->MakeDataElementFromName(input.name.get(), element.out()));
-    if (element) copyWorkspace(session, *element);
+    check(run.utilities->MakeDataElementFromName(input.name.get(), element.out()));
+    if (element) copyWorkspace(run, *element);
   }
 }
 

@@ -74,7 +74,7 @@ void removeJoins(IUnknown* layer) {
 }
 
 // A source that names several datasets: each of them is copied.
-bool packNamesIn(Session& session, IUnknown* copy) {
+bool packNamesIn(PackageRun& run, IUnknown* copy) {
   const auto names = query<IArray>(sourceNameOf(copy));
   const auto edit = query<IArrayEdit>(names);
   for (std::int32_t i = 0; edit && i < countOf(names.get()); ++i) {
@@ -84,7 +84,7 @@ bool packNamesIn(Session& session, IUnknown* copy) {
     if (name) name->Open(opened.out());
     const auto dataset = query<IDataset>(opened);
     if (!dataset) continue;
-    const Packed packed = dataFor(session, dataset);
+    const Packed packed = dataFor(run, dataset);
     if (!packed.dataset) throw E_FAIL;
     if (packed.isPrivate) return false;
     check(packed.dataset->get_FullName(now.out()));
@@ -105,38 +105,38 @@ void showDataset(IUnknown* copy, IDataset* dataset) {
 
 // The data of a layer or table, and the copy pointed at it. False for data that this package leaves out, and for
 // what is private.
-bool packData(Session& session, IUnknown* source, IUnknown* copy) {
+bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
   const auto name = sourceNameOf(source);
   ComPtr<IUnknown> opened;
   removeJoins(copy);
   if (!name) return true;
-  if (query<IArray>(name)) return packNamesIn(session, copy);
+  if (query<IArray>(name)) return packNamesIn(run, copy);
   if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) {
-    if (session.stores.swizzling) return true;  // it stays as it is
+    if (run.stores.swizzling) return true;  // it stays as it is
     fail(kNoData, nameOfLayer(source));
   }
   RunningTracker::goOn();
   // What is joined to a table comes after it.
   const auto tables = tablesIn(query<ITable>(opened));
   const auto dataset = query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front()));
-  const bool isNew = !session.copies.copyOf(name.get());
-  const Packed packed = dataFor(session, dataset);
-  if (packed.isPrivate || (!packed.dataset && session.maps.keepsLostLayers)) return false;
+  const bool isNew = !run.copies.copyOf(name.get());
+  const Packed packed = dataFor(run, dataset);
+  if (packed.isPrivate || (!packed.dataset && run.maps.keepsLostLayers)) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
-  const bool namesImages = query<IRasterCatalogLayer>(copy) && !session.stores.swizzling;
+  const bool namesImages = query<IRasterCatalogLayer>(copy) && !run.stores.swizzling;
   const auto rows = namesImages && isNew && !packed.isKept ? query<ITable>(packed.dataset) : nullptr;
-  if (rows) copyImagesOfCatalog(session, *query<ITable>(dataset), *rows);
+  if (rows) copyImagesOfCatalog(run, *query<ITable>(dataset), *rows);
   if (!packed.isKept) showDataset(copy, packed.dataset.get());
   return true;
 }
 
 // Data that a server has stays there; all else moves along with the package.
-void putRelativeBase(Session& session, IUnknown* copy) {
+void putRelativeBase(PackageRun& run, IUnknown* copy) {
   const auto data = query<IDataLayer>(copy);
-  if (!data || session.stores.swizzling) return;
-  const bool stays = session.options.keepAllByReference || isInDataStore(sourceNameOf(copy).get(), true);
-  check(data->put_RelativeBase(stays ? L"" : session.folders.release().c_str()));
+  if (!data || run.stores.swizzling) return;
+  const bool stays = run.options.keepAllByReference || isInDataStore(sourceNameOf(copy).get(), true);
+  check(data->put_RelativeBase(stays ? L"" : run.folders.release().c_str()));
 }
 
 // The copy has all rows selected anew, or none.
@@ -170,8 +170,8 @@ void takeOverSelection(IUnknown* source, IUnknown* copy, const CopiedFields& fie
 
 // Where lost data is no failure: false, after a warning, for what does not open any more.
 template <class Open>
-bool isStillThere(Session& session, IUnknown* layer, Open open) {
-  if (!session.maps.keepsLostLayers) return true;
+bool isStillThere(PackageRun& run, IUnknown* layer, Open open) {
+  if (!run.maps.keepsLostLayers) return true;
   const HRESULT hr = answer(open);
   if (FAILED(hr)) warnOfLoss(L"Data of the layer '" + nameOfLayer(layer).str() + L"'", hr);
   return SUCCEEDED(hr);
@@ -201,44 +201,44 @@ void takeDataAway(IUnknown* copy) {
   check(data->put_RelativeBase(L""));
 }
 
-void packWithFields(Session& session, IUnknown* source, IUnknown* copy, IMap* map) {
-  recordNeeds(session, source);
-  if (!isStillThere(session, source, [&] { return openData(source); })) return takeDataAway(copy);
-  if (!packData(session, source, copy)) return takeDataAway(copy);
+void packWithFields(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map) {
+  recordNeeds(run, source);
+  if (!isStillThere(run, source, [&] { return openData(source); })) return takeDataAway(copy);
+  if (!packData(run, source, copy)) return takeDataAway(copy);
   RunningTracker::goOn();
-  if (!packJoins(session, source, copy)) return takeDataAway(copy);
-  if (isStillThere(session, source, [&] { return openRelates(source); }))
-    packRelates(session, source, copy);
+  if (!packJoins(run, source, copy)) return takeDataAway(copy);
+  if (isStillThere(run, source, [&] { return openRelates(source); }))
+    packRelates(run, source, copy);
   else
     removeRelates(copy);
-  const CopiedFields fields(session, shownTable(source).get(), shownTable(copy).get());
+  const CopiedFields fields(run, shownTable(source).get(), shownTable(copy).get());
   const FieldFinder find = fields.finder();
   if (selectionOf(source)) takeOverSelection(source, copy, fields);
   takeOverDrawing(source, copy);
   if (const auto features = query<IGeoFeatureLayer>(copy)) {
     ComPtr<IFeatureRenderer> renderer;
     check(features->get_Renderer(renderer.out()));
-    fixRenderer(session, renderer.get(), find, fields.fieldsNow().get(), workspaceOf(source).get(), map);
+    fixRenderer(run, renderer.get(), find, fields.fieldsNow().get(), workspaceOf(source).get(), map);
   }
   fixConditions(source, copy, find);
   fixLabels(source, copy, find);
   fixFieldInfo(source, copy, fields);
   takeOverLegend(source, copy);
-  putRelativeBase(session, copy);
+  putRelativeBase(run, copy);
 }
 
 void leaveOut(StringArray& names, IUnknown* layer) { names.Add(nameOfLayer(layer)); }
 
 // Schemas have no cells. A document that lies in a packed folder keeps its layers: their data may lie there
 // too.
-bool isRefused(const Session& session, IUnknown* layer) {
-  return session.options.schemaOnly && !session.maps.keepsLostLayers && isRefusedInSchemas(layer);
+bool isRefused(const PackageRun& run, IUnknown* layer) {
+  return run.options.schemaOnly && !run.maps.keepsLostLayers && isRefusedInSchemas(layer);
 }
 
 // What becomes of the members of a group.
 class Members {
  public:
-  Members(Session& session, IMap* map) : session_(session), map_(map) {}
+  Members(PackageRun& run, IMap* map) : run_(run), map_(map) {}
 
   void pack(ICompositeLayer& source, ICompositeLayer& copy) {
     std::int32_t count = 0;
@@ -260,25 +260,25 @@ class Members {
  private:
   void pack(const ComPtr<ILayer>& member, const ComPtr<ILayer>& own) {
     if (query<INeverPackagedLayer>(member)) {
-      leaveOut(session_.warnings.excludedLayerNames, member.get());
+      leaveOut(run_.warnings.excludedLayerNames, member.get());
       gone_.push_back(own);
-    } else if (isRefused(session_, member.get()) && !query<IRestrictedLayerC>(member)) {
-      leaveOut(session_.warnings.schemaOnlyPaths, member.get());
+    } else if (isRefused(run_, member.get()) && !query<IRestrictedLayerC>(member)) {
+      leaveOut(run_.warnings.schemaOnlyPaths, member.get());
       gone_.push_back(own);
     } else if (const auto other = replacementOf(member)) {
-      packLayer(session_, member, other, map_);
+      packLayer(run_, member, other, map_);
       gone_.push_back(own), added_.push_back(other);
     } else {
-      packLayer(session_, member, own, map_);
+      packLayer(run_, member, own, map_);
     }
   }
   ComPtr<ILayer> replacementOf(const ComPtr<ILayer>& member) {
     if (!query<IReplaceableLayer>(member)) return nullptr;
-    const ClonedLayer clone = cloneLayer(session_, member, map_);
+    const ClonedLayer clone = cloneLayer(run_, member, map_);
     return clone.isReplacement ? clone.layer : nullptr;
   }
 
-  Session& session_;
+  PackageRun& run_;
   IMap* const map_;
   std::vector<ComPtr<ILayer>> gone_, added_;
 };
@@ -314,10 +314,10 @@ bool isRefusedInSchemas(IUnknown* layer) {
          query<IRestrictedLayerC>(layer);
 }
 
-ClonedLayer cloneLayer(Session& session, const ComPtr<ILayer>& layer, IMap* map) {
+ClonedLayer cloneLayer(PackageRun& run, const ComPtr<ILayer>& layer, IMap* map) {
   const auto inner = unwrapped(layer);
   if (query<IReplaceableLayer>(inner) &&
-      decideForPublishing(session.options, sourceNameOf(inner.get()).get()).local)
+      decideForPublishing(run.options, sourceNameOf(inner.get()).get()).local)
     return {replacement(layer, inner, map), true};
   ComPtr<IUnknown> clone;
   if (FAILED(CloneObject(layer.get(), clone.out()))) return {};
@@ -329,42 +329,42 @@ ClonedLayer cloneLayer(Session& session, const ComPtr<ILayer>& layer, IMap* map)
   return {query<ILayer>(clone)};
 }
 
-void packLayer(Session& session, const ComPtr<ILayer>& source, const ComPtr<ILayer>& copy, IMap* map) {
-  if (session.options.schemaOnly && hasRestrictedSource(source.get()))
+void packLayer(PackageRun& run, const ComPtr<ILayer>& source, const ComPtr<ILayer>& copy, IMap* map) {
+  if (run.options.schemaOnly && hasRestrictedSource(source.get()))
     fail(kRestrictedSource, nameOfLayer(source.get()));
-  if (isRefused(session, source.get())) fail(kRestrictedKind, nameOfLayer(source.get()));
+  if (isRefused(run, source.get())) fail(kRestrictedKind, nameOfLayer(source.get()));
   const auto from = unwrapped(source), to = unwrapped(copy);
   if (isLeftAlone(source.get(), from.get())) return;
   RunningTracker::goOn();
-  if (query<IDataLayer>(from)) packWithFields(session, from.get(), to.get(), map);
+  if (query<IDataLayer>(from)) packWithFields(run, from.get(), to.get(), map);
 
   const auto members = query<ICompositeLayer>(source), own = query<ICompositeLayer>(copy);
   if (!members || !own || query<IRestrictedLayerA>(source) || query<IUnwalkedComposite>(source)) return;
-  Members packing(session, map);
+  Members packing(run, map);
   packing.pack(*members, *own);
   packing.exchangeIn(copy.get());
 }
 
-void packTable(Session& session, const ComPtr<IStandaloneTable>& source,
+void packTable(PackageRun& run, const ComPtr<IStandaloneTable>& source,
                const ComPtr<IStandaloneTable>& copy) {
   RunningTracker::goOn();
-  packWithFields(session, source.get(), copy.get(), nullptr);
+  packWithFields(run, source.get(), copy.get(), nullptr);
 }
 
-void packLayers(Session& session, const DocumentLayers& all, IMap* map) {
-  for (const auto& layer : all.layers) recordNeeds(session, layer.get());
+void packLayers(PackageRun& run, const DocumentLayers& all, IMap* map) {
+  for (const auto& layer : all.layers) recordNeeds(run, layer.get());
   for (const auto& layer : all.layers) {
     RunningTracker::goOn();
     const bool isPacked = !query<INeverPackagedLayer>(layer);
-    const ClonedLayer clone = isPacked ? cloneLayer(session, layer, map) : ClonedLayer();
+    const ClonedLayer clone = isPacked ? cloneLayer(run, layer, map) : ClonedLayer();
     if (!clone.layer) {
-      leaveOut(session.warnings.excludedLayerNames, layer.get());
+      leaveOut(run.warnings.excludedLayerNames, layer.get());
       all.leaveOut(layer.get());
     } else if (clone.isReplacement) {
-      packLayer(session, layer, clone.layer, map);
+      packLayer(run, layer, clone.layer, map);
       all.exchange(layer.get(), clone.layer.get());
     } else {
-      packLayer(session, clone.layer, layer, map);
+      packLayer(run, clone.layer, layer, map);
     }
   }
 }

@@ -1,8 +1,8 @@
 // Layers and standalone tables on their way into a package: the data that they show is copied, and they are
 // pointed at the copy, with all that names its fields.
 //
-//   const ClonedLayer clone = cloneLayer(session, layer, map);
-//   packLayer(session, layer, clone.layer, map);
+//   const ClonedLayer clone = cloneLayer(run, layer, map);
+//   packLayer(run, layer, clone.layer, map);
 //
 // Groups are packed with all of their members. `map` is the one that the layer belongs to, and may be null.
 #pragma once
@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "platform/carto/map.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -19,12 +19,11 @@ struct ClonedLayer {
   ComPtr<ILayer> layer;        // null for a layer that cannot be copied
   bool isReplacement = false;  // another kind of layer, which stands for the old one
 };
-ClonedLayer cloneLayer(Session& session, const ComPtr<ILayer>& layer, IMap* map);
+ClonedLayer cloneLayer(PackageRun& run, const ComPtr<ILayer>& layer, IMap* map);
 
 // `source` is only read. Both may be layers of the same document, one a clone of the other.
-void packLayer(Session& session, const ComPtr<ILayer>& source, const ComPtr<ILayer>& copy, IMap* map);
-void packTable(Session& session, const ComPtr<IStandaloneTable>& source,
-               const ComPtr<IStandaloneTable>& copy);
+void packLayer(PackageRun& run, const ComPtr<ILayer>& source, const ComPtr<ILayer>& copy, IMap* map);
+void packTable(PackageRun& run, const ComPtr<IStandaloneTable>& source, const ComPtr<IStandaloneTable>& copy);
 
 // The layers of a document. Each is pointed at its copied data where it stands; one that has to be replaced
 // is, at its place; one that never goes into packages, or cannot, is left out and named at the end.
@@ -35,7 +34,7 @@ struct DocumentLayers {
 };
 DocumentLayers layersOf(const ComPtr<IMap>& map);
 DocumentLayers layersOf(const ComPtr<IGlobeDocument>& globe);
-void packLayers(Session& session, const DocumentLayers& layers, IMap* map);
+void packLayers(PackageRun& run, const DocumentLayers& layers, IMap* map);
 
 // The layer inside of one that only wraps it.
 ComPtr<ILayer> unwrapped(const ComPtr<ILayer>& layer);

@@ -6,15 +6,14 @@
 
 namespace qiro::consolidation {
 
-Packed dataFor(Session& session, const ComPtr<IDataset>& dataset) {
-  if (!session.stores.swizzling) return copyData(session, dataset);
+Packed dataFor(PackageRun& run, const ComPtr<IDataset>& dataset) {
+  if (!run.stores.swizzling) return copyData(run, dataset);
   const KeptError quiet;
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
   check(dataset->get_FullName(name.out()));
   name = cloneOf(name);  // others may have it too
-  const bool isThere =
-      name && swizzleWorkspace(session, name.get(), true) && SUCCEEDED(name->Open(opened.out()));
+  const bool isThere = name && swizzleWorkspace(run, name.get(), true) && SUCCEEDED(name->Open(opened.out()));
   const auto found = isThere ? query<IDataset>(opened) : nullptr;
   return found ? Packed{found, false} : Packed{dataset, true};
 }

@@ -7,6 +7,6 @@
 namespace qiro::consolidation {
 
 // `isKept`: it is the dataset itself.
-Packed dataFor(Session& session, const ComPtr<IDataset>& dataset);
+Packed dataFor(PackageRun& run, const ComPtr<IDataset>& dataset);
 
 }  // namespace qiro::consolidation

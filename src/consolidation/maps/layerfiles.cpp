@@ -45,9 +45,9 @@ bool tellInvalid(const ComPtr<ILayer>& layer) {
   return told;
 }
 
-void refuseSeveralWorkspaces(Session& session) {
+void refuseSeveralWorkspaces(PackageRun& run) {
   ComPtr<IUnknown> first;
-  for (const MapState::Input& input : session.maps.inputs) {
+  for (const MapState::Input& input : run.maps.inputs) {
     ComPtr<IWorkspaceName> place;
     ComPtr<IUnknown> workspace;
     const auto name = query<IDatasetName>(input.name);
@@ -81,61 +81,61 @@ String fileNameOf(ILayer* layer, std::int32_t number) {
 
 }  // namespace
 
-String packLayerFile(Session& session, const ComPtr<ILayer>& layer, const LayerFile& file, IMap* map) {
+String packLayerFile(PackageRun& run, const ComPtr<ILayer>& layer, const LayerFile& file, IMap* map) {
   ComPtr<ILayer> held;
   if (const auto holder = query<ILayerHolder>(layer)) check(holder->get_Layer(held.out()));
   const auto& source = held ? held : layer;
-  const ClonedLayer clone = cloneLayer(session, source, map);
+  const ClonedLayer clone = cloneLayer(run, source, map);
   if (!clone.layer) {
-    session.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
+    run.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
     return {};
   }
-  if (file.withData) packLayer(session, source, clone.layer, map);
+  if (file.withData) packLayer(run, source, clone.layer, map);
   RunningTracker::goOn();
   const String path = file.target.IsEmpty()
-                          ? freeFile(session.folders.release(), fileNameOf(clone.layer.get(), file.number))
+                          ? freeFile(run.folders.release(), fileNameOf(clone.layer.get(), file.number))
                           : file.target;
-  const TravellingFolder package(session.folders.package());
+  const TravellingFolder package(run.folders.package());
   check(saveLayerFile(clone.layer.get(), path));
-  if (!file.source.IsEmpty()) packMetadata(session, file.source, path);
+  if (!file.source.IsEmpty()) packMetadata(run, file.source, path);
   return path;
 }
 
-String copyLayerToFile(Session& session, ILayer& layer, const String& sourcePath) {
-  return packLayerFile(session, ComPtr<ILayer>(&layer), {.source = sourcePath});
+String copyLayerToFile(PackageRun& run, ILayer& layer, const String& sourcePath) {
+  return packLayerFile(run, ComPtr<ILayer>(&layer), {.source = sourcePath});
 }
 
 // Each layer, or value that stands for one, as a file of its own: "0000Roads.lyr", "0001Lots.lyr".
-void copyLayers(Session& session, IArray& layerList) {
+void copyLayers(PackageRun& run, IArray& layerList) {
   IArray* const list = &layerList;
-  if (session.options.convertComplexLayers) convertNetworkAnalysis(session, list);
+  if (run.options.convertComplexLayers) convertNetworkAnalysis(run, list);
   std::vector<ComPtr<ILayer>> layers;
   for (const auto& element : elementsOf<IUnknown>(list)) {
-    layers.push_back(layerIn(session, element.get()));
+    layers.push_back(layerIn(run, element.get()));
     if (!layers.back()) throw Failure{E_FAIL, L"The list holds something that is no layer."};
-    recordInputs(session, layers.back().get());
+    recordInputs(run, layers.back().get());
   }
-  if (session.options.schemaOnly) refuseSeveralWorkspaces(session);
+  if (run.options.schemaOnly) refuseSeveralWorkspaces(run);
   bool isAnyInvalid = false;
   for (const auto& layer : layers) isAnyInvalid = tellInvalid(layer) || isAnyInvalid;
   if (isAnyInvalid) throw E_FAIL;
-  packWorkspacesOfInputs(session);
+  packWorkspacesOfInputs(run);
 
   ComPtr<IMap> map;
-  if (const auto maps = query<IGPUtilitiesMap>(session.utilities)) maps->get_Map(map.out());
+  if (const auto maps = query<IGPUtilitiesMap>(run.utilities)) maps->get_Map(map.out());
   bool isAnyWritten = false;
   for (std::size_t i = 0; i < layers.size(); ++i) {
     RunningTracker::goOn();
     const auto& layer = layers[i];
     if (query<INeverPackagedLayer>(layer)) {
-      session.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
-    } else if (session.options.schemaOnly && isRefusedInSchemas(layer.get())) {
-      session.warnings.schemaOnlyPaths.Add(nameOfLayer(layer.get()));
+      run.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
+    } else if (run.options.schemaOnly && isRefusedInSchemas(layer.get())) {
+      run.warnings.schemaOnlyPaths.Add(nameOfLayer(layer.get()));
     } else {
       const auto number = static_cast<std::int32_t>(i);
       const auto element = elementAt<IUnknown>(list, number);
       const LayerFile file{.number = number, .source = fileOf(element.get())};
-      isAnyWritten = !packLayerFile(session, layer, file, map.get()).IsEmpty() || isAnyWritten;
+      isAnyWritten = !packLayerFile(run, layer, file, map.get()).IsEmpty() || isAnyWritten;
     }
   }
   if (!isAnyWritten) throw Failure{E_FAIL, L"None of the layers could be packaged."};

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/carto/map.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -13,7 +13,7 @@ struct LayerFile {
   String target = {};        // the path of the copy; empty for one of the layer's name in the release folder
 };
 // The path of the file; empty, with a warning at the end of the run, for a layer that cannot be copied.
-String packLayerFile(Session& session, const ComPtr<ILayer>& layer, const LayerFile& file,
+String packLayerFile(PackageRun& run, const ComPtr<ILayer>& layer, const LayerFile& file,
                      IMap* map = nullptr);
 
 }  // namespace qiro::consolidation

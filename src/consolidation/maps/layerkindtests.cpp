@@ -141,18 +141,18 @@ ComPtr<ILayer> plainGroupOf(ILayer& layer) {
   return query<ILayer>(group);
 }
 
-ComPtr<ILayer> layerIn(Session& session, IUnknown* element) {
+ComPtr<ILayer> layerIn(PackageRun& run, IUnknown* element) {
   if (const auto layer = query<ILayer>(element)) return layer;
   ComPtr<ILayer> layer;
-  if (const auto value = query<IGPValue>(element)) session.utilities->DecodeLayer(value.get(), layer.out());
+  if (const auto value = query<IGPValue>(element)) run.utilities->DecodeLayer(value.get(), layer.out());
   return layer;
 }
 
-void convertNetworkAnalysis(Session& session, IArray* layers) {
+void convertNetworkAnalysis(PackageRun& run, IArray* layers) {
   const auto edit = query<IArrayEdit>(layers);
   if (!edit) throw Failure{E_FAIL, L"The list of layers cannot be changed."};
   for (std::int32_t i = 0; i < countOf(layers); ++i) {
-    const auto layer = layerIn(session, elementAt<IUnknown>(layers, i).get());
+    const auto layer = layerIn(run, elementAt<IUnknown>(layers, i).get());
     if (isNetworkAnalysis(layer.get())) check(edit->Replace(i, plainGroupOf(*layer).get()));
   }
 }

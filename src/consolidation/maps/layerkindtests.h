@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/carto/layerkinds.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -15,10 +15,10 @@ bool isRequired(IUnknown* layer);   // the workspace says that its data cannot b
 // A plain group of the same members, for layers whose own behaviour does not come along.
 ComPtr<ILayer> plainGroupOf(ILayer& layer);
 // In a list of layers or of values that stand for layers.
-void convertNetworkAnalysis(Session& session, IArray* layers);
+void convertNetworkAnalysis(PackageRun& run, IArray* layers);
 
 // The layer that an element of such a list means; null for none.
-ComPtr<ILayer> layerIn(Session& session, IUnknown* element);
+ComPtr<ILayer> layerIn(PackageRun& run, IUnknown* element);
 
 // Whether a package that works offline cannot hold a layer. A group without the members that it cannot hold
 // comes in `instead`. With `names` each layer that is left out is noted there.

@@ -131,23 +131,23 @@ class Recorder {
 
 }  // namespace
 
-void recordNeeds(Session& session, IUnknown* layer) {
+void recordNeeds(PackageRun& run, IUnknown* layer) {
   const KeptError quiet;
   if (!layer) return;
   if (const auto members = query<ICompositeLayer>(layer)) {
-    for (const ComPtr<ILayer>& member : elementsOf(members)) recordNeeds(session, member.get());
+    for (const ComPtr<ILayer>& member : elementsOf(members)) recordNeeds(run, member.get());
   }
   const auto inner = unwrapped(query<ILayer>(layer));
-  answer([&] { Recorder(session.maps.needs).record(inner ? inner.get() : layer); });  // who copies it tells
+  answer([&] { Recorder(run.maps.needs).record(inner ? inner.get() : layer); });  // who copies it tells
 }
 
-void recordNeedsOfCondition(Session& session, ITable& table, const String& condition) {
+void recordNeedsOfCondition(PackageRun& run, ITable& table, const String& condition) {
   const KeptError quiet;
-  answer([&] { Recorder(session.maps.needs).recordCondition(ComPtr<ITable>(&table), condition); });
+  answer([&] { Recorder(run.maps.needs).recordCondition(ComPtr<ITable>(&table), condition); });
 }
 
-bool isNeededWhole(Session& session, ITable& table) {
-  MapState::Needs& needs = session.maps.needs;
+bool isNeededWhole(PackageRun& run, ITable& table) {
+  MapState::Needs& needs = run.maps.needs;
   const std::wstring place = needs.whole.empty() ? std::wstring() : identityOf(table);
   if (!needs.whole.contains(place)) return false;
   if (needs.told.insert(place).second)
@@ -157,8 +157,8 @@ bool isNeededWhole(Session& session, ITable& table) {
          L"by it.");
   return true;
 }
-bool areIdsNeeded(const Session& session, ITable& table) {
-  const auto& ids = session.maps.needs.ids;
+bool areIdsNeeded(const PackageRun& run, ITable& table) {
+  const auto& ids = run.maps.needs.ids;
   return !ids.empty() && ids.contains(identityOf(table));
 }
 

@@ -5,18 +5,18 @@
 #pragma once
 
 #include "platform/geodatabase/table.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // A layer with its members, or a standalone table. What does not open needs nothing.
-void recordNeeds(Session& session, IUnknown* layer);
+void recordNeeds(PackageRun& run, IUnknown* layer);
 
 // The same for a condition over a table. Other texts need nothing.
-void recordNeedsOfCondition(Session& session, ITable& table, const String& condition);
+void recordNeedsOfCondition(PackageRun& run, ITable& table, const String& condition);
 
 // Asked where an extent would cut the rows: the first time a message says that it does not.
-bool isNeededWhole(Session& session, ITable& table);
-bool areIdsNeeded(const Session& session, ITable& table);
+bool isNeededWhole(PackageRun& run, ITable& table);
+bool areIdsNeeded(const PackageRun& run, ITable& table);
 
 }  // namespace qiro::consolidation

@@ -27,7 +27,7 @@ class RowByRow {
 
 class OfflineMap {
  public:
-  OfflineMap(Session& session, ComPtr<IMap> map) : session_(session), map_(std::move(map)) {}
+  OfflineMap(PackageRun& run, ComPtr<IMap> map) : run_(run), map_(std::move(map)) {}
 
   void packLayers() {
     const DocumentLayers all = layersOf(map_);
@@ -36,8 +36,7 @@ class OfflineMap {
       ComPtr<ILayer> instead;
       if (query<INeverPackagedLayer>(layer)) {
         leaveOut(layer);
-      } else if (isRestrictedOffline(session_.options, layer, instead,
-                                     &session_.warnings.excludedLayerNames)) {
+      } else if (isRestrictedOffline(run_.options, layer, instead, &run_.warnings.excludedLayerNames)) {
         if (!instead) all.leaveOut(layer.get());
         if (!instead) continue;
         all.exchange(layer.get(), instead.get());
@@ -48,7 +47,7 @@ class OfflineMap {
     }
   }
   void packDeferred() {
-    const RowByRow simple(session_.options);
+    const RowByRow simple(run_.options);
     for (const auto& layer : deferred_) packChosen(layer);
   }
   void packTables() {
@@ -58,10 +57,10 @@ class OfflineMap {
     while (count-- > 0) {
       ComPtr<IStandaloneTable> table;
       check(tables->get_Table(count, table.out()));
-      if (session_.options.vectorOnly || isRequired(table.get())) {
-        packTableInPlace(session_, table);
+      if (run_.options.vectorOnly || isRequired(table.get())) {
+        packTableInPlace(run_, table);
       } else {
-        session_.warnings.offlineWarnings.Add(nameOfLayer(table.get()));
+        run_.warnings.offlineWarnings.Add(nameOfLayer(table.get()));
         check(tables->Remove(table.get()));
       }
     }
@@ -72,29 +71,29 @@ class OfflineMap {
     return isOfNetwork(layer.get()) || isNetworkAnalysis(layer.get());
   }
   bool isDeferred(const ComPtr<ILayer>& layer) const {
-    const bool isForced = session_.options.networkLayers && !isOfAnyNetwork(layer) && isRequired(layer.get());
+    const bool isForced = run_.options.networkLayers && !isOfAnyNetwork(layer) && isRequired(layer.get());
     return isForced || isNotSimple(layer.get());
   }
   void packChosen(const ComPtr<ILayer>& layer) {
-    const Options& options = session_.options;
+    const Options& options = run_.options;
     if (isOfAnyNetwork(layer) ? !options.networkOnly : !options.vectorOnly) return leaveOut(layer);
     DocumentLayers one = layersOf(map_);
     one.layers = {layer};
-    consolidation::packLayers(session_, one, map_.get());
+    consolidation::packLayers(run_, one, map_.get());
   }
   void leaveOut(const ComPtr<ILayer>& layer) {
-    session_.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
+    run_.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
     check(map_->DeleteLayer(layer.get()));
   }
 
-  Session& session_;
+  PackageRun& run_;
   const ComPtr<IMap> map_;
   std::vector<ComPtr<ILayer>> deferred_;
 };
 
 }  // namespace
 
-void packOfflineDocument(Session& session, const String& path, const WithTools& tools) {
+void packOfflineDocument(PackageRun& run, const String& path, const WithTools& tools) {
   const auto document = openedMapDocument(path);
   std::vector<OfflineMap> maps;
   std::int32_t count = 0;
@@ -102,11 +101,11 @@ void packOfflineDocument(Session& session, const String& path, const WithTools& 
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IMap> map;
     check(document->get_Map(i, map.out()));
-    maps.emplace_back(session, map).packLayers();
+    maps.emplace_back(run, map).packLayers();
     maps.back().packTables();
   }
   for (OfflineMap& map : maps) map.packDeferred();
-  finishMapDocument(session, *document, path, {}, tools);
+  finishMapDocument(run, *document, path, {}, tools);
 }
 
 }  // namespace qiro::consolidation

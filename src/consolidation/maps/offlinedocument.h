@@ -8,6 +8,6 @@ namespace qiro::consolidation {
 // Layers and tables that stay out are named at the end of the run. Which ones go in is said by the options:
 // `networkOnly` layers of networks, `vectorOnly` all others. Layers that other data follows are copied last,
 // when all else is there.
-void packOfflineDocument(Session& session, const String& document, const WithTools& tools);
+void packOfflineDocument(PackageRun& run, const String& document, const WithTools& tools);
 
 }  // namespace qiro::consolidation

@@ -50,10 +50,10 @@ bool isSameData(IUnknown* a, IUnknown* b) {
 }
 
 // Null for what is private or made with a private table.
-ComPtr<ITable> packagedTable(Session& session, const ComPtr<ITable>& table);
+ComPtr<ITable> packagedTable(PackageRun& run, const ComPtr<ITable>& table);
 
 // The relationship of a join between the copies of its two tables.
-ComPtr<IRelationshipClass> packagedRelationship(Session& session, const Level& level,
+ComPtr<IRelationshipClass> packagedRelationship(PackageRun& run, const Level& level,
                                                 const ComPtr<ITable>& source, const ComPtr<ITable>& partner) {
   if (!query<IRebuildableRelationship>(level.relationship))
     throw Failure{E_NOTIMPL, L"A table is joined by a relationship that cannot be made again in a package."};
@@ -61,8 +61,8 @@ ComPtr<IRelationshipClass> packagedRelationship(Session& session, const Level& l
   KeptRelationship kept(*level.relationship);
   check(level.relationship->get_OriginClass(origin.out()));
   const bool partnerIsOrigin = isSameData(origin.get(), level.partner.get());
-  const CopiedFields ofSource(session, level.source.get(), source.get());
-  const CopiedFields ofPartner(session, level.partner.get(), partner.get());
+  const CopiedFields ofSource(run, level.source.get(), source.get());
+  const CopiedFields ofPartner(run, level.partner.get(), partner.get());
   const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
   const auto first = query<IObjectClass>(partnerIsOrigin ? partner : source);
   const auto second = query<IObjectClass>(partnerIsOrigin ? source : partner);
@@ -74,19 +74,19 @@ ComPtr<IRelationshipClass> packagedRelationship(Session& session, const Level& l
   return made;
 }
 
-ComPtr<ITable> packagedTable(Session& session, const ComPtr<ITable>& table) {
+ComPtr<ITable> packagedTable(PackageRun& run, const ComPtr<ITable>& table) {
   RunningTracker::goOn();
   const auto join = query<IRelQueryTable>(table);
   if (!join) {
-    const Packed packed = dataFor(session, query<IDataset>(table));
+    const Packed packed = dataFor(run, query<IDataset>(table));
     if (!packed.dataset) throw Failure{E_FAIL, L"A joined or related table could not be copied."};
     return packed.isPrivate ? nullptr : query<ITable>(packed.dataset);
   }
   const Level level(*join);
-  const auto source = packagedTable(session, level.source), partner = packagedTable(session, level.partner);
+  const auto source = packagedTable(run, level.source), partner = packagedTable(run, level.partner);
   ComPtr<ITable> joined;
   if (!source || !partner) return nullptr;
-  check(joinTables(source.get(), packagedRelationship(session, level, source, partner).get(), level.type,
+  check(joinTables(source.get(), packagedRelationship(run, level, source, partner).get(), level.type,
                    joined.out()));
   return joined;
 }
@@ -111,18 +111,18 @@ ComPtr<ITable> shownTable(IUnknown* layer) {
   return table ? table : query<ITable>(dataOf(layer));
 }
 
-bool packJoins(Session& session, IUnknown* source, IUnknown* copy) {
+bool packJoins(PackageRun& run, IUnknown* source, IUnknown* copy) {
   const auto host = query<IJoinHost>(copy);
   for (const Level& level : levelsOf(shownTable(source))) {
     if (!host) throw Failure{E_FAIL, L"The copy of a layer with joined tables takes none."};
-    const auto partner = packagedTable(session, level.partner);
+    const auto partner = packagedTable(run, level.partner);
     if (!partner) return false;
-    check(host->AddJoin(packagedRelationship(session, level, shownTable(copy), partner).get(), level.type));
+    check(host->AddJoin(packagedRelationship(run, level, shownTable(copy), partner).get(), level.type));
   }
   return true;
 }
 
-void packRelates(Session& session, IUnknown* source, IUnknown* copy) {
+void packRelates(PackageRun& run, IUnknown* source, IUnknown* copy) {
   const auto relates = query<IRelateCollection>(source);
   const auto edit = query<IRelateEdit>(copy);
   ComPtr<IEnumRelationshipClass> list;
@@ -144,16 +144,16 @@ void packRelates(Session& session, IUnknown* source, IUnknown* copy) {
            L"' stays here: it begins at another table.");
       continue;
     }
-    const auto newEnd = packagedTable(session, end);
+    const auto newEnd = packagedTable(run, end);
     if (!newEnd) continue;  // who packed it has told
     const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
     ComPtr<IRelationshipClass> made;
-    check(factory->OpenRelationshipClass(
-        kept.name, query<IObjectClass>(newStart).get(),
-        CopiedFields(session, start.get(), newStart.get()).inText(kept.originKey),
-        query<IObjectClass>(newEnd).get(),
-        CopiedFields(session, end.get(), newEnd.get()).inText(kept.destinationKey), kept.forwardLabel,
-        kept.backwardLabel, kept.cardinality, made.out()));
+    check(
+        factory->OpenRelationshipClass(kept.name, query<IObjectClass>(newStart).get(),
+                                       CopiedFields(run, start.get(), newStart.get()).inText(kept.originKey),
+                                       query<IObjectClass>(newEnd).get(),
+                                       CopiedFields(run, end.get(), newEnd.get()).inText(kept.destinationKey),
+                                       kept.forwardLabel, kept.backwardLabel, kept.cardinality, made.out()));
     check(edit->AddRelationshipClass(made.get()));
   }
 }

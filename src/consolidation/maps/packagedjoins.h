@@ -6,7 +6,7 @@
 #pragma once
 
 #include "platform/carto/joins.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -15,8 +15,8 @@ ComPtr<ITable> shownTable(IUnknown* layer);
 
 // `copy` shows the copied data already. It gets the joins of `source`, in the order in which they were made. False
 // when one of their tables is private: without its fields nothing is shown as it was.
-bool packJoins(Session& session, IUnknown* source, IUnknown* copy);
+bool packJoins(PackageRun& run, IUnknown* source, IUnknown* copy);
 // And its relates: those that begin at the layer's own data or at a table that is joined to it.
-void packRelates(Session& session, IUnknown* source, IUnknown* copy);
+void packRelates(PackageRun& run, IUnknown* source, IUnknown* copy);
 
 }  // namespace qiro::consolidation

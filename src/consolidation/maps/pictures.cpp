@@ -33,23 +33,23 @@ bool isPicture(const String& path) {
 }
 
 // Once for all that show it, and not at all when it came with its folder.
-String packedPicture(Session& session, const String& path) {
-  if (const String there = placeInCopy(path, session.sourceFolder, session.targetFolder);
+String packedPicture(PackageRun& run, const String& path) {
+  if (const String there = placeInCopy(path, run.sourceFolder, run.targetFolder);
       !there.IsEmpty() && FileExists(there.view()))
     return there;
   const std::wstring place = canonicalPath(path.view());
-  if (const auto known = session.maps.pictures.find(place); known != session.maps.pictures.end())
+  if (const auto known = run.maps.pictures.find(place); known != run.maps.pictures.end())
     return known->second;
-  const String target = freeFile(session.folders.commonData(), FileSystemPath(path).GetFile());
+  const String target = freeFile(run.folders.commonData(), FileSystemPath(path).GetFile());
   if (!CopyFileW(path.view(), target.view(), true)) throw Failure{lastErrorCode(), errorText(lastError())};
-  return session.maps.pictures[place] = target;
+  return run.maps.pictures[place] = target;
 }
 
 // Null for a path that leads to no raster: any text file would be a table.
-ComPtr<IDataset> rasterAt(Session& session, const String& path) {
+ComPtr<IDataset> rasterAt(PackageRun& run, const String& path) {
   const KeptError quiet;
   ComPtr<IUnknown> opened;
-  session.utilities->OpenDatasetFromPath(path, opened.out());
+  run.utilities->OpenDatasetFromPath(path, opened.out());
   return query<IDataset>(query<IRasterDataset>(opened));
 }
 
@@ -73,15 +73,15 @@ void eachPicture(IMapDocument& document, const std::function<String(const String
   }
 }
 
-void packPictures(Session& session, IMapDocument& document) {
+void packPictures(PackageRun& run, IMapDocument& document) {
   eachPicture(document, [&](const String& path) {
     RunningTracker::goOn();
     try {
-      if (!mayBring(session, path)) return FileSystemPath(path).GetFile();
-      if (isPicture(path)) return packedPicture(session, path);
-      const auto dataset = rasterAt(session, path);
+      if (!mayBring(run, path)) return FileSystemPath(path).GetFile();
+      if (isPicture(path)) return packedPicture(run, path);
+      const auto dataset = rasterAt(run, path);
       if (!dataset) throw Failure{E_FAIL, L"It is no picture, or not there."};
-      const Packed packed = copyData(session, dataset);
+      const Packed packed = copyData(run, dataset);
       return packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
     } catch (const Failure& failure) {
       report(qiroGPMessageTypeWarning, kNotEverythingPackaged,

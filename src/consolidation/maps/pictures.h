@@ -2,13 +2,13 @@
 #pragma once
 
 #include "platform/carto/map.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // A document may come from somebody else and name any file of this machine: only files that are pictures are
 // copied. What is missing or none is named in a warning, and the others go on.
-void packPictures(Session& session, IMapDocument& document);
+void packPictures(PackageRun& run, IMapDocument& document);
 
 // Calls `change` for the path of each picture; an empty answer leaves it.
 void eachPicture(IMapDocument& document, const std::function<String(const String& path)>& change);

@@ -54,37 +54,37 @@ void fixFields(IFeatureRenderer* renderer, const FieldFinder& find) {
 
 // The layer's data comes along. One that a package of schemas refuses on the map is welcome here: the
 // renderer is nothing without it.
-void packHeldLayer(Session& session, ILayerHoldingRenderer& renderer, IMap* map) {
+void packHeldLayer(PackageRun& run, ILayerHoldingRenderer& renderer, IMap* map) {
   ComPtr<ILayer> held;
   if (FAILED(renderer.get_Layer(held.out())) || !held) return;
-  const ClonedLayer clone = cloneLayer(session, held, map);
+  const ClonedLayer clone = cloneLayer(run, held, map);
   if (!clone.layer) return;
-  const bool schemaOnly = session.options.schemaOnly;
-  session.options.schemaOnly = schemaOnly && !isRefusedInSchemas(clone.layer.get());
+  const bool schemaOnly = run.options.schemaOnly;
+  run.options.schemaOnly = schemaOnly && !isRefusedInSchemas(clone.layer.get());
   try {
-    packLayer(session, held, clone.layer, map);
+    packLayer(run, held, clone.layer, map);
   } catch (...) {
-    session.options.schemaOnly = schemaOnly;
+    run.options.schemaOnly = schemaOnly;
     throw;
   }
-  session.options.schemaOnly = schemaOnly;
+  run.options.schemaOnly = schemaOnly;
   if (const auto features = query<IFeatureLayer>(clone.layer)) check(renderer.putref_Layer(features.get()));
 }
 
 }  // namespace
 
-void fixRenderer(Session& session, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
+void fixRenderer(PackageRun& run, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
                  IWorkspace* source, IMap* map) {
   RunningTracker::goOn();
   if (!renderer) return;
   fixFields(renderer, find);
-  if (const auto holder = query<ILayerHoldingRenderer>(renderer)) packHeldLayer(session, *holder, map);
+  if (const auto holder = query<ILayerHoldingRenderer>(renderer)) packHeldLayer(run, *holder, map);
   std::int32_t count = 0;
   if (fields) check(fields->get_FieldCount(&count));
   if (const auto extension = create<IRendererUpdate>(CLSID_RendererUpdateExtension))
     extension->Update(renderer, count, fields, source);
 
-  const auto inner = [&](IFeatureRenderer* each) { fixRenderer(session, each, find, fields, source, map); };
+  const auto inner = [&](IFeatureRenderer* each) { fixRenderer(run, each, find, fields, source, map); };
   if (const auto list = query<IRendererList>(renderer)) {
     std::int32_t elements = 0;
     check(list->get_Count(&elements));

@@ -11,22 +11,22 @@
 namespace qiro::consolidation {
 namespace {
 
-ComPtr<IDataset> dataBehind(const Session& session, const DataConnection& connection) {
+ComPtr<IDataset> dataBehind(const PackageRun& run, const DataConnection& connection) {
   const KeptError quiet;
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
   const String path = connection.workspace.Mid(connection.workspace.Find(L'=') + 1);
-  if (session.folders.hold(path) || nameOfConnection(connection, name.out()) != S_OK) return nullptr;
+  if (run.folders.hold(path) || nameOfConnection(connection, name.out()) != S_OK) return nullptr;
   return SUCCEEDED(name->Open(opened.out())) ? query<IDataset>(opened) : nullptr;
 }
 
 // False where it stays as it is.
-bool packConnection(Session& session, DataConnection& connection) {
+bool packConnection(PackageRun& run, DataConnection& connection) {
   ComPtr<IName> name;
-  const auto dataset = dataBehind(session, connection);
+  const auto dataset = dataBehind(run, connection);
   if (!dataset) return false;
   RunningTracker::goOn();
-  const Packed packed = copyData(session, dataset);
+  const Packed packed = copyData(run, dataset);
   if (!packed.dataset)
     throw Failure{E_FAIL, L"'" + catalogPathOf(dataset.get()).str() + L"' could not be copied."};
   if (packed.isKept) return false;
@@ -35,7 +35,7 @@ bool packConnection(Session& session, DataConnection& connection) {
   return true;
 }
 
-void packList(Session& session, IMapServiceDefinition& definition, std::int32_t map, const String& item,
+void packList(PackageRun& run, IMapServiceDefinition& definition, std::int32_t map, const String& item,
               qiroConnectionList list) {
   ComPtr<IStringArray> workspaces, datasets, kinds;
   check(definition.get_Connections(map, item, list, workspaces.out(), datasets.out(), kinds.out()));
@@ -43,7 +43,7 @@ void packList(Session& session, IMapServiceDefinition& definition, std::int32_t 
   bool isChanged = false;
   for (int i = 0; i < places.GetCount(); ++i) {
     DataConnection connection{places[i], names[i], types[i], L""};
-    if (!packConnection(session, connection)) continue;
+    if (!packConnection(run, connection)) continue;
     places[i] = connection.workspace, names[i] = connection.dataset, types[i] = connection.kind;
     isChanged = true;
   }
@@ -57,7 +57,7 @@ void packList(Session& session, IMapServiceDefinition& definition, std::int32_t 
 
 }  // namespace
 
-void packConnections(Session& session, IMapDocument& document) {
+void packConnections(PackageRun& run, IMapDocument& document) {
   const auto definition = create<IMapServiceDefinition>(CLSID_MapServiceDefinition);
   ComPtr<IStringArray> maps, layers, tables;
   if (!definition) throw E_FAIL;
@@ -69,7 +69,7 @@ void packConnections(Session& session, IMapDocument& document) {
     for (const StringArray& items : {StringArray(layers.get()), StringArray(tables.get())})
       for (const String& item : items)
         for (const auto list : {qiroConnectionsToData, qiroConnectionsOfJoins, qiroConnectionsOfRelates})
-          packList(session, *definition, map, item, list);
+          packList(run, *definition, map, item, list);
   }
 }
 

@@ -24,7 +24,7 @@ ComPtr<Item> unchanged(Item& item) {
   return query<Item>(clone);
 }
 
-void swizzleMapDocument(Session& session, const String& path) {
+void swizzleMapDocument(PackageRun& run, const String& path) {
   const auto document = openedMapDocument(path);
   std::int32_t maps = 0;
   check(document->get_MapCount(&maps));
@@ -32,44 +32,44 @@ void swizzleMapDocument(Session& session, const String& path) {
     ComPtr<IMap> map;
     std::int32_t tables = 0;
     check(document->get_Map(i, map.out()));
-    for (const auto& layer : layersOf(map).layers) swizzleLayer(session, *layer);
+    for (const auto& layer : layersOf(map).layers) swizzleLayer(run, *layer);
     const auto collection = query<IStandaloneTableCollection>(map);
     if (collection) check(collection->get_Count(&tables));
     for (std::int32_t at = 0; at < tables; ++at) {
       ComPtr<IStandaloneTable> table;
       check(collection->get_Table(at, table.out()));
-      swizzleDataLayer(session, *query<IDataLayer>(table));
+      swizzleDataLayer(run, *query<IDataLayer>(table));
     }
   }
-  eachPicture(*document, [&](const String& picture) { return swizzledPath(session, picture).value_or(L""); });
+  eachPicture(*document, [&](const String& picture) { return swizzledPath(run, picture).value_or(L""); });
   check(document->Save(VARIANT_TRUE, VARIANT_FALSE));
 }
 
-void swizzleLayerFile(Session& session, const String& path) {
+void swizzleLayerFile(PackageRun& run, const String& path) {
   ComPtr<ILayer> layer;
   check(openLayerFile(path, layer.out()));
-  swizzleLayer(session, *layer);
+  swizzleLayer(run, *layer);
   check(saveLayerFile(layer.get(), path));  // the old file stays until the new one is whole
 }
 
 }  // namespace
 
-void swizzleLayer(Session& session, ILayer& layer) {
+void swizzleLayer(PackageRun& run, ILayer& layer) {
   const ComPtr<ILayer> own(&layer);
   if (query<IClosedComposite>(own)) return;
-  packLayer(session, unchanged(layer), own, nullptr);
+  packLayer(run, unchanged(layer), own, nullptr);
 }
 
-void swizzleDataLayer(Session& session, IDataLayer& layer) {
+void swizzleDataLayer(PackageRun& run, IDataLayer& layer) {
   const ComPtr<IDataLayer> own(&layer);
-  if (const auto table = query<IStandaloneTable>(own)) packTable(session, unchanged(*table), table);
-  if (const auto other = query<ILayer>(own)) swizzleLayer(session, *other);
+  if (const auto table = query<IStandaloneTable>(own)) packTable(run, unchanged(*table), table);
+  if (const auto other = query<ILayer>(own)) swizzleLayer(run, *other);
 }
 
-void swizzleDocument(Session& session, const String& path) {
-  if (!isToolboxs(session, path))
+void swizzleDocument(PackageRun& run, const String& path) {
+  if (!isToolboxs(run, path))
     return warn(L"'" + path + L"' lies outside of the toolbox's folder: it still names its own data.");
-  path.EndsWithNoCase(L".lyr") ? swizzleLayerFile(session, path) : swizzleMapDocument(session, path);
+  path.EndsWithNoCase(L".lyr") ? swizzleLayerFile(run, path) : swizzleMapDocument(run, path);
 }
 
 }  // namespace qiro::consolidation

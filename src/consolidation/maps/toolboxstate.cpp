@@ -63,11 +63,11 @@ bool read(const StorageFile& file, ToolboxState& state) {
 }
 
 // The copy of a result that names the packaged data; null, after a warning, for one that cannot.
-ComPtr<IMdProcess> packResult(Session& session, const ComPtr<IMdProcess>& process) {
+ComPtr<IMdProcess> packResult(PackageRun& run, const ComPtr<IMdProcess>& process) {
   const KeptError quiet;
   ComPtr<IMdProcess> packed;
   BString name;
-  const HRESULT hr = answer([&] { packed = packProcess(session, process, ProcessUse::Shows); });
+  const HRESULT hr = answer([&] { packed = packProcess(run, process, ProcessUse::Shows); });
   if (hr == E_ABORT) throw hr;
   if (SUCCEEDED(hr) && packed) return packed;
   if (const auto element = query<IMdProcessElement>(process)) element->get_Name(name.out());
@@ -82,24 +82,24 @@ bool isInstalled(const ComPtr<IName>& toolbox) {
 }
 
 // The name of the toolbox's copy, which has all its tools.
-ComPtr<IName> packToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox) {
+ComPtr<IName> packToolbox(PackageRun& run, const ComPtr<IGPToolbox>& toolbox) {
   ComPtr<IEnumGPTool> tools;
   ComPtr<IName> name;
-  const auto copy = packagedToolbox(session, toolbox);  // also of one without tools
+  const auto copy = packagedToolbox(run, toolbox);  // also of one without tools
   check(toolbox->get_Tools(tools.out()));
-  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) packTool(session, tool);
+  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) packTool(run, tool);
   check(query<IDataset>(copy)->get_FullName(name.out()));
   return name;
 }
 
 // The toolboxes of the installation stay, those of the user come along. A file that is gone is named.
-ComPtr<IArray> packToolboxes(Session& session, const ComPtr<IArray>& names, const String& document) {
+ComPtr<IArray> packToolboxes(PackageRun& run, const ComPtr<IArray>& names, const String& document) {
   const auto packed = create<IArray>(CLSID_Array);
   for (const auto& name : elementsOf<IName>(names)) {
     ComPtr<IUnknown> opened;
     const HRESULT hr = isInstalled(name) ? S_FALSE : name->Open(opened.out());
     const auto toolbox = query<IGPToolbox>(opened);
-    const ComPtr<IName> copy = hr == S_FALSE ? name : toolbox ? packToolbox(session, toolbox) : nullptr;
+    const ComPtr<IName> copy = hr == S_FALSE ? name : toolbox ? packToolbox(run, toolbox) : nullptr;
     if (copy) check(packed->Add(copy.get()));
     if (toolbox || copy) continue;
     BString text;
@@ -145,7 +145,7 @@ void writeToolboxState(const String& document, const ToolboxState& state) {
   file.commit();
 }
 
-ComPtr<IArray> installedToolboxes(Session& session) {
+ComPtr<IArray> installedToolboxes(PackageRun& run) {
   const auto names = create<IArray>(CLSID_Array);
   StringArray folders;
   GeoprocessingUtil::GetSystemToolboxesPaths(folders);
@@ -159,7 +159,7 @@ ComPtr<IArray> installedToolboxes(Session& session) {
       ComPtr<IUnknown> toolbox;
       ComPtr<IName> name;
       const String path(fromUtf8(file.string()));
-      const auto tools = query<IGPUtilitiesData>(session.utilities);
+      const auto tools = query<IGPUtilitiesData>(run.utilities);
       if (!GeoprocessingUtil::InstalledToolbox(path) || FAILED(tools->OpenToolbox(path, toolbox.out())))
         continue;
       check(query<IDataset>(toolbox)->get_FullName(name.out()));
@@ -169,20 +169,19 @@ ComPtr<IArray> installedToolboxes(Session& session) {
   return names;
 }
 
-void packToolboxState(Session& session, const String& source, const String& copy, const WithTools& tools) {
+void packToolboxState(PackageRun& run, const String& source, const String& copy, const WithTools& tools) {
   ToolboxState state;
   if (!readToolboxState(source, state)) return;
   const auto results = create<IArray>(CLSID_Array);
   for (const auto& result : elementsOf<IUnknown>(state.results)) {
     if (!tools.results) break;
     const auto process = query<IMdProcess>(result);
-    const auto packed = process ? query<IUnknown>(packResult(session, process)) : result;
+    const auto packed = process ? query<IUnknown>(packResult(run, process)) : result;
     if (packed) check(results->Add(packed.get()));
   }
-  state.toolboxes =
-      tools.toolboxes ? packToolboxes(session, state.toolboxes, copy) : installedToolboxes(session);
+  state.toolboxes = tools.toolboxes ? packToolboxes(run, state.toolboxes, copy) : installedToolboxes(run);
   state.results = results;
-  const TravellingFolder package(session.folders.package());
+  const TravellingFolder package(run.folders.package());
   writeToolboxState(copy, state);
 }
 

@@ -20,9 +20,9 @@ void writeToolboxState(const String& document, const ToolboxState& state);
 
 // In the copy of a document that lies in the package. Results name the packaged data, toolboxes their copies;
 // without `tools.toolboxes` they give way to those of the installation.
-void packToolboxState(Session& session, const String& source, const String& copy, const WithTools& tools);
+void packToolboxState(PackageRun& run, const String& source, const String& copy, const WithTools& tools);
 
 // The toolboxes that the installation brings, by their names.
-ComPtr<IArray> installedToolboxes(Session& session);
+ComPtr<IArray> installedToolboxes(PackageRun& run);
 
 }  // namespace qiro::consolidation

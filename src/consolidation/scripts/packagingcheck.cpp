@@ -135,22 +135,22 @@ bool CanPackagePLDBasedTool(IGPTool* tool, short skipServerCheck, short refuseWh
   const KeptError quiet;
   const Databases databases;
   if (const auto offered = databases.areOffered(); !offered.value_or(true) || !offered) return !offered;
-  const Session session;
+  const PackageRun run;
   if (parameterValues) {
     for (const auto& element : elementsOf<IUnknown>(parameterValues))
-      if (!databases.has(nameOfValue(*session.utilities, element.get()).get()).value_or(true)) return false;
+      if (!databases.has(nameOfValue(*run.utilities, element.get()).get()).value_or(true)) return false;
     return true;
   }
   if (!query<IGPScriptTool>(tool)) return true;
 
   bool all = true;
   const HRESULT hr = answer([&] {
-    const ListedTexts texts = listTexts(session, scriptFolderOf(tool), scriptFindings, true, nullptr);
+    const ListedTexts texts = listTexts(run, scriptFolderOf(tool), scriptFindings, true, nullptr);
     for (int i = 0; i < texts.paths.GetCount(); ++i) {
       String path = texts.paths[i];
       path.Trim();
       if (texts.outputs.Test(i) || path.IsEmpty() || isOfPackage(path)) continue;
-      const auto has = databases.has(nameOfText(*session.utilities, path).get());
+      const auto has = databases.has(nameOfText(*run.utilities, path).get());
       registeredDataFound |= has.value_or(false);
       all &= has.value_or(true);
     }

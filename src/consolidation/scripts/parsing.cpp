@@ -25,7 +25,7 @@ HRESULT ConsolidateProjectClass::ParseProjectDataFromArray(IGPTool* tool, IArray
   *texts = nullptr;
   if (!query<IGPScriptTool>(tool)) return S_FALSE;
   return answer([&] {
-    const ListedTexts listed = listTexts(*session_, scriptFolderOf(tool), findings, inToolCalls, nullptr);
+    const ListedTexts listed = listTexts(*run_, scriptFolderOf(tool), findings, inToolCalls, nullptr);
     outputMarks = listed.outputs;
     outputMarks.SetSize(listed.paths.GetCount());
     return listed.paths.copyTo(texts);
@@ -39,7 +39,7 @@ HRESULT ConsolidateProjectClass::ParseProjectDataFromArrayEx(IGPTool* tool, cons
   return answer([&] {
     const FileSystemPath script(scriptPath);
     const String folder = script.IsDirectory() ? String(script) : script.GetPath();
-    recordTexts(*session_, tool, folder, findings, inToolCalls, records, nullptr);
+    recordTexts(*run_, tool, folder, findings, inToolCalls, records, nullptr);
   });
 }
 
@@ -63,7 +63,7 @@ HRESULT ConsolidateProjectClass::ParseToolboxData(IGPTool* tool, IStringArray** 
   return answer([&]() -> HRESULT {
     const auto findings = findingsOfScript(tool, nullptr);
     if (!findings) return S_FALSE;
-    return listToolboxes(*session_, scriptFolderOf(tool), findings.get(), nullptr).copyTo(toolboxes);
+    return listToolboxes(*run_, scriptFolderOf(tool), findings.get(), nullptr).copyTo(toolboxes);
   });
 }
 

@@ -85,28 +85,27 @@ std::int32_t lineIn(IJSONObject& object, const wchar_t* name) {
 
 }  // namespace
 
-String asSeenInPackage(const Session& session, const String& path) {
+String asSeenInPackage(const PackageRun& run, const String& path) {
   String relative;
-  if (path == session.folders.release()) return kPackageWorkspace;
-  if (!session.folders.hold(path) || !ConvertToRelativePath(session.folders.release(), path, relative))
-    return {};
+  if (path == run.folders.release()) return kPackageWorkspace;
+  if (!run.folders.hold(path) || !ConvertToRelativePath(run.folders.release(), path, relative)) return {};
   if (relative.StartsWith(L".\\")) relative = relative.Mid(2);
   relative.Replace(L'\\', L'/');
   return String(kPackageWorkspace) + L"/" + relative;
 }
 
-String packPath(Session& session, const String& path) {
-  const AsItIs here(session.options);
+String packPath(PackageRun& run, const String& path) {
+  const AsItIs here(run.options);
   if (isPlainFolder(path)) return {};
-  const bool isThere = FileExists(path.view()) || !dataPath(session, {}, path).IsEmpty();
-  return isThere ? packData(session, path) : String();
+  const bool isThere = FileExists(path.view()) || !dataPath(run, {}, path).IsEmpty();
+  return isThere ? packData(run, path) : String();
 }
 
-Program::Program(Session& session, const String& path, const wchar_t* text)
-    : session_(session),
+Program::Program(PackageRun& run, const String& path, const wchar_t* text)
+    : run_(run),
       path_(path),
-      home_(session.tools.toolboxFolder.IsEmpty() ? String(FileSystemPath(path).GetPath())
-                                                  : session.tools.toolboxFolder),
+      home_(run.tools.toolboxFolder.IsEmpty() ? String(FileSystemPath(path).GetPath())
+                                              : run.tools.toolboxFolder),
       isKept_(text != nullptr),
       carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)) {
   check(carrier_->ReadProgram(path_, text, home_, VARIANT_FALSE, needs_.out()));
@@ -124,7 +123,7 @@ String Program::nameOf(const String& script) const {
 
 // What comes whole is first: then nobody copies it piece by piece.
 void Program::bring() {
-  const AsItIs here(session_.options);
+  const AsItIs here(run_.options);
   for (const auto& script : objectsIn(arrayIn(needs_.get(), L"unread").get())) {
     const String path = textIn(script.get(), L"script");
     unread_.insert(path.str());
@@ -143,35 +142,35 @@ void Program::bring() {
   for (const String& file : textsIn(needs_.get(), L"files")) bringFile(file);
   bringLayers();
   for (const String& writer : textsIn(needs_.get(), L"writers"))
-    session_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
+    run_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
 }
 
 void Program::bringOpened(IJSONObject& opened) {
   const String script = nameOf(textIn(&opened, L"script")), path = textIn(&opened, L"path");
-  if (session_.folders.hold(path)) return;
+  if (run_.folders.hold(path)) return;
   if (isTrueIn(&opened, L"hasHome") || holdsHome(path))
     return warn(
         String::formatted(L"'%s' names in line %d what only its run can tell, among all that lies in "
                           L"'%s'. That comes along only where a text of the script names it.",
                           script, lineIn(opened, L"line"), path));
   if (isPlainFolder(path)) return bringFolder(path);
-  if (mayBring(session_, path)) packData(session_, path);
+  if (mayBring(run_, path)) packData(run_, path);
 }
 
 void Program::bringFolder(const String& folder) {
-  const String place = session_.folders.placeOf(folder);
-  if (place.IsEmpty() || !mayBring(session_, folder)) return;
+  const String place = run_.folders.placeOf(folder);
+  if (place.IsEmpty() || !mayBring(run_, folder)) return;
   makeFolder(place);
   for (const auto& entry : fs::directory_iterator(toSystemPath(folder.view()))) {
     const String path = fromUtf8(entry.path().string()), name = fromUtf8(entry.path().filename().string());
     RunningTracker::goOn();
-    if (name.StartsWith(L".") || name == L"__pycache__" || session_.folders.hold(path)) continue;
+    if (name.StartsWith(L".") || name == L"__pycache__" || run_.folders.hold(path)) continue;
     if (isPlainFolder(path))
       bringFolder(path);
-    else if (isDatabase(path) && mayBring(session_, path))
-      packData(session_, path);
+    else if (isDatabase(path) && mayBring(run_, path))
+      packData(run_, path);
     else if (isScript(path))
-      packScript(session_, path);
+      packScript(run_, path);
     else
       bringFile(path);
   }
@@ -179,15 +178,15 @@ void Program::bringFolder(const String& folder) {
 
 // One that a word names by chance does not stop anybody.
 void Program::bringFile(const String& path) {
-  const String place = session_.folders.placeOf(path);
-  if (FileExists(place.view()) || session_.folders.hold(path)) return;
+  const String place = run_.folders.placeOf(path);
+  if (FileExists(place.view()) || run_.folders.hold(path)) return;
   if (place.IsEmpty()) return tellOfWord(path);
   String copy;
-  if (!mayBring(session_, path)) return;
-  const HRESULT hr = answer([&] { copy = packData(session_, path); });
+  if (!mayBring(run_, path)) return;
+  const HRESULT hr = answer([&] { copy = packData(run_, path); });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr);
-  if (!FileExists(place.view()) && session_.folders.hold(copy)) tellOfWord(path);
+  if (!FileExists(place.view()) && run_.folders.hold(copy)) tellOfWord(path);
 }
 
 // Whole paths follow their data; only those do.
@@ -202,12 +201,12 @@ void Program::tellOfWord(const String& path) const {
 void Program::bringDataOf(const String& geodatabase) {
   ComPtr<IUnknown> opened;
   ComPtr<IEnumDatasetName> names;
-  if (session_.folders.hold(geodatabase) || !mayBring(session_, geodatabase)) return;
-  if (session_.folders.placeOf(geodatabase).IsEmpty()) return tellOfWord(geodatabase);
-  check(session_.utilities->OpenDatasetFromPath(geodatabase, opened.out()));
+  if (run_.folders.hold(geodatabase) || !mayBring(run_, geodatabase)) return;
+  if (run_.folders.placeOf(geodatabase).IsEmpty()) return tellOfWord(geodatabase);
+  check(run_.utilities->OpenDatasetFromPath(geodatabase, opened.out()));
   const auto workspace = query<IWorkspace>(opened);
-  if (!workspace || session_.targets.isCopiedWhole(workspace.get())) return;
-  Target& target = session_.targetOf(workspace);
+  if (!workspace || run_.targets.isCopiedWhole(workspace.get())) return;
+  Target& target = run_.targetOf(workspace);
   target.isNeeded = true;
   target.workspace();
   check(workspace->get_DatasetNames(qiroDTAny, names.out()));
@@ -221,7 +220,7 @@ void Program::bringNamed(const String& geodatabase, IEnumDatasetName* names) {
     RunningTracker::goOn();
     check(name->get_Name(text.out()));
     if (isSaid(text.c_str()))
-      packData(session_, geodatabase + L"/" + text.c_str());
+      packData(run_, geodatabase + L"/" + text.c_str());
     else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
       bringNamed(geodatabase + L"/" + text.c_str(), members.get());
   }
@@ -242,12 +241,12 @@ void Program::bringTools() {
   for (const String& path : textsIn(needs_.get(), L"toolboxes")) {
     ComPtr<IUnknown> opened;
     BString copy;
-    check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
+    check(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out()));
     const auto source = query<IGPToolbox>(opened);
     check(toolboxes->Add(source.get()));
-    check(packagedToolbox(session_, source)->get_PathName(copy.out()));
+    check(packagedToolbox(run_, source)->get_PathName(copy.out()));
     places_[path.str()] = copy.c_str();
-    if (const String kept = session_.folders.placeOf(path); !kept.IsEmpty() && kept != copy.c_str())
+    if (const String kept = run_.folders.placeOf(path); !kept.IsEmpty() && kept != copy.c_str())
       warn(L"'" + nameOf(path_) + L"' opens the toolbox '" + path +
            L"'. That lies beside the others in the package: only its whole path leads to it, and what its "
            L"scripts look for in its folder is not found.");
@@ -256,37 +255,37 @@ void Program::bringTools() {
     ComPtr<IGPTool> tool;
     const KeptError quiet;
     if (SUCCEEDED(GeoprocessingUtil::OpenTool(geoprocessor.get(), toolboxes.get(), name, tool.out())) && tool)
-      packTool(session_, tool);
+      packTool(run_, tool);
   }
 }
 
 // Scripts may name what the open map shows.
 void Program::bringLayers() {
   ComPtr<IArray> layers;
-  const auto map = query<IGPUtilitiesMap>(session_.utilities);
+  const auto map = query<IGPUtilitiesMap>(run_.utilities);
   if (map) map->get_Layers(layers.out());
   for (const auto& layer : elementsOf<ILayer>(layers)) {
     BString name;
     VARIANT_BOOL isValid = VARIANT_FALSE;
     if (layer) check(layer->get_Name(name.out())), check(layer->get_Valid(&isValid));
-    if (isValid && isSaid(name.c_str())) packMapLayer(session_, layer, name.c_str(), true);
+    if (isValid && isSaid(name.c_str())) packMapLayer(run_, layer, name.c_str(), true);
   }
 }
 
 // --- Where it lies then ----------------------------------------------------------------------------------
 
 String Program::placeOf(const String& path) {
-  const String kept = session_.folders.placeOf(path);
-  if (session_.folders.hold(path)) return path;
-  if (!session_.folders.arePlacesKept()) return packPath(session_, path);
+  const String kept = run_.folders.placeOf(path);
+  if (run_.folders.hold(path)) return path;
+  if (!run_.folders.arePlacesKept()) return packPath(run_, path);
   if (kept.IsEmpty() || holdsHome(path)) return {};
   if (isScript(path) && std::ranges::count(scripts(), path) > 0) return kept;  // copied with the others
   if (isPlainFolder(path)) return needFolder(kept), kept;
   if (isDatabase(path) && FileExists(path.view())) bringDataOf(path);  // scripts may make it themselves
   if (isDatabase(path)) return placeOfNew(path);
-  if (dataPath(session_, {}, path).IsEmpty() && !FileExists(path.view())) return placeOfNew(path);
-  if (!session_.options.stagingLayout && mayBring(session_, path)) packWhatShows(session_, path, L"", true);
-  const String copy = packData(session_, path);
+  if (dataPath(run_, {}, path).IsEmpty() && !FileExists(path.view())) return placeOfNew(path);
+  if (!run_.options.stagingLayout && mayBring(run_, path)) packWhatShows(run_, path, L"", true);
+  const String copy = packData(run_, path);
   // Parts of a shapefile come with it, and "shp/north" may stand for all of them.
   return FileExists(kept.view()) || copy.StartsWith((kept + L".").view()) ? kept : copy;
 }
@@ -294,23 +293,23 @@ String Program::placeOf(const String& path) {
 void Program::needFolder(const String& folder) {
   if (folder.IsEmpty()) return;
   makeFolder(folder);
-  session_.tools.scriptFolders.insert(folder.str());
+  run_.tools.scriptFolders.insert(folder.str());
 }
 
 // Of what a script makes: the folder or geodatabase for it has to be there.
 String Program::placeOfNew(const String& path) {
-  const String database = GPCatalogPath(path).GetDatabase(), kept = session_.folders.placeOf(path);
+  const String database = GPCatalogPath(path).GetDatabase(), kept = run_.folders.placeOf(path);
   if (!FileExists(database.view())) {
     const String folder = FileSystemPath(database.IsEmpty() ? path : database).GetPath();
-    if (isFolder(folder.view())) needFolder(session_.folders.placeOf(folder));
+    if (isFolder(folder.view())) needFolder(run_.folders.placeOf(folder));
     return kept;
   }
   ComPtr<IUnknown> opened;
   if (path != database) bringDataOf(database);
-  check(session_.utilities->OpenDatasetFromPath(database, opened.out()));
+  check(run_.utilities->OpenDatasetFromPath(database, opened.out()));
   const auto workspace = query<IWorkspace>(opened);
-  return workspace && !session_.folders.hold(database)
-             ? session_.targetOf(workspace).workspacePath() + path.Mid(database.GetLength())
+  return workspace && !run_.folders.hold(database)
+             ? run_.targetOf(workspace).workspacePath() + path.Mid(database.GetLength())
              : kept;
 }
 
@@ -322,23 +321,23 @@ String Program::moved(const String& script, const String& text) {
   std::set<std::wstring> told;
   if (unread_.contains(script.str())) return text;
   const auto tellOf = [&](const String& path, std::int32_t line) {
-    if (told.insert(path.str()).second && isOfThisMachine(session_, path))
+    if (told.insert(path.str()).second && isOfThisMachine(run_, path))
       warnOfOldPlace(nameOf(script), path, line);
   };
   for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
     const String path = textIn(said.get(), L"path");
     if (script != textIn(said.get(), L"script").c_str()) continue;
-    if (const String place = asSeenInPackage(session_, places_[path.str()]); !place.IsEmpty())
+    if (const String place = asSeenInPackage(run_, places_[path.str()]); !place.IsEmpty())
       check(places->AddText(path, place));
-    else if (!session_.folders.hold(path))
+    else if (!run_.folders.hold(path))
       tellOf(path, lineIn(*said, L"line"));
   }
-  check(places->AddText(home_, asSeenInPackage(session_, session_.folders.placeOf(home_))));
+  check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
   check(carrier_->Move(text, places.get(), home_, moved.out()));
   for (const auto& stays : objectsIn(arrayIn(moved.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), lineIn(*stays, L"line"));
   const std::wstring now = textIn(moved.get(), L"text");
-  const Mention mention = told.empty() ? mentionIn(session_, now) : Mention();
+  const Mention mention = told.empty() ? mentionIn(run_, now) : Mention();
   const std::int32_t addedAt = lineIn(*moved, L"addedAt"), added = lineIn(*moved, L"added");
   if (!mention.name.IsEmpty())
     tellOf(mention.name, mention.line < addedAt + added ? mention.line : mention.line - added);

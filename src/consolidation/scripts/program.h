@@ -1,7 +1,7 @@
 // A script with all that it needs of the files around it, on its way into a package. They lie there as they lie
 // here (keptplaces.h), and whole paths in the script become variables: so it finds and says what it did before.
 //
-//   Program program(session, L"/tools/count.py", nullptr);
+//   Program program(run, L"/tools/count.py", nullptr);
 //   program.bring();                                           // data, files, tools
 //   for (const String& script : program.scripts()) …           // with the modules that it imports
 //     write(program.moved(script, textOf(script)));
@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "platform/gp/carriedscripts.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -20,7 +20,7 @@ namespace qiro::consolidation {
 class Program {
  public:
   // `text`: of a script that its toolbox keeps under the name `path`; null for a file.
-  Program(Session& session, const String& path, const wchar_t* text);
+  Program(PackageRun& run, const String& path, const wchar_t* text);
 
   void bring();
   // The script itself is the first.
@@ -43,7 +43,7 @@ class Program {
   void tellOfWord(const String& path) const;
   String nameOf(const String& script) const;
 
-  Session& session_;
+  PackageRun& run_;
   const String path_, home_;
   const bool isKept_;  // in its toolbox
   const ComPtr<IScriptCarrier> carrier_;
@@ -54,10 +54,10 @@ class Program {
 };
 
 // Packs data that a script names by its whole path, and answers where it lies then. Empty where there is none.
-String packPath(Session& session, const String& path);
+String packPath(PackageRun& run, const String& path);
 
 // Where data lies in the package, as its toolboxes and scripts say it: "%packageWorkspace%/city.gdb/roads".
 // Empty for what lies elsewhere.
-String asSeenInPackage(const Session& session, const String& path);
+String asSeenInPackage(const PackageRun& run, const String& path);
 
 }  // namespace qiro::consolidation

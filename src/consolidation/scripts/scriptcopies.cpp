@@ -25,16 +25,16 @@ namespace qiro::consolidation {
 namespace {
 
 // Whether nobody has taken the script there yet.
-bool isNew(Session& session, const String& path, const String& copy) {
+bool isNew(PackageRun& run, const String& path, const String& copy) {
   const std::wstring source = canonicalPath(path.view());
-  std::wstring& known = session.tools.scripts[copy.str()];
+  std::wstring& known = run.tools.scripts[copy.str()];
   if (known == source) return false;
   if (!known.empty())
     throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
                               L"' would have the same place in the package. Give one another name."};
   // In these letters: to look for others would read the folder again for each script.
   if (std::error_code ignored; std::filesystem::exists(toUtf8(copy.view()), ignored)) {
-    session.tools.scripts.erase(copy.str());
+    run.tools.scripts.erase(copy.str());
     throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
   }
   known = source;
@@ -57,69 +57,66 @@ void write(Program& program, const String& path, const String& copy) {
 }
 
 // What it imports lies beside it as it does here, wherever that is.
-String placeOfModule(Session& session, const String& module, const String& script, const String& copy) {
-  const String folder = FileSystemPath(script).GetPath(), kept = session.folders.placeOf(module);
+String placeOfModule(PackageRun& run, const String& module, const String& script, const String& copy) {
+  const String folder = FileSystemPath(script).GetPath(), kept = run.folders.placeOf(module);
   const bool isBeside = module.StartsWith((folder + L"/").view());
-  const bool isMoved = copy != session.folders.placeOf(script);
+  const bool isMoved = copy != run.folders.placeOf(script);
   return isBeside && (isMoved || kept.IsEmpty())
              ? FileSystemPath(copy).GetPath() + module.Mid(folder.GetLength())
              : kept;
 }
 
-void copyProgram(Session& session, const String& path, const String& copy) {
-  if (!mayBring(session, path))
+void copyProgram(PackageRun& run, const String& path, const String& copy) {
+  if (!mayBring(run, path))
     throw Failure{E_ACCESSDENIED, L"The script '" + path.str() +
                                       L"' lies in a private place of this machine. Copy it into "
                                       L"the toolbox's folder if it should go along."};
-  if (!isNew(session, path, copy)) return;
-  Program program(session, path, nullptr);
+  if (!isNew(run, path, copy)) return;
+  Program program(run, path, nullptr);
   program.bring();
   write(program, path, copy);
   for (const String& module : program.scripts()) {
-    const String place = module == path ? String() : placeOfModule(session, module, path, copy);
-    if (!place.IsEmpty() && !session.folders.hold(module) && mayBring(session, module) &&
-        isNew(session, module, place))
+    const String place = module == path ? String() : placeOfModule(run, module, path, copy);
+    if (!place.IsEmpty() && !run.folders.hold(module) && mayBring(run, module) && isNew(run, module, place))
       write(program, module, place);
   }
 }
 
 }  // namespace
 
-String packScript(Session& session, const String& path) {
-  String copy = session.folders.placeOf(path);
+String packScript(PackageRun& run, const String& path) {
+  String copy = run.folders.placeOf(path);
   if (copy.IsEmpty())
-    copy = freeFile(session.folders.release(), L"scripts") + L"/" + FileSystemPath(path).GetFile();
-  copyProgram(session, path, copy);
+    copy = freeFile(run.folders.release(), L"scripts") + L"/" + FileSystemPath(path).GetFile();
+  copyProgram(run, path, copy);
   return copy;
 }
 
 // Its tools find data as seen from its folder, as those of other toolboxes do.
-String packPythonToolbox(Session& session, const String& path) {
+String packPythonToolbox(PackageRun& run, const String& path) {
   const FileSystemPath source(path);
-  const String copy = freeFile(session.folders.release(), source.GetFile());
-  copyProgram(session, path, copy);
+  const String copy = freeFile(run.folders.release(), source.GetFile());
+  copyProgram(run, path, copy);
   // What is said of it and of its tools: "Garden.xml", "Garden.Water.xml".
   const String name = source.GetBaseName(), newName = FileSystemPath(copy).GetBaseName();
   for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(source.GetPath().view()))) {
     const String file = fromUtf8(entry.path().filename().string());
     if (!file.StartsWith((name + L".").view()) || !file.EndsWithNoCase(L".xml")) continue;
-    if (!mayBring(session, fromUtf8(entry.path().string()))) continue;
-    const String target = session.folders.release() + L"/" + newName + file.Mid(name.GetLength());
+    if (!mayBring(run, fromUtf8(entry.path().string()))) continue;
+    const String target = run.folders.release() + L"/" + newName + file.Mid(name.GetLength());
     const HRESULT hr =
         GPServerUtil::TransformToSecuredMetadata(fromUtf8(entry.path().string()).c_str(), false, target);
     if (FAILED(hr))
       warnOfLoss(L"'" + file + L"'", hr);
     else
-      packWhatItShows(session, fromUtf8(entry.path().string()), target);
+      packWhatItShows(run, fromUtf8(entry.path().string()), target);
   }
   return copy;
 }
 
-void packModule(Session& session, const String& path, const String& copy) {
-  copyProgram(session, path, copy);
-}
+void packModule(PackageRun& run, const String& path, const String& copy) { copyProgram(run, path, copy); }
 
-void packFindings(Session& session, IArray& findings) {
+void packFindings(PackageRun& run, IArray& findings) {
   const auto parser = create<IScriptParser>(CLSID_ScriptParser);
   for (const auto& finding : elementsOf<IScriptFinding>(&findings)) {
     std::int32_t flags = 0, length = 0;
@@ -129,10 +126,10 @@ void packFindings(Session& session, IArray& findings) {
     check(finding->get_Text(text.out()));
     check(finding->get_NewValue(copy.out()));  // of an import: as seen from the copy of this script
     if (flags & qiroScriptFindingImport && canonicalPath(copy.view()) != canonicalPath(text.view()))
-      packModule(session, text.c_str(), copy.c_str());
+      packModule(run, text.c_str(), copy.c_str());
     if (length != -1 || FileSystemPath(text.c_str()).IsRelative()) continue;
     BString literal;
-    const String place = asSeenInPackage(session, packPath(session, text.c_str()));
+    const String place = asSeenInPackage(run, packPath(run, text.c_str()));
     const String name = place.Mid(String(kPackageWorkspace).GetLength() + 1);
     if (place.IsEmpty()) continue;
     check(parser->MakeLiteral(name, literal.out()));
@@ -143,22 +140,22 @@ void packFindings(Session& session, IArray& findings) {
   }
 }
 
-void removeScripts(const Session& session) {
-  for (const auto& [copy, source] : session.tools.scripts)
+void removeScripts(const PackageRun& run) {
+  for (const auto& [copy, source] : run.tools.scripts)
     if (!source.empty()) DeleteFileW(copy);
 }
 
-void finishScripts(const Session& session) {
+void finishScripts(const PackageRun& run) {
   std::vector<std::wstring> copies;
-  for (const auto& [copy, source] : session.tools.scripts) copies.push_back(copy);
-  for (const String folder : session.tools.scriptFolders)  // archives lose empty ones
+  for (const auto& [copy, source] : run.tools.scripts) copies.push_back(copy);
+  for (const String folder : run.tools.scriptFolders)  // archives lose empty ones
     if (std::filesystem::is_empty(toSystemPath(folder.view())))
       writeFileWhole((folder + L"/emptyPlaceHolder.txt").view(), "");
-  if (!session.tools.writers.empty()) {
-    const String mark = session.folders.release() + L"/" + kWritingScripts;
+  if (!run.tools.writers.empty()) {
+    const String mark = run.folders.release() + L"/" + kWritingScripts;
     std::string names;
     readFile(mark.view(), names);
-    for (const std::wstring& writer : session.tools.writers) names += toUtf8(writer) + "\n";
+    for (const std::wstring& writer : run.tools.writers) names += toUtf8(writer) + "\n";
     writeFileWhole(mark.view(), names);
   }
   if (const std::wstring lost = saveTogether(copies); !lost.empty())
@@ -166,18 +163,18 @@ void finishScripts(const Session& session) {
                   L"The script '" + lost + L"' cannot be written: " + errorText(lastError())};
 }
 
-void packKeptScripts(Session& session, IGPScriptTool& tool) {
+void packKeptScripts(PackageRun& run, IGPScriptTool& tool) {
   BString name, text, validation;
   const auto script = query<IGPScriptText>(&tool);
   check(query<IGPTool>(&tool)->get_Name(name.out()));
   check(script->get_Text(text.out()));
   check(tool.get_ValidationScript(validation.out()));
-  const String place = session.tools.toolboxFolder + L"/" + name.c_str();
+  const String place = run.tools.toolboxFolder + L"/" + name.c_str();
   const auto packed = [&](const BString& kept) {
-    Program program(session, place, kept.c_str());
+    Program program(run, place, kept.c_str());
     program.bring();
     for (const String& module : program.scripts())
-      if (module != place) packScript(session, module);
+      if (module != place) packScript(run, module);
     return program.moved(place, kept.c_str());
   };
   if (!text.IsEmpty()) check(script->put_Text(packed(text)));

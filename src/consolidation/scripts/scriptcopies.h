@@ -2,24 +2,24 @@
 #pragma once
 
 #include "platform/gp/toolbox.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // The path of the copy. Each script has one, also when scripts import each other.
-String packScript(Session& session, const String& path);
+String packScript(PackageRun& run, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools.
-String packPythonToolbox(Session& session, const String& path);
+String packPythonToolbox(PackageRun& run, const String& path);
 // One that scripts of the package import, to a place that its caller has chosen. Nothing may lie there.
-void packModule(Session& session, const String& path, const String& copy);
+void packModule(PackageRun& run, const String& path, const String& copy);
 // For who writes the script himself: what its parser has found gets the values that the package needs.
-void packFindings(Session& session, IArray& findings);
+void packFindings(PackageRun& run, IArray& findings);
 // At the end: all copies are on the disk then, and the package says which scripts write into it.
-void finishScripts(const Session& session);
+void finishScripts(const PackageRun& run);
 // At the end of a run that has failed, also those outside of the package.
-void removeScripts(const Session& session);
+void removeScripts(const PackageRun& run);
 // For those that its toolbox keeps: its own and the one that checks its parameters. The tool is the packaged
 // one.
-void packKeptScripts(Session& session, IGPScriptTool& tool);
+void packKeptScripts(PackageRun& run, IGPScriptTool& tool);
 
 }  // namespace qiro::consolidation

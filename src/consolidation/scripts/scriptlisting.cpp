@@ -132,13 +132,13 @@ ComPtr<IArray> findingsOfTool(IGPTool* tool, ITrackCancel* cancel) {
   return findings;
 }
 
-ListedTexts listTexts(const Session& session, const String& scriptFolder, IArray* findings, bool inToolCalls,
+ListedTexts listTexts(const PackageRun& run, const String& scriptFolder, IArray* findings, bool inToolCalls,
                       ITrackCancel* cancel) {
   UniquePaths paths;
   ListedTexts listed;
   Walk(scriptFolder, cancel, [&](const Said& said, const ScriptPlaces& places) {
     if (said.length != -1 || !namesData(said, inToolCalls)) return;
-    for (const String& path : pathsIn(session, places, textOf(said))) {
+    for (const String& path : pathsIn(run, places, textOf(said))) {
       const int place = paths.add(path);
       if (said.is(qiroScriptFindingOutput)) listed.outputs.Set(place);
     }
@@ -147,11 +147,11 @@ ListedTexts listTexts(const Session& session, const String& scriptFolder, IArray
   return listed;
 }
 
-void recordTexts(const Session& session, IGPTool* tool, const String& scriptFolder, IArray* findings,
+void recordTexts(const PackageRun& run, IGPTool* tool, const String& scriptFolder, IArray* findings,
                  bool inToolCalls, IArray* records, ITrackCancel* cancel) {
   Walk(scriptFolder, cancel, [&](const Said& said, const ScriptPlaces& places) {
     if (said.length == -1 || !namesData(said, inToolCalls)) return;  // each place once
-    for (const String& path : pathsIn(session, places, textOf(said))) {
+    for (const String& path : pathsIn(run, places, textOf(said))) {
       const auto record = create<IPropertySet>(CLSID_PropertySet);
       if (tool) check(record->SetProperty(L"SOURCE_TOOL", Variant(tool)));
       if (!said.script.IsEmpty()) check(record->SetProperty(L"SOURCE_SCRIPT", Variant(said.script)));
@@ -169,12 +169,12 @@ StringArray listImports(IArray* findings) {
   return scripts;
 }
 
-StringArray listToolboxes(const Session& session, const String& scriptFolder, IArray* findings,
+StringArray listToolboxes(const PackageRun& run, const String& scriptFolder, IArray* findings,
                           ITrackCancel* cancel) {
   UniquePaths paths;
   Walk(scriptFolder, cancel, [&](const Said& said, const ScriptPlaces& places) {
     if (!said.is(qiroScriptFindingToolbox)) return;
-    for (const String& path : pathsIn(session, places, {.text = said.text})) paths.add(path);
+    for (const String& path : pathsIn(run, places, {.text = said.text})) paths.add(path);
   }).through(findings);
   return paths.paths();
 }

@@ -19,15 +19,15 @@ struct ListedTexts {
   StringArray paths;
   BitSet outputs;
 };
-ListedTexts listTexts(const Session& session, const String& scriptFolder, IArray* findings, bool inToolCalls,
+ListedTexts listTexts(const PackageRun& run, const String& scriptFolder, IArray* findings, bool inToolCalls,
                       ITrackCancel* cancel);
 // The same as sets of properties that say where each stands: "SOURCE_TOOL", "SOURCE_SCRIPT", "SOURCE_LINENO",
 // "DATA_VALUE".
-void recordTexts(const Session& session, IGPTool* tool, const String& scriptFolder, IArray* findings,
+void recordTexts(const PackageRun& run, IGPTool* tool, const String& scriptFolder, IArray* findings,
                  bool inToolCalls, IArray* records, ITrackCancel* cancel);
 
 StringArray listImports(IArray* findings);  // of the script itself, as often as it says them
-StringArray listToolboxes(const Session& session, const String& scriptFolder, IArray* findings,
+StringArray listToolboxes(const PackageRun& run, const String& scriptFolder, IArray* findings,
                           ITrackCancel* cancel);
 
 // The folder where the paths of a tool's script begin.

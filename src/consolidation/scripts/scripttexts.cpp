@@ -21,11 +21,11 @@ namespace {
 
 using CellWork = std::function<void(IGPValue& cell, const ComPtr<IGPDataType>& type)>;
 
-String pathOfDataAt(const Session& session, const String& path) {
+String pathOfDataAt(const PackageRun& run, const String& path) {
   const KeptError quiet;
   ComPtr<IDataElement> element;
   BString found;
-  session.utilities->MakeDataElement(path, nullptr, element.out());
+  run.utilities->MakeDataElement(path, nullptr, element.out());
   if (element) element->get_CatalogPath(found.out());
   return found.IsEmpty() && hasConnectionFile(path) ? path : String(found.c_str());
 }
@@ -50,8 +50,8 @@ String outputPath(const String& path, IGPDataType* type) {
   return ScratchPlaces().of(path, inDatabase);
 }
 
-void addPath(const Session& session, const ScriptPlaces& places, const ScriptText& text, StringArray& paths) {
-  const String found = dataPath(session, places, text.text);
+void addPath(const PackageRun& run, const ScriptPlaces& places, const ScriptText& text, StringArray& paths) {
+  const String found = dataPath(run, places, text.text);
   const String path = found.IsEmpty() ? text.text : found;
   const bool isWrittenFile = text.isOutput && !text.type;
   if (isWrittenFile && FileSystemPath(text.text).IsRelative()) return paths.Add(text.text), void();
@@ -102,31 +102,31 @@ String textMeant(const String& text, const String& toolboxFolder) {
 }
 
 // The process's own folder has no part in it: the script does not run there.
-String dataPath(const Session& session, const ScriptPlaces& places, const String& text) {
+String dataPath(const PackageRun& run, const ScriptPlaces& places, const String& text) {
   const FileSystemPath given(text);
   if (text.str().find_first_not_of(L"./\\ ") == std::wstring::npos && given.IsRelative())
     return {};  // "." is a word
   const bool isWhole = !given.IsRelative() || staysOutside(text) || text.StartsWith(L"%");
-  if (isWhole) return pathOfDataAt(session, text);
+  if (isWhole) return pathOfDataAt(run, text);
   for (const String& place :
        {places.workspace.IsEmpty() ? places.scratch : places.workspace, places.folder}) {
     if (place.IsEmpty()) continue;
     GPCatalogPath path(place);
     path.AppendFile(text);
-    if (const String found = pathOfDataAt(session, path); !found.IsEmpty()) return found;
+    if (const String found = pathOfDataAt(run, path); !found.IsEmpty()) return found;
   }
   return {};
 }
 
-StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text) {
+StringArray pathsIn(const PackageRun& run, const ScriptPlaces& places, const ScriptText& text) {
   StringArray paths;
   ComPtr<IGPValue> value;
   if (text.text.IsEmpty()) return paths;
   if (text.type) text.type->CreateValue(text.text, value.out());
   const bool hasCells = forEachCell(value.get(), [&](IGPValue& cell, const ComPtr<IGPDataType>& type) {
-    addPath(session, places, {textOf(&cell), text.isOutput, type}, paths);
+    addPath(run, places, {textOf(&cell), text.isOutput, type}, paths);
   });
-  if (!hasCells) addPath(session, places, text, paths);
+  if (!hasCells) addPath(run, places, text, paths);
   return paths;
 }
 

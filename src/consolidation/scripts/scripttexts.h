@@ -2,12 +2,12 @@
 // same text means different data in different scripts.
 //
 //   ScriptPlaces places{.folder = L"/tools"};
-//   for (const String& path : pathsIn(session, places, {.text = L"roads.shp"})) …   // "/tools/roads.shp"
+//   for (const String& path : pathsIn(run, places, {.text = L"roads.shp"})) …   // "/tools/roads.shp"
 #pragma once
 
 #include "platform/gp/datatype.h"
 #include "platform/text/stringarray.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -25,10 +25,10 @@ struct ScriptText {
 
 // Each path that a text names: the cells of tables one by one. Outputs lead into the scratch places, where
 // the package's tools write. A text that names no data is handed out as it is.
-StringArray pathsIn(const Session& session, const ScriptPlaces& places, const ScriptText& text);
+StringArray pathsIn(const PackageRun& run, const ScriptPlaces& places, const ScriptText& text);
 
 // The data that a text names, by its whole path; empty for none.
-String dataPath(const Session& session, const ScriptPlaces& places, const String& text);
+String dataPath(const PackageRun& run, const ScriptPlaces& places, const String& text);
 
 // Scripts of packages name data by an expression, as seen from their toolbox's folder: the path that it
 // stands for. Other texts mean themselves.

@@ -32,21 +32,21 @@ bool namesFields(IGPParameter& parameter) {
                                                 GeoprocessingUtil::IsFieldDataType(type.get()));
 }
 
-ComPtr<ITable> tableOf(const Session& session, IGPValue* value) {
+ComPtr<ITable> tableOf(const PackageRun& run, IGPValue* value) {
   const KeptError quiet;
   ComPtr<ITable> table;
-  if (value) session.utilities->DecodeTableView(value, table.out(), nullptr);
+  if (value) run.utilities->DecodeTableView(value, table.out(), nullptr);
   return table;
 }
 
-std::vector<ComPtr<ITable>> tablesFor(const Session& session, IArray& parameters, IGPParameter& parameter) {
+std::vector<ComPtr<ITable>> tablesFor(const PackageRun& run, IArray& parameters, IGPParameter& parameter) {
   ComPtr<IArray> values;
   std::vector<ComPtr<ITable>> tables;
   GeoprocessingUtil::GetDependentValues(&parameters, &parameter, values.out());
   for (const auto& value : elementsOf<IGPValue>(values)) {
     ComPtr<IGPValue> own;
     if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-    tables.push_back(tableOf(session, own.get()));
+    tables.push_back(tableOf(run, own.get()));
   }
   return tables;
 }
@@ -110,7 +110,7 @@ void forEachInput(IGPFieldMapping& mapping, const InputWork& work) {
   }
 }
 
-void packMapping(Session& session, IGPFieldMapping& mapping) {
+void packMapping(PackageRun& run, IGPFieldMapping& mapping) {
   std::map<std::wstring, String> copies;
   forEachInput(mapping, [&](IGPFieldMap& map, std::int32_t input) {
     ComPtr<IGPValue> table;
@@ -118,13 +118,13 @@ void packMapping(Session& session, IGPFieldMapping& mapping) {
     check(map.get_InputTable(input, table.out()));
     check(map.get_InputFieldName(input, name.out()));
     if (table) check(table->GetAsText(path.out()));
-    if (path.IsEmpty() || staysOutside(path.c_str()) || session.folders.hold(path.c_str())) return;
-    const auto before = tableOf(session, table.get());
-    const String copy = before ? packData(session, path.c_str()) : String();
+    if (path.IsEmpty() || staysOutside(path.c_str()) || run.folders.hold(path.c_str())) return;
+    const auto before = tableOf(run, table.get());
+    const String copy = before ? packData(run, path.c_str()) : String();
     if (copy.IsEmpty()) return;
     copies.emplace(path.view(), copy);
     check(table->SetAsText(copy, nullptr));
-    const CopiedFields fields(session, before.get(), tableOf(session, table.get()).get());
+    const CopiedFields fields(run, before.get(), tableOf(run, table.get()).get());
     check(map.put_InputFieldName(input, fields.inText(name.c_str())));
   });
   changePaths(query<IGPValue>(&mapping).get(), [&](const String& path) {  // its list of all tables
@@ -133,18 +133,17 @@ void packMapping(Session& session, IGPFieldMapping& mapping) {
   });
 }
 
-FieldTexts::FieldTexts(Session& session, IMdProcess& process) : session_(session), process_(&process) {
+FieldTexts::FieldTexts(PackageRun& run, IMdProcess& process) : run_(run), process_(&process) {
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     if (!namesFields(*parameter)) continue;
     ComPtr<IGPValue> value, own;
-    const Text& text =
-        texts_.emplace_back(nameOf(parameter.get()), tablesFor(session, *parameters, *parameter));
+    const Text& text = texts_.emplace_back(nameOf(parameter.get()), tablesFor(run, *parameters, *parameter));
     check(parameter->get_Value(value.out()));
     if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
     for (const auto& table : text.tables)
-      if (table && own) recordNeedsOfCondition(session, *table, textOf(own.get()));
+      if (table && own) recordNeedsOfCondition(run, *table, textOf(own.get()));
   }
 }
 
@@ -171,10 +170,10 @@ void FieldTexts::takeOver() {
     check(parameter->get_DataType(type.out()));
     check(parameter->get_Altered(&altered));
     const bool isExpression = GeoprocessingUtil::IsExpressionDataType(type.get());
-    const auto now = tablesFor(session_, *parameters, *parameter);
+    const auto now = tablesFor(run_, *parameters, *parameter);
     for (std::size_t i = 0; i < std::min(now.size(), text->tables.size()); ++i)
       if (text->tables[i] && now[i])
-        rename(*changed, CopiedFields(session_, text->tables[i].get(), now[i].get()), isExpression,
+        rename(*changed, CopiedFields(run_, text->tables[i].get(), now[i].get()), isExpression,
                isCalculation);
     if (const auto variable = query<IGPVariable>(value)) {
       check(variable->putref_Value(changed.get()));

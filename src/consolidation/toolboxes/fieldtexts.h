@@ -1,7 +1,7 @@
 // What tools say of fields: conditions, calculations, names and mappings. In the package data can have other
 // names for its fields, and each text follows the data that its parameter depends on.
 //
-//   FieldTexts texts(session, process);  // while the values name the old data
+//   FieldTexts texts(run, process);  // while the values name the old data
 //   …                                    // they are packed
 //   texts.takeOver();
 #pragma once
@@ -11,7 +11,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/result.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -20,11 +20,11 @@ using InputWork = std::function<void(IGPFieldMap& map, std::int32_t input)>;
 void forEachInput(IGPFieldMapping& mapping, const InputWork& work);
 
 // Each input of a mapping names its own table, which is packed too.
-void packMapping(Session& session, IGPFieldMapping& mapping);
+void packMapping(PackageRun& run, IGPFieldMapping& mapping);
 
 class FieldTexts {
  public:
-  FieldTexts(Session& session, IMdProcess& process);
+  FieldTexts(PackageRun& run, IMdProcess& process);
   void takeOver();
 
  private:
@@ -32,7 +32,7 @@ class FieldTexts {
     String parameter;
     std::vector<ComPtr<ITable>> tables;  // that it depends on; null for what is no table
   };
-  Session& session_;
+  PackageRun& run_;
   const ComPtr<IMdProcess> process_;
   std::vector<Text> texts_;
 };

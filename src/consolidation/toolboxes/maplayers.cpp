@@ -25,9 +25,9 @@ String nameOf(ILayer& layer) {
 }
 
 // Behind all others when the map does not have it.
-std::int32_t placeInMap(const Session& session, IUnknown* layer) {
+std::int32_t placeInMap(const PackageRun& run, IUnknown* layer) {
   ComPtr<IArray> layers;
-  const auto map = query<IGPUtilitiesMap>(session.utilities);
+  const auto map = query<IGPUtilitiesMap>(run.utilities);
   if (map) map->get_Layers(layers.out());
   std::int32_t place = 0;
   for (const auto& each : elementsOf<IUnknown>(layers)) {
@@ -43,9 +43,9 @@ ComPtr<IUnknown> copyOf(const std::vector<ToolState::MapItem>& items, IUnknown* 
   return nullptr;
 }
 
-ComPtr<IMap> openMap(const Session& session) {
+ComPtr<IMap> openMap(const PackageRun& run) {
   ComPtr<IMap> map;
-  if (const auto tools = query<IGPUtilitiesMap>(session.utilities)) tools->get_Map(map.out());
+  if (const auto tools = query<IGPUtilitiesMap>(run.utilities)) tools->get_Map(map.out());
   return map;
 }
 
@@ -92,43 +92,42 @@ ComPtr<IStandaloneTable> tableShowing(IMap& map, const Place& data) {
 
 }  // namespace
 
-ComPtr<ILayer> mapLayer(const Session& session, const String& name) {
+ComPtr<ILayer> mapLayer(const PackageRun& run, const String& name) {
   const KeptError quiet;
   ComPtr<ILayer> layer;
-  if (!name.IsEmpty()) session.utilities->FindMapLayer(name, layer.out());
+  if (!name.IsEmpty()) run.utilities->FindMapLayer(name, layer.out());
   return layer;
 }
-ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name) {
+ComPtr<IStandaloneTable> mapTable(const PackageRun& run, const String& name) {
   const KeptError quiet;
   ComPtr<IStandaloneTable> table;
   VARIANT_BOOL valid = VARIANT_FALSE;
-  if (!name.IsEmpty()) session.utilities->FindMapTable(name, table.out());
+  if (!name.IsEmpty()) run.utilities->FindMapTable(name, table.out());
   return table && SUCCEEDED(table->get_Valid(&valid)) && valid ? table : nullptr;
 }
 
-void recordNeedsOfMap(Session& session) {
-  if (std::exchange(session.tools.knowsNeedsOfMap, true)) return;
-  const auto map = openMap(session);
+void recordNeedsOfMap(PackageRun& run) {
+  if (std::exchange(run.tools.knowsNeedsOfMap, true)) return;
+  const auto map = openMap(run);
   if (!map) return;
   std::int32_t count = 0;
   check(map->get_LayerCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<ILayer> layer;
     check(map->get_Layer(i, layer.out()));
-    recordNeeds(session, layer.get());
+    recordNeeds(run, layer.get());
   }
   const auto tables = query<IStandaloneTableCollection>(map);
   if (tables) check(tables->get_Count(&count));
   for (std::int32_t i = 0; tables && i < count; ++i) {
     ComPtr<IStandaloneTable> table;
     check(tables->get_Table(i, table.out()));
-    recordNeeds(session, table.get());
+    recordNeeds(run, table.get());
   }
 }
 
-ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name,
-                            bool withData) {
-  auto& known = session.tools.layers;
+ComPtr<ILayer> packMapLayer(PackageRun& run, const ComPtr<ILayer>& layer, const String& name, bool withData) {
+  auto& known = run.tools.layers;
   if (const auto copy = copyOf(known, query<IUnknown>(layer).get())) return query<ILayer>(copy);
   VARIANT_BOOL valid = VARIANT_FALSE;
   check(layer->get_Valid(&valid));
@@ -136,45 +135,44 @@ ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const
     report(qiroGPMessageTypeError, kLayerNotValid, nameOf(*layer));
     throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' does not show its data."};
   }
-  recordNeedsOfMap(session);
-  const auto map = openMap(session);
-  const ComPtr<ILayer> copy = cloneLayer(session, layer, map.get()).layer;
+  recordNeedsOfMap(run);
+  const auto map = openMap(run);
+  const ComPtr<ILayer> copy = cloneLayer(run, layer, map.get()).layer;
   if (!copy) throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' cannot be copied."};
-  if (withData) packLayer(session, layer, copy, map.get());
+  if (withData) packLayer(run, layer, copy, map.get());
   check(copy->put_Name(freeName(known, name)));
-  known.push_back({query<IUnknown>(layer), query<IUnknown>(copy), placeInMap(session, layer.get())});
+  known.push_back({query<IUnknown>(layer), query<IUnknown>(copy), placeInMap(run, layer.get())});
   return copy;
 }
 
-ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table,
-                                      bool withData) {
-  auto& known = session.tools.tables;
+ComPtr<IStandaloneTable> packMapTable(PackageRun& run, const ComPtr<IStandaloneTable>& table, bool withData) {
+  auto& known = run.tools.tables;
   if (const auto copy = copyOf(known, query<IUnknown>(table).get())) return query<IStandaloneTable>(copy);
   const auto copy = cloneOf(table);
   if (!copy) throw Failure{E_FAIL, L"A table of the map cannot be copied."};
-  if (withData) recordNeedsOfMap(session), packTable(session, table, copy);
+  if (withData) recordNeedsOfMap(run), packTable(run, table, copy);
   known.push_back({query<IUnknown>(table), query<IUnknown>(copy)});
   return copy;
 }
 
-void packWhatShows(Session& session, const String& path, const String& parameter, bool withData) {
-  const auto map = openMap(session);
-  if (!map || (withData && !mayBring(session, path))) return;
+void packWhatShows(PackageRun& run, const String& path, const String& parameter, bool withData) {
+  const auto map = openMap(run);
+  if (!map || (withData && !mayBring(run, path))) return;
   const Place data = Place::at(path, L"");
   if (const auto layer = layerShowing(*map, data)) {
-    const auto copy = packMapLayer(session, layer, nameOf(*layer), withData);
-    if (!parameter.IsEmpty()) session.tools.parameterLayers.push_back({parameter, query<IUnknown>(copy)});
+    const auto copy = packMapLayer(run, layer, nameOf(*layer), withData);
+    if (!parameter.IsEmpty()) run.tools.parameterLayers.push_back({parameter, query<IUnknown>(copy)});
   }
-  if (const auto table = tableShowing(*map, data)) packMapTable(session, table, withData);
+  if (const auto table = tableShowing(*map, data)) packMapTable(run, table, withData);
 }
 
-String nameInPackage(const Session& session, ILayer& copy) {
-  return (session.packageItemName.IsEmpty() ? String() : session.packageItemName + L"\\") + nameOf(copy);
+String nameInPackage(const PackageRun& run, ILayer& copy) {
+  return (run.packageItemName.IsEmpty() ? String() : run.packageItemName + L"\\") + nameOf(copy);
 }
 
-ComPtr<IArray> packedLayers(const Session& session) {
+ComPtr<IArray> packedLayers(const PackageRun& run) {
   const auto list = create<IArray>(CLSID_Array);
-  auto items = session.tools.layers;
+  auto items = run.tools.layers;
   if (items.empty()) return list;
   std::ranges::stable_sort(items, {}, &ToolState::MapItem::place);
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
@@ -183,11 +181,11 @@ ComPtr<IArray> packedLayers(const Session& session) {
     placeInGroups(nameOf(*layer), *layer, group.get(), *list);
   }
   check(group->put_Expanded(VARIANT_FALSE));
-  check(query<ILayer>(group)->put_Name(session.packageItemName));
+  check(query<ILayer>(group)->put_Name(run.packageItemName));
   check(list->Add(group.get()));
   return list;
 }
-ComPtr<IArray> packedTables(const Session& session) { return listOf(session.tools.tables); }
+ComPtr<IArray> packedTables(const PackageRun& run) { return listOf(run.tools.tables); }
 
 void placeInGroups(const String& path, ILayer& layer, IGroupLayer* group, IArray& list) {
   const int end = path.Find(L'\\');

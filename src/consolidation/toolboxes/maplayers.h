@@ -3,33 +3,33 @@
 #pragma once
 
 #include "platform/carto/layer.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // By the name that a value has for it: "Transport\Roads". Null for none, and for a table whose data is gone.
-ComPtr<ILayer> mapLayer(const Session& session, const String& name);
-ComPtr<IStandaloneTable> mapTable(const Session& session, const String& name);
+ComPtr<ILayer> mapLayer(const PackageRun& run, const String& name);
+ComPtr<IStandaloneTable> mapTable(const PackageRun& run, const String& name);
 
 // Where the map shows the data at a path, the first layer and the first table that do go along. The layer
 // stands for the parameter, if one is named.
-void packWhatShows(Session& session, const String& path, const String& parameter, bool withData);
+void packWhatShows(PackageRun& run, const String& path, const String& parameter, bool withData);
 
 // What all layers and tables of the map need of data that tools name too. For the beginning, once in a run.
-void recordNeedsOfMap(Session& session);
+void recordNeedsOfMap(PackageRun& run);
 
 // The copy, which is called as the first value names it, with a number where another layer has that name.
 // `withData`: with the data that it shows, which is packed too. Throws for a layer whose data is missing.
-ComPtr<ILayer> packMapLayer(Session& session, const ComPtr<ILayer>& layer, const String& name, bool withData);
-ComPtr<IStandaloneTable> packMapTable(Session& session, const ComPtr<IStandaloneTable>& table, bool withData);
+ComPtr<ILayer> packMapLayer(PackageRun& run, const ComPtr<ILayer>& layer, const String& name, bool withData);
+ComPtr<IStandaloneTable> packMapTable(PackageRun& run, const ComPtr<IStandaloneTable>& table, bool withData);
 
 // What a copied layer is called where the package is opened: its layers stand in a group of their own.
-String nameInPackage(const Session& session, ILayer& copy);
+String nameInPackage(const PackageRun& run, ILayer& copy);
 
 // All copies so far: the layers in one group, which is called like the package, and in groups within that as
 // their names say.
-ComPtr<IArray> packedLayers(const Session& session);
-ComPtr<IArray> packedTables(const Session& session);
+ComPtr<IArray> packedLayers(const PackageRun& run);
+ComPtr<IArray> packedTables(const PackageRun& run);
 
 // Places a layer by its name, "Results\Roads", into groups that are made where they are missing. Without a
 // group the layer goes into the list.

@@ -22,17 +22,17 @@ namespace qiro::consolidation {
 namespace {
 
 // Where the text has the first variable that only a run fills; -1 for none.
-int placeOfOpen(const Session& session, const String& text) {
+int placeOfOpen(const PackageRun& run, const String& text) {
   int first = -1;
-  for (const String& name : session.tools.openVariables)
+  for (const String& name : run.tools.openVariables)
     if (const int at = text.FindNoCase((L"%" + name + L"%").view()); at >= 0 && (first < 0 || at < first))
       first = at;
   return first;
 }
 
-String withSettings(const Session& session, const String& text) {
+String withSettings(const PackageRun& run, const String& text) {
   BString filled;
-  const auto variables = query<IGPVariableManager>(session.tools.settings);
+  const auto variables = query<IGPVariableManager>(run.tools.settings);
   check(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
             ->Expand(text, variables.get(), filled.out()));
   return filled.IsEmpty() ? text : String(filled.c_str());
@@ -47,10 +47,10 @@ String patternOf(String name, const std::set<String, LessNoCase>& variables) {
 }
 
 // The folder of the copies of all files with such names; empty where they do not keep them.
-String packFilesLike(Session& session, const String& folder, const String& pattern) {
+String packFilesLike(PackageRun& run, const String& folder, const String& pattern) {
   String copies;
   for (DirectoryCursor entries(folder.view(), pattern.view()); entries.Next();) {
-    const FileSystemPath copy(packData(session, folder + L"/" + entries.GetName()));
+    const FileSystemPath copy(packData(run, folder + L"/" + entries.GetName()));
     const bool isApart = !copies.IsEmpty() && copies != copy.GetPath();
     if (isApart || copy.GetFile() != entries.GetName()) return {};
     copies = copy.GetPath();
@@ -149,35 +149,35 @@ std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model) {
   return places;
 }
 
-bool liesInOutputPlace(const Session& session, const String& path) {
-  return session.tools.outputPlaces.contains(variableInFront(path));
+bool liesInOutputPlace(const PackageRun& run, const String& path) {
+  return run.tools.outputPlaces.contains(variableInFront(path));
 }
 
-bool isOpen(const Session& session, const ComPtr<IGPValue>& value) {
+bool isOpen(const PackageRun& run, const ComPtr<IGPValue>& value) {
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
-  return isData && placeOfOpen(session, textOf(value.get())) >= 0 && !exists(session, value);
+  return isData && placeOfOpen(run, textOf(value.get())) >= 0 && !exists(run, value);
 }
 
-ComPtr<IGPValue> packOpenValue(Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> packOpenValue(PackageRun& run, const ComPtr<IGPValue>& value) {
   String text = textOf(value.get());
   text.Replace(L'\\', L'/');
-  const int place = placeOfOpen(session, text), end = text.Left(place).ReverseFind(L'/');
-  const String folder = end < 0 ? String() : withSettings(session, text.Left(end)), rest = text.Mid(end + 1);
+  const int place = placeOfOpen(run, text), end = text.Left(place).ReverseFind(L'/');
+  const String folder = end < 0 ? String() : withSettings(run, text.Left(end)), rest = text.Mid(end + 1);
   const String database = GPCatalogPath(folder).GetDatabase();
   String copy;
-  if (folder.IsEmpty() || staysOutside(folder) || session.folders.hold(folder)) return value;
+  if (folder.IsEmpty() || staysOutside(folder) || run.folders.hold(folder)) return value;
   if (database.IsEmpty()) {
     const int next = rest.Find(L'/');
     const String name = next < 0 ? rest : rest.Left(next);
-    const String pattern = patternOf(name, session.tools.openVariables);
+    const String pattern = patternOf(name, run.tools.openVariables);
     // "%which%" alone may be anything: the preset comes along.
-    copy = packFilesLike(session, folder, pattern == L"*" ? withSettings(session, name) : pattern);
+    copy = packFilesLike(run, folder, pattern == L"*" ? withSettings(run, name) : pattern);
   } else if (FileExists(database.view())) {
-    copy = packData(session, database);
+    copy = packData(run, database);
     if (!copy.IsEmpty()) copy += folder.Mid(database.GetLength());
   }
   if (copy.IsEmpty()) warn(L"What '" + text + L"' is only a run can tell: nothing comes along for it.");
-  return sameKindAt(value, (copy.IsEmpty() ? placeOfMissing(session, folder) : copy) + L"/" + rest);
+  return sameKindAt(value, (copy.IsEmpty() ? placeOfMissing(run, folder) : copy) + L"/" + rest);
 }
 
 }  // namespace qiro::consolidation

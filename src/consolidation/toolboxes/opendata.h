@@ -5,7 +5,7 @@
 #include <set>
 
 #include "platform/gp/toolbox.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -15,13 +15,13 @@ std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model);
 
 // The parameters with which its user says where outputs go, and nothing else: "%folder%/lots.shp".
 std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model);
-bool liesInOutputPlace(const Session& session, const String& path);
+bool liesInOutputPlace(const PackageRun& run, const String& path);
 
 // Whether a value names one of those of the model that is packed now. Folders may be called like
 // "My%20Town%20Data": where data lies as written, nothing is open.
-bool isOpen(const Session& session, const ComPtr<IGPValue>& value);
+bool isOpen(const PackageRun& run, const ComPtr<IGPValue>& value);
 // All data that may be meant is packed, and the value names it there with its variable. Where nobody can tell
 // even the folder it stays as it is.
-ComPtr<IGPValue> packOpenValue(Session& session, const ComPtr<IGPValue>& value);
+ComPtr<IGPValue> packOpenValue(PackageRun& run, const ComPtr<IGPValue>& value);
 
 }  // namespace qiro::consolidation

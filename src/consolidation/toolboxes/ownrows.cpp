@@ -45,41 +45,40 @@ String ownPathOf(IGPValue* value) {
   return path.c_str();
 }
 
-ComPtr<ITable> tableOf(const Session& session, IGPValue* value) {
+ComPtr<ITable> tableOf(const PackageRun& run, IGPValue* value) {
   const KeptError quiet;
   ComPtr<ITable> table;
-  session.utilities->DecodeTableView(value, table.out(), nullptr);
+  run.utilities->DecodeTableView(value, table.out(), nullptr);
   return table;
 }
 
 }  // namespace
 
-bool isMeantBy(const Session& session, IGPValue* value, IUnknown* layer) {
+bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer) {
   const String path = ownPathOf(value);
   const auto data = path.IsEmpty() ? nullptr : dataOf(layer);
   BString workspace;
   if (!data) return true;
-  check(session.utilities->get_CurrentWorkspace(workspace.out()));
+  check(run.utilities->get_CurrentWorkspace(workspace.out()));
   const bool hasRows = query<IGPFeatureLayer>(value) || query<IGPTableView>(value);
   return Place::of(data.get()) == Place::at(path, workspace.c_str()) &&
          (!hasRows || rowsOf(layer).where == ownRowsOf(value).where.c_str());
 }
 
-void recordNeedsOfRows(Session& session, IGPValue* value) {
+void recordNeedsOfRows(PackageRun& run, IGPValue* value) {
   const OwnRows rows = ownRowsOf(value);
   if (rows.where.IsEmpty()) return;
-  if (const auto table = tableOf(session, value)) recordNeedsOfCondition(session, *table, rows.where.c_str());
+  if (const auto table = tableOf(run, value)) recordNeedsOfCondition(run, *table, rows.where.c_str());
 }
 
-ComPtr<IGPValue> withRowsOf(Session& session, const ComPtr<IGPValue>& source,
-                            const ComPtr<IGPValue>& packed) {
+ComPtr<IGPValue> withRowsOf(PackageRun& run, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed) {
   const OwnRows rows = ownRowsOf(source.get());
   ComPtr<IDataElement> element;
   if (rows.where.IsEmpty() && !rows.ids) return packed;
-  check(session.utilities->DecodeDataElement(packed.get(), element.out()));
+  check(run.utilities->DecodeDataElement(packed.get(), element.out()));
   const auto copy = cloneOf(source);
-  const auto before = tableOf(session, source.get()), now = tableOf(session, packed.get());
-  const CopiedFields fields(session, before.get(), now.get());
+  const auto before = tableOf(run, source.get()), now = tableOf(run, packed.get());
+  const CopiedFields fields(run, before.get(), now.get());
   if (const auto layer = query<IGPLayer>(copy)) check(layer->putref_DataElement(element.get()));
   if (const auto view = query<IGPTableView>(copy))
     check(view->putref_DETable(query<IDETable>(element).get()));

@@ -3,17 +3,17 @@
 #pragma once
 
 #include "platform/gp/value.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // Whether the layer or table shows what the value knows. True for values that only have a name.
-bool isMeantBy(const Session& session, IGPValue* value, IUnknown* layer);
+bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer);
 
 // For the time before the value's data is copied: what its condition needs of that.
-void recordNeedsOfRows(Session& session, IGPValue* value);
+void recordNeedsOfRows(PackageRun& run, IGPValue* value);
 
 // `packed` names the copy of the data. Answers a value that shows the rows of `source` in it.
-ComPtr<IGPValue> withRowsOf(Session& session, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed);
+ComPtr<IGPValue> withRowsOf(PackageRun& run, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed);
 
 }  // namespace qiro::consolidation

@@ -43,28 +43,27 @@ bool isInput(IGPParameter& parameter) {
 
 }  // namespace
 
-bool exists(const Session& session, const ComPtr<IGPValue>& value) {
+bool exists(const PackageRun& run, const ComPtr<IGPValue>& value) {
   const KeptError quiet;
   VARIANT_BOOL answer = VARIANT_FALSE;
-  return SUCCEEDED(session.utilities->Exists(value.get(), &answer)) && answer;
+  return SUCCEEDED(run.utilities->Exists(value.get(), &answer)) && answer;
 }
 
-ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> inScratchPlace(PackageRun& run, const ComPtr<IGPValue>& value) {
   BString text;
   const auto copy = cloneOf(value);
   const auto element = query<IDataElement>(copy);
   const auto layer = query<IGPLayer>(copy);
   if (!element && !layer) {
     const String told = textOf(value.get());
-    return warnOfMention(session, L"The text '" + told + L"'", told.str()), value;
+    return warnOfMention(run, L"The text '" + told + L"'", told.str()), value;
   }
   if (layer) check(layer->putref_DataElement(nullptr));  // what it showed here
   check(element ? element->get_CatalogPath(text.out()) : layer->get_NameString(text.out()));
   const GPCatalogPath path(text.c_str());
-  if (path.IsEmpty() || staysOutside(path) || liesInOutputPlace(session, path) ||
-      (layer && path.IsRelative()))
+  if (path.IsEmpty() || staysOutside(path) || liesInOutputPlace(run, path) || (layer && path.IsRelative()))
     return layer ? copy : value;
-  const String place = session.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
+  const String place = run.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
   check(element ? element->put_CatalogPath(place) : layer->put_NameString(place));
   return copy;
 }
@@ -72,39 +71,37 @@ ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value)
 namespace {
 
 // What an input names is packed where it is there; what comes to be while tools run is not.
-ComPtr<IGPValue> packedValue(Session& session, const ComPtr<IGPValue>& value, IGPParameter& parameter,
+ComPtr<IGPValue> packedValue(PackageRun& run, const ComPtr<IGPValue>& value, IGPParameter& parameter,
                              ProcessUse processUse) {
   const ValueUse use{.parameter = nameOf(&parameter),
                      .withData = processUse != ProcessUse::StaysHere,
                      .withMemory = processUse == ProcessUse::Shows};
-  if (!use.withData) return packValue(session, value, use);
+  if (!use.withData) return packValue(run, value, use);
   const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
-  if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(session, value);
-  if (isInput(parameter) && session.tools.madeHere.contains(placeOf(value)))
-    return packValue(session, value, use);
-  if (isInput(parameter) && isOpen(session, value)) return packOpenValue(session, value);
+  if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(run, value);
+  if (isInput(parameter) && run.tools.madeHere.contains(placeOf(value))) return packValue(run, value, use);
+  if (isInput(parameter) && isOpen(run, value)) return packOpenValue(run, value);
   const bool hasMembers = query<IGPMultiValue>(value) || query<IGPValueTable>(value);
-  if (isInput(parameter) && hasMembers) return packValue(session, value, use);  // each may have variables
+  if (isInput(parameter) && hasMembers) return packValue(run, value, use);  // each may have variables
   BString text;
   check(value->GetAsText(text.out()));
   if (String(text.c_str()).Find(L'%') < 0) {
-    const bool isMissingOutput = !isInput(parameter) && query<IDataElement>(value) && !exists(session, value);
-    return isMissingOutput ? inScratchPlace(session, value) : packValue(session, value, use);
+    const bool isMissingOutput = !isInput(parameter) && query<IDataElement>(value) && !exists(run, value);
+    return isMissingOutput ? inScratchPlace(run, value) : packValue(run, value, use);
   }
-  const auto filled = withVariables(session, value);
-  return isInput(parameter) && exists(session, filled) ? packValue(session, filled, use)
-                                                       : inScratchPlace(session, value);
+  const auto filled = withVariables(run, value);
+  return isInput(parameter) && exists(run, filled) ? packValue(run, filled, use) : inScratchPlace(run, value);
 }
 
 }  // namespace
 
-void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
+void packValuesOf(PackageRun& run, IMdProcess& process, ProcessUse use) {
   std::vector<std::wstring> made;
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> settings;
   check(process.get_Parameters(parameters.out()));
   check(process.get_EnvironmentManager(settings.out()));
-  const RunSettings here(session, settings.get());
+  const RunSettings here(run, settings.get());
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     VARIANT_BOOL altered = VARIANT_FALSE;
@@ -113,13 +110,13 @@ void packValuesOf(Session& session, IMdProcess& process, ProcessUse use) {
     if (value && !isInput(*parameter))
       if (const std::wstring place = placeOf(value); !place.empty()) made.push_back(place);
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
-    const auto packed = packedValue(session, value, *parameter, use);
+    const auto packed = packedValue(run, value, *parameter, use);
     if (isSameObject(packed.get(), value.get())) continue;
     check(process.PutValue(nameOf(parameter.get()), packed.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
   }
-  if (settings && use != ProcessUse::StaysHere) packSettings(session, *settings);
-  if (use == ProcessUse::Runs) session.tools.madeHere.insert(made.begin(), made.end());
+  if (settings && use != ProcessUse::StaysHere) packSettings(run, *settings);
+  if (use == ProcessUse::Runs) run.tools.madeHere.insert(made.begin(), made.end());
 }
 
 void markAltered(IMdProcess& process, bool withEmpty) {
@@ -153,28 +150,28 @@ void replaceByPlace(IMdProcess& process, IGPTool* tool) {
 
 }  // namespace
 
-void packToolOf(Session& session, IMdProcess& process) {
+void packToolOf(PackageRun& run, IMdProcess& process) {
   ComPtr<IGPTool> tool;
   check(process.get_Tool(tool.out()));
   if (!tool) throw Failure{E_FAIL, L"A process does not say which tool it is of."};
-  const auto packed = packTool(session, tool);
+  const auto packed = packTool(run, tool);
   if (isSameObject(packed.get(), tool.get())) return;
   if (isOfPersonalGeodatabases(*tool)) return replaceByPlace(process, packed.get());
   check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
 }
 
-ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, ProcessUse use) {
+ComPtr<IMdProcess> packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use) {
   const bool withData = use != ProcessUse::StaysHere;
   const auto copy = cloneOf(process);
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
   ComPtr<IGPEnvironmentManager> settings;
   check(copy->get_EnvironmentManager(settings.out()));
-  const RunSettings here(session, settings.get());
+  const RunSettings here(run, settings.get());
   std::optional<FieldTexts> texts;
-  if (withData) texts.emplace(session, *copy);
-  if (withData) packToolOf(session, *copy);
-  session.tools.parameterLayers.clear();  // of processes in that tool
-  packValuesOf(session, *copy, use);
+  if (withData) texts.emplace(run, *copy);
+  if (withData) packToolOf(run, *copy);
+  run.tools.parameterLayers.clear();  // of processes in that tool
+  packValuesOf(run, *copy, use);
   if (texts) texts->takeOver();
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)

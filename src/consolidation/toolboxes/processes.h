@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/gp/result.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -15,16 +15,16 @@ enum class ProcessUse {
 };
 
 // A copy; the given process stays as it is.
-ComPtr<IMdProcess> packProcess(Session& session, const ComPtr<IMdProcess>& process, ProcessUse use);
+ComPtr<IMdProcess> packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use);
 
 // The parts of that, in place.
-void packToolOf(Session& session, IMdProcess& process);
-void packValuesOf(Session& session, IMdProcess& process, ProcessUse use);
+void packToolOf(PackageRun& run, IMdProcess& process);
+void packValuesOf(PackageRun& run, IMdProcess& process, ProcessUse use);
 // What the process holds counts as given by its user: no other machine derives it anew.
 void markAltered(IMdProcess& process, bool withEmpty);
 
 // A value of the same kind in the scratch places, under the name that it has. What is no data stays.
-ComPtr<IGPValue> inScratchPlace(Session& session, const ComPtr<IGPValue>& value);
-bool exists(const Session& session, const ComPtr<IGPValue>& value);
+ComPtr<IGPValue> inScratchPlace(PackageRun& run, const ComPtr<IGPValue>& value);
+bool exists(const PackageRun& run, const ComPtr<IGPValue>& value);
 
 }  // namespace qiro::consolidation

@@ -24,7 +24,7 @@ String freeResultFile(const String& folder, const String& name) {
   return path;
 }
 
-ComPtr<IPropertySet> parameterLayers(const Session& session, IMdProcess& process,
+ComPtr<IPropertySet> parameterLayers(const PackageRun& run, IMdProcess& process,
                                      qiroGPParameterDirection wanted) {
   ComPtr<IArray> parameters;
   const auto layers = create<IPropertySet>(CLSID_PropertySet);
@@ -35,10 +35,10 @@ ComPtr<IPropertySet> parameterLayers(const Session& session, IMdProcess& process
     BString name;
     check(parameter->get_Name(name.out()));
     check(parameter->get_Direction(&direction));
-    const auto layer = std::ranges::find_if(session.tools.parameterLayers, [&](const auto& known) {
+    const auto layer = std::ranges::find_if(run.tools.parameterLayers, [&](const auto& known) {
       return name.CompareNoCase(known.parameter) == 0;  // the first of a list
     });
-    if (direction == wanted && layer != session.tools.parameterLayers.end())
+    if (direction == wanted && layer != run.tools.parameterLayers.end())
       check(layers->SetProperty(name, Variant(layer->layer.get())));
   }
   check(layers->get_Count(&count));

@@ -3,7 +3,7 @@
 
 #include "platform/com/propertyset.h"
 #include "platform/gp/result.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -14,7 +14,7 @@ String freeResultFile(const String& folder, const String& name);
 
 // The layers that stand for the inputs or the outputs of the process that was packed last, by the names of
 // its parameters. Null where there are none.
-ComPtr<IPropertySet> parameterLayers(const Session& session, IMdProcess& process,
+ComPtr<IPropertySet> parameterLayers(const PackageRun& run, IMdProcess& process,
                                      qiroGPParameterDirection direction);
 
 }  // namespace qiro::consolidation

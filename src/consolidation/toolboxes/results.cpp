@@ -47,9 +47,8 @@ String nameOf(IMdProcess& process) {
 }
 
 // By the process's name, then by the parameter's. Null where there are none.
-ComPtr<IPropertySet> layersOf(const Session& session, IMdProcess& process, qiroGPParameterDirection wanted) {
-  const auto layers = parameterLayers(session, process, wanted),
-             all = create<IPropertySet>(CLSID_PropertySet);
+ComPtr<IPropertySet> layersOf(const PackageRun& run, IMdProcess& process, qiroGPParameterDirection wanted) {
+  const auto layers = parameterLayers(run, process, wanted), all = create<IPropertySet>(CLSID_PropertySet);
   if (!layers) return nullptr;
   check(all->SetProperty(nameOf(process), Variant(query<IUnknown>(layers).get())));
   return all;
@@ -57,24 +56,23 @@ ComPtr<IPropertySet> layersOf(const Session& session, IMdProcess& process, qiroG
 
 }  // namespace
 
-void copyResult(Session& session, IGeoProcessorResult& result, const String& path) {
+void copyResult(PackageRun& run, IGeoProcessorResult& result, const String& path) {
   const bool isPackage = path.IsEmpty();
-  session.tools = {};
+  run.tools = {};
   const auto process =
-      packProcess(session, processOf(result), isPackage ? ProcessUse::Shows : ProcessUse::StaysHere);
+      packProcess(run, processOf(result), isPackage ? ProcessUse::Shows : ProcessUse::StaysHere);
   const auto processes = create<IArray>(CLSID_Array);
   check(processes->Add(process.get()));
   std::optional<TravellingFolder> package;
-  if (isPackage) package.emplace(session.folders.package());
-  const String file =
-      isPackage ? freeResultFile(session.folders.release(), resultName(nameOf(*process))) : path;
-  writeResultFile(file, {.layers = packedLayers(session),
-                         .tables = packedTables(session),
+  if (isPackage) package.emplace(run.folders.package());
+  const String file = isPackage ? freeResultFile(run.folders.release(), resultName(nameOf(*process))) : path;
+  writeResultFile(file, {.layers = packedLayers(run),
+                         .tables = packedTables(run),
                          .processes = processes,
-                         .inputLayers = layersOf(session, *process, qiroGPParameterDirectionInput),
-                         .outputLayers = layersOf(session, *process, qiroGPParameterDirectionOutput),
+                         .inputLayers = layersOf(run, *process, qiroGPParameterDirectionInput),
+                         .outputLayers = layersOf(run, *process, qiroGPParameterDirectionOutput),
                          .isMovedWithData = isPackage});
-  storeToolboxes(session);
+  storeToolboxes(run);
 }
 
 }  // namespace qiro::consolidation

@@ -63,41 +63,41 @@ ComPtr<IGPValue> withText(const ComPtr<IGPValue>& value, const String& text) {
 }
 
 // Texts that name data are paths as well, or layers of the map.
-ComPtr<IGPValue> packedSetting(Session& session, const wchar_t* name, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> packedSetting(PackageRun& run, const wchar_t* name, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
-  if (const auto layer = mayNameLayer(name) ? mapLayer(session, text) : nullptr)
-    return withText(value, nameInPackage(session, *packMapLayer(session, layer, text, true)));
-  if (query<IDataElement>(value)) return packValue(session, value, {.mayBeMissing = true});
-  if (path.IsRelative() || staysOutside(path) || session.folders.hold(path))
-    return warnOfMention(session, L"The setting '" + text + L"'", text.str()), value;
+  if (const auto layer = mayNameLayer(name) ? mapLayer(run, text) : nullptr)
+    return withText(value, nameInPackage(run, *packMapLayer(run, layer, text, true)));
+  if (query<IDataElement>(value)) return packValue(run, value, {.mayBeMissing = true});
+  if (path.IsRelative() || staysOutside(path) || run.folders.hold(path))
+    return warnOfMention(run, L"The setting '" + text + L"'", text.str()), value;
   const bool isMissing = !path.Exists() && path.GetDatabase().IsEmpty();
   if (isMissing) warn(L"'" + text + L"', which a setting names, is not there, and does not come along.");
-  const String copy = isMissing ? placeOfMissing(session, text) : packData(session, path);
+  const String copy = isMissing ? placeOfMissing(run, text) : packData(run, path);
   return copy.IsEmpty() ? value : withText(value, copy);
 }
 
 }  // namespace
 
-RunSettings::RunSettings(Session& session, IGPEnvironmentManager* own)
-    : session_(session), before_(session.tools.settings) {
+RunSettings::RunSettings(PackageRun& run, IGPEnvironmentManager* own)
+    : run_(run), before_(run.tools.settings) {
   const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
   check(settings->putref_Parent(before_.get()));
   check(query<IGPVariableManager>(settings)->putref_Enclosing(query<IGPVariableManager>(before_).get()));
-  if (!session.tools.toolboxFolder.IsEmpty()) put(*settings, c_packageWorkspace, session.tools.toolboxFolder);
+  if (!run.tools.toolboxFolder.IsEmpty()) put(*settings, c_packageWorkspace, run.tools.toolboxFolder);
   if (own) takeOver(*own, *settings);
   const String workspace = GPFunctionBase::GetCurrentWorkspace(settings.get());
-  check(session.utilities->get_CurrentWorkspace(workspace_.out()));
-  if (!workspace.IsEmpty()) check(session.utilities->put_CurrentWorkspace(workspace));
-  session.tools.settings = settings;
+  check(run.utilities->get_CurrentWorkspace(workspace_.out()));
+  if (!workspace.IsEmpty()) check(run.utilities->put_CurrentWorkspace(workspace));
+  run.tools.settings = settings;
 }
 RunSettings::~RunSettings() {
-  session_.tools.settings = before_;
-  session_.utilities->put_CurrentWorkspace(workspace_);
+  run_.tools.settings = before_;
+  run_.utilities->put_CurrentWorkspace(workspace_);
 }
 
-ComPtr<IGPValue> withVariables(const Session& session, const ComPtr<IGPValue>& value) {
-  const auto variables = query<IGPVariableManager>(session.tools.settings);
+ComPtr<IGPValue> withVariables(const PackageRun& run, const ComPtr<IGPValue>& value) {
+  const auto variables = query<IGPVariableManager>(run.tools.settings);
   const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
   ComPtr<IGPValue> filled;
   if (!variables || !expander || staysOutside(textOf(value.get()))) return value;
@@ -105,7 +105,7 @@ ComPtr<IGPValue> withVariables(const Session& session, const ComPtr<IGPValue>& v
   return filled ? filled : value;
 }
 
-void packSettings(Session& session, IGPEnvironmentManager& settings) {
+void packSettings(PackageRun& run, IGPEnvironmentManager& settings) {
   ComPtr<IArray> all;
   check(settings.GetEnvironments(all.out()));
   for (const auto& setting : elementsOf<IGPEnvironment>(all)) {
@@ -120,7 +120,7 @@ void packSettings(Session& session, IGPEnvironmentManager& settings) {
     if (isPlaceOfMachine(name)) {
       check(settings.Remove(setting.get()));
     } else if (value) {
-      const auto packed = packedSetting(session, name, withVariables(session, value));
+      const auto packed = packedSetting(run, name, withVariables(run, value));
       if (!isSameObject(packed.get(), value.get())) check(setting->putref_Value(packed.get()));
     }
   }

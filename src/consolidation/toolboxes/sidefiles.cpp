@@ -23,20 +23,20 @@ namespace qiro::consolidation {
 namespace {
 
 // What lies at an address stays there.
-String packFile(Session& session, const String& path, const String& folder) {
+String packFile(PackageRun& run, const String& path, const String& folder) {
   if (path.IsEmpty() || isAddress(path)) return path;
-  const auto [known, isNew] = session.tools.files.emplace(canonicalPath(path.view()), String());
-  if (!isNew || !mayBring(session, path)) return known->second;
+  const auto [known, isNew] = run.tools.files.emplace(canonicalPath(path.view()), String());
+  if (!isNew || !mayBring(run, path)) return known->second;
   const String copy = freeFile(folder, FileSystemPath(path).GetFile());
   const HRESULT hr = answer([&] {
     if (path.EndsWithNoCase(L".lyr") && FileExists(path.view()))
-      copyDocument(session, path, copy);
+      copyDocument(run, path, copy);
     else
       copyFileAsItMayTravel(path, copy);
   });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr), String();
-  if (!path.EndsWithNoCase(L".lyr")) warnOfMentionsIn(session, copy);
+  if (!path.EndsWithNoCase(L".lyr")) warnOfMentionsIn(run, copy);
   return known->second = copy;
 }
 
@@ -87,8 +87,7 @@ std::map<std::size_t, std::size_t> namesIn(const std::string& text) {
 // A page of the toolbox, and what it names beside it.
 class Page {
  public:
-  Page(Session& session, const String& source, const String& copy)
-      : session_(session), source_(source), copy_(copy) {}
+  Page(PackageRun& run, const String& source, const String& copy) : run_(run), source_(source), copy_(copy) {}
 
   // `onNew` gets each file that came along now, and its copy.
   void bring(const std::function<void(const String&, const String&)>& onNew) const {
@@ -100,8 +99,8 @@ class Page {
       const std::string name = text.substr(begin, std::min(length, text.find_first_of("?#", begin) - begin));
       const String file = fileCalled(name);
       if (file.IsEmpty()) continue;
-      const bool isNew = !session_.tools.files.contains(canonicalPath(file.view()));
-      const String copy = packFile(session_, file, FileSystemPath(copy_).GetPath());
+      const bool isNew = !run_.tools.files.contains(canonicalPath(file.view()));
+      const String copy = packFile(run_, file, FileSystemPath(copy_).GetPath());
       if (copy.IsEmpty()) continue;
       if (isNew) onNew(file, copy);
       changed += text.substr(done, begin - done) + nameOf(copy, name);
@@ -120,7 +119,7 @@ class Page {
     below.Replace(L'\\', L'/');
     const String file = FileSystemPath(source_).GetPath() + L"/" + below;
     if (!FileExists(file.view()) || isFolder(file.view())) return {};
-    if (liesIn(file.view(), session_.tools.toolboxFolder.view())) return file;
+    if (liesIn(file.view(), run_.tools.toolboxFolder.view())) return file;
     warn(L"'" + source_ + L"' shows '" + fromUtf8(name) +
          L"', which lies outside of the toolbox's folder and does not come along.");
     return {};
@@ -132,30 +131,30 @@ class Page {
     return now == unescapedPath(fromUtf8(before)) ? before : toUtf8(escapedPath(now).view());
   }
 
-  Session& session_;
+  PackageRun& run_;
   const String source_, copy_;
 };
 
 }  // namespace
 
-String packSymbology(Session& session, const String& path) {
-  return packFile(session, path, session.folders.release());
+String packSymbology(PackageRun& run, const String& path) {
+  return packFile(run, path, run.folders.release());
 }
 
-String packHelp(Session& session, const String& path) {
-  const bool isNew = !session.tools.files.contains(canonicalPath(path.view()));
-  const String copy = packFile(session, path, session.folders.commonData());
-  if (isNew && !copy.IsEmpty() && !isAddress(path)) packWhatItShows(session, path, copy);
+String packHelp(PackageRun& run, const String& path) {
+  const bool isNew = !run.tools.files.contains(canonicalPath(path.view()));
+  const String copy = packFile(run, path, run.folders.commonData());
+  if (isNew && !copy.IsEmpty() && !isAddress(path)) packWhatItShows(run, path, copy);
   return copy;
 }
 
-void packWhatItShows(Session& session, const String& page, const String& copy) {
-  std::vector<Page> open{{session, page, copy}};
+void packWhatItShows(PackageRun& run, const String& page, const String& copy) {
+  std::vector<Page> open{{run, page, copy}};
   while (!open.empty()) {
     const Page next = open.back();
     open.pop_back();
     RunningTracker::goOn();
-    next.bring([&](const String& file, const String& its) { open.emplace_back(session, file, its); });
+    next.bring([&](const String& file, const String& its) { open.emplace_back(run, file, its); });
   }
 }
 

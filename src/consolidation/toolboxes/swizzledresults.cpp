@@ -9,20 +9,20 @@
 
 namespace qiro::consolidation {
 
-void swizzleResult(Session& session, const String& path, const String& toolbox) {
+void swizzleResult(PackageRun& run, const String& path, const String& toolbox) {
   if (!FileExists(path.view()))
     throw Failure{E_POINTER, L"The toolbox names the server's data now, but there is no stored result '" +
                                  path.str() + L"' to be changed with it."};
   const ResultFile old(path);
   const auto inputs = old.properties(L"InputLayers"), outputs = old.properties(L"OutputLayers");
   for (const auto& layer : elementsOf<ILayer>(old.layers))
-    if (layer) swizzleLayer(session, *layer);
+    if (layer) swizzleLayer(run, *layer);
   for (const auto& table : elementsOf<IDataLayer>(old.tables))
-    if (table) swizzleDataLayer(session, *table);
+    if (table) swizzleDataLayer(run, *table);
   for (const auto& tasks : {inputs, outputs})
     for (const auto& [task, parameters] : objectsIn(tasks.get()))
       for (const auto& [parameter, object] : objectsIn(query<IPropertySet>(parameters).get()))
-        if (const auto layer = query<ILayer>(object)) swizzleLayer(session, *layer);
+        if (const auto layer = query<ILayer>(object)) swizzleLayer(run, *layer);
   writeResultFile(path, {.layers = old.layers,
                          .tables = old.tables,
                          .toolbox = FileSystemPath(toolbox).GetFile(),

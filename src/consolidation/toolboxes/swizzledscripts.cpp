@@ -23,8 +23,8 @@ std::int32_t lineIn(IJSONObject& object) {
 
 }  // namespace
 
-SwizzledScripts::SwizzledScripts(Session& session, OnToolbox onToolbox)
-    : session_(session),
+SwizzledScripts::SwizzledScripts(PackageRun& run, OnToolbox onToolbox)
+    : run_(run),
       onToolbox_(std::move(onToolbox)),
       parser_(create<IScriptParser>(CLSID_ScriptParser)),
       carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)) {
@@ -67,7 +67,7 @@ String SwizzledScripts::changedText(const String& path, const String& script) {
 // With the modules that it imports, and the toolboxes that it opens.
 ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* text) {
   ComPtr<IJSONObject> program;
-  check(carrier_->ReadProgram(path, text, session_.stores.toolboxFolder, VARIANT_TRUE, program.out()));
+  check(carrier_->ReadProgram(path, text, run_.stores.toolboxFolder, VARIANT_TRUE, program.out()));
   for (const auto& unread : objectsIn(arrayIn(program.get(), L"unread").get()))
     throw Failure{E_FAIL, String::formatted(L"The script '%s' cannot be used: line %d: %s",
                                             textIn(unread.get(), L"script").c_str(), lineIn(*unread),
@@ -75,7 +75,7 @@ ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* tex
                               .str()};
   for (const String& toolbox : textsIn(program.get(), L"toolboxes"))
     if (onToolbox_) onToolbox_(toolbox);
-  for (const String& file : textsIn(program.get(), L"files")) swizzleIfDocument(session_, file);
+  for (const String& file : textsIn(program.get(), L"files")) swizzleIfDocument(run_, file);
   return program;
 }
 
@@ -85,7 +85,7 @@ void SwizzledScripts::changeOne(IJSONObject& program, const String& script, cons
   check(parser_->GetText(script, text.out()));
   const String changed = moved(program, script, text.c_str());
   if (changed == text.c_str()) return;
-  if (script == target && !isToolboxs(session_, script))
+  if (script == target && !isToolboxs(run_, script))
     return warn(L"'" + script + L"' lies outside of the toolbox's folder: it still names its own data.");
   check(query<IScriptWriter>(parser_)->WriteText(target, changed, script));
 }
@@ -96,13 +96,12 @@ String SwizzledScripts::moved(IJSONObject& program, const String& script, const 
   std::int32_t count = 0;
   for (const auto& said : objectsIn(arrayIn(&program, L"paths").get())) {
     const String path = textIn(said.get(), L"path");
-    const String servers =
-        script == textIn(said.get(), L"script").c_str() ? swizzledText(session_, path) : path;
+    const String servers = script == textIn(said.get(), L"script").c_str() ? swizzledText(run_, path) : path;
     if (servers != path) check(places->AddText(path, servers));
   }
   check(places->get_Count(&count));
   if (count == 0) return text;
-  check(carrier_->Move(text, places.get(), session_.stores.toolboxFolder, changed.out()));
+  check(carrier_->Move(text, places.get(), run_.stores.toolboxFolder, changed.out()));
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     warn(String::formatted(L"'%s' still names '%s' in line %d, which the server has elsewhere.", script,
                            textIn(stays.get(), L"path").c_str(), lineIn(*stays)));
@@ -121,8 +120,8 @@ void SwizzledScripts::changeFindings(IArray& findings) {
     if (flags & qiroScriptFindingImport) changeFile(own.c_str());
     if (flags & (qiroScriptFindingImport | qiroScriptFindingTool | qiroScriptFindingBegins) || length == -1)
       continue;
-    const String text = textMeant(own.c_str(), session_.stores.toolboxFolder);
-    const String servers = swizzledText(session_, text);
+    const String text = textMeant(own.c_str(), run_.stores.toolboxFolder);
+    const String servers = swizzledText(run_, text);
     if (servers == text) continue;
     check(parser_->MakeLiteral(servers, literal.out()));
     check(finding->put_NewValue(literal));

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "platform/gp/carriedscripts.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -18,7 +18,7 @@ class SwizzledScripts {
   // Hears of the toolbox files that scripts open. When it comes back, they are done: a script that is written
   // before would name them as the server does, and who tries again after a failure would not find them.
   using OnToolbox = std::function<void(const String& path)>;
-  explicit SwizzledScripts(Session& session, OnToolbox onToolbox = {});
+  explicit SwizzledScripts(PackageRun& run, OnToolbox onToolbox = {});
 
   // With the modules that it imports. Each file once; those of others stay, and a warning names them.
   void changeFile(const String& path);
@@ -36,7 +36,7 @@ class SwizzledScripts {
   void changeOne(IJSONObject& program, const String& script, const String& target);
   String moved(IJSONObject& program, const String& script, const String& text);
 
-  Session& session_;
+  PackageRun& run_;
   const OnToolbox onToolbox_;
   const ComPtr<IScriptParser> parser_;
   const ComPtr<IScriptCarrier> carrier_;

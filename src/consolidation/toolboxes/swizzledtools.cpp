@@ -21,8 +21,8 @@ namespace {
 
 class SwizzledTools {
  public:
-  explicit SwizzledTools(Session& session)
-      : session_(session), scripts_(session, [this](const String& path) { changeOpened(path); }) {}
+  explicit SwizzledTools(PackageRun& run)
+      : run_(run), scripts_(run, [this](const String& path) { changeOpened(path); }) {}
 
   // With the toolboxes that its scripts open.
   void changeToolbox(IGPToolbox& toolbox) {
@@ -35,7 +35,7 @@ class SwizzledTools {
   void changeOpened(const String& path) {
     if (!opened_.insert(canonicalPath(path.view())).second) return;
     ComPtr<IUnknown> opened;
-    check(query<IGPUtilitiesData>(session_.utilities)->OpenToolbox(path, opened.out()));
+    check(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out()));
     if (const auto toolbox = query<IGPToolbox>(opened)) changeToolbox(*toolbox);
   }
 
@@ -54,7 +54,7 @@ class SwizzledTools {
     const auto model = query<IGPModelTool>(tool);
     const auto script = query<IGPScriptTool>(tool);
     const auto task = query<IGPTask>(tool);
-    if (!isToolboxs(session_, path.c_str()))
+    if (!isToolboxs(run_, path.c_str()))
       return warn(L"'" + String(path.c_str()) +
                   L"' lies outside of the toolbox's folder: its tools still name their own data.");
     changeDefaults(*tool);
@@ -62,8 +62,7 @@ class SwizzledTools {
     if (script) changeScript(*script, path.c_str());
     if (task) changeTask(*task);
     if (isInstalledOne(*tool))
-      changeSymbologyOf(*tool,
-                        [&](const String& file) { return swizzledPath(session_, file).value_or(file); });
+      changeSymbologyOf(*tool, [&](const String& file) { return swizzledPath(run_, file).value_or(file); });
     check(tool->Store());
   }
 
@@ -136,7 +135,7 @@ class SwizzledTools {
     if (parameter) changeParameter(*parameter);
     changeChoices(choices.get());
     if (parameter || choices) check(task.PutParameter(name, given, parameter.get(), choices.get()));
-    if (const auto shown = query<ILayer>(layer)) swizzleLayer(session_, *shown);
+    if (const auto shown = query<ILayer>(layer)) swizzleLayer(run_, *shown);
   }
 
   void changeProcess(IMdProcess& process) {
@@ -183,17 +182,17 @@ class SwizzledTools {
   void changeSymbology(Reader& reader, Writer& writer) {
     BString file;
     check(reader.get_SymbologyLayer(file.out()));
-    const auto servers = file.IsEmpty() ? std::nullopt : swizzledPath(session_, file.c_str());
+    const auto servers = file.IsEmpty() ? std::nullopt : swizzledPath(run_, file.c_str());
     if (servers) check(writer.put_SymbologyLayer(*servers));
   }
 
   void changeValue(IGPValue* value) {
     changePaths(
-        value, [&](const String& path) { return NewPath{swizzledPath(session_, path).value_or(L"")}; },
-        [&](const String& text) { return swizzledText(session_, text); });
+        value, [&](const String& path) { return NewPath{swizzledPath(run_, path).value_or(L"")}; },
+        [&](const String& text) { return swizzledText(run_, text); });
   }
 
-  Session& session_;
+  PackageRun& run_;
   SwizzledScripts scripts_;
   std::vector<ComPtr<IGPTool>> seen_;
   std::set<std::wstring> opened_;  // toolboxes
@@ -201,8 +200,6 @@ class SwizzledTools {
 
 }  // namespace
 
-void swizzleTaskToolbox(Session& session, IGPToolbox& toolbox) {
-  SwizzledTools(session).changeToolbox(toolbox);
-}
+void swizzleTaskToolbox(PackageRun& run, IGPToolbox& toolbox) { SwizzledTools(run).changeToolbox(toolbox); }
 
 }  // namespace qiro::consolidation

@@ -25,7 +25,7 @@ namespace {
 // What the task says of one parameter of its process.
 class TaskParameter {
  public:
-  TaskParameter(Session& session, IGPTask& task, IGPParameter& ofProcess) : session_(session), task_(task) {
+  TaskParameter(PackageRun& run, IGPTask& task, IGPParameter& ofProcess) : run_(run), task_(task) {
     check(ofProcess.get_Name(name_.out()));
     check(ofProcess.get_Direction(&direction_));
     check(task.GetParameter(name_, &answer_, parameter_.out(), domain_.out()));
@@ -49,12 +49,10 @@ class TaskParameter {
     if (value) presets_ = textsOf(*value);
     const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
     if (value)
-      putPreset(isOutput ? inScratchPlace(session_, value)
-                         : packValue(session_, value, {.mayBeMissing = true}));
+      putPreset(isOutput ? inScratchPlace(run_, value) : packValue(run_, value, {.mayBeMissing = true}));
     check(query<IGPParameter3>(parameter_)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
-      check(query<IGPParameterEdit3>(parameter_)
-                ->put_SymbologyLayer(packSymbology(session_, symbology.c_str())));
+      check(query<IGPParameterEdit3>(parameter_)->put_SymbologyLayer(packSymbology(run_, symbology.c_str())));
   }
   static std::vector<String> textsOf(IGPValue& value) {
     std::vector<String> texts;
@@ -94,10 +92,10 @@ class TaskParameter {
     const bool isPreset = std::ranges::any_of(presets_, [&](const String& preset) {
       return preset.CompareNoCase(name) == 0 || preset.CompareNoCase(textOf(value.get())) == 0;
     });
-    if (isData && !isPreset && !session_.options.stagingLayout && !session_.options.convertAllData)
+    if (isData && !isPreset && !run_.options.stagingLayout && !run_.options.convertAllData)
       return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
                     L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
-    const auto choice = packValue(session_, value, {.mayBeMissing = true});
+    const auto choice = packValue(run_, value, {.mayBeMissing = true});
     check(packed.AddCode(choice.get(), name));
     check(texts.AddStringCode(isData ? String(name) : textOf(choice.get()), name));
     if (!isData || !isPreset || !takesText() || presets_.size() > 1) return;
@@ -119,14 +117,14 @@ class TaskParameter {
     check(task_.get_Layer(name_, kept.out()));
     const auto layer = query<ILayer>(kept);
     if (!layer) return;
-    const auto copy = cloneLayer(session_, layer, nullptr).layer;
+    const auto copy = cloneLayer(run_, layer, nullptr).layer;
     if (!copy)
       throw Failure{E_FAIL, L"The layer of '" + String(name_.c_str()).str() + L"' cannot be copied."};
-    consolidation::packLayer(session_, layer, copy, nullptr);
+    consolidation::packLayer(run_, layer, copy, nullptr);
     check(task_.putref_Layer(name_, copy.get()));
   }
 
-  Session& session_;
+  PackageRun& run_;
   IGPTask& task_;
   BString name_;
   qiroGPParameterDirection direction_ = qiroGPParameterDirectionInput;
@@ -138,29 +136,28 @@ class TaskParameter {
 
 }  // namespace
 
-void packTask(Session& session, IGPTask& task) {
+void packTask(PackageRun& run, IGPTask& task) {
   ComPtr<IMdProcess> process;
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> settings;
   check(task.get_Process(process.out()));
   if (process) {
     check(process->get_EnvironmentManager(settings.out()));
-    const auto packed = packProcess(session, process, ProcessUse::Runs);
+    const auto packed = packProcess(run, process, ProcessUse::Runs);
     check(task.putref_Process(packed.get()));
-    session.tools.taskLayers.push_back({&task,
-                                        parameterLayers(session, *packed, qiroGPParameterDirectionInput),
-                                        parameterLayers(session, *packed, qiroGPParameterDirectionOutput)});
+    run.tools.taskLayers.push_back({&task, parameterLayers(run, *packed, qiroGPParameterDirectionInput),
+                                    parameterLayers(run, *packed, qiroGPParameterDirectionOutput)});
     check(packed->get_Parameters(parameters.out()));
   }
-  const RunSettings here(session, settings.get());  // its user's values are read like its own
+  const RunSettings here(run, settings.get());  // its user's values are read like its own
   for (const auto& parameter : elementsOf<IGPParameter>(parameters))
-    TaskParameter(session, task, *parameter).pack();
-  if (session.options.keepAllByReference) return;
+    TaskParameter(run, task, *parameter).pack();
+  if (run.options.keepAllByReference) return;
   check(task.put_IsPackaged(VARIANT_FALSE));
   check(query<IGPTaskText>(&task)->put_Text(L""));
 }
 
-void packDataOf(Session& session, IGPTask& task) {
+void packDataOf(PackageRun& run, IGPTask& task) {
   ComPtr<IMdProcess> process;
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IArray> parameters;
@@ -169,11 +166,11 @@ void packDataOf(Session& session, IGPTask& task) {
   check(query<IGPTool>(&task)->get_Toolbox(toolbox.out()));
   if (toolbox) check(toolbox->get_PathName(path.out()));
   check(task.get_Process(process.out()));
-  if (!process || session.folders.hold(path.c_str())) return;  // what lies in the package has its data there
+  if (!process || run.folders.hold(path.c_str())) return;  // what lies in the package has its data there
   check(process->get_Parameters(parameters.out()));
   check(process->get_EnvironmentManager(settings.out()));
-  const WithinToolbox here(session, path.c_str());
-  const RunSettings own(session, settings.get());
+  const WithinToolbox here(run, path.c_str());
+  const RunSettings own(run, settings.get());
   for (const auto& ofProcess : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPParameter> parameter;
     ComPtr<IGPDomain> domain;
@@ -185,8 +182,8 @@ void packDataOf(Session& session, IGPTask& task) {
     check(task.GetParameter(name, &answer, parameter.out(), domain.out()));
     if (!parameter || direction == qiroGPParameterDirectionOutput) continue;
     check(parameter->get_Value(value.out()));
-    packValue(session, value, {.parameter = name, .mayBeMissing = true});
-    for (const auto& choice : choicesIn(domain.get())) packValue(session, choice, {.mayBeMissing = true});
+    packValue(run, value, {.parameter = name, .mayBeMissing = true});
+    for (const auto& choice : choicesIn(domain.get())) packValue(run, choice, {.mayBeMissing = true});
   }
 }
 

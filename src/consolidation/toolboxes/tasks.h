@@ -2,15 +2,15 @@
 #pragma once
 
 #include "platform/gp/toolbox.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // A task that stands in the package already, and still names its source's data: its process, choices, values,
 // layers and layer files are pointed at copies. Who calls it stores the task.
-void packTask(Session& session, IGPTask& task);
+void packTask(PackageRun& run, IGPTask& task);
 
 // Brings the data that a task presets or lets its user choose. The task stays as it is.
-void packDataOf(Session& session, IGPTask& task);
+void packDataOf(PackageRun& run, IGPTask& task);
 
 }  // namespace qiro::consolidation

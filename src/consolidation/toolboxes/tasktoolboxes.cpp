@@ -53,7 +53,7 @@ bool isInstalledDelete(IMdProcess& process) {
 }
 
 // With its own settings, but that outputs of earlier runs are no obstacle.
-void needValidTask(Session& session, IMdProcess& process) {
+void needValidTask(PackageRun& run, IMdProcess& process) {
   if (isInstalledDelete(process)) return;
   ComPtr<IGPEnvironmentManager> own;
   ComPtr<IGPMessages> messages;
@@ -61,7 +61,7 @@ void needValidTask(Session& session, IMdProcess& process) {
   const auto element = query<IMdProcessElement>(cloneOf(ComPtr<IMdProcess>(&process)));
   check(process.get_EnvironmentManager(own.out()));
   const auto settings = own ? cloneOf(own) : create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
-  const RunSettings here(session, own.get());  // names without a folder lie in its workspace
+  const RunSettings here(run, own.get());  // names without a folder lie in its workspace
   check(query<IGPEnvironmentManagerSettings>(settings)->put_OverwriteOutput(VARIANT_TRUE));
   check(element->Validate(VARIANT_FALSE, settings.get(), messages.out()));
   if (!messages || !IsErrorMessage(messages.get())) return;
@@ -71,11 +71,11 @@ void needValidTask(Session& session, IMdProcess& process) {
 }
 
 // By the names of tasks, which are unique in their toolbox; those of processes are not.
-ComPtr<IPropertySet> layersOfTasks(const Session& session, const std::vector<ComPtr<IGPTool>>& tools,
+ComPtr<IPropertySet> layersOfTasks(const PackageRun& run, const std::vector<ComPtr<IGPTool>>& tools,
                                    ComPtr<IPropertySet> ToolState::TaskLayers::*side) {
   const auto all = create<IPropertySet>(CLSID_PropertySet);
   for (const auto& tool : tools)
-    for (const auto& known : session.tools.taskLayers)
+    for (const auto& known : run.tools.taskLayers)
       if (isSameObject(known.task, tool) && known.*side)
         check(all->SetProperty(nameOf(*tool), Variant(query<IUnknown>(known.*side).get())));
   return all;
@@ -87,12 +87,12 @@ ComPtr<IPropertySet> unlessEmpty(const ComPtr<IPropertySet>& set) {
 }
 
 // Its data is packed with it.
-ComPtr<IGPTool> packTaskTool(Session& session, const ComPtr<IGPTool>& tool) {
-  if (const auto process = processOf(*tool)) needValidTask(session, *process);
-  const auto copy = packTool(session, tool);
+ComPtr<IGPTool> packTaskTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
+  if (const auto process = processOf(*tool)) needValidTask(run, *process);
+  const auto copy = packTool(run, tool);
   if (const auto task = query<IGPTask>(copy)) {
     check(task->put_IsPackaged(VARIANT_TRUE));
-    const TravellingFolder package(session.folders.package());
+    const TravellingFolder package(run.folders.package());
     check(copy->Store());
   }
   return copy;
@@ -100,27 +100,26 @@ ComPtr<IGPTool> packTaskTool(Session& session, const ComPtr<IGPTool>& tool) {
 
 }  // namespace
 
-PackedTasks copyTaskToolbox(Session& session, IGPToolbox& toolbox) {
-  session.tools = {};
-  const FileSystemPath free(
-      freeResultFile(session.folders.release(), resultName(session.packageItemName, true)));
-  const auto packaged = packagedToolbox(session, &toolbox, free.GetBaseName());
+PackedTasks copyTaskToolbox(PackageRun& run, IGPToolbox& toolbox) {
+  run.tools = {};
+  const FileSystemPath free(freeResultFile(run.folders.release(), resultName(run.packageItemName, true)));
+  const auto packaged = packagedToolbox(run, &toolbox, free.GetBaseName());
   ComPtr<IEnumGPTool> sources;
   std::vector<ComPtr<IGPTool>> tools;
   check(toolbox.get_Tools(sources.out()));
   for (ComPtr<IGPTool> tool; sources && sources->Next(tool.out()) == S_OK;)
-    tools.push_back(packTaskTool(session, tool));
+    tools.push_back(packTaskTool(run, tool));
 
-  PackedTasks packed{pathOf(*packaged), layersOfTasks(session, tools, &ToolState::TaskLayers::inputs),
-                     layersOfTasks(session, tools, &ToolState::TaskLayers::outputs)};
-  const TravellingFolder package(session.folders.package());
-  writeResultFile(free, {.layers = packedLayers(session),
-                         .tables = packedTables(session),
+  PackedTasks packed{pathOf(*packaged), layersOfTasks(run, tools, &ToolState::TaskLayers::inputs),
+                     layersOfTasks(run, tools, &ToolState::TaskLayers::outputs)};
+  const TravellingFolder package(run.folders.package());
+  writeResultFile(free, {.layers = packedLayers(run),
+                         .tables = packedTables(run),
                          .toolbox = FileSystemPath(packed.toolbox).GetFile(),
                          .inputLayers = unlessEmpty(packed.inputLayers),
                          .outputLayers = unlessEmpty(packed.outputLayers)});
-  for (const auto& known : session.tools.toolboxes) packed.allToolboxes.push_back(pathOf(*known.copy));
-  storeToolboxes(session);
+  for (const auto& known : run.tools.toolboxes) packed.allToolboxes.push_back(pathOf(*known.copy));
+  storeToolboxes(run);
   return packed;
 }
 

@@ -13,22 +13,22 @@
 
 namespace qiro::consolidation {
 
-void copyToolbox(Session& session, IGPToolbox& toolbox) {
-  session.tools = {};
-  packagedToolbox(session, &toolbox);  // also one without tools
+void copyToolbox(PackageRun& run, IGPToolbox& toolbox) {
+  run.tools = {};
+  packagedToolbox(run, &toolbox);  // also one without tools
   ComPtr<IEnumGPTool> tools;
   const auto processes = create<IArray>(CLSID_Array);
   check(toolbox.get_Tools(tools.out()));
   for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) {
     const auto process = create<IMdProcess>(CLSID_MdProcess);
-    check(process->putref_Tool(packTool(session, tool).get()));
+    check(process->putref_Tool(packTool(run, tool).get()));
     markAltered(*process, true);
     check(processes->Add(process.get()));
   }
-  const TravellingFolder package(session.folders.package());
-  writeResultFile(freeResultFile(session.folders.release(), resultName(session.packageItemName)),
-                  {.layers = packedLayers(session), .tables = packedTables(session), .processes = processes});
-  storeToolboxes(session);
+  const TravellingFolder package(run.folders.package());
+  writeResultFile(freeResultFile(run.folders.release(), resultName(run.packageItemName)),
+                  {.layers = packedLayers(run), .tables = packedTables(run), .processes = processes});
+  storeToolboxes(run);
 }
 
 }  // namespace qiro::consolidation

@@ -39,33 +39,32 @@ String pathOf(IGPToolbox* toolbox) {
   return path.c_str();
 }
 
-ComPtr<IGPToolbox> makeToolbox(Session& session, IGPToolbox& source, const String& newName) {
-  const WithinToolbox here(session, pathOf(&source));
+ComPtr<IGPToolbox> makeToolbox(PackageRun& run, IGPToolbox& source, const String& newName) {
+  const WithinToolbox here(run, pathOf(&source));
   ComPtr<IWorkspace> folder;
   ComPtr<IGPToolbox> made;
   BString alias, help;
   std::int32_t context = 0;
   String path;
   const String name = newName.IsEmpty() ? FileSystemPath(pathOf(&source)).GetBaseName() : newName;
-  if (!GeoprocessingUtil::GenerateNewToolbox(session.folders.release() + L"/" + name, path, true))
-    throw E_FAIL;
+  if (!GeoprocessingUtil::GenerateNewToolbox(run.folders.release() + L"/" + name, path, true)) throw E_FAIL;
   check(source.get_Alias(alias.out()));
   check(source.get_HelpFile(help.out()));
   check(source.get_HelpContext(&context));
   check(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
-            ->OpenFromFile(session.folders.release(), 0, folder.out()));
+            ->OpenFromFile(run.folders.release(), 0, folder.out()));
   check(
       query<IToolboxWorkspace>(folder)->CreateToolbox(FileSystemPath(path).GetBaseName(), alias, made.out()));
-  if (!help.IsEmpty()) check(made->SetHelp(packHelp(session, help.c_str()), context));
+  if (!help.IsEmpty()) check(made->SetHelp(packHelp(run, help.c_str()), context));
   return made;
 }
 
 // A Python toolbox is one script, which comes with all its tools.
-ComPtr<IGPToolbox> copyPythonToolbox(Session& session, IGPToolbox& source) {
+ComPtr<IGPToolbox> copyPythonToolbox(PackageRun& run, IGPToolbox& source) {
   ComPtr<IUnknown> opened;
-  const WithinToolbox here(session, pathOf(&source));
-  const String copy = packPythonToolbox(session, pathOf(&source));
-  check(query<IGPUtilitiesData>(session.utilities)->OpenToolbox(copy, opened.out()));
+  const WithinToolbox here(run, pathOf(&source));
+  const String copy = packPythonToolbox(run, pathOf(&source));
+  check(query<IGPUtilitiesData>(run.utilities)->OpenToolbox(copy, opened.out()));
   return query<IGPToolbox>(opened);
 }
 
@@ -78,7 +77,7 @@ bool hasScripts(IGPToolbox& toolbox) {
 }
 
 // The data that its user may choose comes along, under the same names.
-ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain) {
+ComPtr<IGPDomain> packChoices(PackageRun& run, const ComPtr<IGPDomain>& domain) {
   std::int32_t count = 0;
   if (const auto columns = query<IGPCompositeDomain>(domain)) {
     const auto packed = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
@@ -86,7 +85,7 @@ ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain)
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IGPDomain> column;
       check(columns->get_Domain(i, column.out()));
-      check(packed->AddDomain(packChoices(session, column).get()));
+      check(packed->AddDomain(packChoices(run, column).get()));
     }
     return query<IGPDomain>(packed);
   }
@@ -104,7 +103,7 @@ ComPtr<IGPDomain> packChoices(Session& session, const ComPtr<IGPDomain>& domain)
     BString name;
     check(choices->get_Value(i, value.out()));
     check(choices->get_Name(i, name.out()));
-    if (value) check(packed->AddCode(packValue(session, value, {.mayBeMissing = true}).get(), name));
+    if (value) check(packed->AddCode(packValue(run, value, {.mayBeMissing = true}).get(), name));
   }
   return query<IGPDomain>(packed);
 }
@@ -117,7 +116,7 @@ ComPtr<IGPValue> scratchPlaceLike(const ComPtr<IGPValue>& value) {
 }
 
 // What its user does not give.
-void packDefaults(Session& session, IGPTool& tool) {
+void packDefaults(PackageRun& run, IGPTool& tool) {
   ComPtr<IArray> parameters;
   const auto own = query<IGPToolParameters>(&tool);
   if (!own) return;
@@ -130,19 +129,18 @@ void packDefaults(Session& session, IGPTool& tool) {
     check(parameter->get_Value(value.out()));
     check(parameter->get_DisplayName(name.out()));
     check(parameter->get_Direction(&direction));
-    if (value && session.tools.outputPlaces.contains(name.c_str()))
+    if (value && run.tools.outputPlaces.contains(name.c_str()))
       check(query<IGPParameterEdit>(parameter)->putref_Value(scratchPlaceLike(value).get()));
     else if (value)
       check(query<IGPParameterEdit>(parameter)->putref_Value(
-          (direction == qiroGPParameterDirectionOutput ? inScratchPlace(session, value)
-                                                       : packValue(session, value, {.mayBeMissing = true}))
+          (direction == qiroGPParameterDirectionOutput ? inScratchPlace(run, value)
+                                                       : packValue(run, value, {.mayBeMissing = true}))
               .get()));
     check(parameter->get_Domain(domain.out()));
-    if (domain) check(query<IGPParameterEdit>(parameter)->putref_Domain(packChoices(session, domain).get()));
+    if (domain) check(query<IGPParameterEdit>(parameter)->putref_Domain(packChoices(run, domain).get()));
     check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
-      check(
-          query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packSymbology(session, symbology.c_str())));
+      check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packSymbology(run, symbology.c_str())));
   }
   check(own->putref_Parameters(parameters.get()));
 }
@@ -169,11 +167,11 @@ std::set<IUnknown*> madeVariables(IToolModel& model) {
 
 // Where data is found with what its text leaves to the model's settings, it comes along; else they stay as
 // they are.
-ComPtr<IGPValue> packGiven(Session& session, const ComPtr<IGPValue>& value) {
-  if (isOpen(session, value)) return packOpenValue(session, value);
-  const auto filled = withVariables(session, value);
+ComPtr<IGPValue> packGiven(PackageRun& run, const ComPtr<IGPValue>& value) {
+  if (isOpen(run, value)) return packOpenValue(run, value);
+  const auto filled = withVariables(run, value);
   const bool isItself = isSameObject(filled, value);
-  return isItself || exists(session, filled) ? packValue(session, filled, {.mayBeMissing = true}) : value;
+  return isItself || exists(run, filled) ? packValue(run, filled, {.mayBeMissing = true}) : value;
 }
 
 std::set<String, LessNoCase> outputPlacesOf(IGPTool& tool, IGPModelTool& own) {
@@ -182,7 +180,7 @@ std::set<String, LessNoCase> outputPlacesOf(IGPTool& tool, IGPModelTool& own) {
   return outputPlaces(tool, *model);
 }
 
-void packModel(Session& session, IGPModelTool& tool) {
+void packModel(PackageRun& run, IGPModelTool& tool) {
   ComPtr<IToolModel> model;
   ComPtr<IEnumMdProcess> processes;
   ComPtr<IEnumGPVariable> variables;
@@ -192,18 +190,18 @@ void packModel(Session& session, IGPModelTool& tool) {
   check(model->get_Variables(variables.out()));
   check(model->get_VariableManager(manager.out()));
   const auto made = madeVariables(*model);
-  session.tools.openVariables = openVariables(*query<IGPTool>(&tool), *model);
+  run.tools.openVariables = openVariables(*query<IGPTool>(&tool), *model);
   const auto settings = query<IGPEnvironmentManager>(manager);
-  const RunSettings here(session, settings.get());
+  const RunSettings here(run, settings.get());
   std::vector<FieldTexts> texts;
   for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
     ComPtr<IGPEnvironmentManager> own;
     RunningTracker::goOn();
     check(process->get_EnvironmentManager(own.out()));
-    const RunSettings around(session, own.get());
-    texts.emplace_back(session, *process);
-    packToolOf(session, *process);
-    packValuesOf(session, *process, ProcessUse::Runs);
+    const RunSettings around(run, own.get());
+    texts.emplace_back(run, *process);
+    packToolOf(run, *process);
+    packValuesOf(run, *process, ProcessUse::Runs);
     markAltered(*process, false);
   }
   std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;  // they may name each other
@@ -212,48 +210,48 @@ void packModel(Session& session, IGPModelTool& tool) {
     BString name, drawn;
     const auto symbology = query<IMdVariableSymbology>(variable);
     check(symbology->get_SymbologyLayer(drawn.out()));
-    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(session, drawn.c_str())));
+    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(run, drawn.c_str())));
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
     if (!value) continue;
     check(variable->get_Name(name.out()));
     const bool isMade = made.contains(query<IUnknown>(variable).get());
-    const bool isPlace = session.tools.outputPlaces.contains(name.c_str());
+    const bool isPlace = run.tools.outputPlaces.contains(name.c_str());
     values.emplace_back(variable, isPlace  ? scratchPlaceLike(value)
-                                  : isMade ? inScratchPlace(session, value)
-                                           : packGiven(session, value));
+                                  : isMade ? inScratchPlace(run, value)
+                                           : packGiven(run, value));
   }
   for (const auto& [variable, value] : values) check(variable->putref_Value(value.get()));
   for (FieldTexts& each : texts) each.takeOver();
-  if (settings) packSettings(session, *settings);
+  if (settings) packSettings(run, *settings);
   check(tool.putref_Model(model.get()));
 }
 
-void packScriptOf(Session& session, IGPScriptTool& tool) {
+void packScriptOf(PackageRun& run, IGPScriptTool& tool) {
   BString file;
-  packKeptScripts(session, tool);
+  packKeptScripts(run, tool);
   check(tool.get_FileName(file.out()));
-  if (!file.IsEmpty()) check(tool.put_FileName(packScript(session, file.c_str())));
+  if (!file.IsEmpty()) check(tool.put_FileName(packScript(run, file.c_str())));
 }
 
 }  // namespace
 
-ComPtr<IGPToolbox> packagedToolbox(Session& session, const ComPtr<IGPToolbox>& toolbox, const String& name) {
-  for (const auto& known : session.tools.toolboxes)
+ComPtr<IGPToolbox> packagedToolbox(PackageRun& run, const ComPtr<IGPToolbox>& toolbox, const String& name) {
+  for (const auto& known : run.tools.toolboxes)
     if (isSameObject(known.source, toolbox)) return known.copy;
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
   if (isPython || hasScripts(*toolbox))
-    session.folders.keepPlaces(FileSystemPath(pathOf(toolbox.get())).GetPath());
-  const auto copy = isPython ? copyPythonToolbox(session, *toolbox) : makeToolbox(session, *toolbox, name);
-  session.tools.toolboxes.push_back({toolbox, copy});
+    run.folders.keepPlaces(FileSystemPath(pathOf(toolbox.get())).GetPath());
+  const auto copy = isPython ? copyPythonToolbox(run, *toolbox) : makeToolbox(run, *toolbox, name);
+  run.tools.toolboxes.push_back({toolbox, copy});
   if (const auto changes = query<IGPToolboxChanges>(copy)) check(changes->BeginChanges());
   return copy;
 }
 
-void storeToolboxes(Session& session) {
-  finishScripts(session);
-  for (const auto& known : session.tools.toolboxes)
+void storeToolboxes(PackageRun& run) {
+  finishScripts(run);
+  for (const auto& known : run.tools.toolboxes)
     if (const auto changes = query<IGPToolboxChanges>(known.copy)) check(changes->EndChanges());
-  session.tools = {};
+  run.tools = {};
 }
 
 bool isOfPersonalGeodatabases(IGPTool& tool) {
@@ -265,12 +263,12 @@ bool isOfPersonalGeodatabases(IGPTool& tool) {
 namespace {
 
 // What has to be where the package goes, told once for each tool.
-void warnOfToolThatStays(Session& session, IGPTool& tool, const ComPtr<IGPToolbox>& toolbox) {
+void warnOfToolThatStays(PackageRun& run, IGPTool& tool, const ComPtr<IGPToolbox>& toolbox) {
   BString name, library;
   check(tool.get_Name(name.out()));
   const std::wstring words = L"The tool '" + std::wstring(name.view()) + L"' does not come along: ";
   if (const auto own = query<IToolboxLibrary>(toolbox)) check(own->get_LibraryPath(library.out()));
-  if ((toolbox && library.IsEmpty()) || !session.tools.strangers.insert(name.c_str()).second) return;
+  if ((toolbox && library.IsEmpty()) || !run.tools.strangers.insert(name.c_str()).second) return;
   warn(toolbox ? words + L"it lies in '" + FileSystemPath(library.c_str()).GetFile().str() +
                      L"', which has to be there."
                : words + L"its toolbox is not here. Put that beside the package's own.");
@@ -278,42 +276,41 @@ void warnOfToolThatStays(Session& session, IGPTool& tool, const ComPtr<IGPToolbo
 
 }  // namespace
 
-ComPtr<IGPTool> packTool(Session& session, const ComPtr<IGPTool>& tool) {
+ComPtr<IGPTool> packTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IGPTool> copy;
   BString name, help, description;
   check(tool->get_Toolbox(toolbox.out()));
   const String path = pathOf(toolbox.get());
   if (path.IsEmpty()) {
-    warnOfToolThatStays(session, *tool, toolbox);
+    warnOfToolThatStays(run, *tool, toolbox);
     const bool isOutdated = toolbox && isOfPersonalGeodatabases(*tool);
     return isOutdated && toolbox->OpenTool(L"CreateFileGDB", copy.out()) == S_OK && copy ? copy : tool;
   }
-  if (session.folders.hold(path)) return tool;
-  for (const auto& known : session.tools.packedTools)
+  if (run.folders.hold(path)) return tool;
+  for (const auto& known : run.tools.packedTools)
     if (isSameObject(known.source, tool)) return known.copy;
   RunningTracker::goOn();
-  const WithinToolbox here(session, path);
-  const auto target = packagedToolbox(session, toolbox);
+  const WithinToolbox here(run, path);
+  const auto target = packagedToolbox(run, toolbox);
   check(tool->get_Name(name.out()));
   if (target->OpenTool(name, copy.out()) == S_OK && copy) return copy;
 
   check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));
-  session.tools.packedTools.push_back({tool, copy});
+  run.tools.packedTools.push_back({tool, copy});
   check(copy->get_Description(description.out()));
-  warnOfMention(session, L"The description of '" + String(name.c_str()) + L"'",
-                std::wstring(description.view()));
+  warnOfMention(run, L"The description of '" + String(name.c_str()) + L"'", std::wstring(description.view()));
   check(copy->get_HelpFile(help.out()));
-  if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(session, help.c_str())));
+  if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(run, help.c_str())));
   const auto model = query<IGPModelTool>(copy);
-  if (model) session.tools.outputPlaces = outputPlacesOf(*copy, *model);
-  packDefaults(session, *copy);
-  if (model) packModel(session, *model);
-  if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(session, *script);
-  if (const auto task = query<IGPTask>(copy)) packTask(session, *task);
+  if (model) run.tools.outputPlaces = outputPlacesOf(*copy, *model);
+  packDefaults(run, *copy);
+  if (model) packModel(run, *model);
+  if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(run, *script);
+  if (const auto task = query<IGPTask>(copy)) packTask(run, *task);
   if (isInstalledOne(*copy))
-    changeSymbologyOf(*copy, [&](const String& file) { return packSymbology(session, file); });
-  const TravellingFolder package(session.folders.package());
+    changeSymbologyOf(*copy, [&](const String& file) { return packSymbology(run, file); });
+  const TravellingFolder package(run.folders.package());
   check(copy->Store());
   return copy;
 }

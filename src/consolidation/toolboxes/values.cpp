@@ -49,11 +49,11 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
 namespace {
 
 // Layers of packages know their data themselves.
-ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& value, ILayer& packed) {
+ComPtr<IGPValue> valueOfPacked(const PackageRun& run, const ComPtr<IGPValue>& value, ILayer& packed) {
   const auto copy = cloneOf(value);
   const auto layer = query<IGPLayer>(copy);
   check(layer->putref_DataElement(nullptr));
-  check(layer->put_NameString(nameInPackage(session, packed)));
+  check(layer->put_NameString(nameInPackage(run, packed)));
   keepWords(copy.get(), {});
   keepLayerObject(copy.get(), &packed);  // what conditions and fields are brought to the names of
   if (const auto rows = query<IGPFeatureLayer>(copy)) check(rows->put_WhereClause(rowsOf(&packed).where));
@@ -62,39 +62,39 @@ ComPtr<IGPValue> valueOfPacked(const Session& session, const ComPtr<IGPValue>& v
 
 // The layer or table that the value holds, of whatever map; else the open map's, when the value means one.
 template <class Item>
-ComPtr<Item> itemOf(const Session& session, const ComPtr<IGPValue>& value,
-                    ComPtr<Item> (*ofMap)(const Session&, const String&)) {
+ComPtr<Item> itemOf(const PackageRun& run, const ComPtr<IGPValue>& value,
+                    ComPtr<Item> (*ofMap)(const PackageRun&, const String&)) {
   const auto own = query<Item>(layerObjectOf(value.get()));
-  const auto found = own ? own : ofMap(session, textOf(value.get()));
-  return own || isMeantBy(session, value.get(), found.get()) ? found : nullptr;
+  const auto found = own ? own : ofMap(run, textOf(value.get()));
+  return own || isMeantBy(run, value.get(), found.get()) ? found : nullptr;
 }
 
-ComPtr<IGPValue> packFromMap(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+ComPtr<IGPValue> packFromMap(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   const String name = wordsOf(value.get());
-  if (const auto layer = query<IGPLayer>(value) ? itemOf(session, value, mapLayer) : nullptr) {
-    const auto copy = packMapLayer(session, layer, name, use.withData);
-    session.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
-    return use.withData ? valueOfPacked(session, value, *copy) : value;
+  if (const auto layer = query<IGPLayer>(value) ? itemOf(run, value, mapLayer) : nullptr) {
+    const auto copy = packMapLayer(run, layer, name, use.withData);
+    run.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
+    return use.withData ? valueOfPacked(run, value, *copy) : value;
   }
-  if (const auto table = query<IGPTableView>(value) ? itemOf(session, value, mapTable) : nullptr) {
-    packMapTable(session, table, use.withData);
+  if (const auto table = query<IGPTableView>(value) ? itemOf(run, value, mapTable) : nullptr) {
+    packMapTable(run, table, use.withData);
     return value;  // tables stand beside the group
   }
   return nullptr;
 }
 
-ComPtr<IDataElement> elementOf(const Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IDataElement> elementOf(const PackageRun& run, const ComPtr<IGPValue>& value) {
   const KeptError quiet;
   if (const auto own = query<IDataElement>(value)) return own;
   ComPtr<IDataElement> element;
   if (query<IGPLayer>(value) || query<IGPTableView>(value))
-    session.utilities->DecodeDataElement(value.get(), element.out());
+    run.utilities->DecodeDataElement(value.get(), element.out());
   return element;
 }
 
 // The members of a network analysis belong together.
-bool isOneLayer(const Session& session, IGPValue& value) {
-  const auto layer = mapLayer(session, textOf(&value));
+bool isOneLayer(const PackageRun& run, IGPValue& value) {
+  const auto layer = mapLayer(run, textOf(&value));
   return layer && isNetworkAnalysis(layer.get());
 }
 
@@ -119,10 +119,10 @@ ComPtr<IGPValue> withText(const ComPtr<IGPValue>& value, const String& text) {
   return copy;
 }
 
-ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value);
+ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value);
 
 // Several paths in one text, as scripts take lists; null for other texts.
-ComPtr<IGPValue> packListInText(Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> packListInText(PackageRun& run, const ComPtr<IGPValue>& value) {
   ComPtr<IGPValue> list;
   const String text = textOf(value.get());
   const auto type =
@@ -130,26 +130,26 @@ ComPtr<IGPValue> packListInText(Session& session, const ComPtr<IGPValue>& value)
           ? dataTypeByName(L"GPMultiValue(GPString)")
           : nullptr;
   if (!type || type->CreateValue(text, list.out()) != S_OK) return nullptr;
-  changeMembers(list.get(), [&](const ValuePart& part) { return packText(session, part.value); });
+  changeMembers(list.get(), [&](const ValuePart& part) { return packText(run, part.value); });
   return withText(value, textOf(list.get()));
 }
 
 // What is a text for its tool stays one. Where it says where data lies, it says so in the package; only tools
 // of toolboxes know where that is.
-ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
   String relative;
-  if (const auto packed = packListInText(session, value)) return packed;
+  if (const auto packed = packListInText(run, value)) return packed;
   const String parent = FileSystemPath(text).GetPath();
-  const bool isHere = isWholePath(text) && (path.Exists() || !dataPath(session, {}, text).IsEmpty());
+  const bool isHere = isWholePath(text) && (path.Exists() || !dataPath(run, {}, text).IsEmpty());
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
-  if (!isHere && !namesMachine) return warnOfMention(session, L"The text '" + text + L"'", text.str()), value;
+  if (!isHere && !namesMachine) return warnOfMention(run, L"The text '" + text + L"'", text.str()), value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
   const bool takesPlace = query<IGPString>(value) || fileOf(value);
-  const bool isFound = isHere && takesPlace && !isPlainFolder && !session.tools.toolboxFolder.IsEmpty();
-  const String copy = isFound ? packData(session, text) : String();
-  if (!session.folders.hold(copy) || !ConvertToRelativePath(session.folders.release(), copy, relative)) {
+  const bool isFound = isHere && takesPlace && !isPlainFolder && !run.tools.toolboxFolder.IsEmpty();
+  const String copy = isFound ? packData(run, text) : String();
+  if (!run.folders.hold(copy) || !ConvertToRelativePath(run.folders.release(), copy, relative)) {
     warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
     return value;
   }
@@ -159,65 +159,64 @@ ComPtr<IGPValue> packText(Session& session, const ComPtr<IGPValue>& value) {
 
 // What an earlier process makes is read where the package makes it, also when it lies here since the last
 // run.
-ComPtr<IGPValue> madeBefore(Session& session, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> made;
-  const std::wstring place = session.tools.madeHere.empty() ? std::wstring() : placeOf(value);
-  if (place.empty() || !session.tools.madeHere.contains(place)) return nullptr;
+  const std::wstring place = run.tools.madeHere.empty() ? std::wstring() : placeOf(value);
+  if (place.empty() || !run.tools.madeHere.contains(place)) return nullptr;
   const GPCatalogPath path(textOf(value.get()));
   check(value->get_DataType(type.out()));
-  check(type->CreateValue(session.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
+  check(type->CreateValue(run.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
   return made;
 }
 
 // On a server that does not answer now.
-bool isOutOfReach(const Session& session, const ComPtr<IGPValue>& value) {
+bool isOutOfReach(const PackageRun& run, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
-  return isWholePath(text) && hasConnectionFile(text) && !session.folders.hold(text) &&
-         !exists(session, value);
+  return isWholePath(text) && hasConnectionFile(text) && !run.folders.hold(text) && !exists(run, value);
 }
 
-ComPtr<IGPValue> packKnown(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+ComPtr<IGPValue> packKnown(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   BString path;
-  if (const auto made = use.withData ? madeBefore(session, value) : nullptr) return made;
-  if (const auto packed = packFromMap(session, value, use)) return packed;
+  if (const auto made = use.withData ? madeBefore(run, value) : nullptr) return made;
+  if (const auto packed = packFromMap(run, value, use)) return packed;
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
-  if (use.withData && isData && isOutOfReach(session, value))
-    return sameKindAt(value, packData(session, textOf(value.get())));
-  if (use.mayBeMissing && isData && !exists(session, value)) {
+  if (use.withData && isData && isOutOfReach(run, value))
+    return sameKindAt(value, packData(run, textOf(value.get())));
+  if (use.mayBeMissing && isData && !exists(run, value)) {
     const String text = textOf(value.get());
-    if (!isWholePath(text) || session.folders.hold(text)) return value;
+    if (!isWholePath(text) || run.folders.hold(text)) return value;
     warn(L"'" + text + L"' is not there, and does not come along.");
-    return use.withData ? sameKindAt(value, placeOfMissing(session, text)) : value;
+    return use.withData ? sameKindAt(value, placeOfMissing(run, text)) : value;
   }
-  const auto element = elementOf(session, value);
+  const auto element = elementOf(run, value);
   if (element) check(element->get_CatalogPath(path.out()));
-  if (!element) return use.withData ? packText(session, value) : value;
+  if (!element) return use.withData ? packText(run, value) : value;
   const bool isHeld = isInMemory(path.c_str()) && use.withData;
-  if (isHeld && !use.withMemory && use.mayBeMissing && exists(session, value))
+  if (isHeld && !use.withMemory && use.mayBeMissing && exists(run, value))
     warn(L"'" + String(path.c_str()) + L"' is only in the memory of this process, and does not come along.");
   if (path.IsEmpty() || (staysOutside(path.c_str()) && !(isHeld && use.withMemory))) return value;
-  if (!session.options.stagingLayout) packWhatShows(session, path.c_str(), use.parameter, use.withData);
+  if (!run.options.stagingLayout) packWhatShows(run, path.c_str(), use.parameter, use.withData);
   if (!use.withData) return value;
-  recordNeedsOfRows(session, value.get());
-  const String copy = packData(session, path.c_str());
-  return copy.IsEmpty() || copy == path.c_str() ? value : withRowsOf(session, value, sameKindAt(value, copy));
+  recordNeedsOfRows(run, value.get());
+  const String copy = packData(run, path.c_str());
+  return copy.IsEmpty() || copy == path.c_str() ? value : withRowsOf(run, value, sameKindAt(value, copy));
 }
 
 // Values may say where data lies as seen from their toolbox.
-ComPtr<IGPValue> packSingle(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+ComPtr<IGPValue> packSingle(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   const String text = textOf(value.get());
-  if (use.withData && text.Find(L'%') >= 0 && !session.tools.madeHere.contains(placeOf(value))) {
-    if (isOpen(session, value)) return packOpenValue(session, value);
-    const auto filled = withVariables(session, value);
-    if (!isSameObject(filled, value) && exists(session, filled)) return packSingle(session, filled, use);
+  if (use.withData && text.Find(L'%') >= 0 && !run.tools.madeHere.contains(placeOf(value))) {
+    if (isOpen(run, value)) return packOpenValue(run, value);
+    const auto filled = withVariables(run, value);
+    if (!isSameObject(filled, value) && exists(run, filled)) return packSingle(run, filled, use);
   }
-  const String& folder = session.tools.toolboxFolder;
+  const String& folder = run.tools.toolboxFolder;
   const GPCatalogPath place(folder.IsEmpty() ? text : textMeant(text, folder));
   const String database = place.GetDatabase();
   const bool isThere = place != text && FileExists((database.IsEmpty() ? place : database).view());
-  if (!isThere || !use.withData) return packKnown(session, value, use);
-  const auto given = sameKindAt(value, place), packed = packKnown(session, given, use);
+  if (!isThere || !use.withData) return packKnown(run, value, use);
+  const auto given = sameKindAt(value, place), packed = packKnown(run, given, use);
   return isSameObject(packed, given) ? value : packed;
 }
 
@@ -229,72 +228,70 @@ String pathOf(const ComPtr<IDataElement>& element) {
 
 }  // namespace
 
-String placeOfMissing(const Session& session, const String& path) {
+String placeOfMissing(const PackageRun& run, const String& path) {
   const String database = GPCatalogPath(path).GetDatabase();
   const String folder = FileSystemPath(database.IsEmpty() ? path : database).GetPath();
   const String name = path.Mid(folder.GetLength());
-  return session.folders.release() + L"/missing" + (name.StartsWith(L"/") ? name : L"/" + name);
+  return run.folders.release() + L"/missing" + (name.StartsWith(L"/") ? name : L"/" + name);
 }
 
 namespace {
 
 // Null for a file that is no data.
-ComPtr<IUnknown> datasetAt(const Session& session, const String& path) {
+ComPtr<IUnknown> datasetAt(const PackageRun& run, const String& path) {
   const KeptError quiet;
   ComPtr<IUnknown> opened;
-  session.utilities->OpenDatasetFromPath(path, opened.out());
+  run.utilities->OpenDatasetFromPath(path, opened.out());
   return opened;
 }
 
-String packNewData(Session& session, const String& path) {
-  recordNeedsOfMap(session);
+String packNewData(PackageRun& run, const String& path) {
+  recordNeedsOfMap(run);
   ComPtr<IDataElement> element;
-  session.utilities->MakeDataElement(path, nullptr, element.out());
+  run.utilities->MakeDataElement(path, nullptr, element.out());
   // A connection is described without asking its server.
-  if (query<IDEWorkspace>(element) && hasConnectionFile(path) && !datasetAt(session, path)) element.reset();
+  if (query<IDEWorkspace>(element) && hasConnectionFile(path) && !datasetAt(run, path)) element.reset();
   if (!element && hasConnectionFile(path)) {
     if (!GPCatalogPath(path).GetDatabase().IsEmpty())  // services are never copied
       warn(L"'" + path +
            L"' cannot be reached now. The package has no copy, but a connection to its server.");
-    return session.connectionFiles.pathInPackage(path, session.folders.folderFor(path));
+    return run.connectionFiles.pathInPackage(path, run.folders.folderFor(path));
   }
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEFolder>(element) && holdsHome(path)) {
     warn(L"The folder '" + path + L"' has all files of a user. They do not come along.");
-    return placeOfMissing(session, path);
+    return placeOfMissing(run, path);
   }
-  if (query<IDEWorkspace>(element) || query<IDEFolder>(element))
-    return pathOf(copyWorkspace(session, *element));
-  const auto opened = datasetAt(session, path);
+  if (query<IDEWorkspace>(element) || query<IDEFolder>(element)) return pathOf(copyWorkspace(run, *element));
+  const auto opened = datasetAt(run, path);
   if (query<IRasterBand>(opened)) {
     const FileSystemPath band(path);
-    const String raster = packData(session, band.GetPath());
+    const String raster = packData(run, band.GetPath());
     return raster.IsEmpty() ? raster : raster + L"/" + band.GetFile();
   }
   const auto dataset = query<IDataset>(opened);
   if (!dataset) {
-    const String copy = pathOf(copyFileData(session, *element, false));
-    if (session.folders.hold(copy)) warnOfMentionsIn(session, copy);
+    const String copy = pathOf(copyFileData(run, *element, false));
+    if (run.folders.hold(copy)) warnOfMentionsIn(run, copy);
     return copy;
   }
-  const Packed packed = copyData(session, dataset);
+  const Packed packed = copyData(run, dataset);
   if (!packed.path.IsEmpty()) return packed.path;
   const String copy = packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
   // A list of paths is a table, too.
   const bool isText = copy.EndsWithNoCase(L".txt") || copy.EndsWithNoCase(L".csv");
-  if (isText && session.folders.arePlacesKept() && session.folders.hold(copy))
-    warnOfMentionsIn(session, copy);
+  if (isText && run.folders.arePlacesKept() && run.folders.hold(copy)) warnOfMentionsIn(run, copy);
   return copy;
 }
 
 }  // namespace
 
-String packData(Session& session, const String& path) {
-  if (!mayBringData(session, path)) return placeOfMissing(session, path);
-  const auto known = session.tools.data.find(path.str());
-  if (known != session.tools.data.end()) return known->second;
-  const String copy = packNewData(session, path);
-  if (!copy.IsEmpty()) session.tools.data.emplace(path.str(), copy);
+String packData(PackageRun& run, const String& path) {
+  if (!mayBringData(run, path)) return placeOfMissing(run, path);
+  const auto known = run.tools.data.find(path.str());
+  if (known != run.tools.data.end()) return known->second;
+  const String copy = packNewData(run, path);
+  if (!copy.IsEmpty()) run.tools.data.emplace(path.str(), copy);
   return copy;
 }
 
@@ -321,19 +318,19 @@ std::wstring placeOf(const ComPtr<IGPValue>& value) {
   return path.IsEmpty() || staysOutside(path) ? std::wstring() : canonicalPath(path.view());
 }
 
-ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use) {
+ComPtr<IGPValue> packValue(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   RunningTracker::goOn();
   if (!value || query<IGPVariable>(value)) return value;  // variables are their model's, also in lists
   if (query<IGPRecordSet>(value)) return use.withData ? withoutSource(value) : value;
-  const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(session, *value);
+  const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(run, *value);
   const bool isMapping = query<IGPFieldMapping>(value) && use.withData;
   if (!isLayers && !isMapping && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
-    return packSingle(session, value, use);
+    return packSingle(run, value, use);
   const auto copy = cloneOf(value);
   if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(value.get()).str() + L"' cannot be copied."};
-  if (const auto mapping = query<IGPFieldMapping>(copy)) return packMapping(session, *mapping), copy;
+  if (const auto mapping = query<IGPFieldMapping>(copy)) return packMapping(run, *mapping), copy;
   // A layer of a group that cannot be packed as one stays.
-  changeParts(copy.get(), [&](const ValuePart& part) { return packValue(session, part.value, use); });
+  changeParts(copy.get(), [&](const ValuePart& part) { return packValue(run, part.value, use); });
   return copy;
 }
 

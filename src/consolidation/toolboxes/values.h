@@ -1,13 +1,13 @@
 // The values of tools on their way into a package: what they name is packed, and they name the copy.
 //
-//   const auto packed = packValue(session, value, {.parameter = L"in_features"});
+//   const auto packed = packValue(run, value, {.parameter = L"in_features"});
 //
 // What names no data, and what a tool makes in memory or in the scratch places, stays as it is. Lists, tables
 // and composite layers are taken apart. The given value is not changed.
 #pragma once
 
 #include "platform/gp/datatype.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -17,7 +17,7 @@ struct ValueUse {
   bool mayBeMissing = false;  // the data: a warning names it then
   bool withMemory = false;    // what lies in memory comes along: nobody makes it anew there
 };
-ComPtr<IGPValue> packValue(Session& session, const ComPtr<IGPValue>& value, const ValueUse& use = {});
+ComPtr<IGPValue> packValue(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use = {});
 
 // A value that names a copy of what the given one names.
 ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path);
@@ -28,9 +28,9 @@ std::wstring placeOf(const ComPtr<IGPValue>& value);
 
 // The copy of data that an element names: a dataset, a file, a folder or a whole workspace. Empty where only
 // a warning was told. `path` is the data's own.
-String packData(Session& session, const String& path);
+String packData(PackageRun& run, const String& path);
 
 // What data is called that is not here: as if it lay in the package. Where it was is nobody's business there.
-String placeOfMissing(const Session& session, const String& path);
+String placeOfMissing(const PackageRun& run, const String& path);
 
 }  // namespace qiro::consolidation

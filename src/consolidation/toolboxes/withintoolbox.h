@@ -1,21 +1,21 @@
 // While something of a toolbox is packed: its texts are read as seen from the toolbox's folder, and what it
 // names is a stranger's choice (privateplaces.h).
 //
-//   const WithinToolbox here(session, L"/tools/Town.tbx");
+//   const WithinToolbox here(run, L"/tools/Town.tbx");
 #pragma once
 
 #include <utility>
 
 #include "platform/text/filesystempath.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
 // Scripts that are packed meanwhile belong to tools of that toolbox, and what other models make is not there.
 class WithinToolbox {
  public:
-  WithinToolbox(Session& session, const String& toolbox)
-      : tools_(session.tools),
+  WithinToolbox(PackageRun& run, const String& toolbox)
+      : tools_(run.tools),
         folder_(std::exchange(tools_.toolboxFolder, FileSystemPath(toolbox).GetPath())),
         made_(std::exchange(tools_.madeHere, {})),
         openVariables_(std::exchange(tools_.openVariables, {})),

@@ -1,8 +1,9 @@
-// The state that all share who work on one package. Each part is a small class of its own; the work is done
-// by functions that take the session, one family a header:
+// What one run that makes a package knows, shared by all who work on it. It stays for those who add to the
+// package afterwards. Each part is a small class of its own; the work is done by functions that take the
+// run, one family a header:
 //
 //   copydata.h         a dataset, by the road that fits it; everything that is packed comes here
-//   rowcopy.h          rows of tables and feature classes
+//   packrows.h         rows of tables and feature classes
 //   foldercopies.h     folders, files, whole workspaces
 //   rastercopies.h     rasters and their catalogs
 //   documentcopies.h   maps and layers
@@ -50,8 +51,8 @@ struct RouteTaken {
   const wchar_t* route;
 };
 
-struct Session {
-  Session();
+struct PackageRun {
+  PackageRun();
 
   ComPtr<IGPUtilities> utilities;
   Options options;

@@ -35,7 +35,7 @@ TEST(PackageTracker, KnowsACancelBeforeAnybodyAskedToGoOn) {
 }
 
 TEST_F(Packing, LeavesNothingWhereItFails) {
-  EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] { throw E_ABORT; }), E_ABORT);
+  EXPECT_EQ(consolidation::makePackage(packageRun, {package.wstring()}, {}, [] { throw E_ABORT; }), E_ABORT);
   EXPECT_TRUE(std::filesystem::is_empty(package));
 }
 
@@ -47,8 +47,8 @@ TEST_F(Packing, LeavesNothingWhereTheDiskIsFullAtTheEnd) {
   bool isWhole = false;
   for (rlim_t room = 4096; !isWhole; room += 16384) {
     std::optional<FullDisk> full;
-    const HRESULT hr = consolidation::run(session, {package.wstring()}, {}, [&] {
-      consolidation::copyData(session, points);
+    const HRESULT hr = consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+      consolidation::copyData(packageRun, points);
       full.emplace(room);
     });
     full.reset();
@@ -61,14 +61,14 @@ TEST_F(Packing, LeavesNothingWhereTheDiskIsFullAtTheEnd) {
 }
 
 TEST_F(Packing, TakesMoreOnceItIsWhole) {
-  EXPECT_EQ(consolidation::goOn(session, [] {}), E_FAIL);
+  EXPECT_EQ(consolidation::addToPackage(packageRun, [] {}), E_FAIL);
   createPoints(L"roads", 2), createPoints(L"wells", 3);
   ASSERT_OK(pack({path(L"roads")}));
-  const auto takeWells = [&] { consolidation::copyData(session, dataset(path(L"wells"))); };
+  const auto takeWells = [&] { consolidation::copyData(packageRun, dataset(path(L"wells"))); };
   const std::string before = run("cd '" + package.string() + "' && find . | sort");
-  EXPECT_EQ(consolidation::goOn(session, [&] { takeWells(), throw E_ABORT; }), E_ABORT);
+  EXPECT_EQ(consolidation::addToPackage(packageRun, [&] { takeWells(), throw E_ABORT; }), E_ABORT);
   EXPECT_EQ(run("cd '" + package.string() + "' && find . | sort"), before);
-  ASSERT_OK(consolidation::goOn(session, takeWells)) << pendingError();
+  ASSERT_OK(consolidation::addToPackage(packageRun, takeWells)) << pendingError();
   EXPECT_NE(read("v105/city1.gdb/geodatabase.gpkg", "wells"), "");
   EXPECT_NE(read("v105/city.gdb/geodatabase.gpkg", "roads"), "");
 }
@@ -91,7 +91,7 @@ TEST_F(Packing, IsRefusedWhereAKilledRunEnded) {
   };
   const pid_t killed = fork();
   if (killed == 0) {
-    consolidation::run(session, {package.wstring()}, {}, [&] {
+    consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
       makeToolbox();
       std::ofstream(package / "v105" / "half.txt") << "half";
       raise(SIGKILL);
@@ -107,25 +107,25 @@ TEST_F(Packing, IsRefusedWhereAKilledRunEnded) {
     EXPECT_NE(pendingError().find("not made to the end"), std::string::npos);
   }
   for (const auto& half : {package, copied}) {
-    EXPECT_EQ(consolidation::run(session, {half.wstring()}, {}, [] {}), E_FAIL);
+    EXPECT_EQ(consolidation::makePackage(packageRun, {half.wstring()}, {}, [] {}), E_FAIL);
     EXPECT_TRUE(std::filesystem::exists(half / "v105" / "half.txt"));
   }
 
   std::filesystem::remove_all(package), std::filesystem::create_directory(package);
-  ASSERT_OK(consolidation::run(session, {package.wstring()}, {}, [&] {
-    consolidation::Session other;
-    EXPECT_EQ(consolidation::run(other, {package.wstring()}, {}, [] {}), E_FAIL);
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    consolidation::PackageRun other;
+    EXPECT_EQ(consolidation::makePackage(other, {package.wstring()}, {}, [] {}), E_FAIL);
     ASSERT_OK(makeToolbox());
     EXPECT_OK(open(package));
   }));
   EXPECT_OK(open(package));
   EXPECT_EQ(run("ls -A '" + package.string() + "/v105'"), "Town.tbx\n");
-  EXPECT_EQ(consolidation::run(session, {package.wstring()}, {}, [] {}), E_FAIL);
+  EXPECT_EQ(consolidation::makePackage(packageRun, {package.wstring()}, {}, [] {}), E_FAIL);
 }
 
 TEST_F(Packing, RefusesFoldersThatCannotHoldAPackage) {
   const auto refuses = [&](const std::filesystem::path& place) {
-    return consolidation::run(session, {place.wstring()}, {}, [] {}) == E_FAIL;
+    return consolidation::makePackage(packageRun, {place.wstring()}, {}, [] {}) == E_FAIL;
   };
   EXPECT_TRUE(refuses(folder.path() / "missing"));
   EXPECT_NE(pendingError().find("There is no folder"), std::string::npos);

@@ -1,4 +1,4 @@
-#include "src/consolidation/run.h"
+#include "src/consolidation/makepackage.h"
 
 #include <optional>
 
@@ -17,21 +17,21 @@ namespace {
 // Geodatabases close before empty folders go, and the late warnings come last. The words of a failure stay.
 class TidyEnd {
  public:
-  explicit TidyEnd(Session& session) : session_(session) {}
+  explicit TidyEnd(PackageRun& run) : run_(run) {}
   ~TidyEnd() {
     {
       const KeptError kept;
       if (isWhole) {
-        session_.targets.close();
-        session_.folders.removeEmpty();
+        run_.targets.close();
+        run_.folders.removeEmpty();
       } else {
-        removeScripts(session_);
-        session_.targets.remove();
-        session_.folders.remove();
+        removeScripts(run_);
+        run_.targets.remove();
+        run_.folders.remove();
       }
     }
     const KeptError kept;
-    session_.warnings.tell();
+    run_.warnings.tell();
   }
   TidyEnd(const TidyEnd&) = delete;
   TidyEnd& operator=(const TidyEnd&) = delete;
@@ -39,58 +39,58 @@ class TidyEnd {
   bool isWhole = false;  // else nothing is left: the next try finds the folder as this one did
 
  private:
-  Session& session_;
+  PackageRun& run_;
 };
 
-void finish(Session& session, const std::function<void()>& work) {
+void finish(PackageRun& run, const std::function<void()>& work) {
   work();
-  storeToolboxes(session);
-  session.targets.complete();
-  session.folders.complete();
+  storeToolboxes(run);
+  run.targets.complete();
+  run.folders.complete();
 }
 
 }  // namespace
 
-HRESULT run(Session& session, const RunPlace& place, const Options& options,
-            const std::function<void()>& work) {
+HRESULT makePackage(PackageRun& run, const RunPlace& place, const Options& options,
+                    const std::function<void()>& work) {
   return answer([&] {
     VARIANT_BOOL goOn = VARIANT_TRUE;
     if (place.trackCancel && (place.trackCancel->Continue(&goOn) != S_OK || !goOn)) throw E_ABORT;
-    session = Session();
-    session.options = options;
-    TidyEnd end(session);
-    session.folders.make(place.packageFolder, place.withParts, place.names);
-    const auto tracker = trackPackage(place.trackCancel, session.folders.package());
+    run = PackageRun();
+    run.options = options;
+    TidyEnd end(run);
+    run.folders.make(place.packageFolder, place.withParts, place.names);
+    const auto tracker = trackPackage(place.trackCancel, run.folders.package());
     std::optional<RunningTracker> running;
     if (tracker) running.emplace(tracker.get());
-    session.tracker = tracker;
+    run.tracker = tracker;
     const KeptWorkspaces kept;
-    session.folders.takeUserFiles(place.extraFiles);
+    run.folders.takeUserFiles(place.extraFiles);
     RunningTracker::goOn();
-    finish(session, [&] {
+    finish(run, [&] {
       work();
-      copyRelationships(session);  // datasets that have some are not written anew
-      if (session.options.offlineMode) finishOfflinePackage(session);
+      copyRelationships(run);  // datasets that have some are not written anew
+      if (run.options.offlineMode) finishOfflinePackage(run);
     });
     end.isWhole = true;
   });
 }
 
-HRESULT goOn(Session& session, const std::function<void()>& work) {
-  const Session before = session;
+HRESULT addToPackage(PackageRun& run, const std::function<void()>& work) {
+  const PackageRun before = run;
   const HRESULT hr = answer([&] {
-    TidyEnd end(session);
-    session.folders.goOn();
+    TidyEnd end(run);
+    run.folders.goOn();
     std::optional<RunningTracker> running;
-    if (session.tracker) running.emplace(session.tracker.get());
+    if (run.tracker) running.emplace(run.tracker.get());
     const KeptWorkspaces kept;
-    finish(session, [&] {
+    finish(run, [&] {
       work();
-      copyRelationships(session);
+      copyRelationships(run);
     });
     end.isWhole = true;
   });
-  if (FAILED(hr)) session = before;
+  if (FAILED(hr)) run = before;
   return hr;
 }
 

@@ -1,4 +1,4 @@
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 #include "platform/com/createinstance.h"
 #include "platform/text/documentplace.h"
@@ -7,7 +7,7 @@
 
 namespace qiro::consolidation {
 
-Session::Session() : utilities(create<IGPUtilities>(CLSID_GPUtilities)) {}
+PackageRun::PackageRun() : utilities(create<IGPUtilities>(CLSID_GPUtilities)) {}
 
 void LateWarnings::tell() {
   for (const StringArray* const texts : {&excludedLayerNames, &offlineWarnings})

@@ -1,14 +1,13 @@
 // What all drivers have in common: a run begins with checks and new folders, and ends with everything closed
 // and tidied, however it went.
 //
-//   return run(session, {packageFolder, true, extraFiles, cancel}, options, [&] { packFolder(session,
-//   folder); });
+//   return makePackage(run, {packageFolder, true, extraFiles, cancel}, options, [&] { … });
 #pragma once
 
 #include <functional>
 
 #include "platform/com/trackcancel.h"
-#include "src/consolidation/session.h"
+#include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
 
@@ -21,11 +20,11 @@ struct RunPlace {
 };
 
 // `work` throws what fails. E_ABORT when the caller cancels; words are left for every failure.
-HRESULT run(Session& session, const RunPlace& place, const Options& options,
-            const std::function<void()>& work);
+HRESULT makePackage(PackageRun& run, const RunPlace& place, const Options& options,
+                    const std::function<void()>& work);
 
 // Brings more into the package that the last run has made, with its options. What fails leaves that as it
 // was.
-HRESULT goOn(Session& session, const std::function<void()>& work);
+HRESULT addToPackage(PackageRun& run, const std::function<void()>& work);
 
 }  // namespace qiro::consolidation

@@ -1,5 +1,5 @@
 // The fields of tables that are packed row by row.
-#include "src/consolidation/rowcopy.h"
+#include "src/consolidation/packrows.h"
 
 #include "tests/consolidation/packing.h"
 
@@ -13,10 +13,10 @@ class PackedRows : public Packing {
   // The fields of the copy, and the values of its first row.
   std::string fieldsOf(const ComPtr<ITable>& table, const ComPtr<IGPFieldInfo>& fields,
                        const Options& options) {
-    EXPECT_OK(consolidation::run(session, {package.wstring()}, options, [&] {
-      Target& target = session.targetOf(workspace);
+    EXPECT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+      Target& target = packageRun.targetOf(workspace);
       const auto copy =
-          copyRows(session, target, {.source = table, .fields = fields, .name = target.freeName(L"copy")});
+          packRows(packageRun, target, {.source = table, .fields = fields, .name = target.freeName(L"copy")});
       EXPECT_TRUE(copy);
     }));
     const std::string ending =

@@ -1,4 +1,4 @@
-#include "src/consolidation/rowcopy.h"
+#include "src/consolidation/packrows.h"
 
 #include <set>
 #include <utility>
@@ -31,11 +31,11 @@ qiroWorkspaceType keeperOf(ITable& table) {
 
 }  // namespace
 
-ComPtr<IQueryFilter> wantedRows(Session& session, ITable& table) {
-  const Options& options = session.options;
+ComPtr<IQueryFilter> wantedRows(PackageRun& run, ITable& table) {
+  const Options& options = run.options;
   const auto features = query<IFeatureClass>(&table);
   const bool counts = !options.extentForDatabasesOnly || keeperOf(table) == qiroRemoteDatabaseWorkspace;
-  if (!options.extent || !features || !counts || isNeededWhole(session, table)) return nullptr;
+  if (!options.extent || !features || !counts || isNeededWhole(run, table)) return nullptr;
   BString shape;
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   if (!filter) throw E_FAIL;
@@ -111,18 +111,19 @@ class FieldNames {
 
 }  // namespace
 
-ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
-  const Options& options = session.options;
+ComPtr<ITable> packRows(PackageRun& run, Target& target, const TableToPack& table) {
+  const Options& options = run.options;
   const bool isForDevices = options.isOfflinePackage();
-  const bool hasShapes = query<IFeatureClass>(copy.source) != nullptr;
-  const auto filter = wantedRows(session, *copy.source);
-  const auto reference = options.spatialReference ? options.spatialReference : referenceOf(copy.source.get());
-  const auto dataset = hasShapes ? target.featureDataset(copy.featureDataset, reference.get()) : nullptr;
+  const bool hasShapes = query<IFeatureClass>(table.source) != nullptr;
+  const auto filter = wantedRows(run, *table.source);
+  const auto reference =
+      options.spatialReference ? options.spatialReference : referenceOf(table.source.get());
+  const auto dataset = hasShapes ? target.featureDataset(table.featureDataset, reference.get()) : nullptr;
   CopyOptions how{.dataset = dataset.get(),
                   .schemaOnly = options.schemaOnly,
                   .reference = hasShapes ? options.spatialReference.get() : nullptr,
                   .filter = filter.get(),
-                  .namesInCopy = copy.namesInCopy};
+                  .namesInCopy = table.namesInCopy};
   how.noteInCopy = withoutPlaces;
   // Rasters that a catalog only refers to would not be found from the package.
   how.beforeRows = [](ITable& rows) {
@@ -131,13 +132,13 @@ ComPtr<ITable> copyRows(Session& session, Target& target, const RowCopy& copy) {
   how.mayLoseShapes = isForDevices;
   how.longestText = isForDevices ? kLongestText : 0;
   // Databases keep the names of their fields.
-  const auto keeper = keeperOf(*copy.source);
+  const auto keeper = keeperOf(*table.source);
   const bool isDatabase = keeper == qiroLocalDatabaseWorkspace || keeper == qiroRemoteDatabaseWorkspace;
-  if (copy.fields || isForDevices || !isDatabase)
-    how.nameInCopy = FieldNames(*copy.source, copy.fields.get(), isForDevices);
+  if (table.fields || isForDevices || !isDatabase)
+    how.nameInCopy = FieldNames(*table.source, table.fields.get(), isForDevices);
   // Rows that are only added leave nothing behind; a copy that fails does.
   const bool before = std::exchange(target.needsCompacting, true);
-  const auto made = copyTable(*copy.source, copy.name.view(), target.workspace(), how);
+  const auto made = copyTable(*table.source, table.name.view(), target.workspace(), how);
   target.needsCompacting = before;
   if (query<IRasterCatalog>(made)) secureRasterMetadata(target.workspacePath().str());
   return made;
