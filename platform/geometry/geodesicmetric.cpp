@@ -13,6 +13,7 @@ namespace {
 
 constexpr double kRadians = std::numbers::pi / 180;
 constexpr double kLongestEdge = 50000;  // metres
+constexpr double kRoundEnough = 0.01;   // squared eccentricities that shortWay takes
 
 using Vector = std::array<double, 3>;
 
@@ -23,6 +24,55 @@ WKSPoint along(const Segment& edge, double ratio) {
   if (ratio <= 0) return edge.from;
   if (ratio >= 1) return edge.to;
   return edge.from + ratio * (edge.to - edge.from);
+}
+
+// The difference of two longitudes in degrees, within half a turn, as exactly as they are given.
+double eastwards(double from, double to) {
+  const double way = to - from;
+  if (std::fabs(way) <= 180) return way;
+  const double subtracted = to - way;
+  const double lost = (to - (way + subtracted)) + (subtracted - from);
+  return std::remainder(way, 360) + lost;
+}
+
+// A place by its latitude, in degrees: cosine and sine of its reduced one.
+struct Reduced {
+  Reduced(double latitude, double axisRatio) {
+    const double across = std::sin((90 - std::fabs(latitude)) * kRadians);  // 0 at the poles
+    const double up = std::sin(latitude * kRadians) * axisRatio;
+    const double length = std::sqrt(across * across + up * up);
+    cosine = across / length, sine = up / length;
+  }
+  double cosine, sine;
+};
+
+// The shortest way between places that lie near to each other, for a larger half axis of 1; negative for those
+// farther apart than a fiftieth of that, 127 km on the Earth. Up to there the cut through the ellipsoid along the
+// normal in the middle is as long as the shortest way, to nanometres. On the auxiliary sphere the cut leaves the
+// chord by a height in a fixed direction, so that square roots tell its slope, and three of them its length. Both
+// ends count alike, and so do both sides: what lies as far is as far to the last bit.
+double shortWay(const Reduced& a, const Reduced& b, double east, double axisRatio) {
+  constexpr double kFar = 0.02 * 0.02;
+  const double half = std::sin(east * kRadians / 2);
+  const double outwards = b.cosine - a.cosine, up = b.sine - a.sine;
+  const double level = outwards * outwards + 4 * (a.cosine * b.cosine) * half * half;
+  const double chord = level + up * up;  // squared, on the auxiliary sphere
+  const double length = level + axisRatio * axisRatio * up * up;
+  if (length == 0) return 0;
+  if (!(length < kFar)) return -1;
+
+  const double middle = (a.sine + b.sine) / 2, stretch = 1 / (axisRatio * axisRatio);
+  const double normal = 1 - chord / 4 + middle * middle * (stretch - 1);
+  const double tilt = up * middle * (stretch - 1);
+  const double square = 1 - chord / 4 + middle * middle * (stretch * stretch - 1);
+  const auto stretchAt = [&](double place) {  // from the middle, -0.5 to 0.5
+    const double depth = (0.25 - place * place) * chord, along = normal + tilt * place;
+    const double root = std::sqrt(along * along + depth * square);
+    const double slope = (place * chord + tilt * depth / (along + root)) / root;
+    return std::sqrt(1 + normal * slope * slope / length);
+  };
+  const double outer = std::sqrt(0.6) / 2;  // Gauss's places
+  return std::sqrt(length) * (8 * stretchAt(0) + 5 * (stretchAt(outer) + stretchAt(-outer))) / 18;
 }
 
 }  // namespace
@@ -127,6 +177,11 @@ GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {
 }
 
 double GeodesicMetric::distance(WKSPoint a, WKSPoint b) const {
+  if (std::fabs(eccentricitySquared_) < kRoundEnough) {
+    const double near = shortWay({latitude(a), axisRatio_}, {latitude(b), axisRatio_},
+                                 eastwards(a.X * degrees_, b.X * degrees_), axisRatio_);
+    if (near >= 0) return near * semiMajor_;
+  }
   double length = 0;
   geod_inverse(ellipsoid_.get(), latitude(a), a.X * degrees_, latitude(b), b.X * degrees_, &length, nullptr,
                nullptr);
@@ -180,6 +235,7 @@ Separation GeodesicMetric::toEdge(WKSPoint at, const Segment& edge, double limit
     ratio = next;
     if (move * std::fabs(slope) < 1e-6 && move * (std::fabs(east) + std::fabs(north)) < 1e-3) break;
   }
+  best.distance = distance(best.onA, best.onB);  // as far as a point in that place
   return best;
 }
 
