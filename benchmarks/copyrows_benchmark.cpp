@@ -13,7 +13,7 @@ using namespace qiro;
 namespace {
 
 // As a tool copies rows: value by value through a buffer.
-void copyRows(ITable& source, ITable& target) {
+void copyByCursors(ITable& source, ITable& target) {
   ComPtr<ICursor> rows, inserts;
   ComPtr<IRow> row;
   ComPtr<IRowBuffer> buffer;
@@ -42,7 +42,7 @@ int main(int count, char** arguments) {
     const auto points = source.createClass(L"points", qiroGeometryPoint);
     std::printf("fill            %6.2f s\n", seconds([&] { fill(*points, rows, false); }));
     const auto copies = ours.createClass(L"points", qiroGeometryPoint);
-    const double byCursors = seconds([&] { copyRows(*points, *copies); });
+    const double byCursors = seconds([&] { copyByCursors(*points, *copies); });
     const double sqlite = bySqlite(source, plain, L"points", qiroGeometryPoint);
     std::printf("cursors         %6.2f s\nINSERT … SELECT %6.2f s\n", byCursors, sqlite);
     std::printf("race copyrows ratio %.2f goal 1.00\n", byCursors / sqlite);

@@ -76,7 +76,7 @@ bool CalledTools::isOutput(IGPParameter& parameter) {
   return direction == qiroGPParameterDirectionOutput;
 }
 
-std::int32_t CalledTools::placeOf(IJSONObject& use) {
+std::int32_t CalledTools::argumentOf(IJSONObject& use) {
   const String tool = textIn(&use, L"member"), name = textIn(&use, L"name");
   if (name.IsEmpty()) return numberIn(&use, L"argument");
   std::int32_t place = 0;

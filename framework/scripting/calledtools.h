@@ -41,9 +41,9 @@ class CalledTools {
   bool changes(const String& tool, std::int32_t argument);
   static bool isOutput(IGPParameter& parameter);
 
-  // Of an argument, which may have the name of its parameter; behind all others for a name that no tool
-  // knows.
-  std::int32_t placeOf(IJSONObject& use);
+  // Which argument is meant; it may be given by the name of its parameter. Behind all others for a name that no
+  // tool knows.
+  std::int32_t argumentOf(IJSONObject& use);
   // Null when the tool is not here, or takes fewer arguments.
   ComPtr<IGPParameter> parameterOf(const String& tool, std::int32_t argument);
 

@@ -25,7 +25,7 @@ class Uses {
   bool mayRead(IJSONObject& use) {
     const String member = textIn(&use, L"member"), mode = textIn(&use, L"mode");
     if (member.IsEmpty()) return mode.IsEmpty() || mode.Find(L'r') >= 0 || mode.Find(L'+') >= 0;
-    const std::int32_t argument = tools_.placeOf(use);
+    const std::int32_t argument = tools_.argumentOf(use);
     if (CalledTools::reads(member) || member.CompareNoCase(L"Exists") == 0) return argument == 0;
     if (!CalledTools::isTool(member)) return false;
     const auto parameter = tools_.parameterOf(member, argument);
@@ -37,11 +37,11 @@ class Uses {
     const String member = textIn(&call, L"member");
     const auto beside = objectsIn(arrayIn(&call, L"beside").get());
     if (member.CompareNoCase(L"UpdateCursor") == 0 || member.CompareNoCase(L"InsertCursor") == 0)
-      return std::ranges::any_of(beside, [&](const auto& use) { return tools_.placeOf(*use) == 0; });
+      return std::ranges::any_of(beside, [&](const auto& use) { return tools_.argumentOf(*use) == 0; });
     if (!CalledTools::isTool(member)) return false;
     if (tools_.makesUnnamed(member, numberIn(&call, L"arguments"))) return true;
     return std::ranges::any_of(beside, [&](const auto& use) {
-      const std::int32_t argument = tools_.placeOf(*use);
+      const std::int32_t argument = tools_.argumentOf(*use);
       return !tools_.parameterOf(member, argument) || tools_.changes(member, argument) ||
              (argument == 0 && CalledTools::makesDatabase(member));
     });

@@ -60,7 +60,7 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
   bool isAskedFor = false;
   for (const auto& use : objectsIn(arrayIn(&said, L"uses").get())) {
     const String member = textIn(use.get(), L"member");
-    const std::int32_t argument = tools.placeOf(*use);
+    const std::int32_t argument = tools.argumentOf(*use);
     if (argument == 0 && CalledTools::reads(member)) return qiroScriptFindingRead;
     if (CalledTools::takesScratchPlace(member, argument)) return qiroScriptFindingScratch;
     isAskedFor |= argument == 0 && member.CompareNoCase(L"Exists") == 0;

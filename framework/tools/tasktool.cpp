@@ -10,7 +10,7 @@
 #include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/carto/layer.h"
-#include "platform/carto/movedsources.h"
+#include "platform/carto/relativesources.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
@@ -266,7 +266,7 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
       check(LoadObject(setting.layer, content));
       findPaths(setting.parameter.get());
       findPaths(setting.choices.get());
-      if (setting.layer) moveSources(setting.layer.get(), (folder() + L"/" + tool_.name).str());
+      if (setting.layer) repointSources(setting.layer.get(), (folder() + L"/" + tool_.name).str());
     }
   }
   void write(IStream* content) override {

@@ -1,5 +1,5 @@
 #include "platform/carto/layer.h"
-#include "platform/carto/movedsources.h"
+#include "platform/carto/relativesources.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/stream.h"
@@ -38,7 +38,7 @@ HRESULT openLayerFile(const wchar_t* path, ILayer** layer) {
     return reportError(FAILED(hr) ? hr : E_FAIL,
                        L"'" + std::wstring(path) + L"' is no layer file, or damaged.");
   }
-  RETURN_IF_FAILED(answer([&] { moveSources(query<IUnknown>(loaded).get(), path); }));
+  RETURN_IF_FAILED(answer([&] { repointSources(query<IUnknown>(loaded).get(), path); }));
   return loaded.copyTo(layer);
 }
 

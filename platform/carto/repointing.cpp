@@ -86,7 +86,7 @@ class LayerRepointer final : public Object<ILayerRepointer> {
     RETURN_IF_FAILED(data->get_DataSourceName(name.out()));
     if (!name) return E_FAIL;
     const auto moved = cloneOf(name);
-    RETURN_IF_FAILED(moveName(moved.get(), [&](IWorkspaceName2& workspace) {
+    RETURN_IF_FAILED(repointName(moved.get(), [&](IWorkspaceName2& workspace) {
       return replaceBeginning(workspace, oldPath, newPath);
     }));
     return repointLayer(layer, moved.get());
@@ -103,7 +103,7 @@ ComPtr<IWorkspaceName> workspaceBehind(IName* name) {
   return workspace;
 }
 
-HRESULT moveName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>& change) {
+HRESULT repointName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>& change) {
   const auto workspace = query<IWorkspaceName2>(workspaceBehind(name));
   if (!workspace) return E_FAIL;
   const auto other = cloneOf(workspace);

@@ -3,8 +3,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geodesicmetric.h"
 #include "platform/geometry/geometryobject.h"
+#include "platform/geometry/measuredoutline.h"
 #include "platform/geometry/operations.h"
-#include "platform/geometry/outline.h"
 
 namespace qiro {
 namespace {

@@ -109,7 +109,7 @@ bool GeodesicMetric::takes(const Shape& shape) const {
 // In degrees. What lies beyond a pole, as in data with a margin around the world, counts as the pole.
 double GeodesicMetric::latitude(WKSPoint at) const { return std::clamp(at.Y * degrees_, -90.0, 90.0); }
 
-GeodesicMetric::Place GeodesicMetric::placeOf(WKSPoint at) const {
+GeodesicMetric::Point GeodesicMetric::pointOf(WKSPoint at) const {
   const double east = at.X * system_->unit(), north = latitude(at) * kRadians;
   // The reduced latitude: its tangent is that of the latitude, times b / a.
   const double across = std::cos(north), up = std::sin(north) * axisRatio_;
@@ -128,9 +128,9 @@ double GeodesicMetric::bulgeOf(const Segment& edge) const {
 
 Box<3> GeodesicMetric::boxOf(const Segment& segment) const {
   Box<3> box;
-  box.add(placeOf(segment.from));
+  box.add(pointOf(segment.from));
   if (segment.isPoint()) return box;
-  box.add(placeOf(segment.to));
+  box.add(pointOf(segment.to));
   box.grow(bulgeOf(segment));
   return box;
 }
@@ -149,7 +149,7 @@ double GeodesicMetric::rivalGap(double gapSquared) const {
 
 // What is measured to the middle of the box, less the way from there to its corners: nothing is longer than that
 // on the auxiliary sphere, times the larger radius.
-double GeodesicMetric::leastDistance(const Place& from, const Box<3>& box) const {
+double GeodesicMetric::leastDistance(const Point& from, const Box<3>& box) const {
   constexpr double kRounding = 1e-6;  // metres
   Vector middle;
   for (int i = 0; i < 3; ++i) middle[i] = (box.low(i) + box.high(i)) / 2;
@@ -194,8 +194,8 @@ double GeodesicMetric::direction(WKSPoint from, WKSPoint to) const { return way(
 // the edge runs through the place itself. The first guess is good, so that two or three steps do.
 Separation GeodesicMetric::toEdge(WKSPoint at, const Segment& edge, double limit) const {
   if (edge.isPoint()) return {distance(at, edge.from), at, edge.from};
-  const Vector place = placeOf(at).vector, from = placeOf(edge.from).vector;
-  const Vector chord = difference(placeOf(edge.to).vector, from), offset = difference(place, from);
+  const Vector place = pointOf(at).vector, from = pointOf(edge.from).vector;
+  const Vector chord = difference(pointOf(edge.to).vector, from), offset = difference(place, from);
   const double square = product(chord, chord);
   double ratio = square > 0 ? std::clamp(product(offset, chord) / square, 0.0, 1.0) : 0;
   Vector gap = offset;

@@ -22,7 +22,7 @@ class GeodesicMetric {
  public:
   static constexpr int kDimensions = 3;
   static constexpr bool kMeasuresFast = false;  // places
-  struct Place {
+  struct Point {
     static constexpr int kDimensions = 3;
     std::array<double, 3> vector;
     WKSPoint at;
@@ -36,14 +36,14 @@ class GeodesicMetric {
   // False for what has coordinates that make no sense as angles.
   bool takes(const Shape& shape) const;
   // As those of PlanarMetric. The segments are short: pieces of shapes that readied() gave.
-  Place placeOf(WKSPoint at) const;
+  Point pointOf(WKSPoint at) const;
   Box<3> boxOf(const Segment& segment) const;
   double reachOf(double distance) const;
   // Places with a larger gap (squared, as both are) than this are never nearer than those with the given one.
   double rivalGap(double gapSquared) const;
   // Nothing in a box is nearer than this. Dear, but close for boxes that are small and far away.
-  double leastDistance(const Place& from, const Box<3>& box) const;
-  double distance(const Place& a, const Place& b) const { return distance(a.at, b.at); }
+  double leastDistance(const Point& from, const Box<3>& box) const;
+  double distance(const Point& a, const Point& b) const { return distance(a.at, b.at); }
   // May answer an infinite distance for what lies farther apart than the limit.
   Separation between(const Segment& a, const Segment& b, double limit) const;
   double direction(WKSPoint from, WKSPoint to) const;  // from north to the east, in radians

@@ -359,7 +359,7 @@ HRESULT GeometryObject::HitTest(IPoint* from, double radius, std::int32_t, IPoin
   Hit hit;
   const bool any = hitTest(shape_, at, radius, hit);
   if (any) {
-    if (GeometryObject* const own = geometryObjectOf(hitPoint)) own->shape() = placeOf(shape_, hit);
+    if (GeometryObject* const own = geometryObjectOf(hitPoint)) own->shape() = pointAt(shape_, hit);
     if (distance) *distance = hit.distance;
     if (part) *part = hit.part;
     if (segment) *segment = hit.segment;

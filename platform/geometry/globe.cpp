@@ -222,11 +222,11 @@ Shape Globe::joinedAt(const Shape& polygon, double meridian) const {
   }
   // All ends lie on the meridian: those at the same height belong together.
   std::vector<std::size_t> ends(chains.size() * 2), next(ends.size());
-  const auto placeOf = [&](std::size_t end) {
+  const auto heightOf = [&](std::size_t end) {
     return end % 2 ? chains[end / 2].back().at.Y : chains[end / 2].front().at.Y;
   };
   std::iota(ends.begin(), ends.end(), std::size_t{0});
-  std::ranges::sort(ends, {}, placeOf);
+  std::ranges::sort(ends, {}, heightOf);
   for (std::size_t i = 0; i + 1 < ends.size(); i += 2)
     next[ends[i]] = ends[i + 1], next[ends[i + 1]] = ends[i];
   const auto bridge = [&](const Chain& ring, Chain& chain, std::size_t) {
@@ -313,7 +313,7 @@ struct Globe::Cut {
 
   // Places on the rim of the window: up its east side, over the north pole, down the west side.
   double rim() const { return turn + 2; }
-  double placeOf(const WKSPoint& at) const {
+  double alongRim(const WKSPoint& at) const {
     return at.X > west + turn / 2 ? at.Y + turn / 4 : turn * 3 / 4 + 1 - at.Y;
   }
   std::vector<std::pair<double, WKSPoint>> corners() const {
@@ -338,7 +338,7 @@ struct Globe::Cut {
     std::vector<bool> isUp(ends.size());
     for (std::size_t i = 0; i < ends.size(); ++i) {
       ends[i] = i;
-      places[i] = placeOf(i % 2 ? chains[i / 2].back().at : chains[i / 2].front().at);
+      places[i] = alongRim(i % 2 ? chains[i / 2].back().at : chains[i / 2].front().at);
     }
     std::ranges::sort(ends, {}, [&](std::size_t end) { return places[end]; });
     const std::size_t count = ends.size();

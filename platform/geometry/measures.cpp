@@ -79,7 +79,7 @@ bool hitTest(const Shape& shape, WKSPoint from, double radius, Hit& hit) {
   return found;
 }
 
-Shape placeOf(const Shape& shape, const Hit& hit) {
+Shape pointAt(const Shape& shape, const Hit& hit) {
   const std::size_t start = shape.parts.empty() ? 0 : shape.parts[static_cast<std::size_t>(hit.part)].start;
   const std::size_t from = start + static_cast<std::size_t>(hit.segment);
   const std::size_t to = shape.hasParts() ? from + 1 : from;

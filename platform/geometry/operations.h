@@ -94,7 +94,7 @@ struct Hit {
 };
 bool hitTest(const Shape& shape, WKSPoint from, double radius, Hit& hit);
 // The place of a hit as a point, with the z and m between the vertices around it and the id of a vertex.
-Shape placeOf(const Shape& shape, const Hit& hit);
+Shape pointAt(const Shape& shape, const Hit& hit);
 // The point at a ratio (0 to 1) of a line's length.
 WKSPoint pointAlong(const Shape& line, double ratio);
 

@@ -1,4 +1,4 @@
-// PlanarMetric: distances in the plane, as Outline and the spatial indexes ask for them.
+// PlanarMetric: distances in the plane, as MeasuredOutline and the spatial indexes ask for them.
 //
 // A metric puts places into a space (here the plane itself) where boxes can be compared cheaply, says how
 // far things within a distance can lie apart there, and measures segments exactly. See GeodesicMetric.
@@ -20,7 +20,7 @@ class PlanarMetric {
  public:
   static constexpr int kDimensions = 2;
   static constexpr bool kMeasuresFast = true;  // places
-  struct Place {
+  struct Point {
     static constexpr int kDimensions = 2;
     WKSPoint at;
     double low(int axis) const { return axis == 0 ? at.X : at.Y; }
@@ -33,17 +33,17 @@ class PlanarMetric {
     return std::ranges::all_of(
         shape.xy, [](WKSPoint at) { return std::fabs(at.X) <= kFarthest && std::fabs(at.Y) <= kFarthest; });
   }
-  Place placeOf(WKSPoint at) const { return {at}; }
+  Point pointOf(WKSPoint at) const { return {at}; }
   Box<2> boxOf(const Segment& segment) const {
     Box<2> box;
-    box.add(placeOf(segment.from));
-    box.add(placeOf(segment.to));
+    box.add(pointOf(segment.from));
+    box.add(pointOf(segment.to));
     return box;
   }
   // The square of the largest gap between things within a distance.
   double reachOf(double distance) const { return distance * distance * (1 + 1e-15); }
 
-  double distance(const Place& a, const Place& b) const { return std::sqrt(gapSquared(a, b)); }
+  double distance(const Point& a, const Point& b) const { return std::sqrt(gapSquared(a, b)); }
   Separation between(const Segment& a, const Segment& b, double limit) const;
   double direction(WKSPoint from, WKSPoint to) const;  // from the x axis to the left
 

@@ -23,7 +23,7 @@ struct Corner {
   double high(int axis) const { return low(axis); }
 };
 
-WKSPointZ placeOf(const Shape& shape, std::size_t i) { return {shape.xy[i].X, shape.xy[i].Y, shape.z[i]}; }
+WKSPointZ vertexAt(const Shape& shape, std::size_t i) { return {shape.xy[i].X, shape.xy[i].Y, shape.z[i]}; }
 
 double toEdge(const WKSPointZ& at, const WKSPointZ& from, const WKSPointZ& to) {
   const WKSPointZ way = to - from;
@@ -77,9 +77,9 @@ Shape turned(const Shape& shape, int turns) {
 
 int bestTurns(const Shape& polygon) {
   WKSPointZ normal;
-  const WKSPointZ first = placeOf(polygon, 0);
+  const WKSPointZ first = vertexAt(polygon, 0);
   for (std::size_t i = 1; i + 1 < polygon.partEnd(0); ++i) {
-    const WKSPointZ each = cross(placeOf(polygon, i) - first, placeOf(polygon, i + 1) - first);
+    const WKSPointZ each = cross(vertexAt(polygon, i) - first, vertexAt(polygon, i + 1) - first);
     normal = {normal.X + each.X, normal.Y + each.Y, normal.Z + each.Z};
   }
   const double x = std::fabs(normal.X), y = std::fabs(normal.Y), z = std::fabs(normal.Z);
@@ -128,7 +128,7 @@ ShapeInSpace::ShapeInSpace(const Shape& shape, double heightUnit) {
   for (std::size_t part = 0; !shape.isEmpty() && part < std::max<std::size_t>(shape.parts.size(), 1);) {
     Part& added = parts_.emplace_back();
     added.shape = partOf(shape, part, heightUnit);
-    for (std::size_t i = 0; i < added.shape.size(); ++i) added.extent.add(Corner{placeOf(added.shape, i)});
+    for (std::size_t i = 0; i < added.shape.size(); ++i) added.extent.add(Corner{vertexAt(added.shape, i)});
     extent_.add(added.extent);
   }
 }
@@ -138,15 +138,15 @@ void ShapeInSpace::Part::takeApart() {
   if (shape.isRing()) {
     const Shape corners = trianglesOf(shape);
     for (std::size_t i = 0; i < corners.size(); i += 3)
-      pieces.push_back({placeOf(corners, i), placeOf(corners, i + 1), placeOf(corners, i + 2)});
+      pieces.push_back({vertexAt(corners, i), vertexAt(corners, i + 1), vertexAt(corners, i + 2)});
   }
   // An area without any extent is its outline, a line of one point is that.
   if (pieces.empty() && shape.hasParts()) {
     for (std::size_t i = 1; i < shape.partEnd(0); ++i)
-      pieces.push_back({placeOf(shape, i - 1), placeOf(shape, i)});
+      pieces.push_back({vertexAt(shape, i - 1), vertexAt(shape, i)});
   }
   if (pieces.empty()) {
-    for (std::size_t i = 0; i < shape.size(); ++i) pieces.push_back({placeOf(shape, i)});
+    for (std::size_t i = 0; i < shape.size(); ++i) pieces.push_back({vertexAt(shape, i)});
   }
   tree.build(std::span(pieces));
 }

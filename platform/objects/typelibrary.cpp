@@ -40,7 +40,7 @@ class Placement {
   }
 
   VARIANT* const* arguments() const { return arguments_.data(); }
-  UINT placeOf(int parameter) const { return places_[static_cast<std::size_t>(parameter)]; }
+  UINT positionOf(int parameter) const { return places_[static_cast<std::size_t>(parameter)]; }
 
  private:
   bool put(std::int64_t parameter, UINT place) {
@@ -61,7 +61,7 @@ class Placement {
       if (argument && !leftOut) continue;
       if (i == value || i < value - member_.optional) {
         if (!argument) return DISP_E_BADPARAMCOUNT;
-        *refused = placeOf(i);
+        *refused = positionOf(i);
         return DISP_E_PARAMNOTOPTIONAL;
       }
       argument = nullptr;
@@ -141,7 +141,7 @@ class InterfaceDescription final : public Object<ITypeInfo> {
       int parameter = -1;
       const HRESULT hr = member->call(instance, placement.arguments(), &parameter);
       if (parameter >= 0) {
-        refused = placement.placeOf(parameter);
+        refused = placement.positionOf(parameter);
         return refuse(*member, hr);
       }
       if (SUCCEEDED(hr)) return S_OK;

@@ -18,7 +18,7 @@ namespace {
 
 // Names that differ in their number alone have bytes side by side. The system keeps those as one lock, and
 // goes through all that there are for each new one.
-off_t placeOf(std::wstring_view name) {
+off_t byteOf(std::wstring_view name) {
   constexpr std::size_t kMostDigits = 9;
   const auto isDigit = [](wchar_t c) { return c >= L'0' && c <= L'9'; };
   const std::size_t end = name.find_last_of(L"0123456789") + 1;  // 0 for none
@@ -39,7 +39,7 @@ class Names {
   bool chooseHere(std::wstring_view name) {
     static thread_local const auto self = std::make_shared<const char>();
     const std::lock_guard lock(mutex_);
-    const auto chosen = chosen_.try_emplace(placeOf(name), self).first;
+    const auto chosen = chosen_.try_emplace(byteOf(name), self).first;
     const auto other = chosen->second.lock();
     if (other && other != self) return false;
     chosen->second = self;
@@ -52,7 +52,7 @@ class Names {
     struct flock byte {};
     byte.l_type = F_WRLCK;
     byte.l_whence = SEEK_SET;
-    byte.l_start = placeOf(name);
+    byte.l_start = byteOf(name);
     byte.l_len = 1;
     return ::fcntl(file_, F_OFD_SETLK, &byte) == 0 || (errno != EAGAIN && errno != EACCES);
   }

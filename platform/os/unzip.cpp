@@ -128,7 +128,7 @@ class UnpackedFiles {
   UnpackedFiles(const UnpackedFiles&) = delete;
   UnpackedFiles& operator=(const UnpackedFiles&) = delete;
 
-  std::filesystem::path placeOf(const std::string& name) {
+  std::filesystem::path pathFor(const std::string& name) {
     names_.insert(std::filesystem::path(name).lexically_normal());
     return hidden_ / "new" / name;
   }
@@ -189,7 +189,7 @@ void unpackZip(std::wstring_view path, std::wstring_view folder) {
   UnpackedFiles unpacked(target);
   for (std::size_t i = 0; i < names.size(); ++i) {
     if (!isFile(names[i])) continue;
-    const std::filesystem::path place = unpacked.placeOf(names[i]);
+    const std::filesystem::path place = unpacked.pathFor(names[i]);
     unpackFile(archive.get(), i, place);
     // Its mark would close what lies in the folder already.
     if (place.filename() == ".begun" && BegunFolder::isHalf(place.parent_path()))

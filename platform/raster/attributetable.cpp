@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -68,30 +69,29 @@ std::int32_t find(ITable* table, const wchar_t* name) {
   return index;
 }
 
-void copyRows(ITable* source, ITable* target, const std::vector<Column>& columns, const ValueCounts* counts) {
+// With other counts, where some are given: rows of values that do not occur stay behind.
+void copyColumns(ITable* source, ITable* target, const std::vector<Column>& columns,
+                 const ValueCounts* counts) {
   const std::int32_t value = find(source, L"VALUE"), count = find(target, L"COUNT");
-  ComPtr<ICursor> rows, cursor;
+  ComPtr<ICursor> rows, inserts;
   ComPtr<IRowBuffer> buffer;
   check(source->Search(nullptr, VARIANT_TRUE, rows.out()));
-  check(target->Insert(VARIANT_TRUE, cursor.out()));
+  check(target->Insert(VARIANT_TRUE, inserts.out()));
   check(target->CreateRowBuffer(buffer.out()));
-  ComPtr<IRow> row;
-  while (rows->NextRow(row.out()) == S_OK && row) {
-    const auto from = query<IRowBuffer>(row);
-    Variant cell, id;
+  insertRows(*rows, *inserts, {.fill = [&](IRow& row) -> IRowBuffer* {
+    Variant cell;
     for (const Column& column : columns) {
-      check(from->get_Value(column.from, cell.out()));
+      check(row.get_Value(column.from, cell.out()));
       check(buffer->put_Value(column.to, cell));
     }
-    if (counts && value >= 0 && count >= 0) {
-      check(from->get_Value(value, cell.out()));
-      const auto found = counts->find(cell.number());
-      if (found == counts->end()) continue;
-      check(buffer->put_Value(count, Variant(static_cast<double>(found->second))));
-    }
-    check(cursor->InsertRow(buffer.get(), id.out()));
-  }
-  check(cursor->Flush());
+    if (!counts || value < 0 || count < 0) return buffer.get();
+    check(row.get_Value(value, cell.out()));
+    const auto found = counts->find(cell.number());
+    if (found == counts->end()) return nullptr;
+    check(buffer->put_Value(count, Variant(static_cast<double>(found->second))));
+    return buffer.get();
+  }});
+  check(inserts->Flush());
 }
 
 ComPtr<ITable> tableBeside(const std::wstring& path) {
@@ -114,7 +114,7 @@ ComPtr<ITable> copyInMemory(ITable* table) {
   const auto fields = fieldsOf(table, sources);
   check(
       query<IFeatureWorkspace>(memory)->CreateTable(L"vat", fields.get(), nullptr, nullptr, L"", copy.out()));
-  copyRows(table, copy.get(), columnsOf(table, copy.get(), sources), nullptr);
+  copyColumns(table, copy.get(), columnsOf(table, copy.get(), sources), nullptr);
   return copy;
 }
 
@@ -164,7 +164,7 @@ void writeAttributeTable(const std::wstring& raster, ITable* table, const ValueC
   ComPtr<ITable> made;
   check(
       tablesIn(file.GetPath())->CreateTable(file.GetFile(), fields.get(), nullptr, nullptr, L"", made.out()));
-  copyRows(table, made.get(), columnsOf(table, made.get(), sources), counts);
+  copyColumns(table, made.get(), columnsOf(table, made.get(), sources), counts);
 }
 
 }  // namespace qiro

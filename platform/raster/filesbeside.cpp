@@ -58,7 +58,7 @@ FilesBeside::FilesBeside(std::string_view packed)
 FilesBeside::FilesBeside(const std::shared_ptr<RasterFile>& original)
     : folder_(newTemporaryFolder()), path_(folder_ + L"/raster.tif") {
   try {
-    const NewFile file{.path = path_, .format = rasterFormat(L"TIFF")};
+    const TargetFile file{.path = path_, .format = rasterFormat(L"TIFF")};
     engine().save(cornerOf(original), file, original->extras(), {});
     const auto statistics = statisticsOf(*original);
     if (std::ranges::any_of(statistics, hasValue)) engine().putStatistics(path_, statistics);

@@ -76,7 +76,7 @@ class RasterFile : public CellSource {
   virtual std::vector<std::wstring> files() const = 0;  // all that belong to it, itself first
 };
 
-struct NewFile {
+struct TargetFile {
   std::wstring path;
   const RasterFormat* format = nullptr;
   std::int32_t tileWidth = 0, tileHeight = 0;  // 0: as the format likes it
@@ -114,9 +114,9 @@ class Engine {
   virtual std::shared_ptr<CellSource> evaluate(const View& view) = 0;
 
   // A raster without cells: all are missing, or 0 where there is no NoData value.
-  virtual void create(const NewFile& file, const Layout& layout) = 0;
+  virtual void create(const TargetFile& file, const Layout& layout) = 0;
   // Answers what the view's file says of its cells and the new one has no room for, as words for users.
-  virtual std::vector<std::wstring> save(const View& view, const NewFile& file, const Extras& extras,
+  virtual std::vector<std::wstring> save(const View& view, const TargetFile& file, const Extras& extras,
                                          const Progress& progress) = 0;
 
   // One file as it is, also from and to the memory.

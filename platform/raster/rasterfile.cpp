@@ -198,7 +198,7 @@ void tellUnshown(const View& view, const std::wstring& raster) {
 }
 
 // What is packed with losses changes by a little: missing cells would become numbers, and colours others.
-void packWithoutLoss(raster::NewFile& file, const View& view, bool hasColors, const std::wstring& raster) {
+void packWithoutLoss(raster::TargetFile& file, const View& view, bool hasColors, const std::wstring& raster) {
   constexpr std::int32_t kHalf = 500000;  // whole numbers stay what they are
   const bool isJpeg = file.compression == qiroCompressionJPEG && view.layout.type == PixelU8;
   const bool isLerc =
@@ -222,7 +222,7 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   const bool hasColors = !request.extras.colors.empty();
   fitType(view.layout, format, hasColors);
   const bool isMarked = request.extras.hasAlpha || markMissing(view, format, hasColors);
-  raster::NewFile file = newFile(format, request.storage);
+  raster::TargetFile file = targetFile(format, request.storage);
   file.threads = request.threads;
   file.path = path;
   packWithoutLoss(file, view, hasColors, request.name);
@@ -378,7 +378,7 @@ ComPtr<IRasterDataset> createRaster(const CreateRaster& request) {
   const RasterFormat& format = writtenFormat(formatIn(request.workspace, request.format));
   Layout layout = request.layout;
   fitType(layout, format, false);
-  raster::NewFile file = newFile(format, request.storage);
+  raster::TargetFile file = targetFile(format, request.storage);
   const std::wstring name = writeAs(request.workspace, request.name, format, [&](const std::wstring& path) {
     file.path = path;
     raster::engine().create(file, layout);

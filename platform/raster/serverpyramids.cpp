@@ -54,8 +54,8 @@ void buildTablesOfPyramids(const ComPtr<WorkspaceObject>& workspace, const store
     for (const std::int32_t factor : factorsOf(whole->layout().grid, pyramids)) {
       View view{last, {}, whole->layout(), pyramids.resampling};
       view.layout.grid = reduced(view.layout.grid, factor);
-      const NewFile file{.path = folder.path + L"/" + std::to_wstring(factor) + L".tif",
-                         .format = rasterFormat(L"TIFF")};
+      const TargetFile file{.path = folder.path + L"/" + std::to_wstring(factor) + L".tif",
+                            .format = rasterFormat(L"TIFF")};
       // Each level has a quarter of the cells that the last one had.
       engine().save(view, file, {},
                     [&](double done) { return !progress || progress(1 - left * (1 - 0.75 * done)); });

@@ -86,7 +86,7 @@ void ServerRaster::settleCells() {
   layout_.noData = rangeOf(layout_.type)->smallest;
 }
 
-Window ServerRaster::placeOf(const Key& block) const {
+Window ServerRaster::windowOf(const Key& block) const {
   const std::int32_t column = block.column * raster_.tileColumns, row = block.row * raster_.tileRows;
   return {column, row, std::min(raster_.tileColumns, raster_.columns - column),
           std::min(raster_.tileRows, raster_.rows - row)};
@@ -105,7 +105,7 @@ void ServerRaster::read(std::int32_t band, const Window& window, void* cells) {
       const Key key{band, row, column};
       Block& block = blocks_[key];
       block.lastUse = ++uses_;
-      copyCells(block.cells.data(), placeOf(key), static_cast<char*>(cells), window, bytes);
+      copyCells(block.cells.data(), windowOf(key), static_cast<char*>(cells), window, bytes);
     }
   }
 }
@@ -125,13 +125,13 @@ void ServerRaster::load(std::int32_t band, const Blocks& blocks) {
     const Key key{band, blocks.row, column};
     std::vector<char>& cells = blocks_[key].cells;
     if (!cells.empty()) continue;
-    const Window place = placeOf(key);
+    const Window place = windowOf(key);
     cells = cellsOf(layout_.noData.value_or(0), place.cells(), layout_.type);
     memory_ += cells.size();
   }
   const CellGrid& grid = layout_.grid;
-  const Window first = placeOf({band, blocks.row, blocks.column}),
-               last = placeOf({band, blocks.row, blocks.endColumn - 1});
+  const Window first = windowOf({band, blocks.row, blocks.column}),
+               last = windowOf({band, blocks.row, blocks.endColumn - 1});
   // A little less than all cells: tiles that only touch them have none of them.
   const WKSEnvelope place{grid.xMin + (first.column + 0.25) * grid.cellX,
                           grid.yMax - (first.row + first.rows - 0.25) * grid.cellY,
@@ -149,7 +149,7 @@ void ServerRaster::put(const TileCells& tile, std::int32_t band, const Blocks& b
                    tile.columns, tile.rows};
   for (std::int32_t column = blocks.column; column < blocks.endColumn; ++column) {
     const Key key{band, blocks.row, column};
-    copyCells(tile.cells.data(), own, blocks_[key].cells.data(), placeOf(key), cellBytes(layout_.type));
+    copyCells(tile.cells.data(), own, blocks_[key].cells.data(), windowOf(key), cellBytes(layout_.type));
   }
 }
 

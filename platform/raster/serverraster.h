@@ -49,7 +49,7 @@ class ServerRaster final : public RasterFile {
   };
   void refuseOddForm() const;
   void settleCells();  // one type and one value of missing cells for all bands
-  Window placeOf(const Key& block) const;
+  Window windowOf(const Key& block) const;
   bool isThere(std::int32_t band, const Blocks& blocks);
   void load(std::int32_t band, const Blocks& blocks);
   void put(const struct TileCells& tile, std::int32_t band, const Blocks& blocks);

@@ -7,8 +7,8 @@ namespace qiro {
 const ClassRegistration storageRegistration =
     registerClass<StorageDef>(CLSID_RasterStorageDef, L"qiro.RasterStorageDef");
 
-raster::NewFile newFile(const RasterFormat& format, IRasterStorageDef* storage) {
-  raster::NewFile file;
+raster::TargetFile targetFile(const RasterFormat& format, IRasterStorageDef* storage) {
+  raster::TargetFile file;
   file.format = &format;
   if (!storage) return file;
   check(storage->get_TileWidth(&file.tileWidth));

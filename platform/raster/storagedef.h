@@ -52,6 +52,6 @@ class StorageDef final : public ValueObject<StorageDef, IRasterStorageDef> {
 };
 
 // What a definition, which may be null, says about a new file.
-raster::NewFile newFile(const RasterFormat& format, IRasterStorageDef* storage);
+raster::TargetFile targetFile(const RasterFormat& format, IRasterStorageDef* storage);
 
 }  // namespace qiro

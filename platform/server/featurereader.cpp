@@ -12,7 +12,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geodatabase/transaction.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"
 #include "platform/json/events.h"

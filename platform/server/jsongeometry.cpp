@@ -28,7 +28,7 @@ constexpr Kind kKinds[] = {
 
 Value numberOf(double value) { return std::isfinite(value) ? Value(value) : Value(nullptr); }
 
-ComPtr<JsonArray> placeOf(const Shape& shape, std::size_t i) {
+ComPtr<JsonArray> positionOf(const Shape& shape, std::size_t i) {
   const auto place = make<JsonArray>();
   place->elements().push_back(numberOf(shape.xy[i].X));
   place->elements().push_back(numberOf(shape.xy[i].Y));
@@ -37,10 +37,10 @@ ComPtr<JsonArray> placeOf(const Shape& shape, std::size_t i) {
   return place;
 }
 
-ComPtr<JsonArray> placesOf(const Shape& shape, std::size_t from, std::size_t to) {
+ComPtr<JsonArray> positionsOf(const Shape& shape, std::size_t from, std::size_t to) {
   const auto places = make<JsonArray>();
   places->elements().reserve(to - from);
-  for (std::size_t i = from; i < to; ++i) places->elements().emplace_back(placeOf(shape, i));
+  for (std::size_t i = from; i < to; ++i) places->elements().emplace_back(positionOf(shape, i));
   return places;
 }
 
@@ -51,14 +51,14 @@ ComPtr<JsonArray> polygonsOf(const Shape& shape) {
     if (!shape.parts[part].hole || polygons->elements().empty())
       polygons->elements().emplace_back(make<JsonArray>());
     const auto& polygon = std::get<ComPtr<JsonArray>>(polygons->elements().back());
-    polygon->elements().emplace_back(placesOf(shape, shape.parts[part].start, shape.partEnd(part)));
+    polygon->elements().emplace_back(positionsOf(shape, shape.parts[part].start, shape.partEnd(part)));
   }
   return polygons;
 }
 ComPtr<JsonArray> linesOf(const Shape& shape) {
   const auto lines = make<JsonArray>();
   for (std::size_t part = 0; part < shape.parts.size(); ++part)
-    lines->elements().emplace_back(placesOf(shape, shape.parts[part].start, shape.partEnd(part)));
+    lines->elements().emplace_back(positionsOf(shape, shape.parts[part].start, shape.partEnd(part)));
   return lines;
 }
 
@@ -223,11 +223,12 @@ void writeShape(const Shape& shape, IJSONObject& json) {
   switch (shape.type) {
     case qiroGeometryPoint:
       check(json.AddText(L"type", L"Point"));
-      check(json.AddArray(L"coordinates", (shape.isEmpty() ? make<JsonArray>() : placeOf(shape, 0)).get()));
+      check(
+          json.AddArray(L"coordinates", (shape.isEmpty() ? make<JsonArray>() : positionOf(shape, 0)).get()));
       break;
     case qiroGeometryMultipoint:
       check(json.AddText(L"type", L"MultiPoint"));
-      check(json.AddArray(L"coordinates", placesOf(shape, 0, shape.size()).get()));
+      check(json.AddArray(L"coordinates", positionsOf(shape, 0, shape.size()).get()));
       break;
     case qiroGeometryPolyline:
       add(json, L"LineString", L"MultiLineString", linesOf(shape));

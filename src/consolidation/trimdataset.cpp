@@ -2,7 +2,7 @@
 #include "platform/com/answer.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/relationship.h"
-#include "platform/geodatabase/rowmove.h"
+#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/text/bstring.h"
 #include "src/consolidation/offlinepackage.h"

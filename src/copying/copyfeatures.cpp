@@ -22,9 +22,9 @@
 #include "platform/raster/rastercatalog.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/copyrows.h"
 #include "src/copying/deleterows.h"
 #include "src/copying/governingfields.h"
-#include "src/copying/rowcopy.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
 #include "src/toolbase/placeofvalue.h"
@@ -89,7 +89,7 @@ class CopyDelete {
   HRESULT run();
 
  private:
-  HRESULT copyRows();
+  HRESULT copyChosen();
   HRESULT deleteRows();
   HRESULT writeOtherRows();
 
@@ -149,13 +149,13 @@ HRESULT CopyDelete::run() {
   if (!call_.deleteRows) losses_.emplace(datasetNameOf(input_.get()), warningsTo(call_.messages));
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
-  if (!call_.deleteRows) return copyRows();
+  if (!call_.deleteRows) return copyChosen();
   const bool isInPlace = !call_.output || isSameObject(output_, firstTableOf(input_.get()));
   return isInPlace ? deleteRows() : writeOtherRows();
 }
 
 // To an output that is new, or to the end of one that is there.
-HRESULT CopyDelete::copyRows() {
+HRESULT CopyDelete::copyChosen() {
   fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, outputExists_}, input_.get());
   RETURN_IF_FAILED(openOutput());
   return finish(changeRows([&](IStepProgressor* progressor) {

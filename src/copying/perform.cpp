@@ -6,8 +6,8 @@
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/copyrows.h"
 #include "src/copying/deleterows.h"
-#include "src/copying/rowcopy.h"
 
 namespace qiro {
 namespace {

@@ -134,8 +134,8 @@ OverlayBase::OverlayBase(IFeatureClass* inputClass, IFeatureClass* overlayClass,
     const auto further = extentOf(overlayClass);
     noteReference(reference.get());
     for (const auto& envelope : {m_allInputs, m_envelope, m_overlapEnvelope})
-      setReference(envelope.get(), placeOf(m_spatialRef.get()));
-    setReference(further.get(), placeOf(reference.get()));
+      setReference(envelope.get(), systemFor(m_spatialRef.get()));
+    setReference(further.get(), systemFor(reference.get()));
     project(further.get(), m_spatialRef.get());
     grow(further.get(), tolerance);
     m_allInputs->Union(further.get());
@@ -240,7 +240,7 @@ void OverlayBase::addInput(IFeatureClass* featureClass, bool fillsReference,
   const auto reference = referenceOf(featureClass);
   if (fillsReference && !m_spatialRef) m_spatialRef = reference;
   if (isEmpty(extent.get())) return;
-  setReference(extent.get(), placeOf(reference.get()));
+  setReference(extent.get(), systemFor(reference.get()));
   project(extent.get(), m_spatialRef.get());
   grow(extent.get(), m_fuzzyTol);
   m_allInputs->Union(extent.get());
@@ -275,7 +275,7 @@ void OverlayBase::takeExtent(IEnvelope* envelope) {
 }
 
 // Inputs without a system lie in that of the others.
-ISpatialReference* OverlayBase::placeOf(ISpatialReference* reference) const {
+ISpatialReference* OverlayBase::systemFor(ISpatialReference* reference) const {
   ISpatialReference* const others = FirstKnownSystem(m_inputReferences);
   return coordinateSystemOf(reference) || !others ? reference : others;
 }

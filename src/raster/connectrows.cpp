@@ -50,7 +50,7 @@ class Put {
   HRESULT operator()(const std::function<HRESULT(IDataset&)>& describe) {
     if (isForeign(from_) && isForeign(to_) && FileExists(from_.path().view())) return copyFile(describe);
     if (from_.holder() == to_.holder() && from_.factory() == to_.factory()) return rename(describe);
-    return copyRows(describe);
+    return copyDataset(describe);
   }
 
  private:
@@ -68,7 +68,7 @@ class Put {
     if (FAILED(produced_.Rename(to_.name()))) return refuse(kNotRenamed, from_.name(), to_.path());
     return describe(produced_);
   }
-  HRESULT copyRows(const Describe& describe) {
+  HRESULT copyDataset(const Describe& describe) {
     ComPtr<IDataset> copy;
     const HRESULT hr = answer([&] {
       const auto table = query<ITable>(&produced_);

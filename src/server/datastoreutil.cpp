@@ -116,7 +116,7 @@ HRESULT SwizzleName(IName* name, IDiscoveryServerObjectAdmin* admin) {
   BString other;
   RETURN_IF_FAILED(sourceOf(name, source));
   if (const HRESULT result = SwizzlePath(source.text, admin, other.out()); result != S_OK) return result;
-  return moveName(name, [&](IWorkspaceName2& workspace) -> HRESULT {
+  return repointName(name, [&](IWorkspaceName2& workspace) -> HRESULT {
     if (source.isDatabase) return workspace.put_ConnectionString(other);
     RETURN_IF_FAILED(workspace.putref_ConnectionProperties(nullptr));  // it says the old path
     return workspace.put_PathName(other);

@@ -1,7 +1,7 @@
 #include "src/server/resultfile.h"
 
 #include "platform/carto/layer.h"
-#include "platform/carto/movedsources.h"
+#include "platform/carto/relativesources.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
 #include "platform/gp/storagefolder.h"
@@ -41,7 +41,7 @@ ResultFile::ResultFile(const String& path) : path_(path), file_(path, kKind, Sto
   layers = readObjects(file_, stream.get(), ILayer::iid);
   tables = readObjects(file_, stream.get(), IStandaloneTable::iid);
   for (const auto& list : {layers, tables})
-    for (const auto& item : elementsOf<IUnknown>(list)) moveSources(item.get(), path_.str());
+    for (const auto& item : elementsOf<IUnknown>(list)) repointSources(item.get(), path_.str());
 }
 
 String ResultFile::toolbox() const {

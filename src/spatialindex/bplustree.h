@@ -50,17 +50,17 @@ class B_plus_tree {
 
   // The value of an entry with the key, or null. Good until the tree changes.
   const Value* find(std::uint64_t key) {
-    const Place place = placeOf(key);
-    return place.entry ? &place.entry->value : nullptr;
+    const Found found = search(key);
+    return found.entry ? &found.entry->value : nullptr;
   }
   // Gives the entry that find() finds another value; false when there is none.
   bool replace_value(std::uint64_t key, const Value& value) {
-    const Place place = placeOf(key);
-    if (!place.entry) return false;
-    if (place.run) {
-      place.run->replace(place.number, {key, value});
+    const Found found = search(key);
+    if (!found.entry) return false;
+    if (found.run) {
+      found.run->replace(found.number, {key, value});
     } else {
-      gathered_[place.number].value = value;
+      gathered_[found.number].value = value;
     }
     return true;
   }
@@ -103,14 +103,14 @@ class B_plus_tree {
     friend bool operator<(const Run& a, const Run& b) { return b.next->key < a.next->key; }
   };
 
-  struct Place {
+  struct Found {
     const Entry* entry = nullptr;
     std::size_t number = 0;
     ScratchArray<Entry>* run = nullptr;  // null: in memory
   };
 
-  Place placeOf(std::uint64_t key) {
-    const auto within = [&](std::span<const Entry> entries, ScratchArray<Entry>* run) -> Place {
+  Found search(std::uint64_t key) {
+    const auto within = [&](std::span<const Entry> entries, ScratchArray<Entry>* run) -> Found {
       const auto at =
           std::lower_bound(entries.begin(), entries.end(), key,
                            [](const Entry& entry, std::uint64_t sought) { return entry.key < sought; });
@@ -118,7 +118,7 @@ class B_plus_tree {
       return {&*at, static_cast<std::size_t>(at - entries.begin()), run};
     };
     for (auto& run : written_) {
-      if (const Place place = within(run.read(), &run); place.entry) return place;
+      if (const Found found = within(run.read(), &run); found.entry) return found;
     }
     sortGathered();
     return within(gathered_, nullptr);

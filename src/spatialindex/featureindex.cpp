@@ -1,7 +1,7 @@
 #include "src/spatialindex/featureindex.h"
 
 #include "platform/geometry/geodesicmetric.h"
-#include "platform/geometry/outline.h"
+#include "platform/geometry/measuredoutline.h"
 #include "platform/geometry/planarmetric.h"
 #include "src/spatialindex/pagingquadtree.h"
 
@@ -25,24 +25,24 @@ struct AreaPiece {
   bool isFirst = false;  // its edges are counted
 };
 
-// A single point as a query: what Outline is for other shapes, without its trees.
+// A single point as a query: what MeasuredOutline is for other shapes, without its trees.
 template <class Metric>
 class PointQuery {
  public:
-  PointQuery(const Metric& metric, WKSPoint at) : metric_(metric), place_(metric.placeOf(at)) {}
+  PointQuery(const Metric& metric, WKSPoint at) : metric_(metric), place_(metric.pointOf(at)) {}
 
-  const typename Metric::Place& extent() const { return place_; }
+  const typename Metric::Point& extent() const { return place_; }
   std::array<typename Outline<Metric>::Start, 1> starts() const { return {{{place_.at, 0}}}; }
   Separation nearest(const Segment& other, double limit, std::int32_t*) const {
     return metric_.between({place_.at, place_.at}, other, limit);
   }
-  Separation nearest(const typename Metric::Place& other, double, std::int32_t*) const {
+  Separation nearest(const typename Metric::Point& other, double, std::int32_t*) const {
     return {metric_.distance(place_, other), place_.at, other.at};
   }
 
  private:
   const Metric& metric_;
-  typename Metric::Place place_;
+  typename Metric::Point place_;
 };
 
 template <class Metric>
@@ -50,7 +50,7 @@ class ShapeQuery : public Outline<Metric> {
  public:
   using Outline<Metric>::Outline;
   using Outline<Metric>::nearest;
-  Separation nearest(const typename Metric::Place& other, double limit, std::int32_t* part) {
+  Separation nearest(const typename Metric::Point& other, double limit, std::int32_t* part) {
     return this->nearest(Segment{other.at, other.at}, limit, part);
   }
 };
@@ -59,13 +59,13 @@ class ShapeQuery : public Outline<Metric> {
 // the ellipsoid, in metres.
 struct MeasuredQuery {
   const GeodesicMetric& metric;
-  const GeodesicMetric::Place& place;
+  const GeodesicMetric::Point& place;
 };
 double gapSquared(const Box<3>& box, const MeasuredQuery& from) {
   const double least = std::max(from.metric.leastDistance(from.place, box), 0.0);
   return least * least;
 }
-double gapSquared(const GeodesicMetric::Place& place, const MeasuredQuery& from) {
+double gapSquared(const GeodesicMetric::Point& place, const MeasuredQuery& from) {
   const double distance = from.metric.distance(from.place, place);
   return distance * distance;
 }
@@ -128,7 +128,7 @@ class Features final : public Feature_index {
       const bool isPoint = given.type == qiroGeometryPoint;
       for (std::size_t i = 0; i < given.size(); ++i) {
         const auto number = isPoint ? -1 : static_cast<std::int32_t>(i);
-        points_.add(metric_.placeOf(given.xy[i]), {feature, number, i == 0});
+        points_.add(metric_.pointOf(given.xy[i]), {feature, number, i == 0});
       }
       return;
     }
@@ -140,7 +140,7 @@ class Features final : public Feature_index {
     });
     if (!shape.isRing()) return;
     Box<2> extent;
-    for (const WKSPoint at : shape.xy) extent.add(PlanarMetric::Place{at});
+    for (const WKSPoint at : shape.xy) extent.add(PlanarMetric::Point{at});
     areas_.add(extent, {rings_.add(shape), feature});
   }
 
@@ -166,7 +166,7 @@ class Features final : public Feature_index {
   double direction(WKSPoint from, WKSPoint to) const override { return metric_.direction(from, to); }
 
  private:
-  using Points = Paging_quad_tree<typename Metric::Place, PointPiece>;
+  using Points = Paging_quad_tree<typename Metric::Point, PointPiece>;
   using PointEntry = typename Points::Entry;
 
   template <class Query>
@@ -182,7 +182,7 @@ class Features final : public Feature_index {
     if (areas_.size() == 0) return;
     for (const auto& start : query.starts()) {
       for (const double turn : metric_.turns()) {
-        const PlanarMetric::Place place{{start.at.X + turn, start.at.Y}};
+        const PlanarMetric::Point place{{start.at.X + turn, start.at.Y}};
         areas_.nearestFirst(place, 0, [&](const auto& entry, double) {
           const AreaPiece& piece = entry.piece;
           if (!run.isWanted(piece.feature, 0) || !rings_.contain(piece.area, place.at)) return true;

@@ -21,8 +21,9 @@ using Geometry_index::StoredPieces;
 namespace {
 
 Geometry_index::NearMatch matchOf(double distance, std::int32_t id, IPoint* nearPoint, IPoint* inputPoint) {
-  const auto place = NearTable::placeOf(nearPoint);
-  return {distance, id, place.value_or(WKSPoint()), place ? NearTable::placeOf(inputPoint) : std::nullopt};
+  const auto place = NearTable::coordinatesOf(nearPoint);
+  return {distance, id, place.value_or(WKSPoint()),
+          place ? NearTable::coordinatesOf(inputPoint) : std::nullopt};
 }
 
 }  // namespace

@@ -124,7 +124,7 @@ void NearTable::finish(std::int32_t inputId) {
   kept_.clear();
 }
 
-std::optional<WKSPoint> NearTable::placeOf(IPoint* point) {
+std::optional<WKSPoint> NearTable::coordinatesOf(IPoint* point) {
   if (!point) return std::nullopt;
   WKSPoint place;
   check(point->QueryCoords(&place.X, &place.Y));

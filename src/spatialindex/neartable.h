@@ -78,7 +78,7 @@ class NearTable {
   void offer(std::int32_t inputId, const NearMatch& match);
   void finish(std::int32_t inputId);
 
-  static std::optional<WKSPoint> placeOf(IPoint* point);  // none for null
+  static std::optional<WKSPoint> coordinatesOf(IPoint* point);  // none for null
   void write(std::int32_t inputId, const NearMatch& match);
   void write(std::int32_t inputId, const NearMatch& match, double angle);
 

@@ -1,6 +1,6 @@
 // Paging_quad_tree: pieces of features in the order of the cells they lie in, and a tree of boxes above.
 //
-//   Paging_quad_tree<PlanarMetric::Place, PointPiece> tree;
+//   Paging_quad_tree<PlanarMetric::Point, PointPiece> tree;
 //   tree.add(place, piece);   …
 //   tree.build(tracker);
 //   tree.nearestFirst(query, limit, [&](const auto& entry, double gapSquared) { …; return true; });

@@ -24,7 +24,7 @@ PointGrid::PointGrid(WKSEnvelope extent) : extent_(extent) {
 }
 
 // The last column and row stay empty where there are others.
-int PointGrid::placeOf(double value, double low, double high, int count) const {
+int PointGrid::stripOf(double value, double low, double high, int count) const {
   if (!(value > low)) return 1;
   const int place = value >= high ? count - 1 : static_cast<int>((value - low) / size_) + 1;
   return std::max(std::min(place, count - 1), 1);

@@ -28,8 +28,8 @@ class PointGrid {
 
   explicit PointGrid(WKSEnvelope extent);
 
-  int columnOf(double x) const { return placeOf(x, extent_.XMin, extent_.XMax, columns_); }
-  int rowOf(double y) const { return placeOf(y, extent_.YMin, extent_.YMax, rows_); }
+  int columnOf(double x) const { return stripOf(x, extent_.XMin, extent_.XMax, columns_); }
+  int rowOf(double y) const { return stripOf(y, extent_.YMin, extent_.YMax, rows_); }
   std::size_t cellOf(int column, int row) const {
     return static_cast<std::size_t>((row - 1) * columns_ + column - 1);
   }
@@ -37,7 +37,7 @@ class PointGrid {
   int lastRow() const { return std::max(rows_ - 1, 1); }
 
  private:
-  int placeOf(double value, double low, double high, int count) const;
+  int stripOf(double value, double low, double high, int count) const;  // a column or a row
 
   WKSEnvelope extent_;
   double size_ = 1;
@@ -66,8 +66,8 @@ class PointCells {
     if (isWorthSorting()) sortIn();
     if (!tree_) growTree();
     Box<2> from;
-    from.add(PlanarMetric::Place{{box.XMin, box.YMin}});
-    from.add(PlanarMetric::Place{{box.XMax, box.YMax}});
+    from.add(PlanarMetric::Point{{box.XMin, box.YMin}});
+    from.add(PlanarMetric::Point{{box.XMax, box.YMax}});
     const PlanarMetric metric;
     double reach = metric.reachOf(radius);
     bool goesOn = true;
@@ -90,7 +90,7 @@ class PointCells {
     std::int32_t id;
     bool isFirst = false;  // nobody counts
   };
-  using Tree = Paging_quad_tree<PlanarMetric::Place, TreePiece>;
+  using Tree = Paging_quad_tree<PlanarMetric::Point, TreePiece>;
 
   template <class Visit>
   void forEachCell(const WKSEnvelope& box, double radius, Visit visitCell) const {

@@ -106,10 +106,10 @@ std::optional<NearMatch> PointIndex::Impl::closest(PointMeasure& measure, const 
   // The order counts for rows, and for which one of the points inside an area is found first.
   if (writes || (measure.shape().isRing() && !wanted.anyInside)) {
     Box<2> box;
-    box.add(PlanarMetric::Place{{around.XMin, around.YMin}});
-    box.add(PlanarMetric::Place{{around.XMax, around.YMax}});
+    box.add(PlanarMetric::Point{{around.XMin, around.YMin}});
+    box.add(PlanarMetric::Point{{around.XMax, around.YMax}});
     cells.visit(around, wanted.radius, [&](const PointIndexRec& point) {
-      return gapSquared(box, PlanarMetric::Place{{point.x, point.y}}) > reach * reach || consider(point);
+      return gapSquared(box, PlanarMetric::Point{{point.x, point.y}}) > reach * reach || consider(point);
     });
   } else {
     cells.nearestFirst(around, reach, consider);
@@ -148,7 +148,7 @@ bool PointIndex::Impl::answer(IGeometry* geometry, double zTolerance, const Answ
     if (found->from) {
       ComPtr<ISpatialReference> reference;
       geometry->get_SpatialReference(reference.out());
-      *answers.location = query<IPoint>(makeGeometry(measure.placeOf(*found), reference.get())).detach();
+      *answers.location = query<IPoint>(makeGeometry(measure.pointOf(*found), reference.get())).detach();
     }
     return true;
   });
@@ -243,14 +243,15 @@ void PointIndex::SetOutputTable(ITable* table, const wchar_t* nearClassName, dou
 void PointIndex::AddMatchedPoint(double distance, double zDistance, std::int32_t inputId, std::int32_t nearId,
                                  double x, double y, double z, bool testsZ, IPoint* location) {
   indexCall([&] {
-    impl_->offer(inputId, {distance, nearId, {x, y}, NearTable::placeOf(location), zDistance, z}, testsZ);
+    impl_->offer(inputId, {distance, nearId, {x, y}, NearTable::coordinatesOf(location), zDistance, z},
+                 testsZ);
   });
 }
 
 void PointIndex::AddMatchedToOutputTable(IPoint* location, std::int32_t inputId, std::int32_t nearId,
                                          double distance, double zDistance, double x, double y, double z) {
   indexCall([&] {
-    impl_->rows.write(inputId, {distance, nearId, {x, y}, NearTable::placeOf(location), zDistance, z});
+    impl_->rows.write(inputId, {distance, nearId, {x, y}, NearTable::coordinatesOf(location), zDistance, z});
   });
 }
 

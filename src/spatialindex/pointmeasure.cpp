@@ -62,7 +62,7 @@ std::optional<NearMatch> PointMeasure::toOutline(const PointIndexRec& point, dou
   Hit hit;
   if (countsZ) {
     if (!hitTest(shape_, at, radius, hit)) return std::nullopt;
-    const double zDistance = std::fabs(qiro::placeOf(shape_, hit).z[0] - point.z);
+    const double zDistance = std::fabs(qiro::pointAt(shape_, hit).z[0] - point.z);
     if (!takesZ(zDistance)) return std::nullopt;
     return NearMatch{hit.distance, point.id, at, hit.at, zDistance, point.z};
   }
@@ -71,10 +71,10 @@ std::optional<NearMatch> PointMeasure::toOutline(const PointIndexRec& point, dou
   return NearMatch{found.distance, point.id, at, found.onA, 0, point.z};
 }
 
-Shape PointMeasure::placeOf(const NearMatch& match) const {
+Shape PointMeasure::pointOf(const NearMatch& match) const {
   Hit hit;
   hitTest(shape_, *match.from, std::numeric_limits<double>::infinity(), hit);
-  return qiro::placeOf(shape_, hit);
+  return qiro::pointAt(shape_, hit);
 }
 
 }  // namespace qiro::Geometry_index

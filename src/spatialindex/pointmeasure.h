@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "platform/geometry/boxindex.h"
-#include "platform/geometry/outline.h"
+#include "platform/geometry/measuredoutline.h"
 #include "platform/geometry/planarmetric.h"
 #include "qiro/spatialindex/pointindex.h"
 #include "src/spatialindex/neartable.h"
@@ -23,7 +23,7 @@ class PointMeasure {
   // Points inside an area are at no distance, and come without a place on the geometry.
   std::optional<NearMatch> to(const PointIndexRec& point, double radius);
   // The place on the geometry that a match was measured from, with its z.
-  Shape placeOf(const NearMatch& match) const;
+  Shape pointOf(const NearMatch& match) const;
 
  private:
   bool takesZ(double distance) const { return !testsZ() || distance <= zTolerance_; }

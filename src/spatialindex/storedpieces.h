@@ -7,7 +7,7 @@
 // They lie in scratch files; shapes that were looked at stay prepared in memory, up to 64 MB of them.
 #pragma once
 
-#include "platform/geometry/outline.h"
+#include "platform/geometry/measuredoutline.h"
 #include "platform/geometry/planarmetric.h"
 #include "src/spatialindex/geometrycache.h"
 #include "src/spatialindex/shapecuts.h"

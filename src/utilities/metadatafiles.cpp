@@ -16,7 +16,7 @@ namespace {
 constexpr int kNoTemporaryFile = 203, kErrorTitle = 204;  // in the string table
 
 // The place of a metadata file; one without a folder is looked for in the help.
-String placeOf(const wchar_t* name) {
+String pathOf(const wchar_t* name) {
   if (!GPCatalogPath(name).GetPath(false).IsEmpty()) return name;
   FileSystemPath found(name);
   TestExistGPHelpFilepath(L"", name, found);
@@ -72,7 +72,7 @@ HRESULT LoadMetadataFile(const wchar_t* name, IPropertySet** metadata) {
   RETURN_IF_FAILED(LoadMetadataTemplate(metadata));
   ComPtr<IPropertySet> fresh = ComPtr<IPropertySet>::attach(std::exchange(*metadata, nullptr));
   if (isEmpty(name)) return S_OK;
-  const String path = placeOf(name);
+  const String path = pathOf(name);
   if (!FileExists(path.view())) return fresh.copyTo(metadata), S_FALSE;
 
   const auto file = create<IMemoryBlobFile>(CLSID_MemoryStream);
@@ -86,7 +86,7 @@ HRESULT LoadMetadataFile(const wchar_t* name, IPropertySet** metadata) {
 HRESULT SaveMetadataFile(const wchar_t* name, IPropertySet* metadata) {
   if (!metadata) return E_POINTER;
   const auto document = query<IXmlPropertySet>(metadata);
-  return document && !isEmpty(name) ? document->SaveAsFile(L"", L"", L"", placeOf(name)) : S_OK;
+  return document && !isEmpty(name) ? document->SaveAsFile(L"", L"", L"", pathOf(name)) : S_OK;
 }
 
 HRESULT SetProcessingInstructions(IPropertySet* metadata) {

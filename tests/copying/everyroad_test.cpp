@@ -65,7 +65,7 @@ class EveryRoad : public Copies, public ::testing::WithParamInterface<Case> {
     ASSERT_EQ(run(script() + "make '" + (folder.path() / "made").string() + "' 2>&1"), "");
   }
 
-  std::wstring placeOf(const Source& source) const {
+  std::wstring pathOf(const Source& source) const {
     return folder.file(L"made/") + (*source.workspace ? std::wstring(source.workspace) + L"/" : L"") +
            source.name;
   }
@@ -92,15 +92,15 @@ class EveryRoad : public Copies, public ::testing::WithParamInterface<Case> {
     target.get_PathName(place.out());
     const std::wstring output = std::wstring(place.view()) + L"/" + name + ending;
     if (road == Road::copyFeatures)
-      return GPCopyDeleteFeatures(utilities.get(), pathValue(placeOf(source)).get(), pathValue(output).get(),
+      return GPCopyDeleteFeatures(utilities.get(), pathValue(pathOf(source)).get(), pathValue(output).get(),
                                   false, false, source.hasShapes ? qiroCopyToFeatureClass : qiroCopyToTable,
                                   L"", -1, -1, -1, messages.get(), environments.get(), cancel.get());
-    const auto from = nameAt(placeOf(source));
+    const auto from = nameAt(pathOf(source));
     if (!from) return E_FAIL;
     if (road == Road::copyData) {
       ComPtr<IName> to;
       query<IDataset>(&target)->get_FullName(to.out());
-      return GeoprocessingUtil::CopyData(from.get(), placeOf(source).c_str(), nullptr, output.c_str(),
+      return GeoprocessingUtil::CopyData(from.get(), pathOf(source).c_str(), nullptr, output.c_str(),
                                          to.get(), nullptr, L"", nullptr, false, true, nullptr, nullptr,
                                          nullptr, false, nullptr, nullptr, nullptr, nullptr);
     }

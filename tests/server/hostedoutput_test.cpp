@@ -60,12 +60,12 @@ class HostedOutputOnServer : public ::testing::Test {
     takeForMade("roads"), takeForMade("towns");
     return before;
   }
-  std::wstring placeOf(const std::string& table) const {
+  std::wstring pathOf(const std::string& table) const {
     return folder.file(L"managed.pld") + L"/" + fromUtf8(table);
   }
   // Of psql's tables: as if the request's tool had made it.
   void takeForMade(const std::string& table) const {
-    const auto made = query<ITable>(Place::at(placeOf(table).c_str(), L"").open());
+    const auto made = query<ITable>(Place::at(pathOf(table).c_str(), L"").open());
     ASSERT_TRUE(made);
     MadeTables::note(*made);
   }
@@ -306,9 +306,9 @@ TEST_F(HostedOutputOnServer, LeavesNamesakesAlone) {
 TEST_F(HostedOutputOnServer, DropsOnlyWhatItsRequestHasMade) {
   const ServerRequestScope scope(portal.request());
   const std::string script =
-      R"({"layers": [{"id": 0, "position": 1, "catalogPath": ")" + toUtf8(placeOf("made")) +
+      R"({"layers": [{"id": 0, "position": 1, "catalogPath": ")" + toUtf8(pathOf("made")) +
       R"(", "properties": {"relationships": [{"name": "leads nowhere"}]}}, {"id": 1, "name": "Others", )" +
-      R"("position": 2, "catalogPath": ")" + toUtf8(placeOf("others")) + "\"}]}";
+      R"("position": 2, "catalogPath": ")" + toUtf8(pathOf("others")) + "\"}]}";
   const struct {
     const char *outputName, *layers;  // what the service has in the end
   } cases[] = {

@@ -451,13 +451,13 @@ TEST(KnnIndex, MeasuresTheSameWhateverMapFeaturesComeFrom) {
 TEST(KnnIndex, FindsAmongManyInOnePlaceAndBesideAStrayOne) {
   for (const bool inOnePlace : {true, false}) {
     KNN_index_planar index(nullptr, false);
-    const auto placeOf = [&](int i) { return inOnePlace ? makePlace(7, 7) : makePlace(i % 100, i / 100); };
-    for (int i = 0; i < 5000; ++i) index.add_feature(i, 0, placeOf(i).get());
+    const auto pointFor = [&](int i) { return inOnePlace ? makePlace(7, 7) : makePlace(i % 100, i / 100); };
+    for (int i = 0; i < 5000; ++i) index.add_feature(i, 0, pointFor(i).get());
     index.add_feature(-7, 0, makePlace(1e30, -1e30).get());
     index.finish_adding_features();
     KNN_index_base::Iterator_short found;
     for (int i = 0; i < 5000; i += 13) {
-      ASSERT_EQ(index.search_neighbourhood(placeOf(i).get(), -1, -1, 1, kAny, found), 1u);
+      ASSERT_EQ(index.search_neighbourhood(pointFor(i).get(), -1, -1, 1, kAny, found), 1u);
       const Result nearest = found.next();
       EXPECT_EQ(nearest.distance, 0);
       EXPECT_TRUE(inOnePlace || nearest.id == i);

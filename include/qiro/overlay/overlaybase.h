@@ -162,7 +162,7 @@ class OverlayBase : public Unknown {
   void finishExtents(IEnvelope* given, qiroGPExtentEnum kind);
   void takeExtent(IEnvelope* envelope);
   void noteReference(ISpatialReference* reference);
-  ISpatialReference* placeOf(ISpatialReference* reference) const;
+  ISpatialReference* systemFor(ISpatialReference* reference) const;
   void makeCoordRef();
   void readOutputWorkspace(IUnknown* dataset);
   void applyMemoryLimits() const;

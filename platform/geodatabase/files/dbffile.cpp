@@ -212,7 +212,7 @@ DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
     throw Failure{E_FAIL, L"'" + file_.path() + L"' is no dBASE table."};
   descriptors_ = window_.read(kHeader, headerSize_ - kHeader);
   readColumns(descriptors_);
-  if (placeOf(count_) > file_.size()) {
+  if (offsetOf(count_) > file_.size()) {
     throw Failure{E_FAIL, String::formatted(L"'%s' is incomplete: it promises %d rows and ends before.",
                                             file_.path(), static_cast<std::int32_t>(count_))
                               .str()};
@@ -225,9 +225,9 @@ bool DbfFile::isInPlace() const {
 }
 
 std::vector<std::string> DbfFile::sample(std::uint32_t number) const {
-  if (placeOf(number + 1) > file_.size()) return {};
+  if (offsetOf(number + 1) > file_.size()) return {};
   FileWindow window(file_);
-  const std::string_view row = window.read(placeOf(number), rowSize_);
+  const std::string_view row = window.read(offsetOf(number), rowSize_);
   std::vector<std::string> texts;
   for (const Column& column : columns_) texts.emplace_back(row.substr(column.start, column.width));
   return texts;
@@ -290,7 +290,7 @@ void DbfFile::decideEncoding() {
   constexpr std::uint8_t kWestern = 0x57;
   std::optional<bool> utf8;
   for (std::uint32_t row = 0; row < count_ && !utf8; ++row) {
-    const std::string_view bytes = window_.read(placeOf(row), rowSize_);
+    const std::string_view bytes = window_.read(offsetOf(row), rowSize_);
     for (std::size_t i = 0; i < columns_.size() && !utf8; ++i) {
       const std::string_view text = bytes.substr(columns_[i].start, columns_[i].width);
       if (columns_[i].type == 'C' && !isAscii(text)) utf8 = isUtf8(trimmed(text, false));
@@ -381,7 +381,7 @@ void DbfFile::appendDeleted() {
 void DbfFile::append(std::string row) {
   row += kEnd;  // so that flush needs no more room
   try {
-    file_.write(placeOf(count_), row);
+    file_.write(offsetOf(count_), row);
   } catch (...) {
     endBehindRows();  // half a row may be there
     throw;
@@ -391,13 +391,13 @@ void DbfFile::append(std::string row) {
 }
 
 void DbfFile::replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells) {
-  std::string bytes(window_.read(placeOf(row), rowSize_));
+  std::string bytes(window_.read(offsetOf(row), rowSize_));
   for (std::size_t i = 0; i < fields.size(); ++i)
     encode(cells[i], fields[i], bytes.data() + columns_[fields[i]].start);
-  file_.write(placeOf(row), bytes);
+  file_.write(offsetOf(row), bytes);
 }
 
-void DbfFile::markDeleted(std::uint32_t row) { file_.write(placeOf(row), "*"); }
+void DbfFile::markDeleted(std::uint32_t row) { file_.write(offsetOf(row), "*"); }
 
 void DbfFile::flush() {
   if (changed_) writeCount();
@@ -424,7 +424,7 @@ void DbfFile::cutBack(std::uint32_t count) {
 }
 
 void DbfFile::endBehindRows() {
-  const std::uint64_t end = placeOf(count_);
+  const std::uint64_t end = offsetOf(count_);
   if (file_.size() <= end) return;
   file_.write(end, {&kEnd, 1});
   file_.cut(end + 1);
@@ -462,7 +462,7 @@ void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
   std::uint64_t written = 0;
   std::uint32_t kept = 0;
   for (std::uint32_t number = 0; number < count_; ++number) {
-    const std::string_view row = window_.read(placeOf(number), rowSize_);
+    const std::string_view row = window_.read(offsetOf(number), rowSize_);
     if (changes.withoutDeleted && row[0] == '*') continue;
     block.append(row.substr(0, cutStart)).append(row.substr(cutStart + cutWidth)).append(added);
     ++kept;
@@ -481,7 +481,7 @@ DbfRows::DbfRows(const DbfFile& table)
     : table_(table), window_(table.file_), encoding_(table.encoding_), decoded_(table.columns_.size()) {}
 
 bool DbfRows::go(std::uint32_t row) {
-  row_ = window_.read(table_.placeOf(row), table_.rowSize_);
+  row_ = window_.read(table_.offsetOf(row), table_.rowSize_);
   return row_[0] != '*';
 }
 

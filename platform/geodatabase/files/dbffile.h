@@ -69,7 +69,7 @@ class DbfFile final : public RecordFile {
   std::string textOf(std::string_view text, std::size_t field);
   std::string encodedText(std::string_view text, std::size_t field);
   void decideEncoding();
-  std::uint64_t placeOf(std::uint32_t row) const { return headerSize_ + std::uint64_t{row} * rowSize_; }
+  std::uint64_t offsetOf(std::uint32_t row) const { return headerSize_ + std::uint64_t{row} * rowSize_; }
 
   std::wstring base_;
   RandomFile file_;

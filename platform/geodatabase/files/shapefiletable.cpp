@@ -382,13 +382,13 @@ std::optional<std::vector<std::int64_t>> ShapefileTable::rowsMeeting(const Box& 
     constexpr std::int64_t kTick = 20'000'000;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     if (std::chrono::nanoseconds(now).count() - state.changedAt < kTick) return {};
-    std::vector<BoxIndex::Entry> boxes;
+    std::vector<RowBoxes::Entry> boxes;
     ShpRecords shapes = parts_.shapes->records();
     for (std::uint32_t row = 0; row < rows(); ++row) {
       const Box box = boxOfRecord(shapes.record(row));
       if (!box.IsEmpty()) boxes.push_back({row, box});
     }
-    index_ = std::make_unique<BoxIndex>(boxes);
+    index_ = std::make_unique<RowBoxes>(boxes);
   }
   return index_->rowsMeeting(area);
 }
@@ -451,7 +451,7 @@ std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo&
   if (&known != parts_.info.get())
     throw Failure{E_UNEXPECTED, L"The fields of '" + name_ + L"' have changed: begin to insert anew."};
   startChanging();
-  if (keepsPlaces_ && wanted && *wanted <= INT32_MAX) leaveEmpty(*wanted);
+  if (keepsPositions_ && wanted && *wanted <= INT32_MAX) leaveEmpty(*wanted);
   const std::uint32_t id = rows();
   // The row counts once its attributes are there; the shape of one that they refuse is written over.
   if (parts_.shapes) {

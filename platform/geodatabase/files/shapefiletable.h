@@ -7,11 +7,11 @@
 
 #include <mutex>
 
-#include "platform/geodatabase/files/boxindex.h"
 #include "platform/geodatabase/files/knownrecords.h"
+#include "platform/geodatabase/files/rowboxes.h"
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
-#include "platform/geodatabase/store/keptplaces.h"
+#include "platform/geodatabase/store/keptpositions.h"
 #include "platform/geodatabase/store/recognisedtable.h"
 
 namespace qiro::store {
@@ -19,7 +19,7 @@ namespace qiro::store {
 class ShapefileWriter;
 
 class ShapefileTable final : public TableStore,
-                             public KeptPlaces,
+                             public KeptPositions,
                              public RecognisedTable,
                              public std::enable_shared_from_this<ShapefileTable> {
  public:
@@ -51,7 +51,7 @@ class ShapefileTable final : public TableStore,
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
-  void keepPlaces() override { keepsPlaces_ = true; }
+  void keepPositions() override { keepsPositions_ = true; }
   void setReference(ISpatialReference* reference) override;
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;
@@ -94,7 +94,7 @@ class ShapefileTable final : public TableStore,
   TableLock lock_;
   OpenShapefile parts_;
   KnownRecords knownRecords_;
-  bool keepsPlaces_ = false;
+  bool keepsPositions_ = false;
   std::uint64_t mark_ = 0;  // that the file has, or gets when somebody changes it
   bool isMarked_ = false;
   bool changing_ = false;
@@ -107,7 +107,7 @@ class ShapefileTable final : public TableStore,
   bool shapeIndexesGone_ = false, attributeIndexesGone_ = false;  // those of other programs
 
   // Built for the second question about an area, and good while no shape changes.
-  std::unique_ptr<BoxIndex> index_;
+  std::unique_ptr<RowBoxes> index_;
   std::optional<ShpFile::State> asked_;
 };
 

@@ -7,15 +7,15 @@
 #include <memory>
 #include <span>
 
-#include "platform/geodatabase/postgres/rownumbers.h"
+#include "platform/geodatabase/postgres/namedrows.h"
 
 namespace qiro::store::postgres {
 
 struct RowKey {
-  std::vector<std::string> columns;     // quoted; all that a table has where it has no key; views have none
-  bool isUnique = true;                 // else rows that hold the same cannot be told apart
-  std::string type;                     // of a single column, quoted
-  std::shared_ptr<RowNumbers> numbers;  // null where the key is an object id
+  std::vector<std::string> columns;    // quoted; all that a table has where it has no key; views have none
+  bool isUnique = true;                // else rows that hold the same cannot be told apart
+  std::string type;                    // of a single column, quoted
+  std::shared_ptr<NamedRows> numbers;  // null where the key is an object id
 
   // What tells a row, in the table that the statement calls so; and whether a row is the one that `value`
   // tells.

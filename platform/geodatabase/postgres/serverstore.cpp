@@ -339,7 +339,7 @@ TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id, s
   throw Failure{STG_E_FILENOTFOUND, L"A table of the " + connection.server() + L" does not exist any more."};
 }
 
-TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) const {
+TableName ServerStore::checkedName(Connection& connection, std::wstring_view name) const {
   const auto refuse = [&](const std::wstring& reason) {
     throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"': " + reason};
   };
@@ -365,12 +365,12 @@ TableName ServerStore::placeOf(Connection& connection, std::wstring_view name) c
   return result;
 }
 
-void ServerStore::testNewName(std::wstring_view name) { placeOf(session()->connection(), name); }
+void ServerStore::testNewName(std::wstring_view name) { checkedName(session()->connection(), name); }
 
 // Sequences, indexes and types share their names with tables.
 bool ServerStore::isNameTaken(std::wstring_view name) {
   const auto session = this->session();
-  const TableName place = placeOf(session->connection(), name);
+  const TableName place = checkedName(session->connection(), name);
   constexpr const char* find =
       "SELECT FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE nspname = $1 AND relname = "
       "$2 UNION ALL SELECT FROM pg_type t JOIN pg_namespace n ON n.oid = typnamespace WHERE nspname = $1 "
@@ -384,7 +384,7 @@ bool ServerStore::isView(std::wstring_view name) {
 }
 
 TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
-  const TableName result = placeOf(connection, name);
+  const TableName result = checkedName(connection, name);
   std::string present =
       "SELECT relname FROM pg_class c JOIN pg_namespace n ON n.oid = relnamespace WHERE relkind IN ('r', "
       "'v', 'm', 'p', 'f') AND nspname = $1::text AND lower(relname::text COLLATE \"default\") = "

@@ -140,8 +140,8 @@ class ServerStore final : public WorkspaceStore,
   TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
   // When it is gone, the one that has its name by now.
   TableName tableNumbered(Connection& connection, std::uint32_t id, std::wstring_view name = {}) const;
-  // Where a new dataset would lie; throws when the server has no place for the name.
-  TableName placeOf(Connection& connection, std::wstring_view name) const;
+  // What a new dataset would be called, with its owner; throws when the server has no room for the name.
+  TableName checkedName(Connection& connection, std::wstring_view name) const;
   // The name of a dataset that is about to be made; throws when it is taken.
   TableName newName(Connection& connection, std::wstring_view name) const;
   // Null for an empty name; throws when missing.

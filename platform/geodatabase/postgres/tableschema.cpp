@@ -195,7 +195,7 @@ void addNumberField(ServerSchema& schema) {
   schema.columns.push_back(std::move(column));
 }
 
-void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumbers> numbers) {
+void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<NamedRows> numbers) {
   TableInfo& info = schema.info;
   RowKey& key = schema.key;
   if (info.oid < 0) {
@@ -203,7 +203,7 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<RowNumb
     if (facts.hasChildren) key.columns.insert(key.columns.begin(), "tableoid");
     for (std::size_t i = 0; i < schema.columns.size() && !key.isUnique; ++i)
       key.columns.push_back(schema.columns[i].name), schema.identity.key.push_back(schema.columns[i].number);
-    key.numbers = numbers ? std::move(numbers) : std::make_shared<RowNumbers>();
+    key.numbers = numbers ? std::move(numbers) : std::make_shared<NamedRows>();
     addNumberField(schema);
   }
   FieldInfo& field = info.fields[static_cast<std::size_t>(info.oid)];

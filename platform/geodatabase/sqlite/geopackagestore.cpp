@@ -337,7 +337,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
 namespace {
 
 // Where a name belongs in a list that SQLite has ordered.
-auto placeOf(const std::wstring& name, auto first, auto last) {
+auto positionOf(const std::wstring& name, auto first, auto last) {
   return std::lower_bound(first, last, name,
                           [](const auto& a, const std::wstring& b) { return LessLikeSqlite{}(a.name, b); });
 }
@@ -358,7 +358,7 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
   known_.ownTables = OwnTables::good;
   if (!known_.datasets) return;  // a domain was stored with the table: all is read again when it is asked for
   const auto list = [&](std::wstring name, bool isSystem) {
-    const auto place = placeOf(name, known_.tables.begin(), known_.tables.end());
+    const auto place = positionOf(name, known_.tables.begin(), known_.tables.end());
     known_.tables.insert(place, {std::move(name), false, isSystem, isSystem});
   };
   DatasetInfo dataset{info.name, qiroDTTable, info.featureDataset};
@@ -375,7 +375,7 @@ void GeoPackageStore::addToKnown(const TableInfo& info) {
   const auto first = std::ranges::find_if(
       datasets, [](const DatasetInfo& each) { return each.type != qiroDTFeatureDataset; });
   const auto last = std::ranges::find(first, datasets.end(), qiroDTRelationshipClass, &DatasetInfo::type);
-  datasets.insert(placeOf(info.name, first, last), std::move(dataset));
+  datasets.insert(positionOf(info.name, first, last), std::move(dataset));
 }
 
 // Where another table has an index of that name, it fails at once.
@@ -692,7 +692,7 @@ const GeoPackageStore::ListedTable* GeoPackageStore::findListed(std::wstring_vie
   const auto lock = database_.guard();
   knownDatasets();
   const std::wstring wanted(name);
-  const auto found = placeOf(wanted, known_.tables.begin(), known_.tables.end());
+  const auto found = positionOf(wanted, known_.tables.begin(), known_.tables.end());
   return found != known_.tables.end() && !LessLikeSqlite{}(wanted, found->name) ? &*found : nullptr;
 }
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
-#include "platform/geodatabase/sqlite/shapeform.h"
+#include "platform/geodatabase/sqlite/shapefitter.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 
@@ -123,7 +123,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
                                                   " WHERE " + current->key + " = ?");
     updatedFields_.assign(fields.begin(), fields.end());
     updateSchema_ = current;
-    updatedForm_.reset();
+    updatedFitter_.reset();
   }
   Box box;
   bool moves = false;
@@ -134,8 +134,8 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
       continue;
     }
     moves = true;
-    if (!updatedForm_) updatedForm_ = std::make_shared<ShapeForm>(*store_, *current);
-    updateStatement_.bind(place, values[i].isNull() ? values[i] : updatedForm_->stored(values[i], box));
+    if (!updatedFitter_) updatedFitter_ = std::make_shared<ShapeFitter>(*store_, *current);
+    updateStatement_.bind(place, values[i].isNull() ? values[i] : updatedFitter_->stored(values[i], box));
   }
   store_->database().writeHeldRows();
   updateStatement_.bind(static_cast<int>(values.size()) + 1, id).run();

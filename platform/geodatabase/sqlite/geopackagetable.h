@@ -8,7 +8,7 @@
 
 namespace qiro::store {
 
-class ShapeForm;
+class ShapeFitter;
 
 class GeoPackageTable final : public TableStore,
                               public RecognisedTable,
@@ -67,7 +67,7 @@ class GeoPackageTable final : public TableStore,
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;
   std::shared_ptr<const TableSchema> updateSchema_;
-  std::shared_ptr<ShapeForm> updatedForm_;
+  std::shared_ptr<ShapeFitter> updatedFitter_;
 };
 
 }  // namespace qiro::store

@@ -5,7 +5,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/rowaccess.h"
-#include "platform/geodatabase/sqlite/shapeform.h"
+#include "platform/geodatabase/sqlite/shapefitter.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
 
@@ -151,8 +151,8 @@ class Writer final : public RowWriter, public HeldRows {
 
   // Shapes from elsewhere carry the id that their reference had there.
   Cell storedShape(const Cell& cell, Box& box) {
-    if (!form_) form_.emplace(table_->store(), *schema_);
-    return form_->stored(cell, box);
+    if (!fitter_) fitter_.emplace(table_->store(), *schema_);
+    return fitter_->stored(cell, box);
   }
 
   std::int64_t insertAlone(std::optional<std::int64_t> id, const Box& box) {
@@ -285,7 +285,7 @@ class Writer final : public RowWriter, public HeldRows {
   std::vector<bool> left_;        // by their fields: which the statement leaves to the table; empty for none
   bool fills_ = false;            // the table has such fields
   std::vector<Cell> values_;      // of the row that comes
-  std::optional<ShapeForm> form_;
+  std::optional<ShapeFitter> fitter_;
 
   RowBatch batch_;
   std::int64_t lastId_ = noId;

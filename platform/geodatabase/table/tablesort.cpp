@@ -3,7 +3,7 @@
 #include <map>
 
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/rowmove.h"
+#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/tableobject.h"

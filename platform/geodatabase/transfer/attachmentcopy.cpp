@@ -5,7 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/relationship.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

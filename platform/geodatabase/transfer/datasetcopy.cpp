@@ -18,7 +18,7 @@
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"

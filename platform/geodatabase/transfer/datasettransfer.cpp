@@ -8,7 +8,7 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/attachmentcopy.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/text/errortext.h"

@@ -6,10 +6,10 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
-#include "platform/geodatabase/rowmove.h"
+#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geodatabase/transfer/recordstream.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
 #include "platform/os/utf8.h"
 #include "platform/text/base64.h"
 #include "platform/text/bstring.h"
@@ -260,7 +260,7 @@ class RowLoader final : public Object<IRowLoader> {
       inTransaction(workspaceOf(*table).get(), [&] {
         ComPtr<ICursor> inserts;
         check(table->Insert(VARIANT_TRUE, inserts.out()));
-        moveRows(*rows, *inserts, {.fill = [](IRow& row) { return &row; }});
+        insertRows(*rows, *inserts, {.fill = [](IRow& row) { return &row; }});
         check(inserts->Flush());
       });
     });

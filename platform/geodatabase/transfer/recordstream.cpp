@@ -6,7 +6,7 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
 #include "platform/text/bstring.h"

@@ -466,15 +466,15 @@ void Replacement::decide(const std::vector<Old*>& together) {
 
 HRESULT Replacement::keepAll(std::vector<Replacement>& all, const std::function<void(const String&)>& stays) {
   std::erase_if(all, [](const Replacement& one) { return !one.old_; });
-  const auto placeOf = [](const Replacement& one) {
+  const auto storeOf = [](const Replacement& one) {
     WorkspaceObject* const workspace = one.old_->workspace();
     return workspace ? workspace->store().identity() : L"";
   };
   std::vector<Replacement> decided;
   const HRESULT kept = answer([&] {
     while (!all.empty()) {
-      const std::wstring place = placeOf(all.back());
-      const auto isElsewhere = [&](const Replacement& one) { return placeOf(one) != place; };
+      const std::wstring place = storeOf(all.back());
+      const auto isElsewhere = [&](const Replacement& one) { return storeOf(one) != place; };
       const auto first = std::ranges::stable_partition(all, isElsewhere).begin();
       std::vector<Old*> together;
       for (auto one = first; one != all.end(); ++one) together.push_back(one->old_.get());

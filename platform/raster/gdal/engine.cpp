@@ -61,8 +61,8 @@ class GdalEngine final : public Engine {
     raster::burn(grid, shapes, cells);
   }
 
-  void create(const NewFile& file, const Layout& layout) override { createFile(file, layout); }
-  std::vector<std::wstring> save(const View& view, const NewFile& file, const Extras& extras,
+  void create(const TargetFile& file, const Layout& layout) override { createFile(file, layout); }
+  std::vector<std::wstring> save(const View& view, const TargetFile& file, const Extras& extras,
                                  const Progress& progress) override {
     return saveFile(view, file, extras, progress);
   }

@@ -51,7 +51,7 @@ rstPixelType typeOf(GDALRasterBandH band) {
 }
 
 // False for a picture without a place on earth.
-bool placeOf(GDALDatasetH dataset, double (&place)[6]) {
+bool readTransform(GDALDatasetH dataset, double (&place)[6]) {
   const double none[] = {0, 1, 0, 0, 0, 1};
   return GDALGetGeoTransform(dataset, place) == CE_None &&
          !std::equal(std::begin(place), std::end(place), none);
@@ -70,8 +70,9 @@ Layout layoutOf(GDALDatasetH dataset) {
   const int columns = GDALGetRasterXSize(dataset), rows = GDALGetRasterYSize(dataset);
   double place[6];
   // A picture without a place lies with its lower left corner at 0, 0.
-  layout.grid = placeOf(dataset, place) ? CellGrid{place[0], place[3], place[1], -place[5], columns, rows}
-                                        : CellGrid{0, static_cast<double>(rows), 1, 1, columns, rows};
+  layout.grid = readTransform(dataset, place)
+                    ? CellGrid{place[0], place[3], place[1], -place[5], columns, rows}
+                    : CellGrid{0, static_cast<double>(rows), 1, 1, columns, rows};
   layout.bands = GDALGetRasterCount(dataset);
   const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
   layout.type = typeOf(band);
@@ -174,7 +175,7 @@ class File final : public RasterFile, public DatasetSource {
     layout_ = layoutOf(file_.get());
     extras_ = extrasOf(file_.get());
     double place[6];
-    const bool isPlaced = placeOf(file_.get(), place);
+    const bool isPlaced = readTransform(file_.get(), place);
     if (isSignedByte(GDALGetRasterBand(file_.get(), 1))) {
       const auto bytes = std::make_shared<SignedBytes>(file_.get(), layout_);
       layout_ = bytes->layout();

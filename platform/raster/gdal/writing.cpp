@@ -48,7 +48,8 @@ struct StoredCells {
 bool isLong(const StoredCells& cells) { return cells.type == GDT_Int64 || cells.type == GDT_UInt64; }
 
 // Lossy kinds are taken where they can hold the cells; all others keep every value.
-void setCompression(Options& options, const NewFile& file, const Layout& layout, const StoredCells& cells) {
+void setCompression(Options& options, const TargetFile& file, const Layout& layout,
+                    const StoredCells& cells) {
   switch (file.compression) {
     case qiroCompressionNone:
       return;
@@ -66,7 +67,8 @@ void setCompression(Options& options, const NewFile& file, const Layout& layout,
   options.set("COMPRESS", "LZW");
 }
 
-void describeNewFile(Options& options, const NewFile& file, const Layout& layout, const StoredCells& cells) {
+void describeTarget(Options& options, const TargetFile& file, const Layout& layout,
+                    const StoredCells& cells) {
   const std::string_view driver = file.format->driver;
   if (driver != "GTiff") return;
   options.set("BIGTIFF", "IF_SAFER");
@@ -90,7 +92,7 @@ void describeColors(Options& options, const std::vector<BandMeaning>& bands) {
   options.set("ALPHA", bands.back().color == GCI_AlphaBand ? "YES" : "NO");
 }
 
-GDALDriverH driverOf(const NewFile& file) {
+GDALDriverH driverOf(const TargetFile& file) {
   const GDALDriverH driver = file.format->driver ? GDALGetDriverByName(file.format->driver) : nullptr;
   if (!driver)
     throw Failure{E_INVALIDARG, L"Rasters of the format '" + std::wstring(file.format->keyword) +
@@ -115,9 +117,9 @@ StoredCells cellsLike(GDALDatasetH stored) {
           structureOf(band, "PIXELTYPE") == "SIGNEDBYTE"};
 }
 
-bool isDriver(const NewFile& file, std::string_view name) { return name == file.format->driver; }
+bool isDriver(const TargetFile& file, std::string_view name) { return name == file.format->driver; }
 
-bool canStore(const NewFile& file, const StoredCells& cells) {
+bool canStore(const TargetFile& file, const StoredCells& cells) {
   if (cells.isSigned) return isDriver(file, "GTiff") || isDriver(file, "HFA");
   if (isLong(cells) && isDriver(file, "GTiff")) return true;  // which its list of types does not say
   const char* const types = GDALGetMetadataItem(driverOf(file), GDAL_DMD_CREATIONDATATYPES, nullptr);
@@ -144,7 +146,7 @@ void putNoDataLike(GDALDatasetH target, GDALDatasetH source) {
 
 // An MRF file takes its coordinate system and the value of missing cells from the raster that it is made
 // after, and from nobody later.
-Dataset newMrf(const NewFile& file, const Layout& layout, const StoredCells& cells, const Origin& origin,
+Dataset newMrf(const TargetFile& file, const Layout& layout, const StoredCells& cells, const Origin& origin,
                Options& options) {
   const Dataset shape(VRTCreate(layout.grid.columns, layout.grid.rows));
   for (std::int32_t band = 0; band < layout.bands; ++band) GDALAddBand(shape.get(), cells.type, nullptr);
@@ -155,10 +157,10 @@ Dataset newMrf(const NewFile& file, const Layout& layout, const StoredCells& cel
                                 nullptr, nullptr));
 }
 
-Dataset newDataset(const NewFile& file, const Layout& layout, const StoredCells& cells, const Extras* extras,
-                   const Origin& origin) {
+Dataset newDataset(const TargetFile& file, const Layout& layout, const StoredCells& cells,
+                   const Extras* extras, const Origin& origin) {
   Options options(file.format->options);
-  describeNewFile(options, file, layout, cells);
+  describeTarget(options, file, layout, cells);
   if (!cells.bits.empty() && (isDriver(file, "GTiff") || isDriver(file, "HFA")))
     options.set("NBITS", cells.bits);
   if (cells.isSigned) options.set("PIXELTYPE", "SIGNEDBYTE");
@@ -191,7 +193,7 @@ void colorMissing(GDALDatasetH target, const Layout& layout) {
 
 // Formats that are written as a whole take their cells from a dataset that is there. They say in warnings
 // that they changed something, a place above all.
-void copyWhole(const NewFile& file, GDALDatasetH shown, const Progress& progress) {
+void copyWhole(const TargetFile& file, GDALDatasetH shown, const Progress& progress) {
   const Options options(file.format->options);
   const Errors errors(isDriver(file, "DTED"));
   Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown, FALSE, options.get(),
@@ -234,7 +236,7 @@ bool showsAll(const View& view) {
 
 // The file behind a view. A raster that nobody changed is written from it, not from the cells that are shown:
 // those face north, are numbers that every format has, and have one value for what is missing.
-Origin originOf(const View& view, const NewFile& file) {
+Origin originOf(const View& view, const TargetFile& file) {
   const auto source = std::dynamic_pointer_cast<DatasetSource>(view.source);
   Origin origin{source ? source->stored() : nullptr, view.bands};
   for (int band = 0; view.bands.empty() && band < view.layout.bands; ++band) origin.bands.push_back(band);
@@ -251,7 +253,7 @@ bool isSeenAsStored(const View& view, const Origin& origin) {
 }
 
 // Whole numbers of 64 bits are shown as floating-point ones. Where cells only move they stay what they are.
-bool keepsLongNumbers(const View& view, const Origin& origin, const NewFile& file) {
+bool keepsLongNumbers(const View& view, const Origin& origin, const TargetFile& file) {
   if (!origin.file || origin.isWhole || dynamic_cast<DatasetSource&>(*view.source).dataset() != origin.file)
     return false;
   const StoredCells cells = cellsLike(origin.file);
@@ -271,7 +273,7 @@ void writeCells(GDALDatasetH target, View view, const Origin& origin, std::int32
   copyCells(datasetOfView(view, isLong(cells) ? cells.type : 0).get(), target, progress);
 }
 
-void write(const View& view, const NewFile& file, const Extras& extras, const Origin& origin,
+void write(const View& view, const TargetFile& file, const Extras& extras, const Origin& origin,
            const Progress& progress) {
   const auto say = [&](GDALDatasetH target) {
     const Errors quiet;  // some formats have taken all of it when they were made
@@ -324,7 +326,7 @@ bool losesLongNumbers(GDALDatasetH written, GDALDatasetH source) {
 
 }  // namespace
 
-void createFile(const NewFile& file, const Layout& layout) {
+void createFile(const TargetFile& file, const Layout& layout) {
   const View missing{std::make_shared<MissingCells>(layout), {}, layout};
   if (file.format->writing == RasterFormat::Writing::whole)
     return copyWhole(file, datasetOfView(missing).get(), {});
@@ -342,7 +344,7 @@ void createFile(const NewFile& file, const Layout& layout) {
   errors.check(cannotWrite(file.path));
 }
 
-std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const Extras& extras,
+std::vector<std::wstring> saveFile(const View& view, const TargetFile& file, const Extras& extras,
                                    const Progress& progress) {
   Origin origin = originOf(view, file);
   write(view, file, extras, origin, progress);

@@ -5,9 +5,9 @@
 
 namespace qiro::raster {
 
-void createFile(const NewFile& file, const Layout& layout);
+void createFile(const TargetFile& file, const Layout& layout);
 // Answers what the view's file says of its cells and the new one does not.
-std::vector<std::wstring> saveFile(const View& view, const NewFile& file, const Extras& extras,
+std::vector<std::wstring> saveFile(const View& view, const TargetFile& file, const Extras& extras,
                                    const Progress& progress);
 
 // What the engine says of these (rasterengine.h).

@@ -40,7 +40,7 @@ bool isPlainName(const std::wstring& name) {
   return name != L"." && name != L".." && name.find_first_of(L"/\\") == std::wstring::npos;
 }
 
-std::wstring placeOf(const std::wstring& tenant) { return kEnterpriseDatabases + (L"/" + tenant); }
+std::wstring folderOf(const std::wstring& tenant) { return kEnterpriseDatabases + (L"/" + tenant); }
 
 ComPtr<IDiscoveryDataSpaceItem> findItem(const std::wstring& tenant, const std::wstring& dataSource) {
   const auto admin = adminOf(ownServer().get());
@@ -48,7 +48,7 @@ ComPtr<IDiscoveryDataSpaceItem> findItem(const std::wstring& tenant, const std::
   ComPtr<IDiscoveryDataSpaceItem> item;
   if (!tenant.empty()) {
     if (!isPlainName(tenant) || !isPlainName(dataSource)) refuse(tenant, dataSource);
-    const std::wstring path = placeOf(tenant) + (dataSource.empty() ? L"" : L"/" + dataSource);
+    const std::wstring path = folderOf(tenant) + (dataSource.empty() ? L"" : L"/" + dataSource);
     admin->FindItem(path.c_str(), item.out());
   } else if (ServiceUtilities::RunningInAHostedServer(nullptr)) {
     admin->FindItem(dataSource.c_str(), item.out());
@@ -72,10 +72,10 @@ BString findDatabase(const std::wstring& tenant, const std::wstring& dataSource)
 std::vector<std::wstring> namesOf(const std::wstring& tenant) {
   std::vector<std::wstring> names;
   ComPtr<IEnumDataSpaceItem> items;
-  const std::wstring place = placeOf(tenant) + L"/";
+  const std::wstring place = folderOf(tenant) + L"/";
   const auto admin = adminOf(ownServer().get());
   if (!admin) throw E_FAIL;
-  if (isPlainName(tenant)) admin->ItemsUnder(placeOf(tenant).c_str(), items.out());
+  if (isPlainName(tenant)) admin->ItemsUnder(folderOf(tenant).c_str(), items.out());
   for (ComPtr<IDiscoveryDataSpaceItem> item; items && items->Next(item.out()) == S_OK && item;) {
     BString path;
     check(item->get_Path(path.out()));

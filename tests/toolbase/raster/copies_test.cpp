@@ -13,7 +13,7 @@ namespace {
 
 constexpr HRESULT kExists = detail::code(0x80040303);
 
-std::string placeOf(const ComPtr<IRasterDataset>& dataset) {
+std::string extentOf(const ComPtr<IRasterDataset>& dataset) {
   ComPtr<IEnvelope> extent;
   if (!dataset || FAILED(query<IGeoDataset>(dataset)->get_Extent(extent.out()))) return "none";
   const WKSEnvelope box = envelopeOf(extent.get());
@@ -80,7 +80,7 @@ TEST_F(RasterCopies, AreMadeEmptyWhereTheyAreWanted) {
           environments().get(), &type, made.out(), origin.get(), 40, 60);
     };
     ASSERT_OK(make(dataset)) << narrow(name);
-    EXPECT_EQ(placeOf(dataset), "500000 5398800 501800 5400000") << narrow(name);
+    EXPECT_EQ(extentOf(dataset), "500000 5398800 501800 5400000") << narrow(name);
     EXPECT_EQ(type, PixelU16);
     EXPECT_EQ(make(none), kExists) << narrow(name);
     if (std::wstring_view(name).starts_with(L"in_memory")) {
@@ -97,7 +97,7 @@ TEST_F(RasterCopies, TakeTheShapeOfARasterAndNoPlaceOfAnother) {
   EXPECT_EQ(numbersOf(open(L"a.img").get()).size(), 2400u);
   for (const wchar_t* const name : {L"b.tif", L"b.png", L"b.crf", L"in_memory/b"}) {
     ASSERT_OK(createLike(heights.get(), name, made));
-    EXPECT_EQ(placeOf(made), "500000 5398800 501800 5400000") << narrow(name);
+    EXPECT_EQ(extentOf(made), "500000 5398800 501800 5400000") << narrow(name);
     ASSERT_OK(fillRaster(heights.get(), made.get(), 1, nullptr));
     ComPtr<IRaster> filled;
     ASSERT_OK(made->CreateFullRaster(filled.out()));

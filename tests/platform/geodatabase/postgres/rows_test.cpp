@@ -9,7 +9,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 

@@ -1,4 +1,7 @@
-// Rows that go from table to table, all or none where the target's workspace has transactions.
+// copyRows: all that the rows of a table hold, for a table that was made like it. All arrive or none, where the
+// target's workspace has transactions.
+//
+//   copyRows(*table, *copy, {.filter = filter});
 #pragma once
 
 #include <functional>
@@ -23,7 +26,7 @@ class KeepIds {
 };
 
 // Which rows go, and how.
-struct RowTransfer {
+struct CopiedRows {
   IQueryFilter* filter = nullptr;
   // The source's fields as the target was made from them: fields are paired by their places, for their names
   // may have been corrected, and one without a name stays behind. Null when both tables have the same.
@@ -36,6 +39,6 @@ struct RowTransfer {
 
 // Copies rows with their ids into a table that was made like theirs. Ends with E_ABORT when the running tool
 // is cancelled.
-void copyRows(ITable& source, ITable& target, const RowTransfer& transfer);
+void copyRows(ITable& source, ITable& target, const CopiedRows& transfer);
 
 }  // namespace qiro

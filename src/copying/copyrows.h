@@ -1,4 +1,4 @@
-// The copy of rows from one table into another: one buffer, one buffered insert cursor, one transaction.
+// PerformCopyRows: the rows that a tool copies, by the fields that its user has mapped. One buffer, one buffered insert cursor, one transaction.
 // Rows of a feature class come with their shapes, and one that cannot be stored is reported and left out;
 // in a plain table it ends the copy. What is reported as copied is in the output, or all of it is undone.
 #pragma once

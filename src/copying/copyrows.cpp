@@ -1,4 +1,4 @@
-#include "src/copying/rowcopy.h"
+#include "src/copying/copyrows.h"
 
 #include <optional>
 
@@ -9,8 +9,8 @@
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/insertundo.h"
+#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/rowkey.h"
-#include "platform/geodatabase/rowmove.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
@@ -48,9 +48,9 @@ std::int64_t idOf(IRow& row) {
   return id;
 }
 
-class RowCopy {
+class CopyRun {
  public:
-  RowCopy(const CopyTask& task, bool attachments, bool keepIds)
+  CopyRun(const CopyTask& task, bool attachments, bool keepIds)
       : task_(task),
         attachments_(attachments),
         keepIds_(keepIds),
@@ -85,14 +85,14 @@ class RowCopy {
   String notes_;
 };
 
-HRESULT RowCopy::run() {
+HRESULT CopyRun::run() {
   const HRESULT copied = copyRows();
   if (FAILED(copied)) undoInserts();
   return copied;
 }
 
 // What a transaction would have undone: trying again must not double the rows that were written so far.
-void RowCopy::undoInserts() {
+void CopyRun::undoInserts() {
   ComPtr<IWorkspace> workspace;
   query<IDataset>(task_.output)->get_Workspace(workspace.out());
   const auto inserts = query<IInsertUndo>(inserts_);
@@ -101,7 +101,7 @@ void RowCopy::undoInserts() {
   inserts->UndoInserts();
 }
 
-HRESULT RowCopy::copyRows() {
+HRESULT CopyRun::copyRows() {
   RETURN_IF_FAILED(task_.output->CreateRowBuffer(buffer_.out()));
   const auto features = query<IFeatureClass>(task_.output);
   const std::int32_t subtypeField = applySubtype();
@@ -133,7 +133,7 @@ HRESULT RowCopy::copyRows() {
 }
 
 // Once for all rows: the code and the defaults that go with it stay in the buffer.
-std::int32_t RowCopy::applySubtype() {
+std::int32_t CopyRun::applySubtype() {
   const auto subtypes = query<ISubtypes>(task_.output);
   std::int32_t field = -1;
   if (!task_.hasSubtype || !subtypes || FAILED(subtypes->get_SubtypeFieldIndex(&field))) return -1;
@@ -142,7 +142,7 @@ std::int32_t RowCopy::applySubtype() {
   return field;
 }
 
-HRESULT RowCopy::openInsert() {
+HRESULT CopyRun::openInsert() {
   const auto input = query<IFeatureClass>(task_.input);
   const auto special = query<IAnnotationInsert>(task_.output);
   qiroFeatureType type = qiroFTSimple;
@@ -155,23 +155,23 @@ HRESULT RowCopy::openInsert() {
   return inserts_ ? S_OK : E_NOINTERFACE;
 }
 
-void RowCopy::copyAll(ICursor& rows) {
+void CopyRun::copyAll(ICursor& rows) {
   goOn();
-  RowMove move{.fill = [&](IRow& row) { return filled(row); },
-               .refused = [&](IRow& row, HRESULT code, bool again) { return refused(row, code, again); },
-               .step =
-                   [&] {
-                     if (++done_ % kRowsOfAFlush == 0) check(flush());
-                     if (task_.progressor) task_.progressor->Step();
-                     goOn();
-                   }};
-  if (keepIds_) move.moved = [&](std::int32_t from, std::int32_t to) { ids_.emplace_back(from, to); };
-  moveRows(rows, *inserts_, move);
+  RowInserts steps{.fill = [&](IRow& row) { return filled(row); },
+                   .refused = [&](IRow& row, HRESULT code, bool again) { return refused(row, code, again); },
+                   .step =
+                       [&] {
+                         if (++done_ % kRowsOfAFlush == 0) check(flush());
+                         if (task_.progressor) task_.progressor->Step();
+                         goOn();
+                       }};
+  if (keepIds_) steps.inserted = [&](std::int32_t from, std::int32_t to) { ids_.emplace_back(from, to); };
+  insertRows(rows, *inserts_, steps);
 }
 
-void RowCopy::goOn() { check(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages)); }
+void CopyRun::goOn() { check(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages)); }
 
-IRowBuffer* RowCopy::filled(IRow& row) {
+IRowBuffer* CopyRun::filled(IRow& row) {
   if (shapes_) {
     if (const HRESULT stored = shapes_->put(&row); FAILED(stored)) return leaveOut(row, stored), nullptr;
   }
@@ -184,7 +184,7 @@ IRowBuffer* RowCopy::filled(IRow& row) {
 
 // The shape may do once it is simplified. A feature that cannot be stored does not keep the others from being
 // copied.
-OnRefusal RowCopy::refused(IRow& row, HRESULT code, bool again) {
+OnRefusal CopyRun::refused(IRow& row, HRESULT code, bool again) {
   if (!shapes_ || isStoreFailure(code)) throw code;
   const String reason = takePendingText();
   if (!again && shapes_->repair() == S_OK) return OnRefusal::tryAgain;
@@ -193,7 +193,7 @@ OnRefusal RowCopy::refused(IRow& row, HRESULT code, bool again) {
   return OnRefusal::leaveOut;
 }
 
-void RowCopy::leaveOut(IRow& row, HRESULT code) {
+void CopyRun::leaveOut(IRow& row, HRESULT code) {
   if (isStoreFailure(code)) throw code;
   if (isOutside(code))
     problems_.addOutside(idOf(row));
@@ -201,7 +201,7 @@ void RowCopy::leaveOut(IRow& row, HRESULT code) {
     problems_.addFailed(idOf(row), takePendingText());
 }
 
-HRESULT RowCopy::flush() {
+HRESULT CopyRun::flush() {
   const HRESULT flushed = inserts_->Flush();
   const auto service =
       FAILED(flushed) && flushed != E_ABORT ? create<IGPErrorService>(CLSID_GPUtilities) : nullptr;
@@ -223,7 +223,7 @@ HRESULT PerformCopyRows(const CopyTask& task) {
       GPFunctionBase::GetBooleanEnv(task.environments, GPEnvConstants::c_maintainAttachments) &&
       hasAttachments(task.input);
   Losses losses(datasetNameOf(query<IDataset>(task.input).get()), warningsTo(task.messages));
-  RowCopy copy(task, attachments, attachments || !globalIds.IsEmpty());
+  CopyRun copy(task, attachments, attachments || !globalIds.IsEmpty());
   const HRESULT copied = copy.run();
   if (SUCCEEDED(copied)) losses.done();
   if (SUCCEEDED(copied) && !globalIds.IsEmpty())

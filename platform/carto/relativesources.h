@@ -9,6 +9,6 @@ namespace qiro {
 
 // Points each source that lay beside the file's old folder to what lies the same way beside `file` now. Where
 // nothing does, the data stayed behind and the source is left alone.
-void moveSources(IUnknown* layerOrTable, const std::wstring& file);
+void repointSources(IUnknown* layerOrTable, const std::wstring& file);
 
 }  // namespace qiro

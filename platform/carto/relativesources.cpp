@@ -1,4 +1,4 @@
-#include "platform/carto/movedsources.h"
+#include "platform/carto/relativesources.h"
 
 #include <filesystem>
 
@@ -13,7 +13,7 @@ namespace {
 
 std::wstring textOf(const std::filesystem::path& path) { return fromUtf8(path.string()); }
 
-void moveSource(IDataLayer* layer, const std::filesystem::path& folder) {
+void repointSource(IDataLayer* layer, const std::filesystem::path& folder) {
   BString base, path;
   ComPtr<IName> name;
   ComPtr<IWorkspaceName> workspace;
@@ -30,18 +30,18 @@ void moveSource(IDataLayer* layer, const std::filesystem::path& folder) {
   layer->put_RelativeBase(textOf(folder).c_str());
 }
 
-void moveAll(IUnknown* layer, const std::filesystem::path& folder) {
-  if (const auto data = query<IDataLayer>(layer)) moveSource(data.get(), folder);
+void repointAll(IUnknown* layer, const std::filesystem::path& folder) {
+  if (const auto data = query<IDataLayer>(layer)) repointSource(data.get(), folder);
   const auto members = query<ICompositeLayer>(layer);
   for (const ComPtr<ILayer>& member : elementsOf(members)) {
-    if (member) moveAll(member.get(), folder);
+    if (member) repointAll(member.get(), folder);
   }
 }
 
 }  // namespace
 
-void moveSources(IUnknown* layerOrTable, const std::wstring& file) {
-  moveAll(layerOrTable, std::filesystem::absolute(toSystemPath(file)).parent_path());
+void repointSources(IUnknown* layerOrTable, const std::wstring& file) {
+  repointAll(layerOrTable, std::filesystem::absolute(toSystemPath(file)).parent_path());
 }
 
 }  // namespace qiro

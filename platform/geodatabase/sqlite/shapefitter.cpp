@@ -1,4 +1,4 @@
-#include "platform/geodatabase/sqlite/shapeform.h"
+#include "platform/geodatabase/sqlite/shapefitter.h"
 
 #include <algorithm>
 #include <cmath>
@@ -26,7 +26,7 @@ std::uint32_t codeIn(std::string_view wkb) { return wordAt(wkb, 1); }
 
 }  // namespace
 
-ShapeForm::ShapeForm(GeoPackageStore& store, const TableSchema& schema)
+ShapeFitter::ShapeFitter(GeoPackageStore& store, const TableSchema& schema)
     : store_(store),
       table_(schema.name),
       column_(toUtf8(schema.info.fields[static_cast<std::size_t>(schema.info.shape)].name)),
@@ -40,7 +40,7 @@ ShapeForm::ShapeForm(GeoPackageStore& store, const TableSchema& schema)
   if (declared_ == "MULTIPOLYGON") single_ = 3;
 }
 
-Cell ShapeForm::stored(const Cell& cell, Box& box) {
+Cell ShapeFitter::stored(const Cell& cell, Box& box) {
   const ShapeBlob shape = readShapeBlob(cell.data);
   if (!shape.valid) throw Failure{E_INVALIDARG, L"The shape is damaged."};
   const std::string_view wkb = fitted(shape.wkb, fitted_);
@@ -53,7 +53,7 @@ Cell ShapeForm::stored(const Cell& cell, Box& box) {
 }
 
 // Without values for z or m that are all missing, where the column wants none.
-std::string_view ShapeForm::withoutMissing(std::string_view wkb, std::string& bytes) const {
+std::string_view ShapeFitter::withoutMissing(std::string_view wkb, std::string& bytes) const {
   const auto isMissing = [](const std::vector<double>& values) {
     return std::ranges::all_of(values, [](double value) { return std::isnan(value); });
   };
@@ -70,7 +70,7 @@ std::string_view ShapeForm::withoutMissing(std::string_view wkb, std::string& by
   return bytes;
 }
 
-std::string_view ShapeForm::fitted(std::string_view given, std::string& bytes) {
+std::string_view ShapeFitter::fitted(std::string_view given, std::string& bytes) {
   if (given.size() < kHead + sizeof(std::uint32_t)) return given;
   const std::string_view wkb = withoutMissing(given, bytes);
   const std::uint32_t code = codeIn(wkb), kind = wkbTypeOf(code).kind;
@@ -87,7 +87,7 @@ std::string_view ShapeForm::fitted(std::string_view given, std::string& bytes) {
 }
 
 // SQLite does not change the type of a column; its documentation tells how the statement is written anew.
-void ShapeForm::admit(std::uint32_t curve) {
+void ShapeFitter::admit(std::uint32_t curve) {
   Database& database = store_.database();
   admitted_.insert(curve);
   if (curve - kFirstCurve >= std::size(kCurves)) return;

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/files/boxindex.h"
+#include "platform/geodatabase/files/rowboxes.h"
 
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 
 namespace qiro::store {
 
-BoxIndex::BoxIndex(std::span<const Entry> entries) {
+RowBoxes::RowBoxes(std::span<const Entry> entries) {
   IndexEntries boxes;
   for (const Entry& entry : entries) boxes.add(indexEntry(entry.row, entry.box));
   database_.run("CREATE VIRTUAL TABLE shapes USING rtree (id, minx, maxx, miny, maxy)");
@@ -19,7 +19,7 @@ BoxIndex::BoxIndex(std::span<const Entry> entries) {
       "SELECT id FROM shapes WHERE minx <= ?3 AND maxx >= ?1 AND miny <= ?4 AND maxy >= ?2");
 }
 
-std::vector<std::int64_t> BoxIndex::rowsMeeting(const Box& area) {
+std::vector<std::int64_t> RowBoxes::rowsMeeting(const Box& area) {
   std::vector<std::int64_t> rows;
   find_.bind(1, area.XMin).bind(2, area.YMin).bind(3, area.XMax).bind(4, area.YMax);
   while (find_.step()) rows.push_back(find_.integer(0));

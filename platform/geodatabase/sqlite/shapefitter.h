@@ -1,9 +1,9 @@
-// The forms of shapes that a column is declared for: one of MULTIPOLYGON holds no single polygon, one of POLYGON
+// ShapeFitter: shapes in the form that their column is declared for. One of MULTIPOLYGON holds no single polygon, one of POLYGON
 // no whole of one, and neither a curve. Others' data comes in all forms, and other programs go by what is
 // declared. Where heights are left to each shape, one without any does not get a place for them.
 //
-//   ShapeForm form(store, schema);
-//   statement.bind(column, form.stored(cell, box));      // good until the next one
+//   ShapeFitter fitter(store, schema);
+//   statement.bind(column, fitter.stored(cell, box));      // good until the next one
 #pragma once
 
 #include "platform/geodatabase/sqlite/geopackagestore.h"
@@ -11,9 +11,9 @@
 
 namespace qiro::store {
 
-class ShapeForm {
+class ShapeFitter {
  public:
-  ShapeForm(GeoPackageStore& store, const TableSchema& schema);
+  ShapeFitter(GeoPackageStore& store, const TableSchema& schema);
 
   // A shape as the column has it, with the column's reference, and its box. For a curve the column is declared
   // anew. Throws for a damaged one.

@@ -8,13 +8,13 @@
 
 namespace qiro::store {
 
-class BoxIndex {
+class RowBoxes {
  public:
   struct Entry {
     std::uint32_t row;
     Box box;
   };
-  explicit BoxIndex(std::span<const Entry> entries);
+  explicit RowBoxes(std::span<const Entry> entries);
 
   // In ascending order; a few that only come near may be among them.
   std::vector<std::int64_t> rowsMeeting(const Box& area);

@@ -1,4 +1,4 @@
-// Outline: a shape made ready to be measured against many others, in the plane or on the ellipsoid.
+// MeasuredOutline: a shape made ready to be measured against many others, in the plane or on the ellipsoid.
 //
 //   Outline<GeodesicMetric> road(metric, metric.readied(shape));
 //   const Separation near = road.nearest(segment, limit);      // infinitely far beyond the limit
@@ -32,12 +32,12 @@ void forEachPiece(const Shape& shape, Visit visit) {
 }
 
 template <class Metric>
-class Outline {
+class MeasuredOutline {
  public:
   static constexpr int kDimensions = Metric::kDimensions;
 
   // The shape is one that the metric has readied. Both may go away afterwards.
-  Outline(const Metric& metric, const Shape& shape) : metric_(metric) {
+  MeasuredOutline(const Metric& metric, const Shape& shape) : metric_(metric) {
     if (shape.isRing()) area_ = areas_.add(shape);
     std::size_t partBefore = SIZE_MAX;
     forEachPiece(shape, [&](const Segment& segment, std::size_t part) {

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/transfer/rowtransfer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geodatabase/transaction.h"
 
 #include <algorithm>
@@ -8,8 +8,8 @@
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
-#include "platform/geodatabase/rowmove.h"
-#include "platform/geodatabase/store/keptplaces.h"
+#include "platform/geodatabase/rowinserts.h"
+#include "platform/geodatabase/store/keptpositions.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/text/variantvalue.h"
 
@@ -18,11 +18,11 @@ namespace {
 
 constexpr int kRowsBetweenQuestions = 1000;
 
-// Moves rows into a table that was made like theirs. Fields are paired by their places: their names may have
+// Fills the rows of a table that was made like theirs. Fields are paired by their places: their names may have
 // been corrected. Values that fit go over as they are stored.
-class RowMover {
+class RowFiller {
  public:
-  RowMover(ITable& target, IFields& corrected) : direct_(newBuffer(target)) {
+  RowFiller(ITable& target, IFields& corrected) : direct_(newBuffer(target)) {
     std::int32_t count = 0;
     BString targetId;
     check(corrected.get_FieldCount(&count));
@@ -58,7 +58,7 @@ class RowMover {
   }
   bool hasShape() const { return shape_ >= 0; }
 
-  IRowBuffer* moved(IRow& row) {
+  IRowBuffer* filled(IRow& row) {
     if (!asked_) {
       const auto fits = [&](const FieldPair& pair) { return transfer_->CanTakeValue(&row, pair) == S_OK; };
       const auto others = std::ranges::partition(pairs_, fits);
@@ -70,7 +70,7 @@ class RowMover {
   }
 
   // For a row whose shape has no place in the target.
-  IRowBuffer* movedWithoutShape(IRow& row) {
+  IRowBuffer* filledWithoutShape(IRow& row) {
     std::vector<FieldPair> others = pairs_;
     const auto shape = std::ranges::find(others, shape_, &FieldPair::target);
     const std::int32_t fitting = fitting_ - (shape - others.begin() < fitting_ ? 1 : 0);
@@ -154,18 +154,18 @@ ComPtr<IWorkspace> workspaceOf(ITable& table) {
 namespace {
 
 // Answers whether the row is in the table now.
-bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowMove& move, VARIANT* id) {
+bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowInserts& steps, VARIANT* id) {
   for (bool again = false;; again = true) {
     const HRESULT inserted = inserts.InsertRow(filled, id);
     if (SUCCEEDED(inserted)) return true;
-    if (!move.refused) throw inserted;
-    if (move.refused(row, inserted, again) == OnRefusal::leaveOut) return false;
+    if (!steps.refused) throw inserted;
+    if (steps.refused(row, inserted, again) == OnRefusal::leaveOut) return false;
   }
 }
 
 }  // namespace
 
-void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
+void insertRows(ICursor& rows, ICursor& inserts, const RowInserts& steps) {
   ComPtr<IRow> row;
   Variant newId;
   const auto idOf = [](IRow& each) {
@@ -177,17 +177,17 @@ void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move) {
   const Losses::Row at([&] { return row ? idOf(*row) : -1; });
   HRESULT next = S_OK;
   for (std::uint32_t i = 0; (next = rows.NextRow(row.out())) == S_OK; ++i) {
-    if (!move.step && i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
-    IRowBuffer* const filled = move.fill(*row);
-    if (filled && insertRow(inserts, *row, filled, move, move.moved ? &newId : nullptr) && move.moved &&
-        newId.vt != VT_EMPTY) {
+    if (!steps.step && i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
+    IRowBuffer* const filled = steps.fill(*row);
+    if (filled && insertRow(inserts, *row, filled, steps, steps.inserted ? &newId : nullptr) &&
+        steps.inserted && newId.vt != VT_EMPTY) {
       const std::int32_t id = idOf(*row);
       if (id >= 0 && newId.vt == VT_I4)
-        move.moved(id, newId.lVal);
+        steps.inserted(id, newId.lVal);
       else
         Losses::countRow(L"copied alone, as the id is too large for attachments and relationships");
     }
-    if (move.step) move.step();
+    if (steps.step) steps.step();
   }
   check(next);
 }
@@ -200,53 +200,53 @@ bool hasPassingIds(ITable& table) {
 
 namespace {
 
-void keepPlaces(ITable& table) {
+void keepPositions(ITable& table) {
   auto* const own = dynamic_cast<TableObject*>(&table);
-  if (auto* const places = own ? dynamic_cast<store::KeptPlaces*>(&own->store()) : nullptr)
-    places->keepPlaces();
+  if (auto* const places = own ? dynamic_cast<store::KeptPositions*>(&own->store()) : nullptr)
+    places->keepPositions();
 }
 
 }  // namespace
 
-void copyRows(ITable& source, ITable& target, const RowTransfer& transfer) {
+void copyRows(ITable& source, ITable& target, const CopiedRows& transfer) {
   ComPtr<IFields> own(transfer.fields);
   if (!own) check(source.get_Fields(own.out()));
   const KeepIds keep(target);  // those of the rows, where they have one, and the global ones
   inTransaction(workspaceOf(target).get(), [&] {
-    RowMover mover(target, *own);
+    RowFiller filler(target, *own);
     ComPtr<ICursor> rows(transfer.rows), inserts;
     if (rows || hasPassingIds(source))
-      mover.leaveOutIds(target);
+      filler.leaveOutIds(target);
     else if (transfer.keepRowIds)
-      keepPlaces(target);
+      keepPositions(target);
     if (!rows) check(source.Search(transfer.filter, VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
-    const bool mayLoseShapes = transfer.mayLoseShapes && mover.hasShape();
+    const bool mayLoseShapes = transfer.mayLoseShapes && filler.hasShape();
     const auto countLoss = [] {
       Losses::countRow(L"copied without a shape, which is damaged or has no place in the copy");
     };
-    RowMove move{.fill = [&](IRow& row) -> IRowBuffer* {
+    RowInserts steps{.fill = [&](IRow& row) -> IRowBuffer* {
       if (transfer.wanted && !transfer.wanted(row)) return nullptr;
-      if (!mayLoseShapes) return mover.moved(row);
+      if (!mayLoseShapes) return filler.filled(row);
       try {
-        return mover.moved(row);
+        return filler.filled(row);
       } catch (...) {
         answerException();
-        IRowBuffer* const rest = mover.movedWithoutShape(row);  // or the shape was not to blame
+        IRowBuffer* const rest = filler.filledWithoutShape(row);  // or the shape was not to blame
         SetErrorInfo(0, nullptr);
         countLoss();
         return rest;
       }
     }};
     if (mayLoseShapes) {
-      move.refused = [&](IRow&, HRESULT code, bool again) {
+      steps.refused = [&](IRow&, HRESULT code, bool again) {
         if (again) throw code;
-        mover.withoutShape();
+        filler.withoutShape();
         countLoss();
         return OnRefusal::tryAgain;
       };
     }
-    moveRows(*rows, *inserts, move);
+    insertRows(*rows, *inserts, steps);
     check(inserts->Flush());
   });
 }

@@ -1,7 +1,8 @@
-// The loop that moves rows into a table: tools that copy features and transfers of whole datasets use it
-// alike.
+// The loop that inserts the rows of one cursor through another: all that copies rows goes through it. A whole
+// table is copied into one that was made like it by copyRows (transfer/copiedrows.h), and by the fields that a
+// tool's user has mapped by PerformCopyRows (src/copying/copyrows.h).
 //
-//   moveRows(*rows, *inserts, {.fill = [&](IRow& row) { return mover.moved(row); }});
+//   insertRows(*rows, *inserts, {.fill = [&](IRow& row) { return filler.filled(row); }});
 //   check(inserts->Flush());
 //
 // Rows that the output's database passes over are told (platform/com/losses.h), and so are the values that do
@@ -17,17 +18,18 @@ namespace qiro {
 
 enum class OnRefusal : std::uint8_t { tryAgain, leaveOut };
 
-// All steps may throw, which ends the move.
-struct RowMove {
+// What happens with each row. All may throw, which ends the loop.
+struct RowInserts {
   std::function<IRowBuffer*(IRow& row)> fill;  // the row as the table takes it; null: it stays behind
-  // A row that the table refuses, and why; nothing here: it ends the move. Who tries again has changed the
+  // A row that the table refuses, and why; nothing here: it ends the loop. Who tries again has changed the
   // buffer.
   std::function<OnRefusal(IRow& row, HRESULT code, bool again)> refused = nullptr;
-  std::function<void(std::int32_t from, std::int32_t to)> moved = nullptr;  // tables without ids never tell
+  // Under which id; tables without ids never tell.
+  std::function<void(std::int32_t from, std::int32_t to)> inserted = nullptr;
   std::function<void()> step = nullptr;  // behind each row; nothing here: the running tool may be cancelled
 };
 
-void moveRows(ICursor& rows, ICursor& inserts, const RowMove& move);
+void insertRows(ICursor& rows, ICursor& inserts, const RowInserts& steps);
 
 // The rows of a table as a list of their ids has them, each read when it is asked for. All come through one
 // object.

@@ -15,7 +15,7 @@
 
 namespace qiro::store::postgres {
 
-class RowNumbers {
+class NamedRows {
  public:
   std::int64_t numberOf(std::string_view name);
   std::optional<std::string> nameOf(std::int64_t number);   // nothing for a number that no row has
@@ -29,7 +29,7 @@ class RowNumbers {
 
   std::string_view name(std::size_t row);
   Row keptName(std::string_view name);
-  std::uint32_t& placeOf(std::uint32_t hash, const std::string_view* name);
+  std::uint32_t& slotOf(std::uint32_t hash, const std::string_view* name);
   void grow();
 
   std::mutex mutex_;
