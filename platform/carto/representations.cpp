@@ -30,13 +30,6 @@ Variant propertyOf(IPropertySet* properties, const wchar_t* name) {
   return value;
 }
 
-ComPtr<IWorkspace> workspaceOf(IUnknown* object) {
-  const auto dataset = query<IDataset>(object);
-  ComPtr<IWorkspace> workspace;
-  if (dataset) dataset->get_Workspace(workspace.out());
-  return workspace;
-}
-
 // What a representation class is, read from its workspace.
 struct Kept {
   ComPtr<IWorkspace> workspace;

@@ -12,7 +12,8 @@ ComPtr<IDatasetName> makeDatasetName(IWorkspaceName* workspace, const store::Dat
 // "Feature Class" and the like; empty for kinds that have no word.
 const wchar_t* categoryOf(qiroDatasetType type);
 
-// The name of an open dataset; empty for none.
+// The name of an open dataset, and where it lies; empty for anything else.
 std::wstring datasetNameOf(IUnknown* dataset);
+ComPtr<IWorkspace> workspaceOf(IUnknown* dataset);
 
 }  // namespace qiro

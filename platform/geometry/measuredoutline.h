@@ -1,6 +1,6 @@
 // MeasuredOutline: a shape made ready to be measured against many others, in the plane or on the ellipsoid.
 //
-//   Outline<GeodesicMetric> road(metric, metric.readied(shape));
+//   MeasuredOutline<GeodesicMetric> road(metric, metric.readied(shape));
 //   const Separation near = road.nearest(segment, limit);      // infinitely far beyond the limit
 //
 // An area is more than its outline: what lies inside is at no distance.
@@ -103,11 +103,11 @@ class MeasuredOutline {
 template <class Metric>
 Separation nearestBetween(const Metric& metric, const Shape& a, const Shape& b) {
   if (a.size() < b.size()) return nearestBetween(metric, b, a).turned();
-  Outline<Metric> larger(metric, metric.readied(a));
+  MeasuredOutline<Metric> larger(metric, metric.readied(a));
   const Shape& smaller = metric.readied(b);
   Separation best;
   if (smaller.isRing()) {
-    Outline<Metric> area(metric, smaller);
+    MeasuredOutline<Metric> area(metric, smaller);
     for (const auto& start : larger.starts()) {
       if (area.contains(start.at)) return {0, start.at, start.at};
     }

@@ -138,6 +138,11 @@ const XmlTypeRegistration xmlType(L"PropertySet", CLSID_PropertySet);
 
 }  // namespace
 
+String textIn(IPropertySet* properties, const wchar_t* name) {
+  Variant value;
+  return properties && SUCCEEDED(properties->GetProperty(name, value.out())) ? value.text() : String();
+}
+
 HRESULT answerProperties(const std::vector<Property>& properties, VARIANT* names, VARIANT* values) {
   if (!names || !values) return E_POINTER;
   VariantInit(names);

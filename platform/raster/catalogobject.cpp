@@ -239,7 +239,7 @@ std::wstring valueIn(IRowBuffer* row, IRasterCatalog* catalog) {
   return textOfField(value);
 }
 
-ComPtr<IWorkspace> workspaceOf(IRasterCatalog* catalog) {
+ComPtr<IWorkspace> needWorkspaceOf(IRasterCatalog* catalog) {
   ComPtr<IWorkspace> workspace;
   check(query<IDataset>(catalog)->get_Workspace(workspace.out()));
   return workspace;
@@ -255,7 +255,7 @@ ComPtr<IRasterDataset> datasetIn(IRasterCatalog* catalog, IRow* row) {
   }
   std::int32_t id = -1;
   check(row->get_OID(&id));
-  return make<RasterDatasetObject>(workspaceOf(catalog), text, ComPtr<IRasterCatalog>(catalog), id);
+  return make<RasterDatasetObject>(needWorkspaceOf(catalog), text, ComPtr<IRasterCatalog>(catalog), id);
 }
 
 // The outline of the raster, in the reference of the catalog's shapes.
@@ -287,7 +287,7 @@ std::wstring storedRaster(const CatalogItem& item) {
     check(query<IDatasetName>(fullName)->get_Name(name.out()));
     return workspaceFile(workspace.get(), std::wstring(name.view()));
   }
-  return saveUnnamed(workspaceOf(item.catalog).get(), query<IRaster>(item.raster).get(), item.storage,
+  return saveUnnamed(needWorkspaceOf(item.catalog).get(), query<IRaster>(item.raster).get(), item.storage,
                      item.cancel);
 }
 
@@ -401,7 +401,7 @@ HRESULT keepRastersItself(IRasterCatalog* catalog) {
   if (!catalog) return E_POINTER;
   return answer([&] {
     const std::wstring table = datasetNameOf(catalog);
-    const auto workspace = query<IWorkspaceKeptProperties>(workspaceOf(catalog));
+    const auto workspace = query<IWorkspaceKeptProperties>(needWorkspaceOf(catalog));
     ComPtr<IStringArray> names;
     ComPtr<IPropertySet> kept;
     BString name;
@@ -417,7 +417,7 @@ HRESULT keepRastersItself(IRasterCatalog* catalog) {
 HRESULT bringRasters(IRasterCatalog* catalog) {
   RETURN_IF_FAILED(keepRastersItself(catalog));
   return answer([&] {
-    const auto workspace = workspaceOf(catalog);
+    const auto workspace = needWorkspaceOf(catalog);
     Losses losses(datasetNameOf(catalog));
     inTransaction(workspace.get(), [&] {
       std::int32_t field = -1;
@@ -444,7 +444,7 @@ HRESULT putCatalogItem(const CatalogItem& item, IRasterDataset** dataset) {
   *dataset = nullptr;
   return answer([&] {
     const auto table = query<ITable>(item.catalog);
-    const auto workspace = workspaceOf(item.catalog);
+    const auto workspace = needWorkspaceOf(item.catalog);
     // On a server raster and row come together.
     Transaction together(rastersOf(workspace.get()).hasDrafts() ? workspace.get() : nullptr);
     const bool isNew = item.rowId < 0;

@@ -7,6 +7,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -347,7 +348,7 @@ void FeatureTable::append(IJSONArray& features, const std::function<bool(std::in
   std::string written;
   const std::string_view text = json::arrayText(features, written);
   const KeepIds keep(*table_);
-  inTransaction(workspaceOf(*table_).get(), [&] {
+  inTransaction(workspaceOf(table_.get()).get(), [&] {
     ComPtr<ICursor> inserts;
     check(table_->Insert(VARIANT_TRUE, inserts.out()));
     reader_->read(text, *inserts, wanted, reference);

@@ -8,7 +8,7 @@
 #include "platform/os/utf8.h"
 #include "platform/server/http.h"
 #include "platform/server/reply.h"
-#include "platform/text/variantvalue.h"
+#include "platform/text/property.h"
 
 namespace qiro {
 namespace {
@@ -16,15 +16,9 @@ namespace {
 constexpr std::size_t kMostReply = 128 << 20;
 constexpr std::size_t kMostErrorText = 64 << 10;
 
-std::string textOf(IPropertySet* properties, const wchar_t* name) {
-  Variant value;
-  if (!properties || FAILED(properties->GetProperty(name, value.out()))) return {};
-  return toUtf8(value.text().view());
-}
-
 // A login may come from a client: it must not end its line and begin another one of the request.
 std::string loginPart(IPropertySet* properties, const wchar_t* name) {
-  std::string text = textOf(properties, name);
+  std::string text = toUtf8(textIn(properties, name).view());
   if (std::ranges::any_of(text, [](char c) { return c >= 0 && c < ' '; }))
     throw Failure{E_INVALIDARG, L"The login of the connection has signs in it that none has."};
   return text;

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "platform/com/propertyset.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -11,6 +12,9 @@ struct Property {
   String name;
   Variant value;
 };
+
+// Of a property set; empty for null, and where there is no such value.
+String textIn(IPropertySet* properties, const wchar_t* name);
 
 // Two arrays of the same length, as IPropertySet::GetAllProperties answers them.
 HRESULT answerProperties(const std::vector<Property>& properties, VARIANT* names, VARIANT* values);

@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
@@ -75,7 +76,7 @@ HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet*
                         ITrackCancel* cancel) {
   std::vector<std::int32_t> ids;
   RETURN_IF_FAILED(collect(table, selection, cancel, ids));
-  const auto workspace = outputs::workspaceOf(table);
+  const auto workspace = workspaceOf(table);
   const bool editing = isBeingEdited(workspace.get(), selection);
   const bool small = outputs::factoryClassOf(workspace.get()) == CLSID_AccessWorkspaceFactory;
   const auto batch = static_cast<std::size_t>(small ? kSmallBatch : kBatch);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
@@ -56,7 +57,7 @@ HRESULT writeIds(ITable* input, std::int32_t source, ITable* output, std::int32_
 HRESULT IsInShapefileWorkspace(IUnknown* dataset, VARIANT_BOOL* answer) {
   if (!answer) return E_POINTER;
   *answer = VARIANT_FALSE;
-  const auto workspace = outputs::workspaceOf(dataset);
+  const auto workspace = workspaceOf(dataset);
   if (!workspace) return E_FAIL;
   if (outputs::isShapefileWorkspace(workspace.get())) *answer = VARIANT_TRUE;
   return S_OK;

@@ -2,6 +2,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/datasetname.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/representations.h"
 #include "src/outputs/workspaces.h"

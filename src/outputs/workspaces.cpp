@@ -16,12 +16,6 @@ bool containsAny(const String& text, const BString& characters) {
 
 }  // namespace
 
-ComPtr<IWorkspace> workspaceOf(IUnknown* object) {
-  const auto dataset = query<IDataset>(object);
-  ComPtr<IWorkspace> workspace;
-  return dataset && SUCCEEDED(dataset->get_Workspace(workspace.out())) ? workspace : nullptr;
-}
-
 GUID factoryClassOf(IWorkspace* workspace) {
   ComPtr<IWorkspaceFactory> factory;
   ComPtr<IUID> classId;

@@ -8,7 +8,6 @@
 
 namespace qiro::outputs {
 
-ComPtr<IWorkspace> workspaceOf(IUnknown* dataset);  // null for anything that is no dataset
 GUID factoryClassOf(IWorkspace* workspace);
 bool isShapefileWorkspace(IWorkspace* workspace);
 bool isDirectory(IWorkspace* workspace);

@@ -11,7 +11,7 @@
 namespace qiro {
 namespace {
 
-String textIn(IPropertySet* information, const wchar_t* name) {
+String wordIn(IPropertySet* information, const wchar_t* name) {
   BString text;
   DataStoreUtil::GetBstrProperty(information, name, text.out());
   return text.c_str();
@@ -45,11 +45,11 @@ RegisteredStore storeOf(IDiscoveryDataSpaceItem* item) {
   store.hasInformation = true;
   item->get_ClientPath(clientPath.out());
   store.clientPath = clientPath.c_str();
-  store.kind = textIn(information.get(), L"dataStoreConnectionType");
-  store.path = textIn(information.get(), L"path");
-  store.hostName = textIn(information.get(), L"hostName");
-  store.connection = textIn(information.get(), L"connectionString");
-  store.clientConnection = textIn(information.get(), L"clientConnectionString");
+  store.kind = wordIn(information.get(), L"dataStoreConnectionType");
+  store.path = wordIn(information.get(), L"path");
+  store.hostName = wordIn(information.get(), L"hostName");
+  store.connection = wordIn(information.get(), L"connectionString");
+  store.clientConnection = wordIn(information.get(), L"clientConnectionString");
   return store;
 }
 

@@ -4,7 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
-#include "platform/text/variantvalue.h"
+#include "platform/text/property.h"
 #include "src/server/publishedfolder.h"
 
 namespace qiro::GPServerUtil {
@@ -40,11 +40,6 @@ String urlOf(IGDSData* data) {
   BString url;
   check(data->get_URL(url.out()));
   return url.c_str();
-}
-
-String textOf(IPropertySet* properties, const wchar_t* name) {
-  Variant value;
-  return properties && SUCCEEDED(properties->GetProperty(name, value.out())) ? value.text() : String();
 }
 
 // "…/j12ab…/scratch/plan.pdf" of that job becomes "scratch/plan.pdf".
@@ -190,9 +185,9 @@ HRESULT VirtualToLocalPath(IGPValue* value, IPropertySet* formatProperties, Stri
   return answer([&] {
     const String url = urlOf(data.get());
     auto path =
-        PublishedFolder(textOf(formatProperties, L"VirtualJobDir"), textOf(formatProperties, L"JobDir"))
+        PublishedFolder(textIn(formatProperties, L"VirtualJobDir"), textIn(formatProperties, L"JobDir"))
             .pathOf(url);
-    if (!path) path = PublishedFolder(textOf(formatProperties, L"VirtualOutputDir"), outputDir).pathOf(url);
+    if (!path) path = PublishedFolder(textIn(formatProperties, L"VirtualOutputDir"), outputDir).pathOf(url);
     return path ? data->put_URL(*path) : S_OK;
   });
 }

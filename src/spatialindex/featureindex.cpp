@@ -32,7 +32,7 @@ class PointQuery {
   PointQuery(const Metric& metric, WKSPoint at) : metric_(metric), place_(metric.pointOf(at)) {}
 
   const typename Metric::Point& extent() const { return place_; }
-  std::array<typename Outline<Metric>::Start, 1> starts() const { return {{{place_.at, 0}}}; }
+  std::array<typename MeasuredOutline<Metric>::Start, 1> starts() const { return {{{place_.at, 0}}}; }
   Separation nearest(const Segment& other, double limit, std::int32_t*) const {
     return metric_.between({place_.at, place_.at}, other, limit);
   }
@@ -46,10 +46,10 @@ class PointQuery {
 };
 
 template <class Metric>
-class ShapeQuery : public Outline<Metric> {
+class ShapeQuery : public MeasuredOutline<Metric> {
  public:
-  using Outline<Metric>::Outline;
-  using Outline<Metric>::nearest;
+  using MeasuredOutline<Metric>::MeasuredOutline;
+  using MeasuredOutline<Metric>::nearest;
   Separation nearest(const typename Metric::Point& other, double limit, std::int32_t* part) {
     return this->nearest(Segment{other.at, other.at}, limit, part);
   }

@@ -31,7 +31,7 @@ LineSearch::LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wan
   extent_ = PlanarMetric().boxOf({{extent.XMin, extent.YMin}, {extent.XMax, extent.YMax}});
 }
 
-Outline<PlanarMetric>& LineQuery::outline() {
+MeasuredOutline<PlanarMetric>& LineQuery::outline() {
   if (!outline_) outline_.emplace(PlanarMetric(), shape_);
   return *outline_;
 }

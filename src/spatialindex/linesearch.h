@@ -23,10 +23,10 @@ class LineQuery {
   const Shape& around(const WKSEnvelope& box) { return cuts_.around(shape_, box); }
 
  private:
-  Outline<PlanarMetric>& outline();
+  MeasuredOutline<PlanarMetric>& outline();
 
   const Shape& shape_;
-  std::optional<Outline<PlanarMetric>> outline_;
+  std::optional<MeasuredOutline<PlanarMetric>> outline_;
   ShapeCuts cuts_;
 };
 

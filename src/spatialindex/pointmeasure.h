@@ -36,7 +36,7 @@ class PointMeasure {
   Shape triangles_;  // of an area with heights, once one is asked for
   std::optional<BoxIndex> triangleBoxes_;
   std::vector<std::uint32_t> met_;
-  std::optional<Outline<PlanarMetric>> outline_;  // of lines and areas
+  std::optional<MeasuredOutline<PlanarMetric>> outline_;  // of lines and areas
 };
 
 }  // namespace qiro::Geometry_index

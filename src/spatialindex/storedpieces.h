@@ -18,7 +18,7 @@ struct PreparedPiece {
   explicit PreparedPiece(Shape given) : shape(std::move(given)), outline(PlanarMetric(), shape) {}
 
   Shape shape;
-  Outline<PlanarMetric> outline;
+  MeasuredOutline<PlanarMetric> outline;
   ShapeCuts cuts;
 };
 

@@ -4,6 +4,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/text/variantvalue.h"
@@ -49,7 +50,7 @@ void copyAttachments(ITable& source, ITable& copy, bool schemaOnly, bool someRow
   if (!from) return;
   const auto target = query<ITableAttachments>(&copy);
   VARIANT_BOOL ofFiles = VARIANT_FALSE;
-  check(workspaceOf(copy)->IsDirectory(&ofFiles));
+  check(workspaceOf(&copy)->IsDirectory(&ofFiles));
   if (!target || ofFiles) return Losses::missing({L"the attachments"});
   check(target->AddAttachments());
   if (schemaOnly) return;

@@ -1,4 +1,5 @@
 #include "platform/geodatabase/transfer/copiedrows.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/transaction.h"
 
 #include <algorithm>
@@ -145,12 +146,6 @@ KeepIds::~KeepIds() {
   table_->EndKeepGlobalIDs(L"");
 }
 
-ComPtr<IWorkspace> workspaceOf(ITable& table) {
-  ComPtr<IWorkspace> workspace;
-  if (const auto dataset = query<IDataset>(&table)) dataset->get_Workspace(workspace.out());
-  return workspace;
-}
-
 namespace {
 
 // Answers whether the row is in the table now.
@@ -212,7 +207,7 @@ void copyRows(ITable& source, ITable& target, const CopiedRows& transfer) {
   ComPtr<IFields> own(transfer.fields);
   if (!own) check(source.get_Fields(own.out()));
   const KeepIds keep(target);  // those of the rows, where they have one, and the global ones
-  inTransaction(workspaceOf(target).get(), [&] {
+  inTransaction(workspaceOf(&target).get(), [&] {
     RowFiller filler(target, *own);
     ComPtr<ICursor> rows(transfer.rows), inserts;
     if (rows || hasPassingIds(source))

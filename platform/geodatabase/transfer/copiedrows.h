@@ -11,8 +11,6 @@
 
 namespace qiro {
 
-ComPtr<IWorkspace> workspaceOf(ITable& table);  // null outside of one
-
 // Inserted rows keep their ids while this stands.
 class KeepIds {
  public:

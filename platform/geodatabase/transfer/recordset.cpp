@@ -1,6 +1,7 @@
 // Record sets and the loader that appends rows to tables.
 #include "platform/geodatabase/recordset.h"
 #include "platform/com/elements.h"
+#include "platform/geodatabase/datasetname.h"
 
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
@@ -257,7 +258,7 @@ class RowLoader final : public Object<IRowLoader> {
   HRESULT Load(ICursor* rows, ITable* table) override {
     if (!rows || !table) return E_POINTER;
     return answer([&] {
-      inTransaction(workspaceOf(*table).get(), [&] {
+      inTransaction(workspaceOf(table).get(), [&] {
         ComPtr<ICursor> inserts;
         check(table->Insert(VARIANT_TRUE, inserts.out()));
         insertRows(*rows, *inserts, {.fill = [](IRow& row) { return &row; }});

@@ -314,5 +314,10 @@ std::wstring datasetNameOf(IUnknown* object) {
   if (const auto dataset = query<IDataset>(object)) dataset->get_Name(name.out());
   return std::wstring(name.view());
 }
+ComPtr<IWorkspace> workspaceOf(IUnknown* object) {
+  ComPtr<IWorkspace> workspace;
+  if (const auto dataset = query<IDataset>(object)) dataset->get_Workspace(workspace.out());
+  return workspace;
+}
 
 }  // namespace qiro

@@ -6,6 +6,7 @@
 #include "platform/server/jsongeometry.h"
 #include "platform/server/portalhelper.h"
 #include "platform/text/errortext.h"
+#include "platform/text/property.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/hostedinputlayer.h"
 #include "src/server/hosted/errors.h"
@@ -17,11 +18,6 @@ namespace {
 
 constexpr std::int32_t kLogCode = 500000;
 constexpr std::int32_t kSeconds = 300;
-
-String textOf(IPropertySet& properties, const wchar_t* name) {
-  Variant value;
-  return SUCCEEDED(properties.GetProperty(name, value.out())) ? value.text() : String();
-}
 
 HRESULT giveText(const BString& text, BSTR* out) { return text.IsEmpty() ? S_OK : text.copyTo(out); }
 
@@ -127,8 +123,8 @@ HRESULT HostedGPInputLayer::GetUpdatedUrl(BSTR* url, BSTR* token, BSTR* referer)
   if (!url) return E_POINTER;
   ComPtr<IPropertySet> login;
   if (m_connection) m_connection->get_Properties(login.out());
-  const BString own = login ? textOf(*login, L"externalToken") : String();
-  const BString from = login ? textOf(*login, L"externalReferer") : String();
+  const BString own = textIn(login.get(), L"externalToken");
+  const BString from = textIn(login.get(), L"externalReferer");
   if ((!own.IsEmpty() && !token) || (!from.IsEmpty() && !referer)) return E_POINTER;
   RETURN_IF_FAILED(giveText(own, token));
   RETURN_IF_FAILED(giveText(from, referer));

@@ -1,7 +1,7 @@
 // Renderers that the service works out, and the answer to the tool's caller.
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
-#include "platform/text/variantvalue.h"
+#include "platform/text/property.h"
 #include "qiro/server/hostedfeatureoutput.h"
 #include "src/server/hosted/errors.h"
 
@@ -9,11 +9,6 @@ namespace qiro::HostedGPUtil {
 namespace {
 
 constexpr std::int32_t kSeconds = 300;
-
-std::wstring textOf(IPropertySet& properties, const wchar_t* name) {
-  Variant value;
-  return SUCCEEDED(properties.GetProperty(name, value.out())) ? value.text().str() : std::wstring();
-}
 
 }  // namespace
 
@@ -62,8 +57,8 @@ HRESULT HostedGPFeatureOutput::BuildUrlOutputs(IJSONObject** output) {
     ComPtr<IPropertySet> login;
     if (m_connection) check(m_connection->get_Properties(login.out()));
     if (login) {
-      check(result->AddText(L"token", textOf(*login, L"externalToken").c_str()));
-      check(result->AddText(L"referer", textOf(*login, L"externalReferer").c_str()));
+      check(result->AddText(L"token", textIn(login.get(), L"externalToken")));
+      check(result->AddText(L"referer", textIn(login.get(), L"externalReferer")));
     }
     return result.copyTo(output);
   });

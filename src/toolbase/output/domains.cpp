@@ -2,6 +2,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geometry/spatialreference.h"
 #include "qiro/toolbase/gpfunctionbase.h"

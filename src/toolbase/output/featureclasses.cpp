@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/coverage.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"

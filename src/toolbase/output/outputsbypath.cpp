@@ -1,6 +1,7 @@
 // Outputs that a tool names by a path: new ones made, existing ones opened, both with field records.
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"

@@ -5,6 +5,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/gp/domain.h"
 #include "qiro/support/simpleenumerator.h"

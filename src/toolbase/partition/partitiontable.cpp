@@ -53,7 +53,7 @@ void forEachRow(ITable* table, IQueryFilter* filter, std::int32_t cursorType, Vi
   check(result);
 }
 
-ComPtr<IWorkspace> workspaceOf(IFeatureClass* partitions) {
+ComPtr<IWorkspace> needWorkspaceOf(IFeatureClass* partitions) {
   ComPtr<IWorkspace> workspace;
   const auto dataset = query<IDataset>(partitions);
   check(dataset ? dataset->get_Workspace(workspace.out()) : E_FAIL);
@@ -71,7 +71,7 @@ String nameOf(IFeatureClass* partitions) {
 PartitionTable::PartitionTable(IFeatureClass* partitions, IQueryFilter* selection)
     : partitions_(partitions),
       selection_(selection),
-      workspace_(workspaceOf(partitions)),
+      workspace_(needWorkspaceOf(partitions)),
       name_(nameOf(partitions)),
       records_(workspace_.get(), name_) {
   BString idField;
