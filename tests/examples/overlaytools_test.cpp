@@ -20,9 +20,13 @@ class OverlayTools : public Geodatabase {
   ComPtr<IFeatureClass> createPolygons(const wchar_t* name, const wchar_t* field,
                                        const std::vector<Shape>& shapes, std::int32_t reference = 32633) {
     ComPtr<IFeatureClass> made;
+    ComPtr<IGeometryDef> definition;
+    const auto shape = shapeField(qiroGeometryPolygon, reference);
+    EXPECT_OK(shape->get_GeometryDef(definition.out()));
+    EXPECT_OK(
+        query<IGeometryDefEdit>(definition)->put_HasZ(toVariantBool(!shapes.empty() && shapes[0].hasZ)));
     const auto fields =
-        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, reference),
-                    makeField(field, qiroFieldTypeInteger)});
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shape, makeField(field, qiroFieldTypeInteger)});
     EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                            made.out()));
     for (std::size_t i = 0; i < shapes.size(); ++i) {
@@ -95,6 +99,34 @@ TEST_F(OverlayTools, KeepWhatTheirNameSaysWithItsAttributes) {
   run(L"Tabulate_sample", L"fields", L"soils", L"shares");
   EXPECT_EQ(valuesOf(open(L"shares").get(), L"AREA"), "50 50");
   EXPECT_EQ(valuesOf(open(L"shares").get(), L"PERCENTAGE"), "50 50");
+}
+
+// Each as "50z7 100": its area and, where it has heights, the first of them.
+TEST_F(OverlayTools, GiveHeightsOnlyWhereAnInputHasThem) {
+  Shape high = box(-5, -5, 10, 20);
+  high.setAware(true, false, false);
+  std::ranges::fill(high.z, 7);
+  createPolygons(L"flat", L"CROP", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  createPolygons(L"soils", L"SOIL", {box(-5, -5, 10, 20)});
+  createPolygons(L"hills", L"HILL", {high});
+  const struct {
+    const wchar_t *input, *over;
+    const char* pieces;
+  } cases[] = {{L"flat", L"hills", "50z7 50 100 "},
+               {L"hills", L"flat", "50z7 150z7 "},
+               {L"flat", L"soils", "50 50 100 "}};
+  for (const auto& [input, over, pieces] : cases) {
+    const std::wstring output = L"cut" + std::to_wstring(++outputs);
+    const std::string told = run(L"Identity_sample", input, over, output.c_str());
+    std::string found;
+    for (const Shape& piece : shapesOf(output.c_str())) {
+      found += std::to_string(std::lround(areaOf(piece)));
+      if (piece.hasZ) found += "z" + std::to_string(std::lround(piece.z[0]));
+      found += " ";
+    }
+    EXPECT_EQ(found, pieces) << told;
+    EXPECT_EQ(told.find("Z values"), std::string::npos) << told;
+  }
 }
 
 TEST_F(OverlayTools, SeeTheFieldsOfALayerAsItShowsThem) {

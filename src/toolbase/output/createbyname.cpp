@@ -6,6 +6,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
+#include "qiro/copying/awareness.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/awareness.h"
@@ -57,6 +58,21 @@ ComPtr<IField> shapeFieldIn(IFields* fields) {
     if (typeOf(field) == qiroFieldTypeGeometry) return field;
   }
   return nullptr;
+}
+
+// Where only some of the inputs have heights or measures, the shapes of the others go on without.
+void letSomeLack(IOptionalVertexValues& output, IArray* inputs) {
+  VARIANT_BOOL mayLackZ = VARIANT_FALSE, mayLackM = VARIANT_FALSE;
+  bool someHaveZ = false, someHaveM = false, someLackZ = false, someLackM = false;
+  for (const auto& input : elementsOf<IFeatureClass>(inputs)) {
+    VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
+    if (FAILED(FeatureClassHasZM(input.get(), &hasZ, &hasM))) continue;  // a table
+    someHaveZ |= hasZ != VARIANT_FALSE, someLackZ |= hasZ == VARIANT_FALSE;
+    someHaveM |= hasM != VARIANT_FALSE, someLackM |= hasM == VARIANT_FALSE;
+  }
+  check(output.GetMayLack(&mayLackZ, &mayLackM));
+  check(output.SetMayLack(toVariantBool(mayLackZ || (someHaveZ && someLackZ)),
+                          toVariantBool(mayLackM || (someHaveM && someLackM))));
 }
 
 // What a shapefile can hold of the fields: identifiers as texts, no rasters.
@@ -143,6 +159,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
   if (const auto optional = query<IOptionalVertexValues>(definition)) {
     // Who asks for them gets them in every shape.
     VARIANT_BOOL mayLackZ = VARIANT_FALSE, mayLackM = VARIANT_FALSE;
+    RETURN_IF_FAILED(answer([&] { letSomeLack(*optional, inputs); }));
     optional->GetMayLack(&mayLackZ, &mayLackM);
     if (awareness(environments, GPEnvConstants::c_outputZFlag, VARIANT_FALSE)) mayLackZ = VARIANT_FALSE;
     if (awareness(environments, GPEnvConstants::c_outputMFlag, VARIANT_FALSE)) mayLackM = VARIANT_FALSE;
