@@ -5,7 +5,9 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replaceddata.h"
@@ -85,7 +87,14 @@ ComPtr<IFIDSet> KeptSelection::ids() const { return selection_ ? idSetOf(selecti
 
 HRESULT KeptSelection::save(IStream* stream, Loss loss) const {
   auto kept = ids();
-  if (kept && loss == Loss::ofSelection) kept.reset();
+  VARIANT_BOOL isEmpty = VARIANT_TRUE;
+  if (kept && loss != Loss::none) RETURN_IF_FAILED(kept->IsEmpty(&isEmpty));
+  if (!isEmpty)
+    Losses::tell(std::wstring(loss == Loss::ofRows
+                                  ? L"the saved layer shows no rows"
+                                  : L"the saved layer does not know which rows are selected") +
+                 L": the table has no ids that last, by which they could be found");
+  if (!isEmpty && loss == Loss::ofSelection) kept.reset();
   if (kept && loss == Loss::ofRows) kept = create<IFIDSet>(CLSID_FIDSet);
   if (areReplaced(kept.get())) kept = create<IFIDSet>(CLSID_FIDSet);  // none of its rows is left
   return SaveObject(kept.get(), stream, false);
@@ -273,6 +282,7 @@ HRESULT LayerSource::save(IStream* stream) const {
   RETURN_IF_FAILED(WriteString(stream, definition));
   // Ids that end with the open table lead to other rows in the next one.
   const bool passes = table_ && hasPassingIds(*table_);
+  const Losses told(passes ? datasetNameOf(query<IUnknown>(table_).get()) : std::wstring());
   using Loss = KeptSelection::Loss;
   RETURN_IF_FAILED(selection_.save(stream, passes ? Loss::ofSelection : Loss::none));
   RETURN_IF_FAILED(definitionSelection_.save(stream, passes ? Loss::ofRows : Loss::none));

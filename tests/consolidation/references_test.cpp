@@ -330,11 +330,14 @@ TEST_F(SelectionsOnServer, ByIdsThatPassShowNoRows) {
   ASSERT_OK(document->New(file.wstring().c_str()));
   ASSERT_OK(document->get_Map(0, map.out()));
   ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(shows.get()));
-  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
-  EXPECT_EQ(mapContent(file.wstring()).find(" | "), std::string::npos) << mapContent(file.wstring());
-
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
+  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_NE(textOf(messages.get(), 0).find("chosen: the saved layer shows no rows"), std::string::npos)
+      << textOf(messages.get(), 0);
+  EXPECT_EQ(mapContent(file.wstring()).find(" | "), std::string::npos) << mapContent(file.wstring());
+  ASSERT_OK(messages->Clear());
+
   ConsolidateProjectClass packing;
   fs::create_directory(package);
   ASSERT_OK(packing.ConsolidateMap(file.wstring().c_str(), true, true, package.wstring().c_str(), nullptr,

@@ -1,8 +1,10 @@
 #include "src/toolbase/partition/jobfile.h"
 
+#include "platform/carto/layerrows.h"
 #include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/layervalues.h"
@@ -51,6 +53,12 @@ void completeFromMap(IGPEnvironmentManager* environments) {
   });
 }
 
+// A layer file would lose which rows are selected, and others would work on all.
+bool hasRowsOfPassingIds(ILayer* layer) {
+  const auto table = query<ITable>(layer ? dataOf(layer) : nullptr);
+  return table && hasPassingIds(*table) && rowsOf(layer).ids;
+}
+
 String whyOnlyHere(IGPValue* value, bool isWritten) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<IUnknown> opened;
@@ -64,9 +72,12 @@ String whyOnlyHere(IGPValue* value, bool isWritten) {
     return nullptr;
   });
   if (hasMembers) return why;
+  value->GetAsText(name.out());
+  if (hasRowsOfPassingIds(layerOf(value).get()))
+    return String::formatted(L"rows of '%s' are selected, and it has no ids by which others could find them",
+                             name);
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
   if (!isData || FAILED(utilities->OpenDataset(value, opened.out()))) return {};
-  value->GetAsText(name.out());
   if (const auto dataset = query<IDataset>(opened)) dataset->get_Workspace(workspace.out());
   if (!workspace) return {};
   workspace->get_PathName(path.out());

@@ -15,19 +15,6 @@
 namespace qiro {
 namespace {
 
-// The layer of a value: its own, or the one that this process knows by its text.
-ComPtr<ILayer> layerOf(IGPValue* value) {
-  auto layer = query<ILayer>(layerObjectOf(value));
-  BString name;
-  if (layer) return layer;
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  if (utilities && SUCCEEDED(value->GetAsText(name.out())) && !name.IsEmpty()) {
-    utilities->FindMapLayer(name, layer.out());
-    if (!layer) utilities->FindLayer(name, layer.out(), nullptr);
-  }
-  return layer;
-}
-
 String freeFile(const String& folder, const String& name) {
   const String start = folder + asFileName(name) + L"_" + timeStamp(std::time(nullptr));
   String path = start + L".lyr";
@@ -47,6 +34,18 @@ ComPtr<IGPValue> savedAsFile(ILayer* layer, const String& folder) {
 }
 
 }  // namespace
+
+ComPtr<ILayer> layerOf(IGPValue* value) {
+  auto layer = query<ILayer>(layerObjectOf(value));
+  BString name;
+  if (layer) return layer;
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  if (utilities && SUCCEEDED(value->GetAsText(name.out())) && !name.IsEmpty()) {
+    utilities->FindMapLayer(name, layer.out());
+    if (!layer) utilities->FindLayer(name, layer.out(), nullptr);
+  }
+  return layer;
+}
 
 // Other words in a table may be called as a layer is.
 ComPtr<IGPValue> withLayerFiles(IGPValue* value, const String& folder) {

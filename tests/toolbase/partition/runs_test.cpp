@@ -253,6 +253,36 @@ TEST_F(PartitionRuns, NeedsAJobFolder) {
   EXPECT_TRUE(tallied().empty());
 }
 
+// Workers would find other rows by such ids, or work on all.
+class PartitionsOnServer : public Partitions {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+TEST_F(PartitionsOnServer, AreNotSharedWhereSelectedRowsHaveNoLastingIds) {
+  onServer->ask(
+      "CREATE TABLE wells (name text PRIMARY KEY, geom geometry(Point, 4326)); "
+      "INSERT INTO wells VALUES ('a', 'SRID=4326;POINT(1 1)'), ('b', 'SRID=4326;POINT(2 2)')");
+  const auto squares = create<IFeatureLayer>(CLSID_FeatureLayer),
+             wells = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IFeatureClass> places;
+  ASSERT_OK(features->OpenFeatureClass(L"wells", places.out()));
+  ASSERT_OK(squares->putref_FeatureClass(createGrid(2).get()));
+  ASSERT_OK(wells->putref_FeatureClass(places.get()));
+  ASSERT_OK(query<ILayer>(squares)->put_Name(L"squares"));
+  ASSERT_OK(query<ILayer>(wells)->put_Name(L"old wells"));
+  for (const auto& layer : {squares, wells}) ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  gp.put(L"cartographicPartitions", L"squares");
+  shareWith(2);
+  ASSERT_EQ(tally(0, L"old wells"), S_OK) << messages();
+  EXPECT_EQ(messages().find("rows of 'old wells' are selected"), std::string::npos) << messages();
+  ASSERT_OK(query<ILayerSelection>(wells)->SelectFeatures(where(L"name = 'b'").get(), qiroSelectionResultNew,
+                                                          VARIANT_FALSE));
+  ASSERT_EQ(tally(0, L"old wells"), S_OK) << messages();
+  EXPECT_NE(messages().find("rows of 'old wells' are selected"), std::string::npos) << messages();
+  for (const wchar_t* const name : {L"squares", L"old wells"}) utilities->RemoveLayer(name);
+}
+
 class PartitionTurns : public OfEveryKind<Partitions> {};
 INSTANTIATE_FOR_KINDS(PartitionTurns);
 
