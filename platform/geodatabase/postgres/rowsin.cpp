@@ -325,6 +325,12 @@ class Writer final : public RowWriter, public UnsentRows {
     diverted_ += std::max<std::int64_t>(static_cast<std::int64_t>(sent) - taken, 0);
   }
 
+  // It may have stored such a row elsewhere, or put it together with another one.
+  std::wstring whatStays() const {
+    return std::wstring(L"What that has done with it, and all other rows, are kept") +
+           (session_->depth() > 0 ? L" if the transaction is." : L".");
+  }
+
   void tellRefused() {
     const std::int64_t diverted = std::exchange(diverted_, 0);
     const std::wstring leftOut = std::to_wstring(diverted) + (diverted == 1 ? L" row was" : L" rows were") +
@@ -333,7 +339,7 @@ class Writer final : public RowWriter, public UnsentRows {
     if (diverted > 0 && isForCopy) Losses::tell(leftOut);
     const int refused = std::exchange(refused_, 0);
     if (refused == 0 && diverted > 0 && !isForCopy && !schema_->movesRows)
-      throw Failure{E_ACCESSDENIED, L"'" + schema_->info.name + L"': " + leftOut + L"."};
+      throw Failure{E_ACCESSDENIED, L"'" + schema_->info.name + L"': " + leftOut + L". " + whatStays()};
     if (refused == 0) return;
     if (isForCopy) {  // a copy goes on without them, and hears of its own alone
       const std::wstring rows = std::to_wstring(refused) + (refused == 1 ? L" row was" : L" rows were");

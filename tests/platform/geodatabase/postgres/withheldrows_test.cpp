@@ -63,6 +63,31 @@ TEST_F(WithheldRowsOnServer, NewOnesAreToldUnlessTheyAreElsewhere) {
   }
 }
 
+// The trigger adds to an old row what a new one holds: the call fails, but nothing is lost.
+TEST_F(WithheldRowsOnServer, TheMessageSaysWhatStays) {
+  for (const bool inTransaction : {false, true}) {
+    const auto table = open(trigger("UPDATE t SET n = n + new.n WHERE id = 1;"));
+    const auto transaction = query<IWorkspaceTransaction>(workspace);
+    ComPtr<IRow> row;
+    if (inTransaction) {
+      ASSERT_OK(transaction->StartTransaction());
+    }
+    for (const int n : {3, 7}) {
+      ASSERT_OK(table->CreateRow(row.out()));
+      ASSERT_OK(setValue(row.get(), L"n", Variant(n)));
+      const HRESULT stored = row->Store();
+      EXPECT_EQ(FAILED(stored), n == 7);
+    }
+    const std::string words = pendingError();
+    EXPECT_NE(words.find("and all other rows, are kept"), std::string::npos) << words;
+    EXPECT_EQ(words.find("if the transaction is") != std::string::npos, inTransaction) << words;
+    if (inTransaction) {
+      ASSERT_OK(transaction->CommitTransaction());
+    }
+    EXPECT_EQ(rows(), "2 3 8|");
+  }
+}
+
 TEST_F(WithheldRowsOnServer, ChangedOnesAreTold) {
   for (const std::string condition : {"", " WHERE old.n = 1"}) {
     SCOPED_TRACE(condition);
