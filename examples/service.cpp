@@ -17,6 +17,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
+#include <filesystem>
 #include <future>
 #include <mutex>
 #include <sstream>
@@ -30,6 +31,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/progresslistener.h"
 #include "platform/gp/result.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
@@ -130,6 +132,7 @@ class Host {
 
   // `files`: features come as files, too.
   std::string run(const Form& form, bool files) {
+    forgetProgress();
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
     const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";
@@ -147,7 +150,9 @@ class Host {
     {
       const ServerRequestScope reports(requestThatReports());
       const HRESULT done = geoprocessor_->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out());
+      forgetProgress();
       if (FAILED(done)) throw Failure{done, errorsOf(ran.get())};
+      tellWhole();
     }
 
     String jobUrl = url_ + L"/jobs", jobs = folder_ + L"/jobs", outputUrl = url_ + L"/output",
@@ -168,7 +173,7 @@ class Host {
     return words;
   }
 
-  // Of the run that goes on, or of the last one.
+  // Of the run that goes on, or of the last one, when that was successful.
   std::string progress() const {
     std::string state;
     return readFile(progressFile(), state) ? state : "{}";
@@ -218,6 +223,16 @@ class Host {
   }
 
   std::wstring progressFile() const { return folder_ + L"/progress.json"; }
+  void forgetProgress() const {
+    std::error_code ignored;
+    std::filesystem::remove(progressFile(), ignored);
+  }
+  // Tools end their progress bars where they like.
+  void tellWhole() const {
+    const auto listener = create<IProgressListener>(CLSID_ProgressListener);
+    check(listener->Initialise(progressFile().c_str()));
+    check(listener->Report(L"", 100));
+  }
 
   // Tools tell their progress to the listener that the server names.
   ServerRequest requestThatReports() const {

@@ -38,6 +38,11 @@ END
       R"(-H 'Content-Type: application/json' -d '{"in_features": "africa.gpkg/cities", "where": "name = '"'Lagos'"'"}')");
   EXPECT_NE(program.find(R"("name":"Lagos")"), std::string::npos) << program.substr(0, 500);
   EXPECT_EQ(program.find("Juba"), std::string::npos);
+  // A run that fails shows nothing of the one before it.
+  const std::string ends =
+      answerOf("(" + begin + "for layer in cities nothing; do curl -sS -o '" + folder.path().string() +
+               "/answer' -d in_features=africa.gpkg/$layer $url/run; curl -sS $url/progress; done)");
+  EXPECT_EQ(ends, R"({"percent":100,"message":""}{})");
   std::filesystem::remove("countries_CopyFeatures.kmz");
   const std::string fetched = answerOf(
       "(" + begin +
