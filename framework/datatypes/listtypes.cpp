@@ -8,6 +8,7 @@
 #include "platform/gp/domain.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/tables.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 #include "platform/xml/xmlserialize.h"
@@ -278,6 +279,17 @@ ComPtr<IGPDataType> makeListType(bool isList, const TypeList& members) {
   return list ? ComPtr<IGPDataType>(list) : ComPtr<IGPDataType>(choice);
 }
 
+ComPtr<IGPDataType> makeTableType(const TypeList& columns) {
+  const auto table = create<IGPValueTableType>(CLSID_GPValueTableType);
+  for (const auto& type : columns) {
+    BString name;
+    if (!table || FAILED(type->get_DisplayName(name.out())) ||
+        FAILED(table->AddDataType(type.get(), name, 0, nullptr)))
+      return nullptr;
+  }
+  return query<IGPDataType>(table);
+}
+
 // The names between the parentheses, split at the commas that stand outside of inner ones.
 std::vector<String> membersOf(const String& name) {
   std::vector<String> members;
@@ -307,16 +319,17 @@ ComPtr<IGPDataType> listTypeByName(const wchar_t* text) {
   const String name(text);
   const int open = name.Find(L'(');
   const String kind = open < 0 ? name : name.Left(open);
-  const bool isList = kind.CompareNoCase(kList.name) == 0;
+  const bool isList = kind.CompareNoCase(kList.name) == 0, isTable = kind.CompareNoCase(L"GPValueTable") == 0;
   // A name deeper than any real type is an attack on the stack.
-  if ((!isList && kind.CompareNoCase(kChoice.name) != 0) || name.GetLength() > 2000) return nullptr;
+  if ((!isList && !isTable && kind.CompareNoCase(kChoice.name) != 0) || name.GetLength() > 2000)
+    return nullptr;
 
   TypeList types;
   for (const String& member : membersOf(name)) {
     types.push_back(dataTypeByName(member));
     if (!types.back()) return nullptr;
   }
-  return makeListType(isList, types);
+  return isTable ? makeTableType(types) : makeListType(isList, types);
 }
 
 }  // namespace qiro

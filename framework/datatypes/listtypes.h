@@ -1,4 +1,4 @@
-// Data types made of other types: lists of one type, and a choice among several.
+// Data types made of other types: lists of one type, tables of several, and a choice among several.
 #pragma once
 
 #include "platform/gp/datatype.h"
@@ -6,7 +6,7 @@
 namespace qiro {
 
 // "GPMultiValue", "GPMultiValue(GPString)", "GPComposite(DETable,DEFeatureClass)": the form under which
-// such types are stored. Null for another name.
+// such types are stored. "GPValueTable(GPString,GPLong)" has a column of each. Null for another name.
 ComPtr<IGPDataType> listTypeByName(const wchar_t* name);
 
 }  // namespace qiro

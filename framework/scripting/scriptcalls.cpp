@@ -16,6 +16,7 @@
 #include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
+#include "qiro/scripting/describedata.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/scripting/openrows.h"
@@ -208,9 +209,10 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
       hr = called.call(member.c_str(), std::move(given), value);
     }
     if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;
-    if (SUCCEEDED(hr)) return *result = valueOf(value), kScriptDone;
+    const bool isUnknown = hr == DISP_E_UNKNOWNNAME ||
+                           (hr == S_FALSE && kind == kScriptGet && isMisspelled(kept.get(), member.c_str()));
+    if (SUCCEEDED(hr) && !isUnknown) return *result = valueOf(value), kScriptDone;
     String words = called.thrown();
-    const bool isUnknown = hr == DISP_E_UNKNOWNNAME;
     if (words.IsEmpty())
       words = isUnknown ? String::formatted(L"There is no '%s' here.", String(member))
                         : unexplained(member, kind, given);

@@ -77,6 +77,10 @@ ComPtr<IGPParameter> parameterOf(IJSONObject* said, const String& file) {
   checkNames(*said, {L"name", L"label", L"type", L"value", L"direction", L"need"}, file);
   if (name.IsEmpty()) refuse(file, L"a parameter has no name.");
   if (!dataType) refuse(file, L"there is no data type '" + type.str() + L"'.");
+  std::int32_t columns = 1;
+  if (const auto table = query<IGPValueTableType>(dataType)) check(table->get_Count(&columns));
+  if (columns == 0)
+    refuse(file, L"'" + name.str() + L"' needs its columns: \"type\": \"GPValueTable(GPString,GPLong)\".");
   const String initial = initialIn(said, file);
   const HRESULT made = dataType->CreateValue(initial.IsEmpty() ? nullptr : initial.c_str(), value.out());
   if (FAILED(made) || (made != S_OK && !initial.IsEmpty()))

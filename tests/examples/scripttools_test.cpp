@@ -145,6 +145,25 @@ TEST_F(ScriptTools, WritePythonsValuesIntoRows) {
   EXPECT_EQ(run(L"Values", {}), "True") << told;
 }
 
+TEST_F(ScriptTools, GiveTablesToToolsInPython) {
+  write(L"garden.pyt",
+        "import tovask\n"
+        "toolbox = {'alias': 'garden'}\n"
+        "tools = [{'name': 'Plant', 'parameters': [\n"
+        "    {'name': 'plants', 'type': 'GPValueTable(GPString,GPLong)'},\n"
+        "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+        "def Plant(): tovask.SetParameterAsText(1, tovask.GetParameterAsText(0))\n");
+  write(L"plants.py",
+        "import tovask\n"
+        "tovask.AddToolbox(tovask.env.packageWorkspace + '/garden.pyt')\n"
+        "said = str(tovask.Plant_garden([['old oak', 1], ['rose', 3]]))\n"
+        "assert said == str(tovask.Plant_garden(said)), said\n"
+        "try: tovask.Plant_garden([['rose', 'many']])\n"
+        "except tovask.ExecuteError: tovask.SetParameterAsText(2, said)\n");
+  script(L"Plants", L"plants.py");
+  EXPECT_EQ(run(L"Plants", {}), "'old oak' 1;rose 3") << told;
+}
+
 // Whatever a newcomer gets wrong, he is told what it was. Shapes are called "Shape" in all data.
 TEST_F(ScriptTools, AreToldWhatIsWrong) {
   std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
@@ -159,6 +178,9 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
   write(L"misspelt.pyt", "toolbox = {'alais': 'garden'}\ntools = []\n");
   write(L"computed.pyt", "tools = []\ntoolbox = {'alias': 'gar' + 'den'}\n");
   write(L"busy.pyt", "from os import *\ntools = [{'name': 'Dig'}]\n");
+  write(
+      L"columnless.pyt",
+      "tools = [{'name': 'Dig', 'parameters': [{'name': 'a', 'type': 'GPValueTable'}]}]\ndef Dig(): pass\n");
   write(L"errors.py",
         "import tovask\n"
         "def refused(words, call, *arguments):\n"
@@ -169,6 +191,9 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
         "rows = tovask.SearchCursor(folder + '/africa.gpkg/cities')\n"
         "row = rows.Next()\n"
         "assert row.Shape.PointCount == 1\n"
+        "cities = tovask.Describe(folder + '/africa.gpkg/cities')\n"
+        "assert not hasattr(cities, 'ShapTyp') and cities.shapetype == 'Point' and cities.BandCount is None\n"
+        "assert tovask.Describe(folder).ShapeType is None and cities.SpatialReference.Name\n"
         "refused(\"no field 'nmae'\", row.GetValue, 'nmae')\n"
         "refused('only read', row.SetValue, 'name', 'x')\n"
         "refused('UpdateCursor', rows.UpdateRow, row)\n"
@@ -178,6 +203,7 @@ TEST_F(ScriptTools, AreToldWhatIsWrong) {
         "refused(\"'Dig' has no function\", tovask.AddToolbox, folder + '/idle.pyt')\n"
         "refused('GetParameterAsText', tovask.AddToolbox, folder + '/greedy.pyt')\n"
         "refused('no list of dictionaries', tovask.AddToolbox, folder + '/single.pyt')\n"
+        "refused(\"GPValueTable(GPString,GPLong)\", tovask.AddToolbox, folder + '/columnless.pyt')\n"
         "refused(\"two parameters called 'a'\", tovask.AddToolbox, folder + '/twins.pyt')\n"
         "refused(\"'alais'\", tovask.AddToolbox, folder + '/misspelt.pyt')\n"
         "refused(\"line 2: 'toolbox' is no plain literal\", tovask.AddToolbox, folder + '/computed.pyt')\n"

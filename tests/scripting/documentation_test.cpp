@@ -77,7 +77,7 @@ std::string installation() {
 std::string types() {
   std::string text =
       "\n## Types of parameters\n\nSeveral values of a type are `GPMultiValue(TYPE)`, a choice of types "
-      "`GPComposite(TYPE,TYPE)`.\n\n| type | takes | like |\n| --- | --- | --- |\n";
+      "`GPComposite(TYPE,TYPE)`, and tables with a column of each `GPValueTable(TYPE,TYPE)`.\n\n| type | takes | like |\n| --- | --- | --- |\n";
   for (const wchar_t* const name : dataTypeNames()) {
     const auto known = std::ranges::find_if(
         typeTexts(), [&](const TypeText& each) { return std::wstring_view(each.type) == name; });

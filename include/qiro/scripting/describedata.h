@@ -13,4 +13,7 @@ HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* valu
 // The object through which scripts ask for the properties of a value, a data element or a property set.
 ComPtr<IDispatch> descriptionOf(IUnknown* described);
 
+// Whether such an object describes data, and no data at all has a property of the name.
+bool isMisspelled(IUnknown* description, const wchar_t* property);
+
 }  // namespace qiro

@@ -1,5 +1,7 @@
 #include "src/scripting/describe/gpdescribedata.h"
 
+#include <algorithm>
+
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/dataelement.h"
@@ -7,6 +9,8 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/objects/typelibrary.h"
 #include "qiro/scripting/describedata.h"
@@ -153,6 +157,22 @@ HRESULT GpDescribeData::Describe(const wchar_t* property, VARIANT* value) {
 
 ComPtr<IDispatch> descriptionOf(IUnknown* described) {
   return described ? query<IDispatch>(make<GpDescribeData>(described)) : nullptr;
+}
+
+// Scripts ask all data alike, and look whether there is an answer: a property of other data is none of theirs.
+bool isMisspelled(IUnknown* description, const wchar_t* property) {
+  constexpr CLSID kKinds[] = {CLSID_DEFeatureClass, CLSID_DETable,      CLSID_DERasterDataset,
+                              CLSID_DERasterBand,   CLSID_DEWorkspace,  CLSID_GPFeatureLayer,
+                              CLSID_GPTableView,    CLSID_GPRasterLayer};
+  const auto held = query<IGpDescribeData>(description);
+  const auto* const own = dynamic_cast<GpDescribeData*>(held.get());
+  if (!own || !query<IGPDescribe>(own->described()) || isDocumentation(property) ||
+      is(property, L"IsArchived"))
+    return false;
+  return std::ranges::none_of(kKinds, [&](const CLSID& kind) {
+    Variant value;
+    return describeData(create<IUnknown>(kind).get(), property, value.out()) == S_OK;
+  });
 }
 
 HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* value) {

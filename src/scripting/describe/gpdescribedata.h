@@ -15,6 +15,7 @@ namespace qiro {
 class GpDescribeData final : public DispatchObject<IGpDescribeData> {
  public:
   explicit GpDescribeData(IUnknown* described) : described_(described) {}
+  const ComPtr<IUnknown>& described() const { return described_; }
   void SetPipe(GpScriptBase* script) { script_ = script; }  // whose host answers
   // From 9.25 on extents come as envelopes, before as texts.
   void SetScriptVersion(double version) { scriptVersion_ = version; }
