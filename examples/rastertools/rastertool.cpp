@@ -3,6 +3,7 @@
 #include "operators.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/domain.h"
@@ -38,11 +39,7 @@ qiroGPMessageType typeOf(const ComPtr<IGPMessage>& message) {
 // The first error of a list, else its first warning; null when all is well.
 ComPtr<IGPMessage> worstOf(IGPMessages* messages) {
   ComPtr<IGPMessage> worst;
-  std::int32_t count = 0;
-  messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
-    messages->get_Message(i, message.out());
+  for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
     if (typeOf(message) > typeOf(worst)) worst = message;
   }
   return worst;

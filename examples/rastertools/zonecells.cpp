@@ -4,6 +4,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
@@ -60,12 +61,11 @@ std::int32_t ZoneCells::zoneOf(const Variant& value) {
 void ZoneCells::readTable(IRaster* raster, const String& field) {
   ComPtr<ITable> table;
   ComPtr<ICursor> rows;
-  ComPtr<IRow> row;
   check(raster->get_AttributeTable(table.out()));
   if (!table) throw Failure{E_INVALIDARG, L"The zones have no attribute table with '" + field.str() + L"'."};
   const std::int32_t cell = fieldIn(table.get(), L"VALUE"), zone = fieldIn(table.get(), field);
   check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
-  while (rows->NextRow(row.out()) == S_OK) {
+  for (const ComPtr<IRow>& row : elementsOf(rows)) {
     Variant number, value;
     check(row->get_Value(cell, number.out()));
     check(row->get_Value(zone, value.out()));

@@ -1,6 +1,7 @@
 // Describe Dataset: what a table or feature class holds, as messages; its number of rows as the result.
 #include "parameters.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
@@ -48,14 +49,10 @@ class DescribeDataset final : public Object<GPFunctionBase> {
                                          L"date",          L"id",        L"shape",  L"blob",   L"raster",
                                          L"GUID",          L"global id", L"XML"};
     ComPtr<IFields> fields;
-    std::int32_t count = 0;
     if (FAILED(element->get_Fields(fields.out())) || !fields) return;
-    fields->get_FieldCount(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
       BString name;
       qiroFieldType type = qiroFieldTypeUnknown;
-      fields->get_Field(i, field.out());
       field->get_Name(name.out());
       field->get_Type(&type);
       const wchar_t* const kind = type >= 0 && type < 13 ? kTypes[type] : L"unknown";

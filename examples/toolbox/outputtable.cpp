@@ -1,6 +1,7 @@
 #include "outputtable.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "toolbox.h"
@@ -49,17 +50,14 @@ void describeTable(IArray* values, std::int32_t output, std::span<const ColumnIn
 
 void describeTable(IArray* values, std::int32_t output, IFields* fields) {
   ComPtr<IDataElement> element;
-  std::int32_t count = 0;
   if (!fields || FAILED(GPFunctionBase::UnpackDataElement(values, output, element.out()))) return;
   const auto table = query<IDETable>(element);
   if (!table) return;
   table->putref_Fields(fields);
-  fields->get_FieldCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     BString name;
     auto type = qiroFieldTypeUnknown;
-    if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_Type(&type))) continue;
+    if (FAILED(field->get_Type(&type))) continue;
     if (type != qiroFieldTypeOID || FAILED(field->get_Name(name.out()))) continue;
     table->put_HasOID(VARIANT_TRUE);
     table->put_OIDFieldName(name);

@@ -1,6 +1,8 @@
 // The domains of parameters.
 #include "framework/parameters/listeddomain.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
@@ -192,14 +194,11 @@ class FieldDomain final : public Object<ListedDomain, IGPFieldDomain, IGPFieldDo
     ComPtr<IFields> all;
     if (!admitted || !utilities) return E_FAIL;
     RETURN_IF_FAILED(utilities->GetFields(value, all.out()));
-    std::int32_t count = 0;
-    if (all) all->get_FieldCount(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
-      RETURN_IF_FAILED(all->get_Field(i, field.out()));
-      if (field && admitsField(field.get())) RETURN_IF_FAILED(admitted->AddField(field.get()));
-    }
-    return query<IFields>(admitted).copyTo(fields);
+    return answer([&] {
+      for (const ComPtr<IField>& field : elementsOf(all))
+        if (field && admitsField(field.get())) check(admitted->AddField(field.get()));
+      return query<IFields>(admitted).copyTo(fields);
+    });
   }
   HRESULT AddExtraName(const wchar_t* name) override {
     const auto text = create<IGPString>(CLSID_GPString);

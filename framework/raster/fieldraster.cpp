@@ -6,6 +6,7 @@
 
 #include "framework/utilities/elements.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
@@ -36,7 +37,7 @@ Values valuesOf(ITable* table, const wchar_t* fieldName, const wchar_t* whereCla
   if (value < 0 || field < 0)
     throw Failure{E_INVALIDARG, L"The raster's table has no field '" + std::wstring(fieldName) + L"'."};
   check(table->Search(filter.get(), VARIANT_TRUE, rows.out()));
-  for (ComPtr<IRow> row; rows->NextRow(row.out()) == S_OK && row;) {
+  for (const ComPtr<IRow>& row : elementsOf(rows)) {
     Variant cell, number;
     const auto content = query<IRowBuffer>(row);
     check(content->get_Value(value, cell.out()));

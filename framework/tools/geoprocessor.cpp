@@ -18,6 +18,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/arguments.h"
@@ -49,7 +50,7 @@ std::wstring pathOf(IGPToolbox& toolbox) {
 HRESULT checkParameters(IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   RETURN_IF_FAILED(toolbox.get_Tools(tools.out()));
-  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK && tool;) {
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
     ComPtr<IArray> parameters;
     RETURN_IF_FAILED(tool->get_ParameterInfo(parameters.out()));
   }
@@ -450,7 +451,7 @@ void addTools(NameList& list, IGPToolbox* toolbox) {
   BString alias;
   toolbox->get_Alias(alias.out());
   if (FAILED(toolbox->get_Tools(tools.out())) || !tools) return;
-  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) {
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
     BString name;
     tool->get_Name(name.out());
     list.add(alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"_" + alias.c_str());

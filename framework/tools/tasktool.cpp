@@ -13,6 +13,7 @@
 #include "platform/carto/relativesources.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
@@ -229,20 +230,19 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
                                 IGPDomain* choices) {
     ComPtr<IGPDataType> type;
     ComPtr<IGPValue> made;
-    std::int32_t count = 0;
+    bool isAnyChosen = false;
     if (!names) return nullptr;
     check(ownParameter(nameOf(&parameter))->get_DataType(type.out()));
     check(type->CreateValue(L"", made.out()));
     const auto values = query<IGPMultiValue>(made);
-    check(names->get_Count(&count));
-    for (std::int32_t i = 0; values && i < count; ++i) {
-      ComPtr<IGPValue> name;
-      check(names->get_Value(i, name.out()));
+    if (!values) return nullptr;
+    for (const ComPtr<IGPValue>& name : elementsOf(names)) {
       const auto chosen = codedValue(choices, textOf(name.get()));
       if (!chosen) return nullptr;
       check(values->AddValue(chosen.get()));
+      isAnyChosen = true;
     }
-    return count > 0 ? query<IGPValue>(values) : nullptr;
+    return isAnyChosen ? query<IGPValue>(values) : nullptr;
   }
 
   void read(IStream* content) override {

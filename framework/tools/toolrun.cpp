@@ -12,6 +12,7 @@
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
@@ -79,12 +80,8 @@ HRESULT validate(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* envir
   RETURN_IF_FAILED(tool->Validate(parameters, VARIANT_TRUE, environments, found.out()));
   if (severityOf(found.get()) < 2) return S_OK;
   GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kInvalidParameters, messages, labelOf(tool));
-  std::int32_t count = 0;
-  found->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
+  for (const ComPtr<IGPMessage>& message : elementsOf(found)) {
     BString text;
-    RETURN_IF_FAILED(found->get_Message(i, message.out()));
     if (message && SUCCEEDED(message->get_Description(text.out())) && !text.IsEmpty())
       RETURN_IF_FAILED(messages->Add(message.get()));
   }

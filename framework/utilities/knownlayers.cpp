@@ -13,6 +13,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
@@ -220,12 +221,8 @@ void fill(Value* value, IUnknown* source) {
 
 void addMembers(IGPCompositeLayer& value, IUnknown* group) {
   const auto members = query<ICompositeLayer>(group);
-  std::int32_t count = 0;
-  if (members) members->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> member;
-    if (SUCCEEDED(members->get_Layer(i, member.out())) && member)
-      value.Add(query<IGPLayer>(valueOfLayer(query<IUnknown>(member).get())).get());
+  for (const ComPtr<ILayer>& member : elementsOf(members)) {
+    if (member) value.Add(query<IGPLayer>(valueOfLayer(query<IUnknown>(member).get())).get());
   }
 }
 

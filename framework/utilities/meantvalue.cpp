@@ -199,7 +199,7 @@ class Meaning {
         changed = changed || meant != cell;
         cells->Add(meant.get());
       }
-      table->AddRecord(cells.get());
+      if (FAILED(table->AddRecord(cells.get()))) return value;
     }
     return changed ? around(value, made) : value;
   }

@@ -4,6 +4,7 @@
 #include "framework/environment/settingmeaning.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/workspace.h"
@@ -101,16 +102,11 @@ InputShape shapeOf(GPUtilities& utilities, IUnknown* input) {
     dataset->get_SpatialReference(shape.reference.out());
     dataset->get_Extent(shape.extent.out());
     ComPtr<IFields> fields;
-    std::int32_t count = 0;
     if (const auto rows = query<IClass>(input)) rows->get_Fields(fields.out());
-    if (fields) fields->get_FieldCount(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
       ComPtr<IGeometryDef> definition;
       VARIANT_BOOL has = VARIANT_FALSE;
-      if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_GeometryDef(definition.out())) ||
-          !definition)
-        continue;
+      if (FAILED(field->get_GeometryDef(definition.out())) || !definition) continue;
       shape.hasZ = SUCCEEDED(definition->get_HasZ(&has)) && has;
       shape.hasM = SUCCEEDED(definition->get_HasM(&has)) && has;
     }

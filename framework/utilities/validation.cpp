@@ -10,6 +10,7 @@
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
@@ -133,15 +134,11 @@ class ParameterTest {
   // parameter takes texts as well.
   bool isData(IGPDataType* type, IGPValue* value) {
     ComPtr<IGPDataType> own;
-    std::int32_t count = 0;
     value->get_DataType(own.out());
     if (!namesData(type) || namesData(own.get())) return namesData(type);
     if (!query<IGPString>(value)) return false;
     const auto choice = query<IGPCompositeDataType>(type);
-    if (choice) choice->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPDataType> member;
-      choice->get_DataType(i, member.out());
+    for (const ComPtr<IGPDataType>& member : elementsOf(choice)) {
       if (!namesData(member.get()) && acceptsValue(member.get(), value)) return false;
     }
     return true;

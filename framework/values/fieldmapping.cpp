@@ -9,6 +9,7 @@
 #include "framework/values/pieces.h"
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
@@ -105,9 +106,10 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     Empty();
     inputs_ = tables;
     MapsByName maps;
-    for (const auto& table : elementsOf<IDETable>(tables)) {
-      if (table) RETURN_IF_FAILED(addFieldsOf(table.get(), maps, true));
-    }
+    RETURN_IF_FAILED(answer([&] {
+      for (const auto& table : elementsOf<IDETable>(tables))
+        if (table) addFieldsOf(table.get(), maps, true);
+    }));
     return workspace ? fitNamesTo(workspace) : S_OK;
   }
   HRESULT Reset() override { return Empty(); }
@@ -169,7 +171,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
     SetModified();
     MapsByName maps = mapsByName();
     RETURN_IF_FAILED(inputs_->Add(table));
-    return addFieldsOf(table, maps);
+    return answer([&] { addFieldsOf(table, maps); });
   }
   HRESULT get_OutputElement(IDataElement** element) override {
     if (!element) return E_POINTER;
@@ -201,30 +203,25 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
 
   // Fields of one name feed one output field. It looks like the first of them, and is as wide as all need where
   // nobody has settled it yet.
-  HRESULT addFieldsOf(IDETable* table, MapsByName& maps, bool areNew = false) {
+  void addFieldsOf(IDETable* table, MapsByName& maps, bool areNew = false) {
     ComPtr<IFields> fields;
-    std::int32_t fieldCount = 0;
-    RETURN_IF_FAILED(table->get_Fields(fields.out()));
-    if (fields) fields->get_FieldCount(&fieldCount);
+    check(table->get_Fields(fields.out()));
     const String path = pathOf(table);
-    for (std::int32_t i = 0; i < fieldCount; ++i) {
-      ComPtr<IField> field;
-      RETURN_IF_FAILED(fields->get_Field(i, field.out()));
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
       if (!isMapped(field.get())) continue;
       const String name = nameOfField(field.get());
       ComPtr<IGPFieldMap>& map = maps[name];
       if (!map) {
         map = create<IGPFieldMap>(CLSID_GPFieldMap);
-        if (!map) return E_FAIL;
+        if (!map) throw E_FAIL;
         map->putref_OutputField(field.get());
         map->put_MergeRule(qiroGPFieldMapMergeRuleFirst);
-        RETURN_IF_FAILED(AddFieldMap(map.get()));
+        check(AddFieldMap(map.get()));
       } else if (areNew) {
         widen(*map, *field);
       }
-      RETURN_IF_FAILED(map->AddInputField(path, name));
+      check(map->AddInputField(path, name));
     }
-    return S_OK;
   }
 
   // Output names that the workspace can store.

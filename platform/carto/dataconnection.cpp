@@ -5,6 +5,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/raster/rasterworkspace.h"
@@ -81,7 +82,7 @@ bool isCalled(IDatasetName& dataset, const String& wanted) {
 }
 
 ComPtr<IName> nameIn(IEnumDatasetName* names, const String& dataset, const String& featureDataset) {
-  for (ComPtr<IDatasetName> name; names && names->Next(name.out()) == S_OK;) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     auto type = qiroDTAny;
     ComPtr<IEnumDatasetName> members;
     check(name->get_Type(&type));

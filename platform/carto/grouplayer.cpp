@@ -1,6 +1,7 @@
 // A layer that holds others: the very objects that were added.
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/objects/persistent.h"
 
 namespace qiro {
@@ -78,11 +79,8 @@ class GroupLayer final
   static bool holds(ILayer* layer, ILayer* group) {
     if (isSameObject(layer, group)) return true;
     const auto members = query<ICompositeLayer>(layer);
-    std::int32_t count = 0;
-    if (members) members->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<ILayer> member;
-      if (SUCCEEDED(members->get_Layer(i, member.out())) && member && holds(member.get(), group)) return true;
+    for (const ComPtr<ILayer>& member : elementsOf(members)) {
+      if (member && holds(member.get(), group)) return true;
     }
     return false;
   }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/objects/persistent.h"
 
@@ -135,14 +136,9 @@ class Map final : public Object<IMap, IMapEdit, IStandaloneTableCollection, Pers
                       std::vector<ComPtr<ILayer>>& found) {
     ComPtr<IUnknown> other;
     if (!kind || SUCCEEDED(layer->QueryInterface(*kind, other.outVoid()))) found.push_back(layer);
-    const auto members = query<ICompositeLayer>(layer);
-    std::int32_t count = 0;
-    if (recursive && members) check(members->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<ILayer> member;
-      check(members->get_Layer(i, member.out()));
+    if (!recursive) return;
+    for (const ComPtr<ILayer>& member : elementsOf(query<ICompositeLayer>(layer)))
       if (member) collect(member, kind, recursive, found);
-    }
   }
 
   String name_;

@@ -62,9 +62,7 @@ class DefinitionWriter final : public Object<IMapServiceDefinitionWriter> {
     if (!document_) return noDocument();
     return answer([&] {
       std::vector<ComPtr<IMap>> maps;
-      std::int32_t count = 0;
-      check(document_->get_MapCount(&count));
-      for (std::int32_t i = 0; i < count; ++i) check(document_->get_Map(i, maps.emplace_back().out()));
+      for (const ComPtr<IMap>& map : elementsOf(document_)) maps.push_back(map);
       write(maps, path, relativePaths);
     });
   }

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "platform/carto/rasterrenderer.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/table.h"
 
 namespace qiro {
@@ -28,7 +29,7 @@ std::vector<TableValue> tableValues(IRaster* raster, const String& field) {
   std::vector<TableValue> values;
   ComPtr<ICursor> rows;
   check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
-  for (ComPtr<IRow> row; rows->NextRow(row.out()) == S_OK && row;) {
+  for (const ComPtr<IRow>& row : elementsOf(rows)) {
     const auto cells = query<IRowBuffer>(row);
     Variant cell, value;
     check(cells->get_Value(cellIndex, cell.out()));

@@ -38,7 +38,8 @@ HRESULT findItem(IRasterCatalog* catalog, const String& name, std::int32_t* obje
   RETURN_IF_FAILED(
       filter->put_WhereClause(String::formatted(L"%s = '%s'", fieldName.c_str(), quoted.c_str())));
   RETURN_IF_FAILED(table->Search(filter.get(), VARIANT_FALSE, rows.out()));
-  if (rows->NextRow(found.out()) != S_OK || !found) return S_OK;
+  RETURN_IF_FAILED(rows->NextRow(found.out()));
+  if (!found) return S_OK;
   RETURN_IF_FAILED(found->get_OID(objectId));
   return found.copyTo(row);
 }

@@ -4,6 +4,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/relationship.h"
@@ -106,12 +107,11 @@ bool isFeatureDataset(Journey& journey) { return query<IFeatureDataset>(journey.
 Packed membersOfFeatureDataset(Journey& journey) {
   const Source& source = journey.source;
   ComPtr<IEnumDataset> members;
-  ComPtr<IDataset> member;
   ComPtr<ISpatialReference> reference = journey.run.options.spatialReference;
   if (!reference) check(query<IGeoDataset>(source.dataset)->get_SpatialReference(reference.out()));
   const auto copy = journey.target().featureDataset(source.datasetName, reference.get());
   check(source.dataset->get_Subsets(members.out()));
-  while (members && members->Next(member.out()) == S_OK) copyData(journey.run, member);
+  for (const ComPtr<IDataset>& member : elementsOf(members)) copyData(journey.run, member);
   return recordCopy(journey.run, source, query<IDataset>(copy));
 }
 
@@ -183,7 +183,7 @@ ComPtr<IDataset> acrossAttachments(const ComPtr<IDataset>& table, qiroRelRole ro
   const auto objects = query<IObjectClass>(table);
   ComPtr<IEnumRelationshipClass> relationships;
   if (objects) objects->get_RelationshipClasses(role, relationships.out());
-  for (ComPtr<IRelationshipClass> each; relationships && relationships->Next(each.out()) == S_OK;) {
+  for (const ComPtr<IRelationshipClass>& each : elementsOf(relationships)) {
     VARIANT_BOOL ofAttachments = VARIANT_FALSE;
     ComPtr<IObjectClass> other;
     if (FAILED(each->get_IsAttachmentRelationship(&ofAttachments)) || !ofAttachments) continue;

@@ -7,6 +7,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/fields.h"
@@ -123,13 +124,23 @@ bool isGeodatabase(const fs::path& path) {
   return isGeodatabaseFolder(name.view()) || isDatabaseFile(name.view());
 }
 
+// Null for one that does not open: it is named, and the others go without it.
+ComPtr<IUnknown> openOrTell(const ComPtr<IDatasetName>& name) {
+  ComPtr<IUnknown> dataset;
+  BString text;
+  check(name->get_Name(text.out()));
+  if (const HRESULT hr = query<IName>(name)->Open(dataset.out()); FAILED(hr))
+    warnOfLoss(L"'" + String(text.c_str()) + L"'", hr);
+  return dataset;
+}
+
 // Rasters that catalogs only refer to would not be found from the package.
 void bringRasters(IWorkspace& copy) {
-  ComPtr<IEnumDataset> catalogs;
-  ComPtr<IDataset> catalog;
-  check(copy.get_Datasets(qiroDTRasterCatalog, catalogs.out()));
-  while (catalogs && catalogs->Next(catalog.out()) == S_OK) {
-    const auto rasters = query<IRasterCatalog>(catalog);
+  ComPtr<IEnumDatasetName> catalogs;
+  check(copy.get_DatasetNames(qiroDTRasterCatalog, catalogs.out()));
+  for (const ComPtr<IDatasetName>& catalog : elementsOf(catalogs)) {
+    const auto rasters = query<IRasterCatalog>(openOrTell(catalog));
+    if (!rasters) continue;
     ComPtr<IRasterDef> definition;
     VARIANT_BOOL isManaged = VARIANT_TRUE;
     check(rasters->get_RasterDef(definition.out()));
@@ -321,23 +332,19 @@ ComPtr<IName> nameOf(IUnknown* dataset) {
 
 // One after the other: those that have their copy already keep it.
 void copyDatasets(PackageRun& run, IWorkspace& source) {
-  const auto copyAll = [&](IEnumDataset* datasets) {
-    ComPtr<IDataset> dataset;
-    while (datasets && datasets->Next(dataset.out()) == S_OK) {
-      if (query<ITable>(dataset) || query<IRasterDataset>(dataset)) copyData(run, dataset);
+  const auto copyThoseOf = [&](auto& container) {
+    for (const auto type : {qiroDTTable, qiroDTFeatureClass, qiroDTRasterCatalog, qiroDTRasterDataset}) {
+      ComPtr<IEnumDatasetName> names;
+      check(container.get_DatasetNames(type, names.out()));
+      for (const ComPtr<IDatasetName>& name : elementsOf(names))
+        if (const auto dataset = query<IDataset>(openOrTell(name))) copyData(run, dataset);
     }
   };
-  ComPtr<IEnumDataset> datasets, containers, members;
-  ComPtr<IDataset> container;
-  for (const auto type : {qiroDTTable, qiroDTFeatureClass, qiroDTRasterCatalog, qiroDTRasterDataset}) {
-    check(source.get_Datasets(type, datasets.out()));
-    copyAll(datasets.get());
-  }
-  check(source.get_Datasets(qiroDTFeatureDataset, containers.out()));
-  while (containers->Next(container.out()) == S_OK) {
-    check(query<IDatasetContainer>(container)->get_Members(members.out()));
-    copyAll(members.get());
-  }
+  ComPtr<IEnumDatasetName> containers;
+  copyThoseOf(source);
+  check(source.get_DatasetNames(qiroDTFeatureDataset, containers.out()));
+  for (const ComPtr<IDatasetName>& container : elementsOf(containers))
+    copyThoseOf(*query<IDatasetContainer>(container));
 }
 
 bool isAllWanted(const Options& options, bool isRemote) {

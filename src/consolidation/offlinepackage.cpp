@@ -202,7 +202,8 @@ class TestChanges {
     check(query<IFeatureWorkspace>(workspace_)->OpenTable(L"GDB_Items", items.out()));
     check(filter->put_WhereClause(L"Name = '" + String(name.c_str()) + L"'"));
     check(items->Search(filter.get(), VARIANT_TRUE, rows.out()));
-    if (rows->NextRow(row.out()) != S_OK) return -1;
+    check(rows->NextRow(row.out()));
+    if (!row) return -1;
     check(items->FindField(L"ObjectID", &field));
     check(row->get_Value(field, number.out()));
     check(number.ChangeType(VT_I4));

@@ -1,6 +1,7 @@
 #include "src/consolidation/relationships.h"
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/text/bstring.h"
 #include "src/consolidation/source.h"
@@ -57,9 +58,8 @@ bool copyOne(const PackageRun& run, Target& target, const String& name, IRelatio
 
 void copyAll(PackageRun& run, Target& target) {
   ComPtr<IEnumDatasetName> names;
-  ComPtr<IDatasetName> name;
   if (FAILED(target.source()->get_DatasetNames(qiroDTRelationshipClass, names.out())) || !names) return;
-  while (names->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     BString text;
     const std::wstring place = Place::of(name.get()).identity();
     if (run.relationships.contains(place)) continue;  // others came later

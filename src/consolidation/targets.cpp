@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/filecopy.h"
@@ -68,9 +69,8 @@ const String& madeFolder(const String& path) {
 void takeDomains(IWorkspace& source, IWorkspace& target) {
   const auto from = query<IWorkspaceDomains>(&source), to = query<IWorkspaceDomains>(&target);
   ComPtr<IEnumDomain> domains;
-  ComPtr<IDomain> domain;
   if (!from || !to || FAILED(from->get_Domains(domains.out()))) return;
-  while (domains && domains->Next(domain.out()) == S_OK) domainIn(*to, domain);
+  for (const ComPtr<IDomain>& domain : elementsOf(domains)) domainIn(*to, domain);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "platform/carto/publish.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/domain.h"
@@ -197,13 +198,12 @@ void copyServiceToolbox(const PackedTasks& tasks) {
 void buildServiceToolbox(PackageRun& run, const PackedTasks& tasks) {
   ComPtr<IUnknown> opened;
   ComPtr<IEnumGPTool> tools;
-  ComPtr<IGPTool> tool;
   check(query<IGPUtilitiesData>(run.utilities)->OpenToolbox(tasks.toolbox, opened.out()));
   const auto packaged = query<IGPToolbox>(opened);
   if (!packaged) throw Failure{E_FAIL, L"'" + tasks.toolbox.str() + L"' is no toolbox."};
   const auto toolbox = newToolbox(serviceToolboxOf(tasks.toolbox));
   check(packaged->get_Tools(tools.out()));
-  while (tools->Next(tool.out()) == S_OK) {
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
     BString name, displayName, description;
     ComPtr<IGPTool> made;
     check(tool->get_Name(name.out()));

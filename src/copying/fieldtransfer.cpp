@@ -38,13 +38,14 @@ VARTYPE kindOf(VARTYPE field) {
 
 String nameOfCode(ICodedValueDomain& domain, const Variant& value) {
   std::int32_t count = 0;
-  domain.get_CodeCount(&count);
+  check(domain.get_CodeCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     Variant code;
     BString name;
-    if (SUCCEEDED(domain.get_Value(i, code.out())) && code == value &&
-        SUCCEEDED(domain.get_Name(i, name.out())))
-      return name.c_str();
+    check(domain.get_Value(i, code.out()));
+    if (code != value) continue;
+    check(domain.get_Name(i, name.out()));
+    return name.c_str();
   }
   return {};
 }

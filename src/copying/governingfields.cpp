@@ -1,5 +1,6 @@
 #include "src/copying/governingfields.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -52,8 +53,8 @@ Entry entryOf(IGPFieldInfo& info, std::int32_t index) {
 }
 std::int32_t add(IGPFieldInfo& info, const Entry& entry) {
   std::int32_t count = 0;
-  info.AddField(entry.name, entry.newName, entry.visible, entry.splitRule);
-  info.get_Count(&count);
+  check(info.AddField(entry.name, entry.newName, entry.visible, entry.splitRule));
+  check(info.get_Count(&count));
   return count - 1;
 }
 
@@ -94,7 +95,7 @@ ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {
       continue;
     }
     std::int32_t count = 0;
-    settings.get_Count(&count);
+    check(settings.get_Count(&count));
     const String wanted = entryOf(settings, known).name;
     for (std::int32_t i = known; i < count; ++i) {  // several where the field is cut
       Entry entry = entryOf(settings, i);
@@ -108,7 +109,7 @@ ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {
 
 void merge(IGPFieldInfo& given, IGPFieldInfo& into) {
   std::int32_t count = 0;
-  given.get_Count(&count);
+  check(given.get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     const Entry entry = entryOf(given, i);
     const std::int32_t known = findEntry(into, entry.name);

@@ -43,8 +43,9 @@ std::int32_t countByReading(ITable* table, IQueryFilter* filter) {
   ComPtr<IRow> row;
   std::int32_t count = 0;
   if (table->Search(filter, VARIANT_TRUE, cursor.out()) != S_OK) return kUnknownCount;
-  while (cursor->NextRow(row.out()) == S_OK) ++count;
-  return count;
+  HRESULT next = S_OK;
+  while ((next = cursor->NextRow(row.out())) == S_OK) ++count;
+  return FAILED(next) ? kUnknownCount : count;
 }
 
 // What the filter selects in the area: an envelope, or settings with an extent.

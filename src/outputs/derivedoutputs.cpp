@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/carto/layer.h"
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -109,10 +110,10 @@ Inputs describe(IGPUtilities* utilities, IGPValue* value, GP_ATTRIBUTES mode) {
     if (const auto table = decode(utilities, value)) inputs.addSingle(table);
     return inputs;
   }
-  records->get_RecordCount(&count);
+  check(records->get_RecordCount(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> member;
-    records->GetValue(i, 0, member.out());
+    check(records->GetValue(i, 0, member.out()));
     const auto table = decode(utilities, member.get());
     if (!table) continue;
     if (!inputs.first) inputs.firstValue = member;

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/catalogpath.h"
@@ -87,11 +89,7 @@ bool isMeasureOfShape(IDETable* table, const ComPtr<IField>& field) {
 }
 
 bool isDropped(IGPMultiValue& dropped, const String& name) {
-  std::int32_t count = 0;
-  dropped.get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> value;
-    dropped.get_Value(i, value.out());
+  for (const ComPtr<IGPValue>& value : elementsOf(&dropped)) {
     const auto field = query<IField>(value);
     if (!field) return false;
     if (nameOf(field).CompareNoCase(name) == 0) return true;
@@ -112,7 +110,7 @@ std::int32_t findInInfo(BString name, IGPFieldInfo& info) {
     return seen(entry, source);
   }
   std::int32_t count = 0;
-  info.get_Count(&count);
+  check(info.get_Count(&count));
   for (entry = 0; entry < count; ++entry) {
     BString newName, fieldName;
     info.get_NewName(entry, newName.out());

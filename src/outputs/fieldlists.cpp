@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
+#include "platform/com/elements.h"
+
 namespace qiro::outputs {
 
 std::vector<ComPtr<IField>> fieldsIn(IFields* fields) {
   std::vector<ComPtr<IField>> result;
-  ComPtr<IField> field;
-  for (std::int32_t i = 0, count = countOf(fields); i < count; ++i) {
-    if (SUCCEEDED(fields->get_Field(i, field.out())) && field) result.push_back(field);
-  }
+  for (const ComPtr<IField>& field : elementsOf(fields))
+    if (field) result.push_back(field);
   return result;
 }
 

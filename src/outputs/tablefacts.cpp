@@ -1,5 +1,6 @@
 #include "qiro/outputs/tablefacts.h"
 
+#include "platform/com/answer.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/layervalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -31,7 +32,7 @@ String entryText(IGPFieldInfo& info, std::int32_t entry, NameOfEntry get) {
 // The entry whose name, without its qualifiers, is the one wanted; -1 for none.
 std::int32_t findByLastPart(IGPFieldInfo& info, const String& wanted, NameOfEntry get) {
   std::int32_t count = 0;
-  info.get_Count(&count);
+  check(info.get_Count(&count));
   for (std::int32_t entry = 0; entry < count; ++entry) {
     const String name = entryText(info, entry, get);
     if (wanted.CompareNoCase(name.Mid(name.ReverseFind(L'.') + 1)) == 0) return entry;

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/name.h"
 #include "platform/text/bstring.h"
 #include "qiro/copying/awareness.h"
@@ -140,8 +141,7 @@ HRESULT OverlayBase::FindPolygonClass(IFeatureClass* featureClass, IFeatureClass
   ComPtr<IEnumFeatureClass> classes;
   if (!container || FAILED(container->get_Classes(classes.out())) || !classes) return E_FAIL;
   return answer([&]() -> HRESULT {
-    ComPtr<IFeatureClass> each;
-    while (classes->Next(each.out()) == S_OK && each) {
+    for (const ComPtr<IFeatureClass>& each : elementsOf(classes)) {
       if (isNamed(shortNameOf(each.get()), L"polygon")) return each.copyTo(polygonClass);
     }
     return S_OK;

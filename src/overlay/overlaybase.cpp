@@ -2,6 +2,7 @@
 #include "qiro/overlay/overlaybase.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/variantvalue.h"
@@ -179,9 +180,8 @@ OverlayBase::OverlayBase(const BaseArray<InputObject*>& inputs, IFeatureClass* e
 OverlayBase::OverlayBase(ISet* inputs, double tolerance, std::int32_t option, ITrackCancel* trackCancel,
                          IGPMessages* messages, ISpatialReference*)
     : OverlayBase(tolerance, 0, option, trackCancel, messages) {
-  ComPtr<IUnknown> member;
   inputs->Reset();
-  while (inputs->Next(member.out()) == S_OK) {
+  for (const ComPtr<IUnknown>& member : elementsOf(inputs)) {
     const auto input = query<IOverlayInput>(member);
     ComPtr<IUnknown> data;
     if (!input || FAILED(input->get_Data(data.out()))) continue;

@@ -1,5 +1,6 @@
 // Whether a value belongs to what its parameter takes, and fields as a list of choices.
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -72,16 +73,12 @@ HRESULT GPRasterFuncBase::MakeFieldCodedValueDomain(IGPValue* value, IGPFieldDom
   *domain = nullptr;
   const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
   ComPtr<IFields> fields;
-  std::int32_t count = 0;
   if (!choices) return E_FAIL;
   fieldDomain->get_Fields(value, fields.out());
-  if (fields) fields->get_FieldCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     BString name;
     const auto code = create<IGPField>(CLSID_GPField);
     if (!code) return E_FAIL;
-    RETURN_IF_FAILED(fields->get_Field(i, field.out()));
     RETURN_IF_FAILED(field->get_Name(name.out()));
     RETURN_IF_FAILED(code->putref_Field(field.get()));
     RETURN_IF_FAILED(choices->AddCode(query<IGPValue>(code).get(), name));

@@ -2,6 +2,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -168,17 +169,13 @@ String folderForResult(const BString& scratch) {
 ComPtr<IFields> shownFields(ITable& table, bool withShapes, const String& idField, const String& shapeField,
                             IGPFieldInfo* info) {
   ComPtr<IFields> all;
-  std::int32_t count = 0;
   const auto shown = create<IFieldsEdit>(CLSID_Fields);
   check(table.get_Fields(all.out()));
-  check(all->get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(all)) {
     BString name;
     auto type = qiroFieldTypeUnknown;
     std::int32_t at = -1;
     VARIANT_BOOL visible = VARIANT_TRUE;
-    check(all->get_Field(i, field.out()));
     check(field->get_Name(name.out()));
     check(field->get_Type(&type));
     const bool isId = type == qiroFieldTypeOID && idField.CompareNoCase(name) == 0;
@@ -397,13 +394,9 @@ HRESULT ConvertMessages(IJobMessages* jobMessages, IGPMessages** messages) {
   return answer([&] {
     constexpr std::int32_t kTypes[] = {0, 50, 100, 101, 200};
     const auto list = create<IGPMessages>(CLSID_GPMessages);
-    std::int32_t count = 0;
-    check(jobMessages->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IJobMessage> from;
+    for (const ComPtr<IJobMessage>& from : elementsOf(jobMessages)) {
       std::int32_t type = 0;
       BString text;
-      check(jobMessages->get_Element(i, from.out()));
       check(from->get_Type(&type));
       check(from->get_Description(text.out()));
       const auto message = create<IGPMessageEdit>(CLSID_GPMessage);

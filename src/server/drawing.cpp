@@ -3,6 +3,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
@@ -66,12 +67,9 @@ HRESULT FindChildLayer(ICompositeLayer* group, const wchar_t* name, ILayer** lay
   if (!layer) return E_POINTER;
   *layer = nullptr;
   const String wanted(name);
-  std::int32_t count = 0;
-  if (group) group->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> child;
+  for (const ComPtr<ILayer>& child : elementsOf(group)) {
     BString own;
-    if (FAILED(group->get_Layer(i, child.out())) || !child || FAILED(child->get_Name(own.out()))) continue;
+    if (!child || FAILED(child->get_Name(own.out()))) continue;
     if (wanted.CompareNoCase(own) == 0) return child.copyTo(layer);
   }
   return S_OK;

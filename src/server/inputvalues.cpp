@@ -4,6 +4,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/recordset.h"
@@ -103,12 +104,9 @@ String typeNameOf(IGPValue* value) {
 
 std::vector<ComPtr<IGPDataType>> choicesOf(IGPDataType* type) {
   const auto choice = query<IGPCompositeDataType>(type);
-  std::int32_t count = 0;
   if (!choice) return {ComPtr<IGPDataType>(type)};
-  check(choice->get_Count(&count));
-  std::vector<ComPtr<IGPDataType>> types(static_cast<std::size_t>(count));
-  for (std::int32_t i = 0; i < count; ++i)
-    check(choice->get_DataType(i, types[static_cast<std::size_t>(i)].out()));
+  std::vector<ComPtr<IGPDataType>> types;
+  for (const ComPtr<IGPDataType>& each : elementsOf(choice)) types.push_back(each);
   return types;
 }
 

@@ -1,6 +1,7 @@
 #include "qiro/server/storedresults.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/result.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
@@ -50,8 +51,7 @@ ComPtr<IArray> processesOf(const String& toolbox) {
   if (!processes) throw E_FAIL;
   check(openToolbox(toolbox)->get_Tools(tools.out()));
   if (tools) check(tools->Reset());
-  for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;)
-    check(processes->Add(processOf(*tool).get()));
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) check(processes->Add(processOf(*tool).get()));
   return processes;
 }
 

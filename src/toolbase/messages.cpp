@@ -43,7 +43,7 @@ bool hasNoRow(IUnknown* dataset) {
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   return table && SUCCEEDED(table->Search(nullptr, VARIANT_TRUE, cursor.out())) &&
-         cursor->NextRow(row.out()) != S_OK;
+         cursor->NextRow(row.out()) == S_FALSE;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -45,12 +46,8 @@ bool isSpatial(IIndex& index) {
 
 HRESULT deleteSpatialIndex(ITable& table) {
   ComPtr<IIndexes> indexes;
-  std::int32_t count = 0;
   RETURN_IF_FAILED(table.get_Indexes(indexes.out()));
-  if (indexes) indexes->get_IndexCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IIndex> index;
-    RETURN_IF_FAILED(indexes->get_Index(i, index.out()));
+  for (const ComPtr<IIndex>& index : elementsOf(indexes)) {
     if (isSpatial(*index)) return table.DeleteIndex(index.get());
   }
   return S_OK;
@@ -146,12 +143,9 @@ bool IsErrorMessage(IUnknown* messagesOrResult) {
   auto messages = query<IGPMessages>(messagesOrResult);
   if (const auto result = messages ? nullptr : query<IMdProcessMessages>(messagesOrResult))
     result->get_Messages(messages.out());
-  std::int32_t count = 0;
-  if (messages) messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
+  for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
     qiroGPMessageType type = qiroGPMessageTypeError;
-    if (SUCCEEDED(messages->get_Message(i, message.out())) && message) message->get_Type(&type);
+    if (message) message->get_Type(&type);
     if (std::ranges::find(kErrors, type) != std::end(kErrors)) return true;
   }
   return false;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/inventory.h"
@@ -163,9 +164,8 @@ class DataCopy {
       return true;
     }
     ComPtr<IEnumDatasetName> all;
-    ComPtr<IDatasetName> name;
     check(source_->get_DatasetNames(qiroDTAny, all.out()));
-    while (all && all->Next(name.out()) == S_OK) addWherePossible(*name);
+    for (const ComPtr<IDatasetName>& name : elementsOf(all)) addWherePossible(*name);
     if (typeOf(source_.get(), qiroLocalDatabaseWorkspace) == qiroFileSystemWorkspace) {
       addOthersOfFolder(CLSID_RasterWorkspaceFactory, qiroDTRasterDataset);
       addOthersOfFolder(CLSID_TextFileWorkspaceFactory, qiroDTTable);
@@ -178,13 +178,12 @@ class DataCopy {
     BString path;
     ComPtr<IWorkspace> folder;
     ComPtr<IEnumDatasetName> datasets;
-    ComPtr<IDatasetName> name;
     check(source_->get_PathName(path.out()));
     const auto workspaces = create<IWorkspaceFactory>(kind);
     if (!workspaces || FAILED(workspaces->OpenFromFile(path, 0, folder.out())) ||
         FAILED(folder->get_DatasetNames(type, datasets.out())))
       return;
-    while (datasets && datasets->Next(name.out()) == S_OK) addWherePossible(*name);
+    for (const ComPtr<IDatasetName>& name : elementsOf(datasets)) addWherePossible(*name);
   }
 
   // Rasters have no place everywhere; the rest of a workspace goes without them.
@@ -377,12 +376,8 @@ class DataCopy {
     check(description->putref_NameMapping(&mappings));
     if (request_.extent)
       check(description->SetQueryGeometry(query<IGeometry>(request_.extent).get(), qiroSpatialRelIntersects));
-    std::int32_t count = 0;
-    check(description->get_TableCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IExtractionTable> table;
+    for (const ComPtr<IExtractionTable>& table : elementsOf(description)) {
       ComPtr<IDatasetName> name;
-      check(description->get_Table(i, table.out()));
       check(table->get_DatasetName(name.out()));
       check(table->put_RowsType(rowsOf(typeOfDataset(name.get()))));
     }

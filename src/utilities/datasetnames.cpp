@@ -1,6 +1,7 @@
 #include "qiro/utilities/datasetnames.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/transfer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/utilities.h"
@@ -31,9 +32,8 @@ constexpr qiroDatasetType kMembers[] = {
 
 void CollectDatasetNames(IEnumDatasetName* names, IArray* array) {
   if (!names || !array) return;
-  ComPtr<IDatasetName> name;
   names->Reset();
-  while (names->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     array->Add(name.get());
     const auto container = query<IDatasetContainer>(name);
     if (!container) continue;

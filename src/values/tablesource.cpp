@@ -2,6 +2,7 @@
 
 #include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/selection.h"
@@ -73,11 +74,8 @@ ComPtr<IDataElement> TableSource::shown() const {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   ComPtr<IFields> all;
   if (!table || !fields || FAILED(table->get_Fields(all.out())) || !all) return original;
-  std::int32_t count = 0;
-  all->get_FieldCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    if (SUCCEEDED(all->get_Field(i, field.out())) && field) addShown(*fields, field.get(), *fieldInfo);
+  for (const ComPtr<IField>& field : elementsOf(all)) {
+    if (field) addShown(*fields, field.get(), *fieldInfo);
   }
   table->putref_Fields(query<IFields>(fields).get());
   return copy;

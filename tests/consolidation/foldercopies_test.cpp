@@ -39,6 +39,19 @@ class FolderPackages : public Packing {
     return ConsolidateProjectClass().ConsolidateFolder(town.wstring().c_str(), false, into.wstring(), nullptr,
                                                        false, false, L"", nullptr, cancel);
   }
+  // What is told on the way.
+  std::string packWorkspaces(const std::vector<fs::path>& places, const Options& options) {
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    const RunningMessages running(messages.get());
+    EXPECT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+      for (const fs::path& place : places) copyWorkspace(packageRun, *elementAt(place));
+    }));
+    std::int32_t count = 0;
+    std::string told;
+    messages->get_Count(&count);
+    for (std::int32_t at = 0; at < count; ++at) told += textOf(messages.get(), at) + "\n";
+    return told;
+  }
   std::string sumsOf(const fs::path& place) const {
     return run("cd " + place.string() + " && find . -type f | sort | xargs md5sum");
   }
@@ -289,6 +302,19 @@ TEST_F(FolderPackages, WholeGeodatabasesCompleteSingleDatasets) {
   }
 }
 
+// Where rows are left out, one dataset comes after the other.
+TEST_F(FolderPackages, TellWhichDatasetsOfAGeodatabaseDoNotOpen) {
+  createPoints(L"wells", 4), createPoints(L"springs", 2);
+  closeWorkspace();
+  askSqlite(file(), "DROP TABLE springs; CREATE VIEW springs AS SELECT * FROM dried_up");
+  Options options;
+  options.schemaOnly = true;
+  const std::string told = packWorkspaces({path()}, options);
+  EXPECT_NE(told.find("'springs'"), std::string::npos) << told;
+  EXPECT_EQ(askSqlite((package / "v105/city.gdb/geodatabase.gpkg").string(), "SELECT count(*) FROM wells"),
+            "0");
+}
+
 // What a value names is packed for its tool: a folder whole, and of a geodatabase what the extent wants.
 TEST_F(FolderPackages, TellWhatComesInSpiteOfAnExtentAndWhatDoesNot) {
   const std::string tiles = (folder.path() / "tiles.gpkg").string(),
@@ -298,16 +324,7 @@ TEST_F(FolderPackages, TellWhatComesInSpiteOfAnExtentAndWhatDoesNot) {
   Options options;
   options.extent = create<IEnvelope>(CLSID_Envelope);
   ASSERT_OK(options.extent->PutCoords(0, 0, 10, 10));
-  const auto messages = create<IGPMessages>(CLSID_GPMessages);
-  const RunningMessages running(messages.get());
-  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
-    copyWorkspace(packageRun, *elementAt(town));
-    copyWorkspace(packageRun, *elementAt(tiles));
-  }));
-  std::int32_t count = 0;
-  std::string all;
-  messages->get_Count(&count);
-  for (std::int32_t at = 0; at < count; ++at) all += textOf(messages.get(), at) + "\n";
+  const std::string all = packWorkspaces({town, tiles}, options);
   EXPECT_NE(all.find("all its rows"), std::string::npos) << all;
   EXPECT_NE(all.find("the tiles 'relief'"), std::string::npos) << all;
 }

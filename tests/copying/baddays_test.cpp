@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/raster/attributetable.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/copying/copytest.h"
@@ -151,6 +152,8 @@ TEST_F(BadDays, AnInputThatCannotBeReadToItsEndIsAFailure) {
   EXPECT_TRUE(FAILED(copyOut()));
   EXPECT_NE(pendingError(), "");
   EXPECT_EQ(tablesOfOutput(), "0");
+  openWorkspace();
+  EXPECT_ANY_THROW(writeAttributeTable(folder.file(L"relief.tif"), open(L"places").get(), nullptr));
 }
 
 TEST_F(BadDays, ANullThatTheOutputRefusesBecomesAnEmptyText) {

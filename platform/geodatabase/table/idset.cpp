@@ -202,9 +202,13 @@ ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
   ComPtr<ITable> table;
   if (const auto* const own = dynamic_cast<SelectionSet*>(selection))
     return ComPtr<IFIDSet>(make<FIDSet>(own->ids(), own->selectedIn()));
-  if (!selection || FAILED(selection->get_IDs(ids.out())) || !ids) return nullptr;
+  if (!selection) return nullptr;
+  check(selection->get_IDs(ids.out()));  // no set at all would mean all rows
   std::vector<std::int64_t> list;
-  for (std::int32_t id = 0; ids->Next(&id) == S_OK;) list.push_back(id);
+  if (!ids) throw E_FAIL;
+  HRESULT next = S_OK;
+  for (std::int32_t id = 0; (next = ids->Next(&id)) == S_OK;) list.push_back(id);
+  check(next);
   selection->get_Target(table.out());
   return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list)), query<IUnknown>(table)));
 }

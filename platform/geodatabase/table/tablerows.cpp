@@ -1,5 +1,6 @@
 // Tables: their rows.
 #include "platform/com/array.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/selectionobject.h"
@@ -207,10 +208,9 @@ HRESULT TableObject::DeleteRows(IUnknown* rows) {
       ids = idsOf(set.get());
     } else if (const auto objects = query<ISet>(rows)) {
       check(objects->Reset());
-      ComPtr<IUnknown> object;
-      while (objects->Next(object.out()) == S_OK) {
+      for (const ComPtr<IUnknown>& object : elementsOf(objects)) {
         std::int32_t id = -1;
-        if (const auto row = query<IRow>(object); row && SUCCEEDED(row->get_OID(&id))) ids.add(id);
+        if (const auto row = query<IRow>(object)) check(row->get_OID(&id)), ids.add(id);
       }
     } else {
       throw Failure{E_INVALIDARG, L"This is no set of rows."};

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
@@ -15,9 +16,8 @@ namespace {
 std::set<std::int32_t> idsOf(ITable& table) {
   std::set<std::int32_t> ids;
   ComPtr<ICursor> rows;
-  ComPtr<IRow> row;
   check(table.Search(nullptr, VARIANT_TRUE, rows.out()));
-  while (rows->NextRow(row.out()) == S_OK) {
+  for (const ComPtr<IRow>& row : elementsOf(rows)) {
     std::int32_t id = 0;
     check(row->get_OID(&id));
     ids.insert(ids.end(), id);
@@ -30,10 +30,9 @@ std::set<std::int32_t> idsOf(ITable& table) {
 ComPtr<ITable> attachmentsOf(ITable& table) {
   const auto objects = query<IObjectClass>(&table);
   ComPtr<IEnumRelationshipClass> relationships;
-  ComPtr<IRelationshipClass> relationship;
   if (!objects || FAILED(objects->get_RelationshipClasses(qiroRelRoleOrigin, relationships.out())))
     return nullptr;
-  while (relationships->Next(relationship.out()) == S_OK) {
+  for (const ComPtr<IRelationshipClass>& relationship : elementsOf(relationships)) {
     VARIANT_BOOL ofAttachments = VARIANT_FALSE;
     ComPtr<IObjectClass> attachments;
     check(relationship->get_IsAttachmentRelationship(&ofAttachments));

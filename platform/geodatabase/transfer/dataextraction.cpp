@@ -1,5 +1,6 @@
 // Extractions: parts of datasets, chosen by an area, into another workspace.
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/table/filterobject.h"
 #include "platform/geodatabase/transfer/datasettransfer.h"
@@ -90,9 +91,8 @@ class ExtractionDescription final : public Object<IExtractionDescription> {
   };
 
   void listTables(IEnumNameMapping& mappings) {
-    ComPtr<INameMapping> mapping;
     check(mappings.Reset());
-    while (mappings.Next(mapping.out()) == S_OK) {
+    for (const ComPtr<INameMapping>& mapping : elementsOf(&mappings)) {
       const auto source = sourceOf(*mapping);
       ComPtr<IEnumNameMapping> children;
       check(mapping->get_Children(children.out()));

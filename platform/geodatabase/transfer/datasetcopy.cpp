@@ -7,6 +7,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domaincopy.h"
@@ -27,11 +28,8 @@ namespace qiro {
 namespace {
 
 std::vector<ComPtr<IField>> fieldsIn(IFields& fields) {
-  std::int32_t count = 0;
-  check(fields.get_FieldCount(&count));
-  std::vector<ComPtr<IField>> result(static_cast<std::size_t>(count));
-  for (std::int32_t i = 0; i < count; ++i)
-    check(fields.get_Field(i, result[static_cast<std::size_t>(i)].out()));
+  std::vector<ComPtr<IField>> result;
+  for (const ComPtr<IField>& field : elementsOf(&fields)) result.push_back(field);
   return result;
 }
 

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/transfer/datasettransfer.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/lateindexes.h"
@@ -159,9 +160,8 @@ void DatasetTransfer::copyEverything(IEnumNameMapping& mappings, const Place& pl
 }
 
 void DatasetTransfer::copyAll(IEnumNameMapping& mappings, const Place& place) {
-  ComPtr<INameMapping> mapping;
   check(mappings.Reset());
-  while (mappings.Next(mapping.out()) == S_OK) {
+  for (const ComPtr<INameMapping>& mapping : elementsOf(&mappings)) {
     steps_->step();
     const auto source = sourceOf(*mapping);
     const qiroDatasetType type = typeOf(source.get());

@@ -1,5 +1,6 @@
 // The object that callers transfer datasets with: it says what the copies will be called, and makes them.
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/relationship.h"
@@ -13,9 +14,8 @@ using Identities = std::set<std::wstring>;
 std::wstring identityOf(IUnknown* data) { return Place::of(data).identity(); }
 
 void collect(IEnumNameMapping& mappings, Identities& sources) {
-  ComPtr<INameMapping> mapping;
   check(mappings.Reset());
-  while (mappings.Next(mapping.out()) == S_OK) {
+  for (const ComPtr<INameMapping>& mapping : elementsOf(&mappings)) {
     ComPtr<IEnumNameMapping> children;
     sources.insert(identityOf(sourceOf(*mapping).get()));
     check(mapping->get_Children(children.out()));
@@ -29,9 +29,8 @@ void addRelationships(MappingList& list, IWorkspace& source) {
   Identities sources;
   collect(list, sources);
   ComPtr<IEnumDatasetName> relationships;
-  ComPtr<IDatasetName> name;
   check(source.get_DatasetNames(qiroDTRelationshipClass, relationships.out()));
-  while (relationships->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(relationships)) {
     if (sources.contains(identityOf(name.get()))) continue;
     ComPtr<IUnknown> object;
     ComPtr<IObjectClass> origin, destination;
@@ -73,9 +72,8 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
     return answer([&] {
       const auto list = make<MappingList>();
       std::vector<ComPtr<IWorkspace>> workspaces;
-      ComPtr<IName> name;
       check(sources->Reset());
-      while (sources->Next(name.out()) == S_OK) addSource(*list, name, workspaces);
+      for (const ComPtr<IName>& name : elementsOf(sources)) addSource(*list, name, workspaces);
       for (const ComPtr<IWorkspace>& workspace : workspaces) addRelationships(*list, *workspace);
       const bool any = chooseNames(*list, *target);
       if (conflicts) *conflicts = toVariantBool(any);
@@ -107,9 +105,8 @@ class GeoDataTransfer final : public Object<IGeoDataTransfer, IGeoDataTransferOp
     const auto workspace = query<IWorkspace>(object);
     if (!workspace) throw Failure{E_INVALIDARG, L"Only datasets and workspaces can be transferred."};
     ComPtr<IEnumDatasetName> members;
-    ComPtr<IDatasetName> member;
     check(workspace->get_DatasetNames(qiroDTAny, members.out()));
-    while (members->Next(member.out()) == S_OK) list.add(make<NameMapping>(member));
+    for (const ComPtr<IDatasetName>& member : elementsOf(members)) list.add(make<NameMapping>(member));
   }
 
   // Whether a wanted name was taken.

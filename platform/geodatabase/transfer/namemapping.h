@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/targetnames.h"
 #include "platform/geodatabase/transfer.h"
@@ -55,9 +56,8 @@ class NameMapping final : public Object<INameMapping, INameMappingContainer> {
     if (!container) return;
     children_ = make<MappingList>();
     ComPtr<IEnumDatasetName> members;
-    ComPtr<IDatasetName> member;
     check(container->get_DatasetNames(qiroDTAny, members.out()));
-    while (members->Next(member.out()) == S_OK) children_->add(make<NameMapping>(member));
+    for (const ComPtr<IDatasetName>& member : elementsOf(members)) children_->add(make<NameMapping>(member));
   }
 
   HRESULT get_SourceObject(IUnknown** name) override { return source_.copyTo(name); }

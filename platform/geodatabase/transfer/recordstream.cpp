@@ -3,6 +3,7 @@
 #include "platform/geodatabase/transfer/recordstream.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -23,14 +24,10 @@ struct Column {
 };
 
 std::vector<Column> columnsOf(IFields& fields) {
-  std::int32_t count = 0;
-  check(fields.get_FieldCount(&count));
-  std::vector<Column> columns(static_cast<std::size_t>(count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    Column& column = columns[static_cast<std::size_t>(i)];
-    ComPtr<IField> field;
+  std::vector<Column> columns;
+  for (const ComPtr<IField>& field : elementsOf(&fields)) {
+    Column& column = columns.emplace_back();
     ComPtr<IGeometryDef> shapes;
-    check(fields.get_Field(i, field.out()));
     check(field->get_Type(&column.type));
     check(field->get_GeometryDef(shapes.out()));
     if (shapes) check(shapes->get_SpatialReference(column.reference.out()));

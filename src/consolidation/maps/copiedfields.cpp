@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/text/bstring.h"
@@ -12,13 +13,9 @@ namespace qiro::consolidation {
 namespace {
 
 std::vector<String> namesOf(IFields* fields) {
-  std::int32_t count = 0;
-  if (fields) check(fields->get_FieldCount(&count));
   std::vector<String> names;
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     BString name;
-    check(fields->get_Field(i, field.out()));
     check(field->get_Name(name.out()));
     names.emplace_back(name.c_str());
   }

@@ -3,6 +3,7 @@
 #include "platform/carto/map.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
@@ -65,11 +66,7 @@ void packMapDocument(PackageRun& run, const String& path, const String& target, 
   const bool isService = path.EndsWithNoCase(L".msd");
   const KeepingLostLayers keeping(run, isService);
   const auto document = openedMapDocument(path);
-  std::int32_t maps = 0;
-  check(document->get_MapCount(&maps));
-  for (std::int32_t i = 0; i < maps; ++i) {
-    ComPtr<IMap> map;
-    check(document->get_Map(i, map.out()));
+  for (const ComPtr<IMap>& map : elementsOf(document)) {
     packLayers(run, layersOf(map), map.get());
     packTablesOf(run, *map);
   }

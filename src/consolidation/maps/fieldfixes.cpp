@@ -4,6 +4,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/renamedclause.h"
 #include "platform/text/bstring.h"
 
@@ -49,13 +50,9 @@ String nameNow(const String& name, const FieldFinder& find) {
 }
 
 std::vector<String> namesIn(IFields* fields) {
-  std::int32_t count = 0;
   std::vector<String> names;
-  if (fields) check(fields->get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     BString name;
-    check(fields->get_Field(i, field.out()));
     check(field->get_Name(name.out()));
     names.emplace_back(name.c_str());
   }

@@ -5,6 +5,7 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/text/bstring.h"
 
 namespace qiro::consolidation {
@@ -134,13 +135,9 @@ String nameAfterCopying(const String& given, bool isFromDatabase) {
 std::optional<String> findField(IFields& fields, const String& given, bool isFromDatabase) {
   const String name = comparable(isFromDatabase ? withGeometryFields(given) : given);
   const String last = name.Mid(name.ReverseFind(L'.') + 1);
-  std::int32_t count = 0;
   std::optional<String> found;
-  check(fields.get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(&fields)) {
     BString own;
-    check(fields.get_Field(i, field.out()));
     check(field->get_Name(own.out()));
     const String each = comparable(own.c_str());
     if (each == name) return String(own.c_str());

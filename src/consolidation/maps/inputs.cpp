@@ -105,7 +105,7 @@ class Recorder {
     const auto tables = tablesIn(shown);
     const auto collection = query<IRelateCollection>(item);
     if (collection) collection->get_RelationshipClasses(relates.out());
-    for (ComPtr<IRelationshipClass> relate; relates && relates->Next(relate.out()) == S_OK;) {
+    for (const ComPtr<IRelationshipClass>& relate : elementsOf(relates)) {
       ComPtr<IObjectClass> origin, destination;
       relate->get_OriginClass(origin.out());
       relate->get_DestinationClass(destination.out());

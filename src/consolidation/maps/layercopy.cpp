@@ -6,6 +6,7 @@
 #include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -371,9 +372,7 @@ void packLayers(PackageRun& run, const DocumentLayers& all, IMap* map) {
 
 DocumentLayers layersOf(const ComPtr<IMap>& map) {
   DocumentLayers all;
-  std::int32_t count = 0;
-  check(map->get_LayerCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) check(map->get_Layer(i, all.layers.emplace_back().out()));
+  for (const ComPtr<ILayer>& layer : elementsOf(map)) all.layers.push_back(layer);
   all.leaveOut = [map](ILayer* layer) { check(map->DeleteLayer(layer)); };
   all.exchange = [map](ILayer* old, ILayer* other) {
     std::int32_t place = 0;
@@ -388,9 +387,7 @@ DocumentLayers layersOf(const ComPtr<IMap>& map) {
 
 DocumentLayers layersOf(const ComPtr<IGlobeDocument>& globe) {
   DocumentLayers all;
-  std::int32_t count = 0;
-  check(globe->get_LayerCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) check(globe->get_Layer(i, all.layers.emplace_back().out()));
+  for (const ComPtr<ILayer>& layer : elementsOf(globe)) all.layers.push_back(layer);
   all.leaveOut = [globe](ILayer* layer) { check(globe->DeleteLayer(layer)); };
   all.exchange = [globe](ILayer* old, ILayer* other) {
     check(globe->DeleteLayer(old));

@@ -4,6 +4,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/text/bstring.h"
@@ -34,12 +35,8 @@ bool tellInvalid(const ComPtr<ILayer>& layer) {
   };
   if (!isValid(layer.get())) return tell(layer.get());
   const auto members = query<ICompositeLayer>(layer);
-  std::int32_t count = 0;
   bool told = false;
-  if (members) check(members->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> member;
-    check(members->get_Layer(i, member.out()));
+  for (const ComPtr<ILayer>& member : elementsOf(members)) {
     if (member && !isValid(member.get())) told = tell(member.get());
   }
   return told;

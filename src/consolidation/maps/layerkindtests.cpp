@@ -65,11 +65,10 @@ bool isRelatedToOtherKinds(IName& name) {
   const KeptError quiet;
   ComPtr<IUnknown> opened;
   ComPtr<IEnumRelationshipClass> relationships;
-  ComPtr<IRelationshipClass> relationship;
   name.Open(opened.out());
   const auto objects = query<IObjectClass>(opened);
   if (!objects || FAILED(objects->get_RelationshipClasses(qiroRelRoleAny, relationships.out()))) return false;
-  while (relationships && relationships->Next(relationship.out()) == S_OK) {
+  for (const ComPtr<IRelationshipClass>& relationship : elementsOf(relationships)) {
     ComPtr<IObjectClass> origin, destination;
     relationship->get_OriginClass(origin.out());
     relationship->get_DestinationClass(destination.out());

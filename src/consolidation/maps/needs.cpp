@@ -49,13 +49,9 @@ class Recorder {
     recordRelates(layer);
     recordCondition(shown, definitionOf(layer));
     const auto labels = query<ILabelClassCollection>(layer);
-    std::int32_t count = 0;
-    if (labels) labels->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<ILabelClass> label;
+    for (const ComPtr<ILabelClass>& label : elementsOf(labels)) {
       BString text;
-      if (SUCCEEDED(labels->get_LabelClass(i, label.out())) && SUCCEEDED(label->get_WhereClause(text.out())))
-        recordCondition(shown, text.c_str());
+      if (SUCCEEDED(label->get_WhereClause(text.out()))) recordCondition(shown, text.c_str());
     }
   }
 
@@ -118,7 +114,7 @@ class Recorder {
     ComPtr<IEnumRelationshipClass> relates;
     const auto collection = query<IRelateCollection>(layer);
     if (collection) collection->get_RelationshipClasses(relates.out());
-    for (ComPtr<IRelationshipClass> relate; relates && relates->Next(relate.out()) == S_OK;) {
+    for (const ComPtr<IRelationshipClass>& relate : elementsOf(relates)) {
       ComPtr<IObjectClass> destination;
       check(relate->get_DestinationClass(destination.out()));
       for (const auto& table : tablesIn(query<ITable>(destination))) comesWhole(table);

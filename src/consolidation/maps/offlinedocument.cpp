@@ -3,6 +3,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/layerkindtests.h"
@@ -96,11 +97,7 @@ class OfflineMap {
 void packOfflineDocument(PackageRun& run, const String& path, const WithTools& tools) {
   const auto document = openedMapDocument(path);
   std::vector<OfflineMap> maps;
-  std::int32_t count = 0;
-  check(document->get_MapCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IMap> map;
-    check(document->get_Map(i, map.out()));
+  for (const ComPtr<IMap>& map : elementsOf(document)) {
     maps.emplace_back(run, map).packLayers();
     maps.back().packTables();
   }

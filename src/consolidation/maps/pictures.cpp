@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
@@ -57,11 +58,10 @@ ComPtr<IDataset> rasterAt(PackageRun& run, const String& path) {
 
 void eachPicture(IMapDocument& document, const std::function<String(const String& path)>& change) {
   ComPtr<IUnknown> page;
-  ComPtr<IPageElement> element;
   check(document.get_PageLayout(page.out()));
   const auto elements = query<IElementContainer>(page);
   if (elements) check(elements->Reset());
-  while (elements && elements->Next(element.out()) == S_OK) {
+  for (const ComPtr<IPageElement>& element : elementsOf(elements)) {
     BString path;
     const auto picture = query<IPictureElement>(element);
     const auto file = picture ? nullptr : query<IFilePathElement>(element);

@@ -3,6 +3,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/support/texthelpers.h"
 #include "src/consolidation/documentcopies.h"
@@ -26,18 +27,10 @@ ComPtr<Item> unchanged(Item& item) {
 
 void swizzleMapDocument(PackageRun& run, const String& path) {
   const auto document = openedMapDocument(path);
-  std::int32_t maps = 0;
-  check(document->get_MapCount(&maps));
-  for (std::int32_t i = 0; i < maps; ++i) {
-    ComPtr<IMap> map;
-    std::int32_t tables = 0;
-    check(document->get_Map(i, map.out()));
+  for (const ComPtr<IMap>& map : elementsOf(document)) {
     for (const auto& layer : layersOf(map).layers) swizzleLayer(run, *layer);
     const auto collection = query<IStandaloneTableCollection>(map);
-    if (collection) check(collection->get_Count(&tables));
-    for (std::int32_t at = 0; at < tables; ++at) {
-      ComPtr<IStandaloneTable> table;
-      check(collection->get_Table(at, table.out()));
+    for (const ComPtr<IStandaloneTable>& table : elementsOf(collection)) {
       swizzleDataLayer(run, *query<IDataLayer>(table));
     }
   }

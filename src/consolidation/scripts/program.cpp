@@ -6,6 +6,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/json/textlist.h"
@@ -214,7 +215,7 @@ void Program::bringDataOf(const String& geodatabase) {
 }
 
 void Program::bringNamed(const String& geodatabase, IEnumDatasetName* names) {
-  for (ComPtr<IDatasetName> name; names && names->Next(name.out()) == S_OK;) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     BString text;
     ComPtr<IEnumDatasetName> members;
     RunningTracker::goOn();

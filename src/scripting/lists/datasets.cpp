@@ -1,5 +1,6 @@
 // The datasets of workspaces. A folder is as many workspaces as there are kinds of files in it.
 #include "platform/com/classid.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/coverage.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
@@ -183,7 +184,7 @@ void listOfType(NameList& list, IUnknown* container, qiroDatasetType type, const
   }
   ComPtr<IEnumDataset> datasets;
   if (const auto dataset = query<IDataset>(container)) dataset->get_Subsets(datasets.out());
-  for (ComPtr<IDataset> dataset; datasets && datasets->Next(dataset.out()) == S_OK;) {
+  for (const ComPtr<IDataset>& dataset : elementsOf(datasets)) {
     qiroDatasetType found = qiroDTAny;
     BString name;
     dataset->get_Type(&found), dataset->get_Name(name.out());

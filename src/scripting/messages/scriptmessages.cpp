@@ -1,5 +1,6 @@
 // Messages: those that a script adds, and those that its last run left.
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 #include "platform/os/handle.h"
@@ -34,12 +35,9 @@ bool isOfSeverity(std::int32_t type, std::int32_t wanted) {
 }
 
 void collect(IGPMessages* messages, std::int32_t severity, String& text) {
-  std::int32_t count = 0;
-  messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPMessage> message;
+  for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
     BString line;
-    if (FAILED(messages->get_Message(i, message.out())) || !message) continue;
+    if (!message) continue;
     if (const auto inner = query<IGPMessages>(message)) {
       collect(inner.get(), severity, text);
     } else if (isOfSeverity(typeOf(message.get()), severity) &&

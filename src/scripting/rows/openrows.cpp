@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -59,15 +60,11 @@ String fieldsToUpdate(ITable* table, const ComPtr<IFeatureClass>& features, Stri
     return names;
   }
   ComPtr<IFields> fields;
-  std::int32_t count = 0;
   if (!features || names.FindNoCase(shape.view()) < 0 || FAILED(table->get_Fields(fields.out())))
     return names;
-  fields->get_FieldCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
     BString name;
-    if (FAILED(fields->get_Field(i, field.out())) || !GPFunctionBase::IsGeometryAttribute(field.get(), shape))
-      continue;
+    if (!GPFunctionBase::IsGeometryAttribute(field.get(), shape)) continue;
     field->get_Name(name.out());
     addName(names, name.c_str());
   }

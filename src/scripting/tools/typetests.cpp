@@ -1,5 +1,6 @@
 #include "qiro/scripting/typetests.h"
 
+#include "platform/com/elements.h"
 #include "platform/gp/scripting.h"
 #include "platform/text/bstring.h"
 
@@ -9,12 +10,8 @@ namespace {
 template <class... Marks>
 bool isOfFamily(IGPDataType* type) {
   if (const auto composite = query<IGPCompositeDataType>(type)) {
-    std::int32_t count = 0;
-    composite->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPDataType> member;
-      if (SUCCEEDED(composite->get_DataType(i, member.out())) && isOfFamily<Marks...>(member.get()))
-        return true;
+    for (const ComPtr<IGPDataType>& member : elementsOf(composite)) {
+      if (isOfFamily<Marks...>(member.get())) return true;
     }
   }
   if (const auto list = query<IGPMultiValueType>(type)) {

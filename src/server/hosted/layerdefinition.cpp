@@ -82,7 +82,7 @@ qiroGeometryType commonKind(IFeatureClass& features) {
   check(shapes->put_SubFields(field));
   check(features.Search(shapes.get(), VARIANT_TRUE, rows.out()));
   auto common = qiroGeometryNull;
-  for (ComPtr<IFeature> feature; rows->NextFeature(feature.out()) == S_OK;) {
+  for (const ComPtr<IFeature>& feature : elementsOf(rows)) {
     ComPtr<IGeometry> shape;
     auto kind = qiroGeometryNull;
     check(feature->get_Shape(shape.out()));

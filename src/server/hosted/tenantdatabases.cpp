@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/server/portalhelper.h"
@@ -76,7 +77,7 @@ std::vector<std::wstring> namesOf(const std::wstring& tenant) {
   const auto admin = adminOf(ownServer().get());
   if (!admin) throw E_FAIL;
   if (isPlainName(tenant)) admin->ItemsUnder(folderOf(tenant).c_str(), items.out());
-  for (ComPtr<IDiscoveryDataSpaceItem> item; items && items->Next(item.out()) == S_OK && item;) {
+  for (const ComPtr<IDiscoveryDataSpaceItem>& item : elementsOf(items)) {
     BString path;
     check(item->get_Path(path.out()));
     if (isDatabase(*item) && path.view().starts_with(place))

@@ -4,6 +4,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -150,9 +151,8 @@ HRESULT GPFunctionBase::GetRepresentationClasses(IFeatureClass* featureClass, IE
   RETURN_IF_FAILED(GetRepresentationNames(featureClass, names.out()));
   if (!names) return S_OK;
   BaseArray<IDataset*> opened;
-  ComPtr<IDatasetName> name;
   names->Reset();
-  while (names->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     ComPtr<IUnknown> object;
     const auto full = query<IRepresentationClassName>(name) ? query<IName>(name) : nullptr;
     if (!full || FAILED(full->Open(object.out()))) continue;
@@ -166,9 +166,8 @@ HRESULT GPFunctionBase::GetRepresentationClasses(IFeatureClass* featureClass, IE
 HRESULT GPFunctionBase::ClearGeomOverrides(IFeatureClass* featureClass) {
   if (!featureClass) return E_FAIL;
   ComPtr<IEnumDataset> classes;
-  ComPtr<IDataset> each;
   RETURN_IF_FAILED(GetRepresentationClasses(featureClass, classes.out()));
-  while (classes && classes->Next(each.out()) == S_OK) {
+  for (const ComPtr<IDataset>& each : elementsOf(classes)) {
     const auto representations = query<IRepresentationClass>(each);
     ComPtr<IFeatureClass> own;
     if (representations) representations->get_FeatureClass(own.out());
@@ -181,9 +180,8 @@ HRESULT GPFunctionBase::ClearGeomOverrides(IFeatureClass* featureClass) {
 
 bool GPFunctionBase::IsRepresentationField(IFeatureClass* featureClass, const wchar_t* fieldName) {
   ComPtr<IEnumDatasetName> names;
-  ComPtr<IDatasetName> name;
   if (!featureClass || FAILED(GetRepresentationNames(featureClass, names.out())) || !names) return false;
-  while (names->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     const auto representation = query<IRepresentationClassName>(name);
     if (!representation) continue;
     for (const String& field : fieldNamesOf(*representation)) {
@@ -204,13 +202,12 @@ void GPFunctionBase::TransferRepClassProps(IFeatureClass* input, IFeatureClass* 
   const auto target = representationsOf(workspaceOf(to.get()).get());
   VARIANT_BOOL has = VARIANT_FALSE;
   ComPtr<IEnumDatasetName> names;
-  ComPtr<IDatasetName> name;
   if (!source || !target || FAILED(source->get_HasRepresentations(from.get(), &has)) || !has ||
       FAILED(source->get_RepresentationClassNames(from.get(), names.out())) || !names) {
     return;
   }
   names->Reset();
-  while (names->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     ComPtr<IUnknown> opened;
     const auto full = query<IName>(name);
     if (full) full->Open(opened.out());
@@ -256,10 +253,9 @@ HRESULT GPFunctionBase::StripRepresentationFields(IFeatureClass* input, IWorkspa
   if (factory == GUID{}) return E_FAIL;
   if (factory != CLSID_ShapefileWorkspaceFactory) return S_OK;
   ComPtr<IEnumDatasetName> names;
-  ComPtr<IDatasetName> name;
   RETURN_IF_FAILED(GetRepresentationNames(input, names.out()));
   ComPtr<IFields> rest;
-  while (names && names->Next(name.out()) == S_OK) {
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     const auto representation = query<IRepresentationClassName>(name);
     if (!representation) continue;
     if (!rest) rest = cloneOf(fields);

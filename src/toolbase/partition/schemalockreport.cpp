@@ -1,4 +1,5 @@
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/table.h"
 #include "qiro/toolbase/gppartitionfunction.h"
@@ -9,9 +10,8 @@ namespace {
 void reportLocks(ISchemaLock* dataset, IGPMessages* messages) {
   const auto service = create<IGPErrorService>(CLSID_GPUtilities);
   ComPtr<IEnumSchemaLockInfo> locks;
-  ComPtr<ISchemaLockInfo> lock;
   if (!service || !dataset || FAILED(dataset->GetCurrentSchemaLocks(locks.out())) || !locks) return;
-  while (locks->Next(lock.out()) == S_OK) {
+  for (const ComPtr<ISchemaLockInfo>& lock : elementsOf(locks)) {
     BString user, table;
     qiroSchemaLock kind = qiroSharedSchemaLock;
     lock->get_UserName(user.out());

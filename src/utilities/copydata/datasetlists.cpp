@@ -1,6 +1,7 @@
 #include "src/utilities/copydata/datasetlists.h"
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/text/bstring.h"
 
@@ -69,9 +70,8 @@ bool IsNetworkDatasetListed(IName* name, IArray* names) {
   if (!network) return false;
   if (IsDatasetNameInList(names, nameOfOpen(network.get()).get())) return true;
   ComPtr<IEnumFeatureClass> classes;
-  ComPtr<IFeatureClass> each;
   network->get_Classes(classes.out());
-  while (classes && classes->Next(each.out()) == S_OK) {
+  for (const ComPtr<IFeatureClass>& each : elementsOf(classes)) {
     if (IsDatasetNameInList(names, nameOfOpen(each.get()).get())) return true;
   }
   return false;
@@ -109,10 +109,9 @@ ComPtr<IUnknown> openName(IUnknown* object) {
 
 std::vector<ComPtr<INameMapping>> mappingsIn(IEnumNameMapping* mappings) {
   std::vector<ComPtr<INameMapping>> result;
-  ComPtr<INameMapping> mapping;
   if (!mappings) return result;
   check(mappings->Reset());
-  while (mappings->Next(mapping.out()) == S_OK) result.push_back(mapping);
+  for (const ComPtr<INameMapping>& mapping : elementsOf(mappings)) result.push_back(mapping);
   check(mappings->Reset());
   return result;
 }

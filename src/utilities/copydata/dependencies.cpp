@@ -1,6 +1,7 @@
 #include "src/utilities/copydata/dependencies.h"
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/relationship.h"
 
 namespace qiro {
@@ -19,9 +20,8 @@ void keep(IDatasetName* dataset, DependencyWalk& walk) {
 void CollectRelatedClasses(IObjectClass* objectClass, qiroRelRole role, DependencyWalk& walk,
                            bool recursing) {
   ComPtr<IEnumRelationshipClass> relationships;
-  ComPtr<IRelationshipClass> relationship;
   objectClass->get_RelationshipClasses(role, relationships.out());
-  while (relationships && relationships->Next(relationship.out()) == S_OK) {
+  for (const ComPtr<IRelationshipClass>& relationship : elementsOf(relationships)) {
     ComPtr<IObjectClass> other;
     if (role == qiroRelRoleOrigin)
       relationship->get_DestinationClass(other.out());
@@ -48,15 +48,8 @@ void CollectDependentDatasets(IDatasetName* dataset, DependencyWalk& walk) {
   if (container) check(container->AddChild(dataset, nullptr));
 
   const auto opened = openName(dataset);
-  if (const auto classes = query<IFeatureClassContainer>(opened)) {
-    std::int32_t count = 0;
-    check(classes->get_ClassCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IFeatureClass> member;
-      check(classes->get_Class(i, member.out()));
-      CollectDependentDatasets(nameOfOpen(member.get()).get(), walk);
-    }
-  }
+  for (const ComPtr<IFeatureClass>& member : elementsOf(query<IFeatureClassContainer>(opened)))
+    CollectDependentDatasets(nameOfOpen(member.get()).get(), walk);
   if (const auto objectClass = query<IObjectClass>(opened)) AddRelatedClasses(objectClass.get(), walk, false);
 }
 
