@@ -7,9 +7,9 @@
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/makepackage.h"
 #include "src/consolidation/scripts/scriptcopies.h"
+#include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/swizzledscripts.h"
 #include "src/consolidation/toolboxes/tasks.h"
-#include "src/consolidation/toolboxes/withintoolbox.h"
 
 namespace qiro {
 

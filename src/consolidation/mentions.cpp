@@ -22,7 +22,7 @@ struct Found {
 
 // The folders that data was taken from, also inside of longer words.
 Found sourceIn(PackageRun& run, const std::wstring& text) {
-  std::vector<std::wstring> places{run.tools.toolboxFolder.str()};
+  std::vector<std::wstring> places{run.inHand.toolboxFolder.str()};
   for (const auto& target : run.targets) {
     BString place;
     if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());

@@ -26,6 +26,7 @@
 #include "platform/text/stringarray.h"
 #include "src/consolidation/connectionfiles.h"
 #include "src/consolidation/copieddatasets.h"
+#include "src/consolidation/inhand.h"
 #include "src/consolidation/maps/mapstate.h"
 #include "src/consolidation/options.h"
 #include "src/consolidation/packagefolders.h"
@@ -69,6 +70,7 @@ struct PackageRun {
   std::set<std::wstring> relationships;  // that are in the package, by their sources' places
   MapState maps;
   ToolState tools;
+  InHand inHand;  // what is packed now; the others hold for the whole run
 
   // A package of a folder: what lies below the first folder has its copy at the same place below the second.
   String sourceFolder, targetFolder;

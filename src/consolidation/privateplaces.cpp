@@ -55,8 +55,8 @@ bool isGeodata(const String& path) {
 
 // Of who has written what is packed now: a toolbox or a map. Empty in a run of the user's own.
 const String& homeOf(const PackageRun& run) {
-  const String& ofToolbox = run.tools.toolboxFolder;
-  return ofToolbox.IsEmpty() ? run.maps.documentFolder : ofToolbox;
+  const String& ofToolbox = run.inHand.toolboxFolder;
+  return ofToolbox.IsEmpty() ? run.inHand.documentFolder : ofToolbox;
 }
 
 // Files beside each other are one dataset, and all in a geodatabase's folder are one: "roads.dbf" may be a link
@@ -76,7 +76,7 @@ String privatePartOf(PackageRun& run, const String& path, const String& home) {
 }  // namespace
 
 bool mayBring(PackageRun& run, const String& path) {
-  const bool isOfToolbox = !run.tools.toolboxFolder.IsEmpty();
+  const bool isOfToolbox = !run.inHand.toolboxFolder.IsEmpty();
   const String& home = homeOf(run);
   if (home.IsEmpty()) return true;  // the user's own run
   const auto [known, isNew] = run.tools.named.try_emplace({home.str(), path.str()});

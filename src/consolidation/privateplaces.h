@@ -6,9 +6,6 @@
 // Whoever wants such a file in a package adds it to the package's own files.
 #pragma once
 
-#include <utility>
-
-#include "platform/text/filesystempath.h"
 #include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
@@ -18,20 +15,6 @@ namespace qiro::consolidation {
 bool mayBring(PackageRun& run, const String& path);
 // The same for a dataset with all files that it is made of.
 bool mayBringData(PackageRun& run, const String& path);
-
-// While a map or layer file is packed: what it names may be a stranger's choice.
-class WithinDocument {
- public:
-  WithinDocument(PackageRun& run, const String& document)
-      : maps_(run.maps), outer_(std::exchange(maps_.documentFolder, FileSystemPath(document).GetPath())) {}
-  ~WithinDocument() { maps_.documentFolder = outer_; }
-  WithinDocument(const WithinDocument&) = delete;
-  WithinDocument& operator=(const WithinDocument&) = delete;
-
- private:
-  MapState& maps_;
-  const String outer_;
-};
 
 // Whether a place belongs to the system or lies in a hidden folder: keys and settings do. One who keeps the
 // folder `from` there as well has nothing to hide from it. Links are followed.

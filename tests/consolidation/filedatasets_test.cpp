@@ -4,7 +4,7 @@
 #include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/name.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
-#include "src/consolidation/privateplaces.h"
+#include "src/consolidation/takeninhand.h"
 #include "tests/consolidation/packing.h"
 #include "tests/support/messages.h"
 

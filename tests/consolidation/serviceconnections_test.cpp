@@ -9,7 +9,7 @@
 #include "platform/carto/publish.h"
 #include "platform/carto/servicedefinition.h"
 #include "src/consolidation/maps/documents.h"
-#include "src/consolidation/privateplaces.h"
+#include "src/consolidation/takeninhand.h"
 #include "tests/consolidation/packing.h"
 #include "tests/support/mapcontent.h"
 

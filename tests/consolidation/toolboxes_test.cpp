@@ -1880,7 +1880,7 @@ TEST_F(PackedToolboxes, MapTheFieldsOfThePackedData) {
   };
   ComPtr<IMdProcess> packed;
   ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
-    packed = consolidation::packProcess(packageRun, process, consolidation::ProcessUse::Runs);
+    packed = consolidation::packProcess(packageRun, process, consolidation::ProcessUse::Runs).process;
   })) << pendingError();
   EXPECT_EQ(tableIn(packed), (package / "v105/city.gdb/points").string());
   EXPECT_EQ(tableIn(process), (folder.path() / "city.gdb/points").string());

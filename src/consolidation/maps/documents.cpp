@@ -17,6 +17,7 @@
 #include "src/consolidation/maps/serviceconnections.h"
 #include "src/consolidation/maps/toolboxstate.h"
 #include "src/consolidation/privateplaces.h"
+#include "src/consolidation/takeninhand.h"
 
 namespace qiro::consolidation {
 namespace {

@@ -5,8 +5,6 @@
 // comes along without what names this machine.
 #pragma once
 
-#include <utility>
-
 #include "platform/carto/map.h"
 #include "src/consolidation/packagerun.h"
 
@@ -22,21 +20,6 @@ void packMapDocument(PackageRun& run, const String& document, const String& targ
                      const WithTools& tools = {});
 void packGlobeDocument(PackageRun& run, const String& document);
 void recordGlobe(PackageRun& run, const String& document);
-
-// While a document goes along as one of many files, or is the definition of a service: its layers without data
-// stay, after a warning.
-class KeepingLostLayers {
- public:
-  explicit KeepingLostLayers(PackageRun& run, bool keeps = true)
-      : maps_(run.maps), outer_(std::exchange(maps_.keepsLostLayers, maps_.keepsLostLayers || keeps)) {}
-  ~KeepingLostLayers() { maps_.keepsLostLayers = outer_; }
-  KeepingLostLayers(const KeepingLostLayers&) = delete;
-  KeepingLostLayers& operator=(const KeepingLostLayers&) = delete;
-
- private:
-  MapState& maps_;
-  const bool outer_;
-};
 
 // The steps of a map document, for those who choose its layers themselves.
 ComPtr<IMapDocument> openedMapDocument(const String& path);

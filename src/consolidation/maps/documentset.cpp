@@ -11,7 +11,7 @@
 #include "src/consolidation/maps/layerfiles.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/maps/offlinedocument.h"
-#include "src/consolidation/privateplaces.h"
+#include "src/consolidation/takeninhand.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {

@@ -122,7 +122,7 @@ bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
   const auto dataset = query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front()));
   const bool isNew = !run.copies.copyOf(name.get());
   const Packed packed = dataFor(run, dataset);
-  if (packed.isPrivate || (!packed.dataset && run.maps.keepsLostLayers)) return false;
+  if (packed.isPrivate || (!packed.dataset && run.inHand.keepsLostLayers)) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
   const bool namesImages = query<IRasterCatalogLayer>(copy) && !run.stores.swizzling;
@@ -172,7 +172,7 @@ void takeOverSelection(IUnknown* source, IUnknown* copy, const CopiedFields& fie
 // Where lost data is no failure: false, after a warning, for what does not open any more.
 template <class Open>
 bool isStillThere(PackageRun& run, IUnknown* layer, Open open) {
-  if (!run.maps.keepsLostLayers) return true;
+  if (!run.inHand.keepsLostLayers) return true;
   const HRESULT hr = answer(open);
   if (FAILED(hr)) warnOfLoss(L"Data of the layer '" + nameOfLayer(layer).str() + L"'", hr);
   return SUCCEEDED(hr);
@@ -233,7 +233,7 @@ void leaveOut(StringArray& names, IUnknown* layer) { names.Add(nameOfLayer(layer
 // Schemas have no cells. A document that lies in a packed folder keeps its layers: their data may lie there
 // too.
 bool isRefused(const PackageRun& run, IUnknown* layer) {
-  return run.options.schemaOnly && !run.maps.keepsLostLayers && isRefusedInSchemas(layer);
+  return run.options.schemaOnly && !run.inHand.keepsLostLayers && isRefusedInSchemas(layer);
 }
 
 // What becomes of the members of a group.

@@ -1,4 +1,4 @@
-// What a run remembers while it packs maps and layers.
+// What a run remembers of the maps and layers that it has packed.
 #pragma once
 
 #include <map>
@@ -26,9 +26,6 @@ struct MapState {
   };
   Needs needs;
   std::map<std::wstring, String> pictures;  // where their copies are, by their own paths
-  String documentFolder;                    // of the document that is packed now (privateplaces.h)
-  // While a document goes along as one of many files: its layers without data stay, after a warning.
-  bool keepsLostLayers = false;
 };
 
 }  // namespace qiro::consolidation

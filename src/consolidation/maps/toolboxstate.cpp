@@ -67,7 +67,7 @@ ComPtr<IMdProcess> packResult(PackageRun& run, const ComPtr<IMdProcess>& process
   const KeptError quiet;
   ComPtr<IMdProcess> packed;
   BString name;
-  const HRESULT hr = answer([&] { packed = packProcess(run, process, ProcessUse::Shows); });
+  const HRESULT hr = answer([&] { packed = packProcess(run, process, ProcessUse::Shows).process; });
   if (hr == E_ABORT) throw hr;
   if (SUCCEEDED(hr) && packed) return packed;
   if (const auto element = query<IMdProcessElement>(process)) element->get_Name(name.out());

@@ -21,8 +21,8 @@
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/tools.h"
-#include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -105,8 +105,8 @@ String packPath(PackageRun& run, const String& path) {
 Program::Program(PackageRun& run, const String& path, const wchar_t* text)
     : run_(run),
       path_(path),
-      home_(run.tools.toolboxFolder.IsEmpty() ? String(FileSystemPath(path).GetPath())
-                                              : run.tools.toolboxFolder),
+      home_(run.inHand.toolboxFolder.IsEmpty() ? String(FileSystemPath(path).GetPath())
+                                               : run.inHand.toolboxFolder),
       isKept_(text != nullptr),
       carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)) {
   check(carrier_->ReadProgram(path_, text, home_, VARIANT_FALSE, needs_.out()));

@@ -169,7 +169,7 @@ void packKeptScripts(PackageRun& run, IGPScriptTool& tool) {
   check(query<IGPTool>(&tool)->get_Name(name.out()));
   check(script->get_Text(text.out()));
   check(tool.get_ValidationScript(validation.out()));
-  const String place = run.tools.toolboxFolder + L"/" + name.c_str();
+  const String place = run.inHand.toolboxFolder + L"/" + name.c_str();
   const auto packed = [&](const BString& kept) {
     Program program(run, place, kept.c_str());
     program.bring();

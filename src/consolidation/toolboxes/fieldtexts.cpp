@@ -17,7 +17,7 @@
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/packagetokens.h"
-#include "src/consolidation/toolboxes/values.h"
+#include "src/consolidation/toolboxes/packdata.h"
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {

@@ -161,7 +161,7 @@ void packWhatShows(PackageRun& run, const String& path, const String& parameter,
   const Place data = Place::at(path, L"");
   if (const auto layer = layerShowing(*map, data)) {
     const auto copy = packMapLayer(run, layer, nameOf(*layer), withData);
-    if (!parameter.IsEmpty()) run.tools.parameterLayers.push_back({parameter, query<IUnknown>(copy)});
+    if (!parameter.IsEmpty()) run.inHand.parameterLayers.push_back({parameter, query<IUnknown>(copy)});
   }
   if (const auto table = tableShowing(*map, data)) packMapTable(run, table, withData);
 }

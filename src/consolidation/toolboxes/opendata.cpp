@@ -14,6 +14,7 @@
 #include "platform/text/stringarray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/utilities/report.h"
@@ -24,7 +25,7 @@ namespace {
 // Where the text has the first variable that only a run fills; -1 for none.
 int placeOfOpen(const PackageRun& run, const String& text) {
   int first = -1;
-  for (const String& name : run.tools.openVariables)
+  for (const String& name : run.inHand.openVariables)
     if (const int at = text.FindNoCase((L"%" + name + L"%").view()); at >= 0 && (first < 0 || at < first))
       first = at;
   return first;
@@ -32,7 +33,7 @@ int placeOfOpen(const PackageRun& run, const String& text) {
 
 String withSettings(const PackageRun& run, const String& text) {
   BString filled;
-  const auto variables = query<IGPVariableManager>(run.tools.settings);
+  const auto variables = query<IGPVariableManager>(run.inHand.settings);
   check(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
             ->Expand(text, variables.get(), filled.out()));
   return filled.IsEmpty() ? text : String(filled.c_str());
@@ -122,11 +123,13 @@ String variableInFront(const String& text) {
 
 }  // namespace
 
-std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model) {
+std::set<String, LessNoCase> outputPlaces(IGPModelTool& tool) {
   std::set<String, LessNoCase> ofInputs, ofOutputs, places;
   ComPtr<IArray> parameters;
+  ComPtr<IToolModel> model;
   ComPtr<IEnumMdProcess> processes;
-  check(model.get_Processes(processes.out()));
+  check(tool.get_Model(model.out()));
+  check(model->get_Processes(processes.out()));
   for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
     check(process->get_Parameters(parameters.out()));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
@@ -140,7 +143,7 @@ std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model) {
             .insert(variableInFront(textOf(own.get())));
     }
   }
-  check(tool.get_ParameterInfo(parameters.out()));
+  check(query<IGPTool>(&tool)->get_ParameterInfo(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     BString name;
     check(parameter->get_DisplayName(name.out()));
@@ -150,7 +153,13 @@ std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model) {
 }
 
 bool liesInOutputPlace(const PackageRun& run, const String& path) {
-  return run.tools.outputPlaces.contains(variableInFront(path));
+  return run.inHand.outputPlaces.contains(variableInFront(path));
+}
+
+ComPtr<IGPValue> scratchPlaceLike(const ComPtr<IGPValue>& value) {
+  const String text = textOf(value.get());
+  if (text.IsEmpty() || staysOutside(text)) return value;
+  return sameKindAt(value, GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB);
 }
 
 bool isOpen(const PackageRun& run, const ComPtr<IGPValue>& value) {
@@ -169,7 +178,7 @@ ComPtr<IGPValue> packOpenValue(PackageRun& run, const ComPtr<IGPValue>& value) {
   if (database.IsEmpty()) {
     const int next = rest.Find(L'/');
     const String name = next < 0 ? rest : rest.Left(next);
-    const String pattern = patternOf(name, run.tools.openVariables);
+    const String pattern = patternOf(name, run.inHand.openVariables);
     // "%which%" alone may be anything: the preset comes along.
     copy = packFilesLike(run, folder, pattern == L"*" ? withSettings(run, name) : pattern);
   } else if (FileExists(database.view())) {

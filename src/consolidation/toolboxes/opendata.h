@@ -14,8 +14,10 @@ namespace qiro::consolidation {
 std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model);
 
 // The parameters with which its user says where outputs go, and nothing else: "%folder%/lots.shp".
-std::set<String, LessNoCase> outputPlaces(IGPTool& tool, IToolModel& model);
+std::set<String, LessNoCase> outputPlaces(IGPModelTool& tool);
 bool liesInOutputPlace(const PackageRun& run, const String& path);
+// What such a folder or geodatabase is until the user says another.
+ComPtr<IGPValue> scratchPlaceLike(const ComPtr<IGPValue>& value);
 
 // Whether a value names one of those of the model that is packed now. Folders may be called like
 // "My%20Town%20Data": where data lies as written, nothing is open.

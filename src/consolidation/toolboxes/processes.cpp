@@ -1,6 +1,8 @@
 #include "src/consolidation/toolboxes/processes.h"
 
+#include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -17,8 +19,8 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
-#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolboxes/values.h"
 
 namespace qiro::consolidation {
@@ -70,53 +72,91 @@ ComPtr<IGPValue> inScratchPlace(PackageRun& run, const ComPtr<IGPValue>& value) 
 
 namespace {
 
-// What an input names is packed where it is there; what comes to be while tools run is not.
-ComPtr<IGPValue> packedValue(PackageRun& run, const ComPtr<IGPValue>& value, IGPParameter& parameter,
-                             ProcessUse processUse) {
-  const ValueUse use{.parameter = nameOf(&parameter),
-                     .withData = processUse != ProcessUse::StaysHere,
-                     .withMemory = processUse == ProcessUse::Shows};
-  if (!use.withData) return packValue(run, value, use);
-  const bool isMadeAnew = processUse == ProcessUse::Runs && !isInput(parameter);
-  if (isMadeAnew || isMadeByTool(parameter)) return inScratchPlace(run, value);
-  if (isInput(parameter) && run.tools.madeHere.contains(placeOf(value))) return packValue(run, value, use);
-  if (isInput(parameter) && isOpen(run, value)) return packOpenValue(run, value);
-  const bool hasMembers = query<IGPMultiValue>(value) || query<IGPValueTable>(value);
-  if (isInput(parameter) && hasMembers) return packValue(run, value, use);  // each may have variables
-  BString text;
-  check(value->GetAsText(text.out()));
-  if (String(text.c_str()).Find(L'%') < 0) {
-    const bool isMissingOutput = !isInput(parameter) && query<IDataElement>(value) && !exists(run, value);
-    return isMissingOutput ? inScratchPlace(run, value) : packValue(run, value, use);
-  }
-  const auto filled = withVariables(run, value);
-  return isInput(parameter) && exists(run, filled) ? packValue(run, filled, use) : inScratchPlace(run, value);
+// A value of a process, of which the rules below ask what becomes of it.
+struct Given {
+  PackageRun& run;
+  const ComPtr<IGPValue>& value;
+  IGPParameter& parameter;
+  const ProcessUse processUse;
+  const ValueUse use;
+};
+
+bool staysHere(const Given& given) { return given.processUse == ProcessUse::StaysHere; }
+bool isMadeAnew(const Given& given) {
+  return (given.processUse == ProcessUse::Runs && !isInput(given.parameter)) || isMadeByTool(given.parameter);
+}
+bool isMadeBefore(const Given& given) {
+  return isInput(given.parameter) && given.run.inHand.madeHere.contains(placeOf(given.value));
+}
+bool isOpenInput(const Given& given) { return isInput(given.parameter) && isOpen(given.run, given.value); }
+bool isListOfInputs(const Given& given) {
+  return isInput(given.parameter) && (query<IGPMultiValue>(given.value) || query<IGPValueTable>(given.value));
+}
+bool isLostOutput(const Given& given) {
+  return !isInput(given.parameter) && query<IDataElement>(given.value) && !exists(given.run, given.value);
+}
+bool hasNoVariables(const Given& given) { return textOf(given.value.get()).Find(L'%') < 0; }
+bool isThereOnceFilled(const Given& given) {
+  return isInput(given.parameter) && exists(given.run, withVariables(given.run, given.value));
+}
+bool isAnyOther(const Given&) { return true; }
+
+ComPtr<IGPValue> packed(const Given& given) { return packValue(given.run, given.value, given.use); }
+ComPtr<IGPValue> packedOnceFilled(const Given& given) {
+  return packValue(given.run, withVariables(given.run, given.value), given.use);
+}
+ComPtr<IGPValue> packedAsOpen(const Given& given) { return packOpenValue(given.run, given.value); }
+ComPtr<IGPValue> madeInScratchPlace(const Given& given) { return inScratchPlace(given.run, given.value); }
+
+// The first whose question is answered by yes. What is there is packed; what comes to be while tools run is not.
+constexpr struct {
+  bool (*holds)(const Given&);
+  ComPtr<IGPValue> (*pack)(const Given&);
+} kRules[] = {
+    {staysHere, packed},  // as its layers: nothing else is noted
+    {isMadeAnew, madeInScratchPlace},
+    {isMadeBefore, packed},
+    {isOpenInput, packedAsOpen},
+    {isListOfInputs, packed},  // each member may have variables
+    {isLostOutput, madeInScratchPlace},
+    {hasNoVariables, packed},
+    {isThereOnceFilled, packedOnceFilled},
+    {isAnyOther, madeInScratchPlace},
+};
+
+ComPtr<IGPValue> packedValue(const Given& given) {
+  return std::ranges::find_if(kRules, [&](const auto& rule) { return rule.holds(given); })->pack(given);
 }
 
 }  // namespace
 
-void packValuesOf(PackageRun& run, IMdProcess& process, ProcessUse use) {
-  std::vector<std::wstring> made;
+std::set<std::wstring> packValuesOf(PackageRun& run, IMdProcess& process, ProcessUse use) {
+  std::set<std::wstring> made;
   ComPtr<IArray> parameters;
   ComPtr<IGPEnvironmentManager> settings;
   check(process.get_Parameters(parameters.out()));
   check(process.get_EnvironmentManager(settings.out()));
-  const RunSettings here(run, settings.get());
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     VARIANT_BOOL altered = VARIANT_FALSE;
     check(parameter->get_Altered(&altered));
     check(parameter->get_Value(value.out()));
-    if (value && !isInput(*parameter))
-      if (const std::wstring place = placeOf(value); !place.empty()) made.push_back(place);
+    if (value && use == ProcessUse::Runs && !isInput(*parameter))
+      if (const std::wstring place = placeOf(value); !place.empty()) made.insert(place);
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
-    const auto packed = packedValue(run, value, *parameter, use);
-    if (isSameObject(packed.get(), value.get())) continue;
-    check(process.PutValue(nameOf(parameter.get()), packed.get()));
+    const auto now = packedValue({run,
+                                  value,
+                                  *parameter,
+                                  use,
+                                  {.parameter = nameOf(parameter.get()),
+                                   .withData = use != ProcessUse::StaysHere,
+                                   .withMemory = use == ProcessUse::Shows}});
+    if (isSameObject(now.get(), value.get())) continue;
+    check(process.PutValue(nameOf(parameter.get()), now.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
   }
   if (settings && use != ProcessUse::StaysHere) packSettings(run, *settings);
-  if (use == ProcessUse::Runs) run.tools.madeHere.insert(made.begin(), made.end());
+  return made;
 }
 
 void markAltered(IMdProcess& process, bool withEmpty) {
@@ -160,23 +200,28 @@ void packToolOf(PackageRun& run, IMdProcess& process) {
   check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
 }
 
-ComPtr<IMdProcess> packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use) {
+PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use) {
   const bool withData = use != ProcessUse::StaysHere;
   const auto copy = cloneOf(process);
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
   ComPtr<IGPEnvironmentManager> settings;
+  std::vector<ParameterLayer> layers;
+  std::set<std::wstring> made;
   check(copy->get_EnvironmentManager(settings.out()));
-  const RunSettings here(run, settings.get());
-  std::optional<FieldTexts> texts;
-  if (withData) texts.emplace(run, *copy);
-  if (withData) packToolOf(run, *copy);
-  run.tools.parameterLayers.clear();  // of processes in that tool
-  packValuesOf(run, *copy, use);
-  if (texts) texts->takeOver();
+  {
+    const WithSettings here(run, settings.get());
+    std::optional<FieldTexts> texts;
+    if (withData) texts.emplace(run, *copy);
+    if (withData) packToolOf(run, *copy);
+    made = packValuesOf(run, *copy, use);
+    if (texts) texts->takeOver();
+    layers = std::move(run.inHand.parameterLayers);
+  }
+  run.inHand.madeHere.merge(made);
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)
     check(told->putref_Messages(nullptr));
-  return copy;
+  return {copy, std::move(layers)};
 }
 
 }  // namespace qiro::consolidation

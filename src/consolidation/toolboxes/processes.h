@@ -2,6 +2,10 @@
 // scratch places of whoever runs it.
 #pragma once
 
+#include <set>
+#include <string>
+#include <vector>
+
 #include "platform/gp/result.h"
 #include "src/consolidation/packagerun.h"
 
@@ -14,12 +18,16 @@ enum class ProcessUse {
   StaysHere  // its values stay, and only the layers that they name are noted
 };
 
-// A copy; the given process stays as it is.
-ComPtr<IMdProcess> packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use);
+struct PackedProcess {
+  ComPtr<IMdProcess> process;          // a copy: the given one stays as it is
+  std::vector<ParameterLayer> layers;  // of the map, that stand for its parameters
+};
+PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use);
 
-// The parts of that, in place.
+// The parts of that, in place, with the process's settings in hand.
 void packToolOf(PackageRun& run, IMdProcess& process);
-void packValuesOf(PackageRun& run, IMdProcess& process, ProcessUse use);
+// Answers where data lay that the package makes anew: for processes after this one it is made there.
+std::set<std::wstring> packValuesOf(PackageRun& run, IMdProcess& process, ProcessUse use);
 // What the process holds counts as given by its user: no other machine derives it anew.
 void markAltered(IMdProcess& process, bool withEmpty);
 

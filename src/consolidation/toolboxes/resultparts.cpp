@@ -24,21 +24,20 @@ String freeResultFile(const String& folder, const String& name) {
   return path;
 }
 
-ComPtr<IPropertySet> parameterLayers(const PackageRun& run, IMdProcess& process,
-                                     qiroGPParameterDirection wanted) {
+ComPtr<IPropertySet> layersFor(const PackedProcess& packed, qiroGPParameterDirection wanted) {
   ComPtr<IArray> parameters;
   const auto layers = create<IPropertySet>(CLSID_PropertySet);
   std::int32_t count = 0;
-  check(process.get_Parameters(parameters.out()));
+  check(packed.process->get_Parameters(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     auto direction = qiroGPParameterDirectionInput;
     BString name;
     check(parameter->get_Name(name.out()));
     check(parameter->get_Direction(&direction));
-    const auto layer = std::ranges::find_if(run.tools.parameterLayers, [&](const auto& known) {
+    const auto layer = std::ranges::find_if(packed.layers, [&](const auto& known) {
       return name.CompareNoCase(known.parameter) == 0;  // the first of a list
     });
-    if (direction == wanted && layer != run.tools.parameterLayers.end())
+    if (direction == wanted && layer != packed.layers.end())
       check(layers->SetProperty(name, Variant(layer->layer.get())));
   }
   check(layers->get_Count(&count));

@@ -3,7 +3,7 @@
 
 #include "platform/com/propertyset.h"
 #include "platform/gp/result.h"
-#include "src/consolidation/packagerun.h"
+#include "src/consolidation/toolboxes/processes.h"
 
 namespace qiro::consolidation {
 
@@ -12,9 +12,8 @@ String resultName(String name, bool keepsBrackets = false);
 // A path in the folder that no stored result has yet: "Buffer.rlt", else "Buffer_1.rlt".
 String freeResultFile(const String& folder, const String& name);
 
-// The layers that stand for the inputs or the outputs of the process that was packed last, by the names of
-// its parameters. Null where there are none.
-ComPtr<IPropertySet> parameterLayers(const PackageRun& run, IMdProcess& process,
-                                     qiroGPParameterDirection direction);
+// The layers that stand for the process's inputs or for its outputs, by the names of its parameters. Null where
+// there are none.
+ComPtr<IPropertySet> layersFor(const PackedProcess& packed, qiroGPParameterDirection direction);
 
 }  // namespace qiro::consolidation

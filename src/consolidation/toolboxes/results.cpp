@@ -47,10 +47,10 @@ String nameOf(IMdProcess& process) {
 }
 
 // By the process's name, then by the parameter's. Null where there are none.
-ComPtr<IPropertySet> layersOf(const PackageRun& run, IMdProcess& process, qiroGPParameterDirection wanted) {
-  const auto layers = parameterLayers(run, process, wanted), all = create<IPropertySet>(CLSID_PropertySet);
+ComPtr<IPropertySet> layersOf(const PackedProcess& packed, qiroGPParameterDirection wanted) {
+  const auto layers = layersFor(packed, wanted), all = create<IPropertySet>(CLSID_PropertySet);
   if (!layers) return nullptr;
-  check(all->SetProperty(nameOf(process), Variant(query<IUnknown>(layers).get())));
+  check(all->SetProperty(nameOf(*packed.process), Variant(query<IUnknown>(layers).get())));
   return all;
 }
 
@@ -59,18 +59,19 @@ ComPtr<IPropertySet> layersOf(const PackageRun& run, IMdProcess& process, qiroGP
 void copyResult(PackageRun& run, IGeoProcessorResult& result, const String& path) {
   const bool isPackage = path.IsEmpty();
   run.tools = {};
-  const auto process =
+  const PackedProcess packed =
       packProcess(run, processOf(result), isPackage ? ProcessUse::Shows : ProcessUse::StaysHere);
   const auto processes = create<IArray>(CLSID_Array);
-  check(processes->Add(process.get()));
+  check(processes->Add(packed.process.get()));
   std::optional<TravellingFolder> package;
   if (isPackage) package.emplace(run.folders.package());
-  const String file = isPackage ? freeResultFile(run.folders.release(), resultName(nameOf(*process))) : path;
+  const String file =
+      isPackage ? freeResultFile(run.folders.release(), resultName(nameOf(*packed.process))) : path;
   writeResultFile(file, {.layers = packedLayers(run),
                          .tables = packedTables(run),
                          .processes = processes,
-                         .inputLayers = layersOf(run, *process, qiroGPParameterDirectionInput),
-                         .outputLayers = layersOf(run, *process, qiroGPParameterDirectionOutput),
+                         .inputLayers = layersOf(packed, qiroGPParameterDirectionInput),
+                         .outputLayers = layersOf(packed, qiroGPParameterDirectionOutput),
                          .isMovedWithData = isPackage});
   storeToolboxes(run);
 }

@@ -119,7 +119,7 @@ class Page {
     below.Replace(L'\\', L'/');
     const String file = FileSystemPath(source_).GetPath() + L"/" + below;
     if (!FileExists(file.view()) || isFolder(file.view())) return {};
-    if (liesIn(file.view(), run_.tools.toolboxFolder.view())) return file;
+    if (liesIn(file.view(), run_.inHand.toolboxFolder.view())) return file;
     warn(L"'" + source_ + L"' shows '" + fromUtf8(name) +
          L"', which lies outside of the toolbox's folder and does not come along.");
     return {};

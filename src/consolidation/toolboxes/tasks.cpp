@@ -10,13 +10,13 @@
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "src/consolidation/maps/layercopy.h"
+#include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
-#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolboxes/values.h"
-#include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -143,13 +143,13 @@ void packTask(PackageRun& run, IGPTask& task) {
   check(task.get_Process(process.out()));
   if (process) {
     check(process->get_EnvironmentManager(settings.out()));
-    const auto packed = packProcess(run, process, ProcessUse::Runs);
-    check(task.putref_Process(packed.get()));
-    run.tools.taskLayers.push_back({&task, parameterLayers(run, *packed, qiroGPParameterDirectionInput),
-                                    parameterLayers(run, *packed, qiroGPParameterDirectionOutput)});
-    check(packed->get_Parameters(parameters.out()));
+    const PackedProcess packed = packProcess(run, process, ProcessUse::Runs);
+    check(task.putref_Process(packed.process.get()));
+    run.tools.taskLayers.push_back({&task, layersFor(packed, qiroGPParameterDirectionInput),
+                                    layersFor(packed, qiroGPParameterDirectionOutput)});
+    check(packed.process->get_Parameters(parameters.out()));
   }
-  const RunSettings here(run, settings.get());  // its user's values are read like its own
+  const WithSettings here(run, settings.get());  // its user's values are read like its own
   for (const auto& parameter : elementsOf<IGPParameter>(parameters))
     TaskParameter(run, task, *parameter).pack();
   if (run.options.keepAllByReference) return;
@@ -170,7 +170,7 @@ void packDataOf(PackageRun& run, IGPTask& task) {
   check(process->get_Parameters(parameters.out()));
   check(process->get_EnvironmentManager(settings.out()));
   const WithinToolbox here(run, path.c_str());
-  const RunSettings own(run, settings.get());
+  const WithSettings own(run, settings.get());
   for (const auto& ofProcess : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPParameter> parameter;
     ComPtr<IGPDomain> domain;

@@ -10,8 +10,8 @@
 #include "qiro/toolbase/toolservices.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/resultparts.h"
-#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/tools.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/server/resultfile.h"
 #include "src/utilities/report.h"
@@ -61,7 +61,7 @@ void needValidTask(PackageRun& run, IMdProcess& process) {
   const auto element = query<IMdProcessElement>(cloneOf(ComPtr<IMdProcess>(&process)));
   check(process.get_EnvironmentManager(own.out()));
   const auto settings = own ? cloneOf(own) : create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
-  const RunSettings here(run, own.get());  // names without a folder lie in its workspace
+  const WithSettings here(run, own.get());  // names without a folder lie in its workspace
   check(query<IGPEnvironmentManagerSettings>(settings)->put_OverwriteOutput(VARIANT_TRUE));
   check(element->Validate(VARIANT_FALSE, settings.get(), messages.out()));
   if (!messages || !IsErrorMessage(messages.get())) return;

@@ -1,7 +1,5 @@
 #include "src/consolidation/toolboxes/tools.h"
 
-#include <set>
-
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -11,23 +9,19 @@
 #include "platform/gp/result.h"
 #include "platform/gp/toolboxlibrary.h"
 #include "platform/gp/tooledit.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
-#include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/mentions.h"
-#include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scriptcopies.h"
-#include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/takeninhand.h"
+#include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
-#include "src/consolidation/toolboxes/runsettings.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tasks.h"
 #include "src/consolidation/toolboxes/toolsymbology.h"
 #include "src/consolidation/toolboxes/values.h"
-#include "src/consolidation/toolboxes/withintoolbox.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -108,15 +102,18 @@ ComPtr<IGPDomain> packChoices(PackageRun& run, const ComPtr<IGPDomain>& domain) 
   return query<IGPDomain>(packed);
 }
 
-// What a folder or geodatabase for outputs is at first.
-ComPtr<IGPValue> scratchPlaceLike(const ComPtr<IGPValue>& value) {
-  const String text = textOf(value.get());
-  if (text.IsEmpty() || staysOutside(text)) return value;
-  return sameKindAt(value, GPCatalogPath(text).GetDatabase().IsEmpty() ? kScratchFolder : kScratchGDB);
+// What its user does not give.
+ComPtr<IGPValue> packDefault(PackageRun& run, IGPParameter& parameter, const ComPtr<IGPValue>& value) {
+  BString name;
+  auto direction = qiroGPParameterDirectionInput;
+  check(parameter.get_DisplayName(name.out()));
+  check(parameter.get_Direction(&direction));
+  if (run.inHand.outputPlaces.contains(name.c_str())) return scratchPlaceLike(value);
+  return direction == qiroGPParameterDirectionOutput ? inScratchPlace(run, value)
+                                                     : packValue(run, value, {.mayBeMissing = true});
 }
 
-// What its user does not give.
-void packDefaults(PackageRun& run, IGPTool& tool) {
+void packParameters(PackageRun& run, IGPTool& tool) {
   ComPtr<IArray> parameters;
   const auto own = query<IGPToolParameters>(&tool);
   if (!own) return;
@@ -124,106 +121,17 @@ void packDefaults(PackageRun& run, IGPTool& tool) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     ComPtr<IGPDomain> domain;
-    BString name, symbology;
-    auto direction = qiroGPParameterDirectionInput;
+    BString symbology;
+    const auto changes = query<IGPParameterEdit>(parameter);
     check(parameter->get_Value(value.out()));
-    check(parameter->get_DisplayName(name.out()));
-    check(parameter->get_Direction(&direction));
-    if (value && run.tools.outputPlaces.contains(name.c_str()))
-      check(query<IGPParameterEdit>(parameter)->putref_Value(scratchPlaceLike(value).get()));
-    else if (value)
-      check(query<IGPParameterEdit>(parameter)->putref_Value(
-          (direction == qiroGPParameterDirectionOutput ? inScratchPlace(run, value)
-                                                       : packValue(run, value, {.mayBeMissing = true}))
-              .get()));
+    if (value) check(changes->putref_Value(packDefault(run, *parameter, value).get()));
     check(parameter->get_Domain(domain.out()));
-    if (domain) check(query<IGPParameterEdit>(parameter)->putref_Domain(packChoices(run, domain).get()));
+    if (domain) check(changes->putref_Domain(packChoices(run, domain).get()));
     check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packSymbology(run, symbology.c_str())));
   }
   check(own->putref_Parameters(parameters.get()));
-}
-
-// The variables that processes fill.
-std::set<IUnknown*> madeVariables(IToolModel& model) {
-  std::set<IUnknown*> made;
-  ComPtr<IEnumMdProcess> processes;
-  check(model.get_Processes(processes.out()));
-  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
-    ComPtr<IArray> parameters;
-    check(process->get_Parameters(parameters.out()));
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      auto direction = qiroGPParameterDirectionInput;
-      ComPtr<IGPValue> value;
-      check(parameter->get_Direction(&direction));
-      check(parameter->get_Value(value.out()));
-      if (direction == qiroGPParameterDirectionOutput && query<IGPVariable>(value))
-        made.insert(query<IUnknown>(value).get());
-    }
-  }
-  return made;
-}
-
-// Where data is found with what its text leaves to the model's settings, it comes along; else they stay as
-// they are.
-ComPtr<IGPValue> packGiven(PackageRun& run, const ComPtr<IGPValue>& value) {
-  if (isOpen(run, value)) return packOpenValue(run, value);
-  const auto filled = withVariables(run, value);
-  const bool isItself = isSameObject(filled, value);
-  return isItself || exists(run, filled) ? packValue(run, filled, {.mayBeMissing = true}) : value;
-}
-
-std::set<String, LessNoCase> outputPlacesOf(IGPTool& tool, IGPModelTool& own) {
-  ComPtr<IToolModel> model;
-  check(own.get_Model(model.out()));
-  return outputPlaces(tool, *model);
-}
-
-void packModel(PackageRun& run, IGPModelTool& tool) {
-  ComPtr<IToolModel> model;
-  ComPtr<IEnumMdProcess> processes;
-  ComPtr<IEnumGPVariable> variables;
-  ComPtr<IGPVariableManager> manager;
-  check(tool.get_Model(model.out()));
-  check(model->get_Processes(processes.out()));
-  check(model->get_Variables(variables.out()));
-  check(model->get_VariableManager(manager.out()));
-  const auto made = madeVariables(*model);
-  run.tools.openVariables = openVariables(*query<IGPTool>(&tool), *model);
-  const auto settings = query<IGPEnvironmentManager>(manager);
-  const RunSettings here(run, settings.get());
-  std::vector<FieldTexts> texts;
-  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
-    ComPtr<IGPEnvironmentManager> own;
-    RunningTracker::goOn();
-    check(process->get_EnvironmentManager(own.out()));
-    const RunSettings around(run, own.get());
-    texts.emplace_back(run, *process);
-    packToolOf(run, *process);
-    packValuesOf(run, *process, ProcessUse::Runs);
-    markAltered(*process, false);
-  }
-  std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;  // they may name each other
-  for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
-    ComPtr<IGPValue> value;
-    BString name, drawn;
-    const auto symbology = query<IMdVariableSymbology>(variable);
-    check(symbology->get_SymbologyLayer(drawn.out()));
-    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(run, drawn.c_str())));
-    check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
-    if (!value) continue;
-    check(variable->get_Name(name.out()));
-    const bool isMade = made.contains(query<IUnknown>(variable).get());
-    const bool isPlace = run.tools.outputPlaces.contains(name.c_str());
-    values.emplace_back(variable, isPlace  ? scratchPlaceLike(value)
-                                  : isMade ? inScratchPlace(run, value)
-                                           : packGiven(run, value));
-  }
-  for (const auto& [variable, value] : values) check(variable->putref_Value(value.get()));
-  for (FieldTexts& each : texts) each.takeOver();
-  if (settings) packSettings(run, *settings);
-  check(tool.putref_Model(model.get()));
 }
 
 void packScriptOf(PackageRun& run, IGPScriptTool& tool) {
@@ -274,19 +182,45 @@ void warnOfToolThatStays(PackageRun& run, IGPTool& tool, const ComPtr<IGPToolbox
                : words + L"its toolbox is not here. Put that beside the package's own.");
 }
 
+// The tool to use there: what made personal geodatabases makes those in files.
+ComPtr<IGPTool> toolThatStays(PackageRun& run, const ComPtr<IGPTool>& tool,
+                              const ComPtr<IGPToolbox>& toolbox) {
+  ComPtr<IGPTool> newer;
+  warnOfToolThatStays(run, *tool, toolbox);
+  const bool isOutdated = toolbox && isOfPersonalGeodatabases(*tool);
+  return isOutdated && toolbox->OpenTool(L"CreateFileGDB", newer.out()) == S_OK && newer ? newer : tool;
+}
+
+void packTexts(PackageRun& run, IGPTool& tool) {
+  BString name, help, description;
+  check(tool.get_Name(name.out()));
+  check(tool.get_Description(description.out()));
+  warnOfMention(run, L"The description of '" + String(name.c_str()) + L"'", std::wstring(description.view()));
+  check(tool.get_HelpFile(help.out()));
+  if (!help.IsEmpty()) check(tool.put_HelpFile(packHelp(run, help.c_str())));
+}
+
+// By what kind of tool it is.
+void packWork(PackageRun& run, const ComPtr<IGPTool>& tool) {
+  const auto model = query<IGPModelTool>(tool);
+  if (model) run.inHand.outputPlaces = outputPlaces(*model);
+  packParameters(run, *tool);
+  if (model) packModel(run, *model);
+  if (const auto script = query<IGPScriptTool>(tool)) packScriptOf(run, *script);
+  if (const auto task = query<IGPTask>(tool)) packTask(run, *task);
+  if (isInstalledOne(*tool))
+    changeSymbologyOf(*tool, [&](const String& file) { return packSymbology(run, file); });
+}
+
 }  // namespace
 
 ComPtr<IGPTool> packTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
   ComPtr<IGPToolbox> toolbox;
   ComPtr<IGPTool> copy;
-  BString name, help, description;
+  BString name;
   check(tool->get_Toolbox(toolbox.out()));
   const String path = pathOf(toolbox.get());
-  if (path.IsEmpty()) {
-    warnOfToolThatStays(run, *tool, toolbox);
-    const bool isOutdated = toolbox && isOfPersonalGeodatabases(*tool);
-    return isOutdated && toolbox->OpenTool(L"CreateFileGDB", copy.out()) == S_OK && copy ? copy : tool;
-  }
+  if (path.IsEmpty()) return toolThatStays(run, tool, toolbox);
   if (run.folders.hold(path)) return tool;
   for (const auto& known : run.tools.packedTools)
     if (isSameObject(known.source, tool)) return known.copy;
@@ -298,18 +232,8 @@ ComPtr<IGPTool> packTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
 
   check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));
   run.tools.packedTools.push_back({tool, copy});
-  check(copy->get_Description(description.out()));
-  warnOfMention(run, L"The description of '" + String(name.c_str()) + L"'", std::wstring(description.view()));
-  check(copy->get_HelpFile(help.out()));
-  if (!help.IsEmpty()) check(copy->put_HelpFile(packHelp(run, help.c_str())));
-  const auto model = query<IGPModelTool>(copy);
-  if (model) run.tools.outputPlaces = outputPlacesOf(*copy, *model);
-  packDefaults(run, *copy);
-  if (model) packModel(run, *model);
-  if (const auto script = query<IGPScriptTool>(copy)) packScriptOf(run, *script);
-  if (const auto task = query<IGPTask>(copy)) packTask(run, *task);
-  if (isInstalledOne(*copy))
-    changeSymbologyOf(*copy, [&](const String& file) { return packSymbology(run, file); });
+  packTexts(run, *copy);
+  packWork(run, copy);
   const TravellingFolder package(run.folders.package());
   check(copy->Store());
   return copy;

@@ -1,4 +1,4 @@
-// What a run remembers while it packs results and toolboxes.
+// What a run remembers of the results and toolboxes that it has packed. What is packed now is in inhand.h.
 #pragma once
 
 #include <map>
@@ -15,27 +15,6 @@
 namespace qiro::consolidation {
 
 struct ToolState {
-  // A layer or table of the map that a tool's value names. However many values do, it has one copy.
-  struct MapItem {
-    ComPtr<IUnknown> source, copy;
-    std::int32_t place = 0;  // in the map; behind all others for one that is not there
-  };
-  std::vector<MapItem> layers, tables;
-  bool knowsNeedsOfMap = false;  // those of its layers (maps/needs.h)
-
-  // Which layer stands for a parameter of the process that is packed now.
-  struct ParameterLayer {
-    String parameter;
-    ComPtr<IUnknown> layer;
-  };
-  std::vector<ParameterLayer> parameterLayers;
-  // The same for packed tasks, by parameter; null for none.
-  struct TaskLayers {
-    ComPtr<IGPTask> task;
-    ComPtr<IPropertySet> inputs, outputs;
-  };
-  std::vector<TaskLayers> taskLayers;
-
   // Tools of users' own, with their toolboxes, and the copies that the package has of them. A tool stands
   // here before what it uses is looked at: tools that run each other are packed once.
   struct PackedToolbox {
@@ -46,23 +25,36 @@ struct ToolState {
   };
   std::vector<PackedToolbox> toolboxes;
   std::vector<PackedTool> packedTools;
-  std::set<String, LessNoCase> strangers;      // tools that stay behind, and were told
-  ScratchPlaces outputs;                       // where they all write
-  std::set<std::wstring> madeHere;             // what earlier processes of the model make that is packed now
-  String toolboxFolder;                        // of the tool that is packed now
-  std::set<String, LessNoCase> openVariables;  // of the model that is packed now (opendata.h)
-  std::set<String, LessNoCase> outputPlaces;   // those of its parameters that say where outputs go
-  ComPtr<IGPEnvironmentManager> settings;      // that its values are read with (runsettings.h)
+  std::set<String, LessNoCase> strangers;  // tools that stay behind, and were told
+  ScratchPlaces outputs;                   // where they all write
+
+  // A layer or table of the map that a tool's value names. However many values do, it has one copy.
+  struct MapItem {
+    ComPtr<IUnknown> source, copy;
+    std::int32_t place = 0;  // in the map; behind all others for one that is not there
+  };
+  std::vector<MapItem> layers, tables;
+  bool knowsNeedsOfMap = false;  // those of its layers (maps/needs.h)
+  // Which of them stand for parameters of packed tasks, by the parameters' names; null for none.
+  struct TaskLayers {
+    ComPtr<IGPTask> task;
+    ComPtr<IPropertySet> inputs, outputs;
+  };
+  std::vector<TaskLayers> taskLayers;
+
+  // Data and files, by the paths that name them.
+  std::map<std::wstring, String> data;   // their copies
+  std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
+
+  // Scripts.
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
-  std::set<std::wstring>
-      scriptFolders;               // that scripts may write into: they are there also when they are empty
-  std::set<std::wstring> writers;  // those that write beside their data
+  std::set<std::wstring> scriptFolders;          // that they may write into: they are there also when empty
+  std::set<std::wstring> writers;                // those that write beside their data
+
   // What the folders of toolboxes and maps may bring, and the links in others to what they may not.
   std::map<std::pair<std::wstring, std::wstring>, bool> named;
   std::map<std::pair<std::wstring, std::wstring>, std::vector<String>> privateLinks;
-  std::set<std::wstring> toldOwners;     // of this machine (mentions.h)
-  std::map<std::wstring, String> data;   // what was packed, by the paths that name it
-  std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
+  std::set<std::wstring> toldOwners;  // of this machine (mentions.h)
 };
 
 }  // namespace qiro::consolidation

@@ -14,24 +14,21 @@
 #include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
-#include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/relativepath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/consolidation/copydata.h"
-#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
-#include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/ownrows.h"
+#include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/processes.h"
-#include "src/consolidation/toolboxes/runsettings.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -73,7 +70,7 @@ ComPtr<IGPValue> packFromMap(PackageRun& run, const ComPtr<IGPValue>& value, con
   const String name = wordsOf(value.get());
   if (const auto layer = query<IGPLayer>(value) ? itemOf(run, value, mapLayer) : nullptr) {
     const auto copy = packMapLayer(run, layer, name, use.withData);
-    run.tools.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
+    run.inHand.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
     return use.withData ? valueOfPacked(run, value, *copy) : value;
   }
   if (const auto table = query<IGPTableView>(value) ? itemOf(run, value, mapTable) : nullptr) {
@@ -147,7 +144,7 @@ ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value) {
   if (!isHere && !namesMachine) return warnOfMention(run, L"The text '" + text + L"'", text.str()), value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
   const bool takesPlace = query<IGPString>(value) || fileOf(value);
-  const bool isFound = isHere && takesPlace && !isPlainFolder && !run.tools.toolboxFolder.IsEmpty();
+  const bool isFound = isHere && takesPlace && !isPlainFolder && !run.inHand.toolboxFolder.IsEmpty();
   const String copy = isFound ? packData(run, text) : String();
   if (!run.folders.hold(copy) || !ConvertToRelativePath(run.folders.release(), copy, relative)) {
     warn(L"The text '" + text + L"' goes along as it is, without what lies there.");
@@ -157,13 +154,17 @@ ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value) {
   return withText(value, String(kPackageWorkspace) + L"/" + relative);
 }
 
+bool isData(const ComPtr<IGPValue>& value) {
+  return query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
+}
+
 // What an earlier process makes is read where the package makes it, also when it lies here since the last
 // run.
-ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> made;
-  const std::wstring place = run.tools.madeHere.empty() ? std::wstring() : placeOf(value);
-  if (place.empty() || !run.tools.madeHere.contains(place)) return nullptr;
+  const std::wstring place = run.inHand.madeHere.empty() || !use.withData ? std::wstring() : placeOf(value);
+  if (place.empty() || !run.inHand.madeHere.contains(place)) return nullptr;
   const GPCatalogPath path(textOf(value.get()));
   check(value->get_DataType(type.out()));
   check(type->CreateValue(run.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
@@ -171,47 +172,62 @@ ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value) {
 }
 
 // On a server that does not answer now.
-bool isOutOfReach(const PackageRun& run, const ComPtr<IGPValue>& value) {
+ComPtr<IGPValue> outOfReach(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  if (!use.withData || !isData(value)) return nullptr;
   const String text = textOf(value.get());
-  return isWholePath(text) && hasConnectionFile(text) && !run.folders.hold(text) && !exists(run, value);
+  const bool isOnServer = isWholePath(text) && hasConnectionFile(text) && !run.folders.hold(text);
+  return isOnServer && !exists(run, value) ? sameKindAt(value, packData(run, text)) : nullptr;
 }
 
-ComPtr<IGPValue> packKnown(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
-  BString path;
-  if (const auto made = use.withData ? madeBefore(run, value) : nullptr) return made;
-  if (const auto packed = packFromMap(run, value, use)) return packed;
-  const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
-  if (use.withData && isData && isOutOfReach(run, value))
-    return sameKindAt(value, packData(run, textOf(value.get())));
-  if (use.mayBeMissing && isData && !exists(run, value)) {
-    const String text = textOf(value.get());
-    if (!isWholePath(text) || run.folders.hold(text)) return value;
-    warn(L"'" + text + L"' is not there, and does not come along.");
-    return use.withData ? sameKindAt(value, placeOfMissing(run, text)) : value;
-  }
-  const auto element = elementOf(run, value);
-  if (element) check(element->get_CatalogPath(path.out()));
-  if (!element) return use.withData ? packText(run, value) : value;
-  const bool isHeld = isInMemory(path.c_str()) && use.withData;
+ComPtr<IGPValue> missing(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  if (!use.mayBeMissing || !isData(value) || exists(run, value)) return nullptr;
+  const String text = textOf(value.get());
+  if (!isWholePath(text) || run.folders.hold(text)) return value;
+  warn(L"'" + text + L"' is not there, and does not come along.");
+  return use.withData ? sameKindAt(value, placeOfMissing(run, text)) : value;
+}
+
+// In memory, or in the scratch places.
+bool isMadeAnew(PackageRun& run, const ComPtr<IGPValue>& value, const String& path, const ValueUse& use) {
+  const bool isHeld = isInMemory(path) && use.withData;
   if (isHeld && !use.withMemory && use.mayBeMissing && exists(run, value))
-    warn(L"'" + String(path.c_str()) + L"' is only in the memory of this process, and does not come along.");
-  if (path.IsEmpty() || (staysOutside(path.c_str()) && !(isHeld && use.withMemory))) return value;
-  if (!run.options.stagingLayout) packWhatShows(run, path.c_str(), use.parameter, use.withData);
+    warn(L"'" + path + L"' is only in the memory of this process, and does not come along.");
+  return staysOutside(path) && !(isHeld && use.withMemory);
+}
+
+ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  BString name;
+  const auto element = elementOf(run, value);
+  if (!element) return use.withData ? packText(run, value) : value;
+  check(element->get_CatalogPath(name.out()));
+  const String path(name.c_str());
+  if (path.IsEmpty() || isMadeAnew(run, value, path, use)) return value;
+  if (!run.options.stagingLayout) packWhatShows(run, path, use.parameter, use.withData);
   if (!use.withData) return value;
   recordNeedsOfRows(run, value.get());
-  const String copy = packData(run, path.c_str());
-  return copy.IsEmpty() || copy == path.c_str() ? value : withRowsOf(run, value, sameKindAt(value, copy));
+  const String copy = packData(run, path);
+  return copy.IsEmpty() || copy == path ? value : withRowsOf(run, value, sameKindAt(value, copy));
+}
+
+// The first that has an answer.
+constexpr ComPtr<IGPValue> (*kWays[])(PackageRun&, const ComPtr<IGPValue>&, const ValueUse&) = {
+    madeBefore, packFromMap, outOfReach, missing, copied};
+
+ComPtr<IGPValue> packKnown(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  for (const auto way : kWays)
+    if (const auto packed = way(run, value, use)) return packed;
+  return value;
 }
 
 // Values may say where data lies as seen from their toolbox.
 ComPtr<IGPValue> packSingle(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   const String text = textOf(value.get());
-  if (use.withData && text.Find(L'%') >= 0 && !run.tools.madeHere.contains(placeOf(value))) {
+  if (use.withData && text.Find(L'%') >= 0 && !run.inHand.madeHere.contains(placeOf(value))) {
     if (isOpen(run, value)) return packOpenValue(run, value);
     const auto filled = withVariables(run, value);
     if (!isSameObject(filled, value) && exists(run, filled)) return packSingle(run, filled, use);
   }
-  const String& folder = run.tools.toolboxFolder;
+  const String& folder = run.inHand.toolboxFolder;
   const GPCatalogPath place(folder.IsEmpty() ? text : textMeant(text, folder));
   const String database = place.GetDatabase();
   const bool isThere = place != text && FileExists((database.IsEmpty() ? place : database).view());
@@ -219,83 +235,6 @@ ComPtr<IGPValue> packSingle(PackageRun& run, const ComPtr<IGPValue>& value, cons
   const auto given = sameKindAt(value, place), packed = packKnown(run, given, use);
   return isSameObject(packed, given) ? value : packed;
 }
-
-String pathOf(const ComPtr<IDataElement>& element) {
-  BString path;
-  if (element) check(element->get_CatalogPath(path.out()));
-  return path.c_str();
-}
-
-}  // namespace
-
-String placeOfMissing(const PackageRun& run, const String& path) {
-  const String database = GPCatalogPath(path).GetDatabase();
-  const String folder = FileSystemPath(database.IsEmpty() ? path : database).GetPath();
-  const String name = path.Mid(folder.GetLength());
-  return run.folders.release() + L"/missing" + (name.StartsWith(L"/") ? name : L"/" + name);
-}
-
-namespace {
-
-// Null for a file that is no data.
-ComPtr<IUnknown> datasetAt(const PackageRun& run, const String& path) {
-  const KeptError quiet;
-  ComPtr<IUnknown> opened;
-  run.utilities->OpenDatasetFromPath(path, opened.out());
-  return opened;
-}
-
-String packNewData(PackageRun& run, const String& path) {
-  recordNeedsOfMap(run);
-  ComPtr<IDataElement> element;
-  run.utilities->MakeDataElement(path, nullptr, element.out());
-  // A connection is described without asking its server.
-  if (query<IDEWorkspace>(element) && hasConnectionFile(path) && !datasetAt(run, path)) element.reset();
-  if (!element && hasConnectionFile(path)) {
-    if (!GPCatalogPath(path).GetDatabase().IsEmpty())  // services are never copied
-      warn(L"'" + path +
-           L"' cannot be reached now. The package has no copy, but a connection to its server.");
-    return run.connectionFiles.pathInPackage(path, run.folders.folderFor(path));
-  }
-  if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
-  if (query<IDEFolder>(element) && holdsHome(path)) {
-    warn(L"The folder '" + path + L"' has all files of a user. They do not come along.");
-    return placeOfMissing(run, path);
-  }
-  if (query<IDEWorkspace>(element) || query<IDEFolder>(element)) return pathOf(copyWorkspace(run, *element));
-  const auto opened = datasetAt(run, path);
-  if (query<IRasterBand>(opened)) {
-    const FileSystemPath band(path);
-    const String raster = packData(run, band.GetPath());
-    return raster.IsEmpty() ? raster : raster + L"/" + band.GetFile();
-  }
-  const auto dataset = query<IDataset>(opened);
-  if (!dataset) {
-    const String copy = pathOf(copyFileData(run, *element, false));
-    if (run.folders.hold(copy)) warnOfMentionsIn(run, copy);
-    return copy;
-  }
-  const Packed packed = copyData(run, dataset);
-  if (!packed.path.IsEmpty()) return packed.path;
-  const String copy = packed.dataset ? catalogPathOf(packed.dataset.get()) : String();
-  // A list of paths is a table, too.
-  const bool isText = copy.EndsWithNoCase(L".txt") || copy.EndsWithNoCase(L".csv");
-  if (isText && run.folders.arePlacesKept() && run.folders.hold(copy)) warnOfMentionsIn(run, copy);
-  return copy;
-}
-
-}  // namespace
-
-String packData(PackageRun& run, const String& path) {
-  if (!mayBringData(run, path)) return placeOfMissing(run, path);
-  const auto known = run.tools.data.find(path.str());
-  if (known != run.tools.data.end()) return known->second;
-  const String copy = packNewData(run, path);
-  if (!copy.IsEmpty()) run.tools.data.emplace(path.str(), copy);
-  return copy;
-}
-
-namespace {
 
 // Its rows go with it; where they came from is this machine's affair. The address of a service stays.
 ComPtr<IGPValue> withoutSource(const ComPtr<IGPValue>& value) {

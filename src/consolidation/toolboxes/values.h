@@ -26,11 +26,4 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path);
 // Empty for what stays in memory or in the scratch places.
 std::wstring placeOf(const ComPtr<IGPValue>& value);
 
-// The copy of data that an element names: a dataset, a file, a folder or a whole workspace. Empty where only
-// a warning was told. `path` is the data's own.
-String packData(PackageRun& run, const String& path);
-
-// What data is called that is not here: as if it lay in the package. Where it was is nobody's business there.
-String placeOfMissing(const PackageRun& run, const String& path);
-
 }  // namespace qiro::consolidation

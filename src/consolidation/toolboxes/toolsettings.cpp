@@ -1,4 +1,4 @@
-#include "src/consolidation/toolboxes/runsettings.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -12,6 +12,7 @@
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
 
@@ -79,25 +80,23 @@ ComPtr<IGPValue> packedSetting(PackageRun& run, const wchar_t* name, const ComPt
 
 }  // namespace
 
-RunSettings::RunSettings(PackageRun& run, IGPEnvironmentManager* own)
-    : run_(run), before_(run.tools.settings) {
+WithSettings::WithSettings(PackageRun& run, IGPEnvironmentManager* own) : TakenInHand(run) {
   const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
-  check(settings->putref_Parent(before_.get()));
-  check(query<IGPVariableManager>(settings)->putref_Enclosing(query<IGPVariableManager>(before_).get()));
-  if (!run.tools.toolboxFolder.IsEmpty()) put(*settings, c_packageWorkspace, run.tools.toolboxFolder);
+  const auto outer = before_.settings;
+  check(settings->putref_Parent(outer.get()));
+  check(query<IGPVariableManager>(settings)->putref_Enclosing(query<IGPVariableManager>(outer).get()));
+  if (!run.inHand.toolboxFolder.IsEmpty()) put(*settings, c_packageWorkspace, run.inHand.toolboxFolder);
   if (own) takeOver(*own, *settings);
   const String workspace = GPFunctionBase::GetCurrentWorkspace(settings.get());
   check(run.utilities->get_CurrentWorkspace(workspace_.out()));
   if (!workspace.IsEmpty()) check(run.utilities->put_CurrentWorkspace(workspace));
-  run.tools.settings = settings;
+  run.inHand.settings = settings;
+  run.inHand.parameterLayers.clear();
 }
-RunSettings::~RunSettings() {
-  run_.tools.settings = before_;
-  run_.utilities->put_CurrentWorkspace(workspace_);
-}
+WithSettings::~WithSettings() { run_.utilities->put_CurrentWorkspace(workspace_); }
 
 ComPtr<IGPValue> withVariables(const PackageRun& run, const ComPtr<IGPValue>& value) {
-  const auto variables = query<IGPVariableManager>(run.tools.settings);
+  const auto variables = query<IGPVariableManager>(run.inHand.settings);
   const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
   ComPtr<IGPValue> filled;
   if (!variables || !expander || staysOutside(textOf(value.get()))) return value;

@@ -1,27 +1,23 @@
 // The settings that models and processes have of their own. While one is packed its values are read as they
 // will be when it runs: in its workspace, and with what "%NAME%" stands for.
 //
-//   const RunSettings here(run, settings);
-//   ...                                             // pack the values
-//   packSettings(run, *settings);               // a mask and its like come along
+//   const WithSettings here(run, settings);
+//   …                               // pack the values
+//   packSettings(run, *settings);   // a mask and its like come along
 #pragma once
 
 #include "platform/gp/parameter.h"
-#include "src/consolidation/packagerun.h"
+#include "src/consolidation/takeninhand.h"
 
 namespace qiro::consolidation {
 
-class RunSettings {
+class WithSettings : TakenInHand {
  public:
   // Around those that hold already. `own` may be null.
-  RunSettings(PackageRun& run, IGPEnvironmentManager* own);
-  ~RunSettings();
-  RunSettings(const RunSettings&) = delete;
-  RunSettings& operator=(const RunSettings&) = delete;
+  WithSettings(PackageRun& run, IGPEnvironmentManager* own);
+  ~WithSettings();
 
  private:
-  PackageRun& run_;
-  const ComPtr<IGPEnvironmentManager> before_;
   BString workspace_;
 };
 

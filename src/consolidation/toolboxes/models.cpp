@@ -1,0 +1,115 @@
+#include "src/consolidation/toolboxes/models.h"
+
+#include <set>
+#include <vector>
+
+#include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
+#include "platform/gp/result.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/opendata.h"
+#include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/sidefiles.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
+#include "src/consolidation/toolboxes/values.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// The variables that processes fill.
+std::set<IUnknown*> madeVariables(IToolModel& model) {
+  std::set<IUnknown*> made;
+  ComPtr<IEnumMdProcess> processes;
+  check(model.get_Processes(processes.out()));
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    ComPtr<IArray> parameters;
+    check(process->get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      auto direction = qiroGPParameterDirectionInput;
+      ComPtr<IGPValue> value;
+      check(parameter->get_Direction(&direction));
+      check(parameter->get_Value(value.out()));
+      if (direction == qiroGPParameterDirectionOutput && query<IGPVariable>(value))
+        made.insert(query<IUnknown>(value).get());
+    }
+  }
+  return made;
+}
+
+// What their texts say of fields is taken over when the variables are packed, too.
+std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
+  std::vector<FieldTexts> texts;
+  ComPtr<IEnumMdProcess> processes;
+  check(model.get_Processes(processes.out()));
+  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+    ComPtr<IGPEnvironmentManager> settings;
+    std::set<std::wstring> made;
+    RunningTracker::goOn();
+    check(process->get_EnvironmentManager(settings.out()));
+    {
+      const WithSettings here(run, settings.get());
+      texts.emplace_back(run, *process);
+      packToolOf(run, *process);
+      made = packValuesOf(run, *process, ProcessUse::Runs);
+      markAltered(*process, false);
+    }
+    run.inHand.madeHere.merge(made);
+  }
+  return texts;
+}
+
+// Where data is found with what its text leaves to the model's settings, it comes along; else they stay as
+// they are.
+ComPtr<IGPValue> packGiven(PackageRun& run, const ComPtr<IGPValue>& value) {
+  if (isOpen(run, value)) return packOpenValue(run, value);
+  const auto filled = withVariables(run, value);
+  const bool isItself = isSameObject(filled, value);
+  return isItself || exists(run, filled) ? packValue(run, filled, {.mayBeMissing = true}) : value;
+}
+
+ComPtr<IGPValue> packVariable(PackageRun& run, IGPVariable& variable, const ComPtr<IGPValue>& value,
+                              bool isMade) {
+  BString name;
+  check(variable.get_Name(name.out()));
+  if (run.inHand.outputPlaces.contains(name.c_str())) return scratchPlaceLike(value);
+  return isMade ? inScratchPlace(run, value) : packGiven(run, value);
+}
+
+// They may name each other: none has its new value before all are packed.
+void packVariables(PackageRun& run, IToolModel& model, const std::set<IUnknown*>& made) {
+  ComPtr<IEnumGPVariable> variables;
+  std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;
+  check(model.get_Variables(variables.out()));
+  for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
+    ComPtr<IGPValue> value;
+    BString drawn;
+    const auto symbology = query<IMdVariableSymbology>(variable);
+    check(symbology->get_SymbologyLayer(drawn.out()));
+    if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(run, drawn.c_str())));
+    check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
+    const bool isMade = made.contains(query<IUnknown>(variable).get());
+    if (value) values.emplace_back(variable, packVariable(run, *variable, value, isMade));
+  }
+  for (const auto& [variable, value] : values) check(variable->putref_Value(value.get()));
+}
+
+}  // namespace
+
+void packModel(PackageRun& run, IGPModelTool& tool) {
+  ComPtr<IToolModel> model;
+  ComPtr<IGPVariableManager> variables;
+  check(tool.get_Model(model.out()));
+  check(model->get_VariableManager(variables.out()));
+  const auto settings = query<IGPEnvironmentManager>(variables);
+  const auto made = madeVariables(*model);
+  run.inHand.openVariables = openVariables(*query<IGPTool>(&tool), *model);
+  const WithSettings here(run, settings.get());
+  std::vector<FieldTexts> texts = packProcesses(run, *model);
+  packVariables(run, *model, made);
+  for (FieldTexts& each : texts) each.takeOver();
+  if (settings) packSettings(run, *settings);
+  check(tool.putref_Model(model.get()));
+}
+
+}  // namespace qiro::consolidation
