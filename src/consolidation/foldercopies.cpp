@@ -440,10 +440,10 @@ ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
   ComPtr<IUnknown> opened;
   check(run.utilities->GetNameForDataElement(&source, name.out()));
   if (run.stores.swizzling) {
-    ComPtr<IDataElement> repointed;
+    ComPtr<IDataElement> swizzled;
     if (!swizzleWorkspace(run, name.get(), false)) return itself;
-    check(run.utilities->MakeDataElementFromName(name.get(), repointed.out()));
-    return repointed;
+    check(run.utilities->MakeDataElementFromName(name.get(), swizzled.out()));
+    return swizzled;
   }
   if (path.StartsWithNoCase(L"in_memory")) return itself;
   if (name) check(name->Open(opened.out()));
@@ -491,9 +491,9 @@ ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool in
   const String path = pathOf(source);
   if (run.stores.swizzling) {
     const auto onServer = swizzledPath(run, path);
-    const auto repointed = onServer ? cloneOf(itself) : itself;
-    if (onServer) check(repointed->put_CatalogPath(*onServer));
-    return repointed;
+    const auto swizzled = onServer ? cloneOf(itself) : itself;
+    if (onServer) check(swizzled->put_CatalogPath(*onServer));
+    return swizzled;
   }
   const FileSystemPath file(path);
   if (!file.Exists()) throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + path.str() + L"'."};

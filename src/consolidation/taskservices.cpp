@@ -110,14 +110,14 @@ class TaskCopy {
       BString shown;
       check(choices->get_Value(i, value.out()));
       check(choices->get_Name(i, shown.out()));
-      const auto moved = copyOrSame(value);
-      if (query<IGPLayer>(moved) && !run_.packageItemName.IsEmpty()) {
+      const auto choice = copyOrSame(value);
+      if (query<IGPLayer>(choice) && !run_.packageItemName.IsEmpty()) {
         ComPtr<IGPMessage> refusal;
-        check(moved->SetAsText(run_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
+        check(choice->SetAsText(run_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
       }
-      check(values->AddCode(moved.get(), shown));
+      check(values->AddCode(choice.get(), shown));
       // Data is called by its name: its path changes with the package.
-      check(texts->AddStringCode(query<IDataElement>(moved) ? String(shown.c_str()) : textOf(moved.get()),
+      check(texts->AddStringCode(query<IDataElement>(choice) ? String(shown.c_str()) : textOf(choice.get()),
                                  shown));
     }
     check(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(texts).get()));

@@ -251,7 +251,7 @@ class Members {
       if (member && own) pack(unwrapped(member), own);
     }
   }
-  void exchangeIn(IUnknown* copy) {
+  void replaceIn(IUnknown* copy) {
     const auto group = query<IGroupLayer>(copy);
     if (!group) return;
     for (const auto& layer : gone_) check(group->Delete(layer.get()));
@@ -343,7 +343,7 @@ void packLayer(PackageRun& run, const ComPtr<ILayer>& source, const ComPtr<ILaye
   if (!members || !own || query<IRestrictedLayerA>(source) || query<IUnwalkedComposite>(source)) return;
   Members packing(run, map);
   packing.pack(*members, *own);
-  packing.exchangeIn(copy.get());
+  packing.replaceIn(copy.get());
 }
 
 void packTable(PackageRun& run, const ComPtr<IStandaloneTable>& source,
@@ -363,7 +363,7 @@ void packLayers(PackageRun& run, const DocumentLayers& all, IMap* map) {
       all.leaveOut(layer.get());
     } else if (clone.isReplacement) {
       packLayer(run, layer, clone.layer, map);
-      all.exchange(layer.get(), clone.layer.get());
+      all.replace(layer.get(), clone.layer.get());
     } else {
       packLayer(run, clone.layer, layer, map);
     }
@@ -374,7 +374,7 @@ DocumentLayers layersOf(const ComPtr<IMap>& map) {
   DocumentLayers all;
   for (const ComPtr<ILayer>& layer : elementsOf(map)) all.layers.push_back(layer);
   all.leaveOut = [map](ILayer* layer) { check(map->DeleteLayer(layer)); };
-  all.exchange = [map](ILayer* old, ILayer* other) {
+  all.replace = [map](ILayer* old, ILayer* other) {
     std::int32_t place = 0;
     for (ComPtr<ILayer> layer; SUCCEEDED(map->get_Layer(place, layer.out())); ++place)
       if (isSameObject(layer.get(), old)) break;
@@ -389,7 +389,7 @@ DocumentLayers layersOf(const ComPtr<IGlobeDocument>& globe) {
   DocumentLayers all;
   for (const ComPtr<ILayer>& layer : elementsOf(globe)) all.layers.push_back(layer);
   all.leaveOut = [globe](ILayer* layer) { check(globe->DeleteLayer(layer)); };
-  all.exchange = [globe](ILayer* old, ILayer* other) {
+  all.replace = [globe](ILayer* old, ILayer* other) {
     check(globe->DeleteLayer(old));
     check(globe->AddLayer(other));
   };

@@ -30,7 +30,7 @@ void packTable(PackageRun& run, const ComPtr<IStandaloneTable>& source, const Co
 struct DocumentLayers {
   std::vector<ComPtr<ILayer>> layers;
   std::function<void(ILayer* layer)> leaveOut;
-  std::function<void(ILayer* old, ILayer* other)> exchange;
+  std::function<void(ILayer* old, ILayer* other)> replace;
 };
 DocumentLayers layersOf(const ComPtr<IMap>& map);
 DocumentLayers layersOf(const ComPtr<IGlobeDocument>& globe);

@@ -40,7 +40,7 @@ class OfflineMap {
       } else if (isRestrictedOffline(run_.options, layer, instead, &run_.warnings.excludedLayerNames)) {
         if (!instead) all.leaveOut(layer.get());
         if (!instead) continue;
-        all.exchange(layer.get(), instead.get());
+        all.replace(layer.get(), instead.get());
         layer = instead;
       }
       if (query<INeverPackagedLayer>(layer)) continue;

@@ -316,9 +316,9 @@ String Program::placeOfNew(const String& path) {
 
 // --- What the scripts say --------------------------------------------------------------------------------
 
-String Program::moved(const String& script, const String& text) {
+String Program::repointed(const String& script, const String& text) {
   const auto places = create<IJSONObject>(CLSID_JSONObject);
-  ComPtr<IJSONObject> moved;
+  ComPtr<IJSONObject> changed;
   std::set<std::wstring> told;
   if (unread_.contains(script.str())) return text;
   const auto tellOf = [&](const String& path, std::int32_t line) {
@@ -334,12 +334,12 @@ String Program::moved(const String& script, const String& text) {
       tellOf(path, lineIn(*said, L"line"));
   }
   check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
-  check(carrier_->Move(text, places.get(), home_, moved.out()));
-  for (const auto& stays : objectsIn(arrayIn(moved.get(), L"stays").get()))
+  check(carrier_->Move(text, places.get(), home_, changed.out()));
+  for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), lineIn(*stays, L"line"));
-  const std::wstring now = textIn(moved.get(), L"text");
+  const std::wstring now = textIn(changed.get(), L"text");
   const Mention mention = told.empty() ? mentionIn(run_, now) : Mention();
-  const std::int32_t addedAt = lineIn(*moved, L"addedAt"), added = lineIn(*moved, L"added");
+  const std::int32_t addedAt = lineIn(*changed, L"addedAt"), added = lineIn(*changed, L"added");
   if (!mention.name.IsEmpty())
     tellOf(mention.name, mention.line < addedAt + added ? mention.line : mention.line - added);
   return now;

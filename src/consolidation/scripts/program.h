@@ -4,7 +4,7 @@
 //   Program program(run, L"/tools/count.py", nullptr);
 //   program.bring();                                           // data, files, tools
 //   for (const String& script : program.scripts()) …           // with the modules that it imports
-//     write(program.moved(script, textOf(script)));
+//     write(program.repointed(script, textOf(script)));
 #pragma once
 
 #include <map>
@@ -26,7 +26,7 @@ class Program {
   // The script itself is the first.
   std::vector<String> scripts() const;
   // Of one of them, as the package needs it. Warnings name the lines that go on naming this machine.
-  String moved(const String& script, const String& text);
+  String repointed(const String& script, const String& text);
 
  private:
   void needFolder(const String& folder);

@@ -48,7 +48,7 @@ void write(Program& program, const String& path, const String& copy) {
   if (!CreateDirectories(FileSystemPath(copy).GetPath().view()))
     throw Failure{lastErrorCode(), L"The folder of '" + copy.str() + L"' cannot be made."};
   const bool isRead = SUCCEEDED(parser->GetText(path, text.out()));
-  const String now = isRead ? TravellingFolder::cleaned(program.moved(path, text.c_str())) : String();
+  const String now = isRead ? TravellingFolder::cleaned(program.repointed(path, text.c_str())) : String();
   if (isRead && now != text.c_str()) return check(query<IScriptWriter>(parser)->WriteText(copy, now, path));
   SetErrorInfo(0, nullptr);
   if (!CopyFileW(path.view(), copy.view(), true))
@@ -175,7 +175,7 @@ void packKeptScripts(PackageRun& run, IGPScriptTool& tool) {
     program.bring();
     for (const String& module : program.scripts())
       if (module != place) packScript(run, module);
-    return program.moved(place, kept.c_str());
+    return program.repointed(place, kept.c_str());
   };
   if (!text.IsEmpty()) check(script->put_Text(packed(text)));
   if (!validation.IsEmpty()) check(tool.put_ValidationScript(packed(validation)));

@@ -60,7 +60,7 @@ String SwizzledScripts::changedText(const String& path, const String& script) {
   const auto program = read(path, script.c_str());
   for (const String& module : textsIn(program.get(), L"scripts"))
     if (module != path) changeOne(*program, module, module);
-  const String changed = moved(*program, path, script);
+  const String changed = swizzled(*program, path, script);
   return changed == script ? String() : changed;
 }
 
@@ -83,14 +83,14 @@ void SwizzledScripts::changeOne(IJSONObject& program, const String& script, cons
   BString text;
   if (!seen_.insert(canonicalPath(script.view())).second) return;
   check(parser_->GetText(script, text.out()));
-  const String changed = moved(program, script, text.c_str());
+  const String changed = swizzled(program, script, text.c_str());
   if (changed == text.c_str()) return;
   if (script == target && !isToolboxs(run_, script))
     return warn(L"'" + script + L"' lies outside of the toolbox's folder: it still names its own data.");
   check(query<IScriptWriter>(parser_)->WriteText(target, changed, script));
 }
 
-String SwizzledScripts::moved(IJSONObject& program, const String& script, const String& text) {
+String SwizzledScripts::swizzled(IJSONObject& program, const String& script, const String& text) {
   const auto places = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> changed;
   std::int32_t count = 0;

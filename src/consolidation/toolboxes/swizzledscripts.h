@@ -34,7 +34,7 @@ class SwizzledScripts {
  private:
   ComPtr<IJSONObject> read(const String& path, const wchar_t* text);
   void changeOne(IJSONObject& program, const String& script, const String& target);
-  String moved(IJSONObject& program, const String& script, const String& text);
+  String swizzled(IJSONObject& program, const String& script, const String& text);
 
   PackageRun& run_;
   const OnToolbox onToolbox_;
