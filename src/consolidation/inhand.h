@@ -1,6 +1,6 @@
-// What is in hand while one document, tool or process is packed. What the run remembers of all that it has packed
-// stands apart from it: maps/mapstate.h and toolboxes/toolstate.h. It is only set by who takes something in hand
-// (takeninhand.h), and is empty in between.
+// What is in hand while one document, tool or process is packed, apart from what the run remembers of all that it
+// has packed (maps/mapstate.h, toolboxes/toolstate.h). Who takes something in hand sets it (takeninhand.h); in
+// between it is empty.
 #pragma once
 
 #include <set>
@@ -20,20 +20,20 @@ struct ParameterLayer {
 };
 
 struct InHand {
-  // A map or a layer file.
+  // A map or a layer file. Its layers without data stay in it, after a warning, or are a failure.
   String documentFolder = {};
-  bool keepsLostLayers = false;  // those without data stay in the document, after a warning
+  bool keepsLostLayers = false;
 
   // A toolbox, and one of its tools.
   String toolboxFolder = {};
-  std::set<String, LessNoCase> outputPlaces =
-      {};  // the tool's parameters that say where outputs go (opendata.h)
-  std::set<String, LessNoCase> openVariables = {};  // of its model, that only a run fills (opendata.h)
-  std::set<std::wstring> madeHere = {};  // where the model's processes write that are packed already
+  // Parameters that say where outputs go, and variables of its model that only a run fills (opendata.h).
+  std::set<String, LessNoCase> outputPlaces = {}, openVariables = {};
+  // Where the model's processes write that are packed already.
+  std::set<std::wstring> madeHere = {};
 
-  // A model, or a process.
-  ComPtr<IGPEnvironmentManager> settings = {};  // that its values are read with (toolboxes/toolsettings.h)
-  std::vector<ParameterLayer> parameterLayers = {};  // of the process
+  // A model or a process. Its values are read with these settings (toolboxes/toolsettings.h).
+  ComPtr<IGPEnvironmentManager> settings = {};
+  std::vector<ParameterLayer> parameterLayers = {};
 };
 
 }  // namespace qiro::consolidation
