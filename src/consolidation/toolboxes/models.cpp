@@ -15,11 +15,9 @@
 #include "src/consolidation/toolboxes/values.h"
 
 namespace qiro::consolidation {
-namespace {
 
-// The variables that processes fill.
-std::set<IUnknown*> madeVariables(IToolModel& model) {
-  std::set<IUnknown*> made;
+std::vector<ModelValue> valuesIn(IToolModel& model) {
+  std::vector<ModelValue> values;
   ComPtr<IEnumMdProcess> processes;
   check(model.get_Processes(processes.out()));
   for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
@@ -30,10 +28,19 @@ std::set<IUnknown*> madeVariables(IToolModel& model) {
       ComPtr<IGPValue> value;
       check(parameter->get_Direction(&direction));
       check(parameter->get_Value(value.out()));
-      if (direction == qiroGPParameterDirectionOutput && query<IGPVariable>(value))
-        made.insert(query<IUnknown>(value).get());
+      values.push_back({value, direction == qiroGPParameterDirectionOutput});
     }
   }
+  return values;
+}
+
+namespace {
+
+// The variables that processes fill.
+std::set<IUnknown*> madeVariables(IToolModel& model) {
+  std::set<IUnknown*> made;
+  for (const ModelValue& each : valuesIn(model))
+    if (each.isOutput && query<IGPVariable>(each.value)) made.insert(query<IUnknown>(each.value).get());
   return made;
 }
 

@@ -14,6 +14,7 @@
 #include "platform/text/stringarray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/values.h"
@@ -63,6 +64,19 @@ String packFilesLike(PackageRun& run, const String& folder, const String& patter
 
 namespace {
 
+// What its user calls the parameters; a model's variables are called so, too.
+std::vector<String> shownNames(IGPTool& tool) {
+  ComPtr<IArray> parameters;
+  std::vector<String> names;
+  check(tool.get_ParameterInfo(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    BString name;
+    check(parameter->get_DisplayName(name.out()));
+    names.emplace_back(name.c_str());
+  }
+  return names;
+}
+
 // The model's own variables stand among its settings.
 void addStrangersIn(IGPValue* value, IGPEnvironmentManager& own, std::set<String, LessNoCase>& names) {
   ComPtr<IStringArray> used;
@@ -85,28 +99,12 @@ std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model) {
   check(model.get_Variables(variables.out()));
   for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;)
     addStrangersIn(query<IGPValue>(variable).get(), *own, names);
-  ComPtr<IArray> parameters;
-  ComPtr<IEnumMdProcess> processes;
-  check(tool.get_ParameterInfo(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+  for (const String& name : shownNames(tool)) names.insert(name);
+  for (const ModelValue& each : valuesIn(model)) {
     BString name;
-    check(parameter->get_DisplayName(name.out()));
-    names.insert(name.c_str());
-  }
-  check(model.get_Processes(processes.out()));
-  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
-    check(process->get_Parameters(parameters.out()));
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      auto direction = qiroGPParameterDirectionInput;
-      ComPtr<IGPValue> value;
-      BString name;
-      check(parameter->get_Direction(&direction));
-      check(parameter->get_Value(value.out()));
-      const auto made = direction == qiroGPParameterDirectionOutput ? query<IGPVariable>(value) : nullptr;
-      if (made) check(made->get_Name(name.out()));
-      if (made) names.insert(name.c_str());
-      if (!query<IGPVariable>(value)) addStrangersIn(value.get(), *own, names);
-    }
+    const auto variable = query<IGPVariable>(each.value);
+    if (variable && each.isOutput) check(variable->get_Name(name.out())), names.insert(name.c_str());
+    if (!variable) addStrangersIn(each.value.get(), *own, names);
   }
   return names;
 }
@@ -125,30 +123,15 @@ String variableInFront(const String& text) {
 
 std::set<String, LessNoCase> outputPlaces(IGPModelTool& tool) {
   std::set<String, LessNoCase> ofInputs, ofOutputs, places;
-  ComPtr<IArray> parameters;
   ComPtr<IToolModel> model;
-  ComPtr<IEnumMdProcess> processes;
   check(tool.get_Model(model.out()));
-  check(model->get_Processes(processes.out()));
-  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
-    check(process->get_Parameters(parameters.out()));
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      auto direction = qiroGPParameterDirectionInput;
-      ComPtr<IGPValue> value, own;
-      check(parameter->get_Direction(&direction));
-      check(parameter->get_Value(value.out()));
-      check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-      if (own)
-        (direction == qiroGPParameterDirectionOutput ? ofOutputs : ofInputs)
-            .insert(variableInFront(textOf(own.get())));
-    }
+  for (const ModelValue& each : valuesIn(*model)) {
+    ComPtr<IGPValue> own;
+    check(GPFunctionBase::UnpackGPValue(each.value.get(), own.out()));
+    if (own) (each.isOutput ? ofOutputs : ofInputs).insert(variableInFront(textOf(own.get())));
   }
-  check(query<IGPTool>(&tool)->get_ParameterInfo(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    BString name;
-    check(parameter->get_DisplayName(name.out()));
-    if (ofOutputs.contains(name.c_str()) && !ofInputs.contains(name.c_str())) places.insert(name.c_str());
-  }
+  for (const String& name : shownNames(*query<IGPTool>(&tool)))
+    if (ofOutputs.contains(name) && !ofInputs.contains(name)) places.insert(name);
   return places;
 }
 

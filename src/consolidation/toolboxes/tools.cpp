@@ -1,11 +1,9 @@
 #include "src/consolidation/toolboxes/tools.h"
 
 #include "platform/com/answer.h"
-#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/gp/domain.h"
 #include "platform/gp/result.h"
 #include "platform/gp/toolboxlibrary.h"
 #include "platform/gp/tooledit.h"
@@ -17,11 +15,10 @@
 #include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/opendata.h"
-#include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/toolboxes/tasks.h"
+#include "src/consolidation/toolboxes/toolparameters.h"
 #include "src/consolidation/toolboxes/toolsymbology.h"
-#include "src/consolidation/toolboxes/values.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -68,70 +65,6 @@ bool hasScripts(IGPToolbox& toolbox) {
   for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;)
     if (query<IGPScriptTool>(tool)) return true;
   return false;
-}
-
-// The data that its user may choose comes along, under the same names.
-ComPtr<IGPDomain> packChoices(PackageRun& run, const ComPtr<IGPDomain>& domain) {
-  std::int32_t count = 0;
-  if (const auto columns = query<IGPCompositeDomain>(domain)) {
-    const auto packed = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
-    check(columns->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPDomain> column;
-      check(columns->get_Domain(i, column.out()));
-      check(packed->AddDomain(packChoices(run, column).get()));
-    }
-    return query<IGPDomain>(packed);
-  }
-  if (query<IGPFieldDomain>(domain)) {  // whose fields they are, the parameter's user says
-    const auto packed = cloneOf(domain);
-    check(query<IGPFieldDomain>(packed)->putref_Source(nullptr));
-    return packed;
-  }
-  const auto choices = query<IGPCodedValueDomain>(domain);
-  if (!choices) return domain;
-  const auto packed = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
-  check(choices->get_CodeCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPValue> value;
-    BString name;
-    check(choices->get_Value(i, value.out()));
-    check(choices->get_Name(i, name.out()));
-    if (value) check(packed->AddCode(packValue(run, value, {.mayBeMissing = true}).get(), name));
-  }
-  return query<IGPDomain>(packed);
-}
-
-// What its user does not give.
-ComPtr<IGPValue> packDefault(PackageRun& run, IGPParameter& parameter, const ComPtr<IGPValue>& value) {
-  BString name;
-  auto direction = qiroGPParameterDirectionInput;
-  check(parameter.get_DisplayName(name.out()));
-  check(parameter.get_Direction(&direction));
-  if (run.inHand.outputPlaces.contains(name.c_str())) return scratchPlaceLike(value);
-  return direction == qiroGPParameterDirectionOutput ? inScratchPlace(run, value)
-                                                     : packValue(run, value, {.mayBeMissing = true});
-}
-
-void packParameters(PackageRun& run, IGPTool& tool) {
-  ComPtr<IArray> parameters;
-  const auto own = query<IGPToolParameters>(&tool);
-  if (!own) return;
-  check(tool.get_ParameterInfo(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value;
-    ComPtr<IGPDomain> domain;
-    BString symbology;
-    const auto changes = query<IGPParameterEdit>(parameter);
-    check(parameter->get_Value(value.out()));
-    if (value) check(changes->putref_Value(packDefault(run, *parameter, value).get()));
-    check(parameter->get_Domain(domain.out()));
-    if (domain) check(changes->putref_Domain(packChoices(run, domain).get()));
-    check(query<IGPParameter3>(parameter)->get_SymbologyLayer(symbology.out()));
-    if (!symbology.IsEmpty())
-      check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packSymbology(run, symbology.c_str())));
-  }
-  check(own->putref_Parameters(parameters.get()));
 }
 
 void packScriptOf(PackageRun& run, IGPScriptTool& tool) {
