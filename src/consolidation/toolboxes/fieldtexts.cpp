@@ -149,39 +149,41 @@ FieldTexts::FieldTexts(PackageRun& run, IMdProcess& process) : run_(run), proces
 
 void FieldTexts::takeOver() {
   ComPtr<IArray> parameters;
-  ComPtr<IGPTool> tool;
-  BString toolName;
   if (texts_.empty()) return;
   check(process_->get_Parameters(parameters.out()));
-  check(process_->get_Tool(tool.out()));
-  if (tool) check(tool->get_Name(toolName.out()));
-  const bool isCalculation = toolName.CompareNoCase(L"CalculateField") == 0;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    const String name = nameOf(parameter.get());
-    const auto text = std::ranges::find(texts_, name, &Text::parameter);
-    ComPtr<IGPValue> value, own;
-    ComPtr<IGPDataType> type;
-    VARIANT_BOOL altered = VARIANT_FALSE;
-    check(parameter->get_Value(value.out()));
-    if (text == texts_.end() || !value) continue;
-    check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-    const auto changed = query<IGPFieldMapping>(own) ? nullptr : cloneOf(own);  // it came with its tables
-    if (!changed) continue;
-    check(parameter->get_DataType(type.out()));
-    check(parameter->get_Altered(&altered));
-    const bool isExpression = GeoprocessingUtil::IsExpressionDataType(type.get());
-    const auto now = tablesFor(run_, *parameters, *parameter);
-    for (std::size_t i = 0; i < std::min(now.size(), text->tables.size()); ++i)
-      if (text->tables[i] && now[i])
-        rename(*changed, CopiedFields(run_, text->tables[i].get(), now[i].get()), isExpression,
-               isCalculation);
-    if (const auto variable = query<IGPVariable>(value)) {
-      check(variable->putref_Value(changed.get()));
-      continue;
-    }
-    check(process_->PutValue(name, changed.get()));
-    check(query<IGPParameterEdit>(parameter)->put_Altered(altered));
+    const auto text = std::ranges::find(texts_, nameOf(parameter.get()), &Text::parameter);
+    if (text != texts_.end()) takeOver(*text, *parameters, *parameter);
   }
+}
+
+void FieldTexts::takeOver(const Text& text, IArray& parameters, IGPParameter& parameter) {
+  ComPtr<IGPValue> value, own;
+  ComPtr<IGPDataType> type;
+  VARIANT_BOOL altered = VARIANT_FALSE;
+  check(parameter.get_Value(value.out()));
+  if (!value) return;
+  check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+  const auto changed = query<IGPFieldMapping>(own) ? nullptr : cloneOf(own);  // it came with its tables
+  if (!changed) return;
+  check(parameter.get_DataType(type.out()));
+  const bool isExpression = GeoprocessingUtil::IsExpressionDataType(type.get());
+  const auto now = tablesFor(run_, parameters, parameter);
+  for (std::size_t i = 0; i < std::min(now.size(), text.tables.size()); ++i)
+    if (text.tables[i] && now[i])
+      rename(*changed, CopiedFields(run_, text.tables[i].get(), now[i].get()), isExpression, isCalculation());
+  if (const auto variable = query<IGPVariable>(value)) return check(variable->putref_Value(changed.get()));
+  check(parameter.get_Altered(&altered));
+  check(process_->PutValue(text.parameter, changed.get()));
+  check(query<IGPParameterEdit>(&parameter)->put_Altered(altered));
+}
+
+bool FieldTexts::isCalculation() const {
+  ComPtr<IGPTool> tool;
+  BString name;
+  check(process_->get_Tool(tool.out()));
+  if (tool) check(tool->get_Name(name.out()));
+  return name.CompareNoCase(L"CalculateField") == 0;
 }
 
 }  // namespace qiro::consolidation

@@ -2,7 +2,7 @@
 // names for its fields, and each text follows the data that its parameter depends on.
 //
 //   FieldTexts texts(run, process);  // while the values name the old data
-//   …                                    // they are packed
+//   …                                // they are packed
 //   texts.takeOver();
 #pragma once
 
@@ -32,6 +32,9 @@ class FieldTexts {
     String parameter;
     std::vector<ComPtr<ITable>> tables;  // that it depends on; null for what is no table
   };
+  void takeOver(const Text& text, IArray& parameters, IGPParameter& parameter);
+  bool isCalculation() const;  // these say fields otherwise than conditions do
+
   PackageRun& run_;
   const ComPtr<IMdProcess> process_;
   std::vector<Text> texts_;
