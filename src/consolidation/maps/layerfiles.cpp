@@ -102,38 +102,50 @@ String copyLayerToFile(PackageRun& run, ILayer& layer, const String& sourcePath)
   return packLayerFile(run, ComPtr<ILayer>(&layer), {.source = sourcePath});
 }
 
-// Each layer, or value that stands for one, as a file of its own: "0000Roads.lyr", "0001Lots.lyr".
-void copyLayers(PackageRun& run, IArray& layerList) {
-  IArray* const list = &layerList;
-  if (run.options.convertComplexLayers) convertNetworkAnalysis(run, list);
+namespace {
+
+std::vector<ComPtr<ILayer>> recordLayers(PackageRun& run, IArray& list) {
   std::vector<ComPtr<ILayer>> layers;
-  for (const auto& element : elementsOf<IUnknown>(list)) {
+  for (const auto& element : elementsOf<IUnknown>(&list)) {
     layers.push_back(layerIn(run, element.get()));
     if (!layers.back()) throw Failure{E_FAIL, L"The list holds something that is no layer."};
     recordInputs(run, layers.back().get());
   }
-  if (run.options.schemaOnly) refuseSeveralWorkspaces(run);
+  return layers;
+}
+
+void refuseInvalid(const std::vector<ComPtr<ILayer>>& layers) {
   bool isAnyInvalid = false;
   for (const auto& layer : layers) isAnyInvalid = tellInvalid(layer) || isAnyInvalid;
   if (isAnyInvalid) throw E_FAIL;
+}
+
+// Those that no package has, or none of schemas, are named at the end of the run.
+bool isLeftOut(PackageRun& run, const ComPtr<ILayer>& layer) {
+  const bool isExcluded = query<INeverPackagedLayer>(layer) != nullptr;
+  if (!isExcluded && !(run.options.schemaOnly && isRefusedInSchemas(layer.get()))) return false;
+  (isExcluded ? run.warnings.excludedLayerNames : run.warnings.schemaOnlyPaths).Add(nameOfLayer(layer.get()));
+  return true;
+}
+
+}  // namespace
+
+// Each layer, or value that stands for one, as a file of its own: "0000Roads.lyr", "0001Lots.lyr".
+void copyLayers(PackageRun& run, IArray& list) {
+  if (run.options.convertComplexLayers) convertNetworkAnalysis(run, &list);
+  const auto layers = recordLayers(run, list);
+  if (run.options.schemaOnly) refuseSeveralWorkspaces(run);
+  refuseInvalid(layers);
   packWorkspacesOfInputs(run);
 
   ComPtr<IMap> map;
   if (const auto maps = query<IGPUtilitiesMap>(run.utilities)) maps->get_Map(map.out());
   bool isAnyWritten = false;
-  for (std::size_t i = 0; i < layers.size(); ++i) {
+  for (std::int32_t number = 0; const auto& layer : layers) {
     RunningTracker::goOn();
-    const auto& layer = layers[i];
-    if (query<INeverPackagedLayer>(layer)) {
-      run.warnings.excludedLayerNames.Add(nameOfLayer(layer.get()));
-    } else if (run.options.schemaOnly && isRefusedInSchemas(layer.get())) {
-      run.warnings.schemaOnlyPaths.Add(nameOfLayer(layer.get()));
-    } else {
-      const auto number = static_cast<std::int32_t>(i);
-      const auto element = elementAt<IUnknown>(list, number);
-      const LayerFile file{.number = number, .source = fileOf(element.get())};
-      isAnyWritten = !packLayerFile(run, layer, file, map.get()).IsEmpty() || isAnyWritten;
-    }
+    const LayerFile file{.number = number, .source = fileOf(elementAt<IUnknown>(&list, number).get())};
+    ++number;
+    if (!isLeftOut(run, layer) && !packLayerFile(run, layer, file, map.get()).IsEmpty()) isAnyWritten = true;
   }
   if (!isAnyWritten) throw Failure{E_FAIL, L"None of the layers could be packaged."};
 }
