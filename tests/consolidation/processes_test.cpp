@@ -5,6 +5,7 @@
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
+#include "src/consolidation/toolboxes/packdata.h"
 #include "tests/consolidation/packing.h"
 #include "tests/toolbase/fixture.h"
 
@@ -78,6 +79,26 @@ TEST_F(PackedProcesses, TellTheLayersOfTheirOwnParameters) {
     }
   })) << pendingError();
   EXPECT_EQ(layers, "in_features Outer\n");
+}
+
+// A result may name data by a variable that its run had.
+TEST_F(PackedProcesses, KeepNoPlaceThatNobodyFinds) {
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    ComPtr<IGPValue> value;
+    const auto process = copyOf(folder.file(L"%year%/lots.shp").c_str());
+    const auto packed = consolidation::packProcess(packageRun, process, consolidation::ProcessUse::Shows);
+    EXPECT_OK(packed.process->GetValue(L"in_features", value.out()));
+    EXPECT_EQ(narrow(textOf(value).view()), "%scratchFolder%/lots.shp");
+  })) << pendingError();
+}
+
+TEST_F(PackedProcesses, NameBandsInTheCopiesOfTheirRasters) {
+  std::filesystem::copy(sampleData("elevation.tif"), folder.path() / "elevation.tif");
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    const String band = consolidation::packData(packageRun, folder.file(L"elevation.tif/Band_1").c_str());
+    EXPECT_TRUE(packageRun.folders.hold(band)) << narrow(band.view());
+    EXPECT_TRUE(query<IRasterBand>(dataset(band.str()))) << narrow(band.view());
+  })) << pendingError();
 }
 
 }  // namespace
