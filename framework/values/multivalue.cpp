@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/ownwords.h"
 #include "platform/gp/parameter.h"
 #include "qiro/values/clonecompare.h"
 
@@ -45,7 +46,10 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
       const String own = textOfPiece(record);
       ComPtr<IGPValue> value;
       const auto type = member_ ? member_ : dataTypeByName(L"GPString");
-      if (!type || type->CreateValue(own, value.out()) != S_OK || !value) return answerWrongValue(message);
+      if (!type || type->CreateValue(own, value.out()) != S_OK || !value) {
+        const auto words = message ? ownWordsAgainst(type.get(), own) : nullptr;
+        return words ? (words.copyTo(message), S_FALSE) : answerWrongValue(message);
+      }
       values.push_back(value);
     }
     values_ = std::move(values);

@@ -24,6 +24,7 @@ expect 14C "$station" run "$(dirname "$0")/house.pyt" Heat_python
 expect "There is not enough coal." "$station" run - Warm_weather 5C 200
 expect "Nothing is as cold as that." "$station" run - Warm_weather -300C 2
 expect "Thermometers say it like 21.5C." "$station" run - Warm_weather warm 2
+expect "Thermometers say it like 21.5C." "$station" run - Warmest_weather "5C;warm"
 
 # A library that a program names itself is known to the scripts that it starts.
 python3 - "$2" "$(dirname "$0")/house.pyt" <<'PYTHON'
