@@ -95,4 +95,10 @@ std::span<const Mention> mentionsOfTables() {
   return mentions;
 }
 
+std::string nameInList(std::string_view list, std::string_view table) {
+  const std::string find =
+      "(SELECT table_name FROM " + std::string(list) + " WHERE table_name = " + std::string(table);
+  return "coalesce(" + find + "), " + find + " COLLATE NOCASE))";
+}
+
 }  // namespace qiro::store

@@ -24,4 +24,8 @@ struct Mention {
 };
 std::span<const Mention> mentionsOfTables();
 
+// The name of a table as one of GeoPackage's lists has it, as an expression of SQL: what wrote the list may have
+// used other letters. Where it has not, the list's own index finds it.
+std::string nameInList(std::string_view list, std::string_view table);
+
 }  // namespace qiro::store

@@ -407,7 +407,10 @@ void GeoPackageStore::makeIndexes(const std::set<std::wstring>& others) {
   if (missing.empty()) return;
   change([&] {
     constexpr std::size_t kFew = 16;  // reading the schema anew would cost more
-    if (missing.size() > kFew) return SpatialIndex::buildAll(database_, missing);
+    if (missing.size() > kFew) {
+      database_.keepManyPages();  // the whole schema is written
+      return SpatialIndex::buildAll(database_, missing);
+    }
     for (const auto& index : missing) index->build();
   });
 }

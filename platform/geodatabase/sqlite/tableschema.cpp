@@ -33,7 +33,7 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
       std::string(kReferenceColumns) + (hasSettings ? std::string(", ") + kSettingsColumns : "") +
       " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
       (hasSettings ? " LEFT JOIN qiro_references r ON r.table_name = g.table_name" : "") +
-      " WHERE g.table_name = ? COLLATE NOCASE");
+      " WHERE g.table_name = " + nameInList("gpkg_geometry_columns", "?1"));
   if (!columns.bind(1, Cell::text(schema.name)).step()) return false;
   TableInfo& info = schema.info;
   info.shape = info.find(columns.text(0));
@@ -280,6 +280,17 @@ std::string defaultInSql(const FieldInfo& field) {
   }
 }
 
+// With each new row SQLite goes through the last ids of all tables until it comes to this one's: new tables, which
+// get the most rows, stand first.
+static void beFirstInSequence(Database& database, const std::wstring& table) {
+  database
+      .prepare(
+          "INSERT INTO sqlite_sequence (rowid, name, seq) SELECT min(coalesce(min(rowid), 0), 0) - 1, ?, 0 FROM "
+          "sqlite_sequence")
+      .bind(1, table)
+      .run();
+}
+
 void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
   Database& database = store.database();
   const FieldInfo* shapeField = info.shape < 0 ? nullptr : &info.fields[static_cast<std::size_t>(info.shape)];
@@ -292,6 +303,7 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
     if (const std::string value = defaultInSql(field); !value.empty()) columns += " DEFAULT " + value;
   }
   database.run("CREATE TABLE " + identifier(info.name) + " (" + columns + ")");
+  if (info.oid >= 0) beFirstInSequence(database, info.name);
 
   const std::int32_t reference = shapeField ? store.referenceId(shape.reference.get()) : 0;
   // Numbered by the time, no entry gets the number of a table that is gone (hasOwnEntry).

@@ -220,7 +220,15 @@ TEST_F(SpatialIndexes, OfManyTablesAreMadeTogether) {
     EXPECT_EQ(indexes(), "2");
     copyTable(*large, L"copied", *workspace);  // its rows are not read again
     EXPECT_EQ(indexes(), "3");
+    // Somebody reads meanwhile.
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> found;
+    ASSERT_OK(large->Search(nullptr, VARIANT_TRUE, rows.out()));
+    ASSERT_OK(rows->NextRow(found.out()));
     late.make();
+    int others = 0;
+    while (rows->NextRow(found.out()) == S_OK) ++others;
+    EXPECT_EQ(others, 1000);
   }
   EXPECT_EQ(indexes(), std::to_string(tables + 3));
   EXPECT_EQ(schemaOf("copy4x"), usual);
