@@ -2,11 +2,11 @@
 // numbers.
 #include <algorithm>
 #include <string>
-#include <unordered_map>
 
 #include "platform/carto/legend.h"
 #include "platform/carto/renderer.h"
 #include "platform/carto/rowvalue.h"
+#include "platform/carto/textplaces.h"
 #include "platform/com/classid.h"
 #include "platform/objects/memberobject.h"
 
@@ -91,12 +91,16 @@ class UniqueValueRenderer final
   }
   HRESULT AddValue(const wchar_t* value, const wchar_t* label, ISymbol* symbol) override {
     return answer([&] {
-      std::int32_t at = find(value);
-      if (!values_) values_ = create<IArray>(CLSID_Array);
-      if (at < 0) at = countOf(values_.get()), addClass(values_.get(), label, Variant(value));
-      const auto one = classOf(values_.get(), at);
+      const std::int32_t at = find(value);
       setDirty();
-      check(one->put_Label(label));
+      if (at >= 0) {
+        const auto one = classOf(values_.get(), at);
+        check(one->put_Label(label));
+        return one->put_Symbol(symbol);
+      }
+      if (!values_) placesOf_ = values_ = create<IArray>(CLSID_Array);
+      const auto one = addClass(values_.get(), label, Variant(value));
+      places_.add(String(value).view());
       return one->put_Symbol(symbol);
     });
   }
@@ -119,10 +123,9 @@ class UniqueValueRenderer final
   }
   // -1 for a value without a class of its own.
   std::int32_t find(const wchar_t* value) {
-    if (placesOf_ != values_) places_.clear(), placed_ = 0, placesOf_ = values_;
-    for (; placed_ < countOf(values_.get()); ++placed_) places_.emplace(textAt(placed_).str(), placed_);
-    const auto found = places_.find(String(value).str());
-    return found == places_.end() ? -1 : found->second;
+    if (placesOf_ != values_) places_ = {}, placesOf_ = values_;
+    while (places_.size() < countOf(values_.get())) places_.add(textAt(places_.size()).view());
+    return places_.find(String(value).view());
   }
   template <class Step>
   HRESULT ofValue(const wchar_t* value, Step step) {
@@ -137,9 +140,7 @@ class UniqueValueRenderer final
   ComPtr<ISymbol> defaultSymbol_;
   String defaultLabel_;
   ComPtr<IArray> values_;  // of ILegendClass; null for none
-  // Where the values stand, as far as somebody has looked for one.
-  std::unordered_map<std::wstring, std::int32_t> places_;
-  std::int32_t placed_ = 0;
+  TextPlaces places_;      // of the values, as far as somebody has looked for one
   ComPtr<IArray> placesOf_;
 };
 

@@ -39,11 +39,12 @@ ComPtr<ILegendClass> classOf(IArray* legend, std::int32_t index) {
   return found;
 }
 
-void addClass(IArray* legend, const wchar_t* label, const VARIANT& value) {
+ComPtr<ILegendClass> addClass(IArray* legend, const wchar_t* label, const VARIANT& value) {
   const auto made = make<LegendClass>();
   check(made->put_Label(label));
   check(made->put_Value(value));
   check(legend->Add(made->unknown()));
+  return made;
 }
 
 void colorClasses(IArray* legend, IColorRamp* ramp) {

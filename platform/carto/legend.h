@@ -26,7 +26,7 @@ inline constexpr CLSID CLSID_LegendClass = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B51
 
 // Throws E_INVALIDARG for a class that the legend has not.
 ComPtr<ILegendClass> classOf(IArray* legend, std::int32_t index);
-void addClass(IArray* legend, const wchar_t* label, const VARIANT& value);
+ComPtr<ILegendClass> addClass(IArray* legend, const wchar_t* label, const VARIANT& value);
 void colorClasses(IArray* legend, IColorRamp* ramp);
 
 // Fills with so many colours of a ramp; none when the ramp cannot be made.

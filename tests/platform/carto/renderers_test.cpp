@@ -65,6 +65,25 @@ TEST(FeatureRenderers, GiveEachValueItsSymbol) {
   expectKept(query<IUnknown>(renderer).get());
 }
 
+TEST(FeatureRenderers, FindEachOfManyValues) {
+  const auto renderer = create<IUniqueValueRenderer>(CLSID_UniqueValueRenderer);
+  const auto textOf = [](int number) { return number == 0 ? std::wstring() : std::to_wstring(number); };
+  constexpr int values = 1000;
+  for (int again = 0; again < 2; ++again)
+    for (int i = 0; i < values; ++i)
+      ASSERT_OK(renderer->AddValue(textOf(i).c_str(), textOf(i + again).c_str(), nullptr));
+  std::int32_t count = 0;
+  renderer->get_ValueCount(&count);
+  EXPECT_EQ(count, values);
+  for (int i = 0; i < values; ++i) {
+    BString label;
+    ASSERT_OK(renderer->get_Label(textOf(i).c_str(), label.out()));
+    ASSERT_EQ(label, textOf(i + 1).c_str());
+  }
+  BString label;
+  EXPECT_EQ(renderer->get_Label(textOf(values).c_str(), label.out()), E_INVALIDARG);
+}
+
 TEST(FeatureRenderers, HaveABreakALabelAndASymbolForEachClass) {
   const auto renderer = create<IClassBreaksRenderer>(CLSID_ClassBreaksRenderer);
   query<IClassBreaksFields>(renderer)->put_Field(L"HEIGHT");
