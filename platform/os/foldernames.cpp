@@ -130,6 +130,11 @@ bool FolderNames::hasFileNoCase(const std::string& name) const {
   return found && found->isFile;
 }
 
+void FolderNames::eachFileNoCase(const std::function<void(std::string_view)>& visit) const {
+  for (const Entry& entry : entries_)
+    if (entry.isFile) visit(smallLettersOf(entry.name));
+}
+
 FileNames fileNamesIn(const fs::path& folder, std::error_code& error) {
   const auto names = FolderNames::in(folder, error);
   return {names, &names->files()};

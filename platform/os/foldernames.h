@@ -3,9 +3,11 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <system_error>
 #include <unordered_map>
 #include <vector>
@@ -24,11 +26,7 @@ class FolderNames {
   bool hasFileNoCase(const std::string& name) const;
   std::size_t count() const { return entries_.size(); }
   // Each file's name in small letters, in any order.
-  template <class Visit>
-  void eachFileNoCase(const Visit& visit) const {
-    for (const auto& [name, found] : inSmallLetters())
-      if (found.isFile) visit(name);
-  }
+  void eachFileNoCase(const std::function<void(std::string_view)>& visit) const;
 
  private:
   struct Entry {
