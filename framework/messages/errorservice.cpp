@@ -6,6 +6,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
+#include "platform/text/errortext.h"
 #include "platform/text/format.h"
 #include "platform/text/stringtable.h"
 
@@ -48,13 +49,6 @@ String codeText(HRESULT code) {
 }
 
 // The sentence that a failing call left for this thread, and takes it away.
-String takePendingText() {
-  ComPtr<IErrorInfo> info;
-  BString text;
-  if (GetErrorInfo(0, info.out()) == S_OK && info) info->GetDescription(text.out());
-  return text.c_str();
-}
-
 }  // namespace
 
 HRESULT ErrorService::GetCodeText(std::int32_t code, BSTR* text) {
@@ -122,7 +116,7 @@ HRESULT ErrorService::Chain(qiroGPMessageType type, std::int32_t code, const wch
 
 HRESULT ErrorService::ReportHResult(HRESULT code, IGPMessages* messages, IUnknown*) {
   if (SUCCEEDED(code)) return code;
-  const String pending = takePendingText();
+  const String pending = takeErrorText();
   AddWithText(qiroGPMessageTypeError, code, pending.IsEmpty() ? codeText(code) : pending, messages);
   return code;
 }

@@ -56,9 +56,9 @@ class CodedValueDomain final : public Object<ListedDomain, IGPCodedValueDomain> 
 
  private:
   std::size_t find(IGPValue* value) const {
-    const String wanted = textOfMember(value);
+    const String wanted = textOf(value);
     for (std::size_t i = 0; i < objects_.size(); ++i) {
-      if (wanted.CompareNoCase(textOfMember(query<IGPValue>(objects_[i]).get())) == 0) return i;
+      if (wanted.CompareNoCase(textOf(query<IGPValue>(objects_[i]).get())) == 0) return i;
       if (wanted.CompareNoCase(texts_[i]) == 0) return i;
     }
     return objects_.size();
@@ -111,7 +111,7 @@ class RangeDomain final : public Object<ListedDomain, IGPRangeDomain> {
       return convertedTo(like, *length, qiroUnknownUnits, number);
     if (const auto area = query<IGPArealUnit>(value))
       return convertedTo(like, *area, std::int32_t{0}, number);
-    Variant text(textOfMember(value));
+    Variant text(textOf(value));
     if (FAILED(text.ChangeType(VT_R8))) return false;
     number = static_cast<const VARIANT&>(text).dblVal;
     return true;
@@ -161,7 +161,7 @@ class FileDomain final : public Object<ListedDomain, IGPFileDomain> {
 
  protected:
   bool admits(IGPValue* value) override {
-    const String extension = GPCatalogPath(textOfMember(value)).GetExtension(false);
+    const String extension = GPCatalogPath(textOf(value)).GetExtension(false);
     return texts_.empty() || std::any_of(texts_.begin(), texts_.end(), [&](const String& type) {
              return type.CompareNoCase(extension) == 0;
            });
@@ -214,7 +214,7 @@ class FieldDomain final : public Object<ListedDomain, IGPFieldDomain, IGPFieldDo
     const auto list = create<IStringArray>(CLSID_StrArray);
     if (!list) return E_FAIL;
     for (std::size_t i = kExtraNames; i < objects_.size(); ++i)
-      RETURN_IF_FAILED(list->Add(textOfMember(query<IGPValue>(objects_[i]).get())));
+      RETURN_IF_FAILED(list->Add(textOf(query<IGPValue>(objects_[i]).get())));
     return list.copyTo(names);
   }
   HRESULT putref_Source(IGPValue* value) override { return put(kSource, query<IUnknown>(value)); }
@@ -225,7 +225,7 @@ class FieldDomain final : public Object<ListedDomain, IGPFieldDomain, IGPFieldDo
  protected:
   // A field without a known type may be of any: only its name can be tested.
   bool admits(IGPValue* value) override {
-    const String name = textOfMember(value);
+    const String name = textOf(value);
     if (isExtra(name)) return true;
     if (const auto field = query<IField>(value)) return admitsField(field.get());
     return !isBlocked(name);
@@ -242,7 +242,7 @@ class FieldDomain final : public Object<ListedDomain, IGPFieldDomain, IGPFieldDo
     if (objects_.size() <= kCellsCount) return false;
     if (objects_[kCellsCount] && name.CompareNoCase(L"VALUE") == 0) return true;
     return std::any_of(objects_.begin() + kExtraNames, objects_.end(), [&](const auto& extra) {
-      return name.CompareNoCase(textOfMember(query<IGPValue>(extra).get())) == 0;
+      return name.CompareNoCase(textOf(query<IGPValue>(extra).get())) == 0;
     });
   }
   bool isBlocked(const String& name) const {

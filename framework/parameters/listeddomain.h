@@ -7,17 +7,12 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/objectstream.h"
 #include "qiro/values/clonecompare.h"
 #include "qiro/values/gpdomain.h"
 
 namespace qiro {
-
-inline String textOfMember(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
 
 class ListedDomain : public GPDomain {
  public:
@@ -38,7 +33,7 @@ class ListedDomain : public GPDomain {
         BString text;
         query<IGPMessageInit>(made)->Initialise(qiroGPMessageTypeError, kNoMember);
         made->get_Description(text.out());
-        query<IGPMessageEdit>(made)->put_Description(String::formatted(text, textOfMember(plain.get())));
+        query<IGPMessageEdit>(made)->put_Description(String::formatted(text, textOf(plain.get())));
       }
       RETURN_IF_FAILED(made.copyTo(message));
     }

@@ -166,7 +166,7 @@ class NumericDomain final : public Object<ListedDomain, IGPNumericDomain> {
 
  protected:
   bool admits(IGPValue* value) override {
-    Variant number(textOfMember(value));
+    Variant number(textOf(value));
     double limit = 0;
     if (FAILED(number.ChangeType(VT_R8))) return false;
     if (const auto given = query<IGPDouble>(objects_[0])) given->get_Value(&limit);

@@ -41,13 +41,6 @@ ComPtr<IUnknown> objectNamed(const String& text) {
   return query<IUnknown>(knownTable(text));
 }
 
-// Its name goes over to the next one that a tool makes of such data, perhaps for this very script.
-bool isMadeByTool(IUnknown* layer) {
-  BString words;
-  if (const auto holder = query<ILayerWords>(layer)) holder->get_Words(words.out());
-  return !words.IsEmpty();
-}
-
 bool hasOwnRows(IGPFeatureLayer& layer) {
   BString where;
   ComPtr<IFIDSet> ids;

@@ -2,8 +2,8 @@
 // application have none.
 #pragma once
 
-#include "platform/com/bstr.h"
 #include "platform/com/comptr.h"
+#include "platform/text/bstring.h"
 
 namespace qiro {
 
@@ -14,5 +14,12 @@ struct ILayerWords : IUnknown {
   // Closes its data until somebody needs it again. What is selected stays selected.
   virtual HRESULT LetGoOfData() = 0;
 };
+
+// Its name goes over to the next one that a tool makes of such data.
+inline bool isMadeByTool(IUnknown* layer) {
+  BString words;
+  if (const auto holder = query<ILayerWords>(layer)) holder->get_Words(words.out());
+  return !words.IsEmpty();
+}
 
 }  // namespace qiro

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/text/errortext.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -24,13 +25,6 @@ namespace {
 
 constexpr std::int32_t kNotWritten = 224;
 constexpr std::int32_t kRowsOfAFlush = 1000;
-
-String takePendingText() {
-  ComPtr<IErrorInfo> error;
-  BString text;
-  if (GetErrorInfo(0, error.out()) == S_OK && error) error->GetDescription(text.out());
-  return text.c_str();
-}
 
 // Whether the disk, the file or the memory has failed and not the row, or the user has cancelled: the next
 // row would fare no better, and what was written before may be gone.
@@ -186,7 +180,7 @@ IRowBuffer* CopyRun::filled(IRow& row) {
 // copied.
 OnRefusal CopyRun::refused(IRow& row, HRESULT code, bool again) {
   if (!shapes_ || isStoreFailure(code)) throw code;
-  const String reason = takePendingText();
+  const String reason = takeErrorText();
   if (!again && shapes_->repair() == S_OK) return OnRefusal::tryAgain;
   reportError(code, reason.view());
   leaveOut(row, code);
@@ -198,7 +192,7 @@ void CopyRun::leaveOut(IRow& row, HRESULT code) {
   if (isOutside(code))
     problems_.addOutside(idOf(row));
   else
-    problems_.addFailed(idOf(row), takePendingText());
+    problems_.addFailed(idOf(row), takeErrorText());
 }
 
 HRESULT CopyRun::flush() {

@@ -7,6 +7,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldlists.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -65,11 +66,6 @@ ComPtr<IField> fieldOf(IDETable* table, const String& name) {
   if (fields && SUCCEEDED(fields->FindField(name, &index)) && index >= 0)
     fields->get_Field(index, field.out());
   return field;
-}
-
-qiroFieldType typeOf(IField* field) {
-  qiroFieldType type = qiroFieldTypeUnknown;
-  return field && SUCCEEDED(field->get_Type(&type)) ? type : qiroFieldTypeUnknown;
 }
 
 }  // namespace
@@ -217,7 +213,7 @@ HRESULT GPRasterFuncBase::takeFirstField(FieldChoice& field, IDERasterBand* band
     if (!value || !one) continue;
     value->putref_Field(one.get());
     if (domain->MemberOf(query<IGPValue>(value).get(), nullptr) != S_OK) continue;
-    if (typeOf(one.get()) != qiroFieldTypeOID) return field.take(one.get());
+    if (outputs::typeOf(one) != qiroFieldTypeOID) return field.take(one.get());
     objectId = one;
   }
   if (objectId && !band) return field.take(objectId.get());

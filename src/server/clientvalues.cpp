@@ -13,6 +13,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
 #include "platform/text/catalogpath.h"
@@ -141,7 +142,7 @@ HRESULT convertInput(IGPDataType* dataType, IGPValue* value,
       case Kind::features:
       case Kind::table: {
         ComPtr<IGPValue> rows;
-        if (isEmpty(value)) return S_OK;
+        if (!isFilled(value)) return S_OK;
         RETURN_IF_FAILED(load(value, environments.get(), owner, rows.out()));
         const auto travelling = withoutPath(rows ? rows.get() : value);
         return (travelling ? travelling : rows).copyTo(result);

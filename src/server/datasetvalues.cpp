@@ -9,6 +9,7 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/copying/selections.h"
 #include "qiro/server/clientvalues.h"
@@ -61,7 +62,7 @@ HRESULT layerFileOf(const LayerFormat& format, IGPTool* tool, IGPParameter* para
   if (!result) return E_POINTER;
   *result = nullptr;
   return answer([&]() -> HRESULT {
-    if (isEmpty(value)) return create<IGPValue>(CLSID_GPDataFile).copyTo(result);
+    if (!isFilled(value)) return create<IGPValue>(CLSID_GPDataFile).copyTo(result);
     const auto source = resolvedValue(value, currentEnvironments().get());
     const auto maps = create<IGPUtilitiesMap>(CLSID_GPUtilities);
     ComPtr<IUnknown> symbology;
@@ -139,7 +140,7 @@ HRESULT DataElementToRecordSet(IGPTool* tool, IGPParameter* parameter, IGPValue*
   return answer([&]() -> HRESULT {
     ComPtr<ITable> table;
     ComPtr<IQueryFilter> filter;
-    const auto source = isEmpty(value) ? nullptr : resolvedValue(value, currentEnvironments().get());
+    const auto source = isFilled(value) ? resolvedValue(value, currentEnvironments().get()) : nullptr;
     if (source) {
       const HRESULT hr =
           create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(source.get(), table.out(), filter.out());

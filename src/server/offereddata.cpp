@@ -38,13 +38,6 @@ bool accepts(IGPDataType* type, IGPValue* value) {
   return hr == S_OK && !error;
 }
 
-// A layer that a tool has left in the process belongs to the request of that tool.
-bool isMadeByTool(IUnknown* layer) {
-  BString words;
-  if (const auto holder = query<ILayerWords>(layer)) holder->get_Words(words.out());
-  return !words.IsEmpty();
-}
-
 struct Rows {
   String where;
   ComPtr<IFIDSet> ids;
@@ -169,6 +162,7 @@ ComPtr<IGPValue> OfferedData::found(const String& text, IGPDataType* type) const
   ComPtr<IGPValue> value;
   ComPtr<IDataElement> element;
   check(utilities->FindTableView(name, layer.out(), value.out()));
+  // A layer that a tool has left in the process belongs to the request of that tool.
   if (value && !isMadeByTool(layer.get()) && accepts(type, value.get())) return value;
   const Place place = Place::at(name, scratchWorkspace());
   const String path = place.path();

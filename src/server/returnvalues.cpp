@@ -5,6 +5,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/datasetvalues.h"
 #include "qiro/server/drawing.h"
@@ -26,7 +27,7 @@ ComPtr<IGPValue> plainCopy(IGPValue* value, REFCLSID classId) {
   const auto copy = create<Kind>(classId);
   Content content{};
   if (!copy) throw E_FAIL;
-  if (isEmpty(value)) return query<IGPValue>(copy);
+  if (!isFilled(value)) return query<IGPValue>(copy);
   check(source->get_Value(&content));
   check(copy->put_Value(content));
   return query<IGPValue>(copy);
@@ -56,7 +57,7 @@ ComPtr<IGPValue> plainValue(IGPValue* value) {
     const auto copy = create<IGPLinearUnit>(CLSID_GPLinearUnit);
     double length = 0;
     qiroUnits units{};
-    if (isEmpty(value)) return query<IGPValue>(copy);
+    if (!isFilled(value)) return query<IGPValue>(copy);
     check(source->get_Value(&length));
     check(source->get_Units(&units));
     check(copy->put_Value(length));

@@ -6,6 +6,7 @@
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/installation.h"
+#include "src/server/hosted/errors.h"
 
 namespace qiro::GPServerUtil {
 namespace {
@@ -55,11 +56,6 @@ HRESULT TransformToSecuredMetadata(IPropertySet* metadata, bool strict, const wc
 
 HRESULT SetCOMError(HRESULT code, const String& description) { return reportError(code, description.view()); }
 
-bool GetCOMError(BString& description) {
-  ComPtr<IErrorInfo> error;
-  if (GetErrorInfo(0, error.out()) != S_OK || !error) return false;
-  error->GetDescription(description.out());
-  return !description.IsEmpty();
-}
+bool GetCOMError(BString& description) { return GetComErrorText(description); }
 
 }  // namespace qiro::GPServerUtil

@@ -53,8 +53,4 @@ String scratchFolder() {
   return isPlain ? workspace : settingText(GPEnvConstants::c_scratchFolder);
 }
 
-bool isEmpty(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return !value || FAILED(value->IsEmpty(&empty)) || empty;
-}
 }  // namespace qiro

@@ -20,6 +20,4 @@ String scratchWorkspace();
 // set.
 String scratchFolder();
 
-bool isEmpty(IGPValue* value);  // null too
-
 }  // namespace qiro

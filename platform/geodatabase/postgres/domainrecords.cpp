@@ -7,11 +7,12 @@
 #include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
-namespace {
 
-Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {
+Variant valueIn(const AnswerRow& row, int column, qiroFieldType type) {
   return row.isNull(column) ? Variant() : valueFromCell(Cell::text(row.bytes(column)), type);
 }
+
+namespace {
 
 // A table with a field that has the domain, always or for a subtype; 0 for none.
 std::uint32_t userOfDomain(Connection& connection, std::wstring_view name) {
@@ -50,11 +51,11 @@ std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_vi
                          type,
                          static_cast<std::int32_t>(row.integer(5)),
                          static_cast<std::int32_t>(row.integer(6)),
-                         valueOf(row, 7, type),
-                         valueOf(row, 8, type),
+                         valueIn(row, 7, type),
+                         valueIn(row, 8, type),
                          {}});
     }
-    if (row.truth(11)) records.back().codes.push_back({valueOf(row, 9, type), row.text(10)});
+    if (row.truth(11)) records.back().codes.push_back({valueIn(row, 9, type), row.text(10)});
   }
   std::vector<ComPtr<IDomain>> domains;
   for (const DomainRecord& record : records) domains.push_back(domainOf(record));

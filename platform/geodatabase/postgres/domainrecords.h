@@ -12,6 +12,9 @@ namespace qiro::store::postgres {
 std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name);
 std::int64_t writeDomain(Connection& connection, const DomainRecord& record);  // a new one; answers its id
 
+// A value for a field of the type, which the tables of the geodatabase keep as a text; empty for null.
+Variant valueIn(const AnswerRow& row, int column, qiroFieldType type);
+
 // The domains of one table's fields: the same name gives the same object, and others are not read.
 class DomainsOfTable {
  public:

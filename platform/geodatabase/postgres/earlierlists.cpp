@@ -8,10 +8,6 @@
 namespace qiro::store::postgres {
 namespace {
 
-Variant valueOf(const AnswerRow& row, int column, qiroFieldType type) {
-  return row.isNull(column) ? Variant() : valueFromCell(Cell::text(row.bytes(column)), type);
-}
-
 void readOwnTable(ServerStore& store, Connection& connection, ServerSchema& schema) {
   const Answer found = connection.ask(
       "SELECT alias, f.owner, f.name, feature_type, row_class, extension_class, subtype_field, "
@@ -54,7 +50,7 @@ void readOwnFields(Connection& connection, ServerSchema& schema, DomainsOfTable&
     field.required = row.truth(7);
     field.domain = domains.named(row.text(8));
     field.domainFixed = row.truth(9);
-    if (!row.isNull(10)) field.defaultValue = valueOf(row, 10, field.type);
+    if (!row.isNull(10)) field.defaultValue = valueIn(row, 10, field.type);
     if (at == schema.info.shape && !row.isNull(11))
       schema.shape.type = static_cast<qiroGeometryType>(row.integer(11));
   }
@@ -74,7 +70,7 @@ void readSubtypes(Connection& connection, ServerSchema& schema, DomainsOfTable& 
     const auto subtype = std::ranges::find(info.subtypes, row.integer(0), &SubtypeInfo::code);
     const std::int32_t field = info.find(row.text(1));
     if (subtype == info.subtypes.end() || field < 0) continue;
-    subtype->rules.push_back({row.text(1), valueOf(row, 2, info.fields[static_cast<std::size_t>(field)].type),
+    subtype->rules.push_back({row.text(1), valueIn(row, 2, info.fields[static_cast<std::size_t>(field)].type),
                               domains.named(row.text(3))});
   }
 }

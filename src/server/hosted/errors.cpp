@@ -2,7 +2,6 @@
 
 #include "platform/json/json.h"
 #include "qiro/server/portalerrors.h"
-#include "qiro/support/library.h"
 
 namespace qiro {
 namespace {
@@ -11,13 +10,6 @@ constexpr int kAccessFailedWith = 212;
 constexpr int kAccessFailed = 222;
 constexpr int kCollectionProperty = 211;
 constexpr int kInvalidUrl = 272;
-
-template <class... Inserts>
-String message(int id, const Inserts&... inserts) {
-  String text;
-  text.FormatMessageW(static_cast<unsigned>(id), resourceModule(), inserts...);
-  return text;
-}
 
 String escaped(const wchar_t* text) {
   const String quoted(quotedJson(text ? text : L""));
@@ -44,16 +36,16 @@ bool GetComErrorText(BString& text) {
 
 HRESULT ReportUrlAccessError(HRESULT code, const BString& url) {
   BString reason;
-  return ReportComError(
-      code, GetComErrorText(reason) ? message(kAccessFailedWith, url, reason) : message(kAccessFailed, url));
+  return ReportComError(code, GetComErrorText(reason) ? tableText(kAccessFailedWith, url, reason)
+                                                      : tableText(kAccessFailed, url));
 }
 
 HRESULT ReportMissingCollectionProperty(const wchar_t* property) {
-  return ReportComError(E_FAIL, message(kCollectionProperty, property));
+  return ReportComError(E_FAIL, tableText(kCollectionProperty, property));
 }
 
 HRESULT ReportInvalidLayerUrl(const wchar_t* url) {
-  return ReportComError(E_FAIL, message(kInvalidUrl, withoutLogin(url)));
+  return ReportComError(E_FAIL, tableText(kInvalidUrl, withoutLogin(url)));
 }
 
 String portalError(int code, const wchar_t* first, const wchar_t* second) {

@@ -3,11 +3,19 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/text/bstring.h"
+#include "qiro/support/library.h"
 
 namespace qiro {
 
 inline HRESULT ReportComError(HRESULT code, const String& message) {
   return reportError(code, message.view());
+}
+// A text of the string table, with its inserts.
+template <class... Inserts>
+String tableText(int id, const Inserts&... inserts) {
+  String text;
+  text.FormatMessageW(static_cast<unsigned>(id), resourceModule(), inserts...);
+  return text;
 }
 // Takes the words that a failed call has left. False when there are none; without a report, `text` stays.
 bool GetComErrorText(BString& text);

@@ -25,13 +25,6 @@ constexpr int kInvalidUrl = 272;
 constexpr int kNoRestInfo = 247;
 constexpr std::int32_t kMinutes = 300;
 
-template <class... Inserts>
-String message(int id, const Inserts&... inserts) {
-  String text;
-  text.FormatMessageW(static_cast<unsigned>(id), resourceModule(), inserts...);
-  return text;
-}
-
 // The hosts that were found to belong to a portal, for all layers of the process. Each portal has its own:
 // one process may work for several.
 class FederationCache {
@@ -134,14 +127,14 @@ HRESULT HostedGPInputLayer::GetRestInfo(IJSONObject** info) {
   const String url(m_requestUrl);
   const int services = url.FindNoCase(L"/rest/services/");
   if (services <= 0) {
-    LogErrorMessage(message(kInvalidUrl, m_url), true);
+    LogErrorMessage(tableText(kInvalidUrl, m_url), true);
     return E_FAIL;
   }
   const String place = url.Left(services) + requests::kInfo;
   const auto parameters = requests::parametersOf({{L"f", L"json"}});
   const HRESULT sent = m_connection->SendRequest(place, 0, parameters.get(), info);
   if (FAILED(sent)) {
-    LogErrorMessage(message(kNoRestInfo, m_url), true);
+    LogErrorMessage(tableText(kNoRestInfo, m_url), true);
     takeErrorText();
   }
   return sent;

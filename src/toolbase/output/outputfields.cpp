@@ -25,8 +25,6 @@ struct Target {
   std::optional<std::int32_t> longestFieldName;
 };
 
-VARIANT_BOOL flag(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
-
 std::optional<std::int32_t> longestFieldName(IWorkspace* workspace) {
   const auto properties = query<IWorkspaceProperties>(workspace);
   ComPtr<IWorkspaceProperty> property;
@@ -167,8 +165,9 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
     fromCoverage = fromCoverage || IsWorkspaceMarnet(dataset.get());
     const std::int32_t before = countOf(generated.get());
     RETURN_IF_FAILED(AddAdditionalFields(table.get(), info, edit.get(), index, mode, listedCount, listed,
-                                         records, std::abs(kind), flag(target.directory),
-                                         flag(target.shapefile), flag(target.pld), keepRepresentationFields));
+                                         records, std::abs(kind), toVariantBool(target.directory),
+                                         toVariantBool(target.shapefile), toVariantBool(target.pld),
+                                         keepRepresentationFields));
     return isShapefileWorkspace(workspace.get()) ? countDecimals(generated.get(), before) : S_OK;
   };
   if (mode != GP_GIVEN_FIELDS) {
@@ -179,10 +178,11 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
     if (extra) RETURN_IF_FAILED(addInput(extra, extraInfo, FieldMapObject::kExtraTable));
   }
   if (given) {
-    RETURN_IF_FAILED(AddAdditionalFields2(
-        given, nullptr, nullptr, nullptr, -1, edit.get(), FieldMapObject::kGivenFields, GP_GIVEN_FIELDS,
-        listedCount, listed, records, std::abs(kind), flag(!target.directory), flag(target.directory),
-        flag(target.shapefile), flag(target.pld), nullptr, true));
+    RETURN_IF_FAILED(AddAdditionalFields2(given, nullptr, nullptr, nullptr, -1, edit.get(),
+                                          FieldMapObject::kGivenFields, GP_GIVEN_FIELDS, listedCount, listed,
+                                          records, std::abs(kind), toVariantBool(!target.directory),
+                                          toVariantBool(target.directory), toVariantBool(target.shapefile),
+                                          toVariantBool(target.pld), nullptr, true));
   }
 
   if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames)) {
@@ -213,10 +213,10 @@ HRESULT GPFunctionBase::AddAdditionalFields(ITable* input, IGPFieldInfo* fieldIn
   if (const auto catalog = query<IRasterCatalog>(input)) catalog->get_RasterFieldIndex(&rasterField);
   // What a file does not say about its rows must not keep a database from taking them.
   const bool makeNullable = !targetIsDirectory && (!workspace || isDirectory(workspace.get()));
-  return AddAdditionalFields2(fieldsOf(input).get(), fieldInfo, shapeField,
-                              tablePart(workspace.get(), name.c_str()), rasterField, output, inputIndex, mode,
-                              listedCount, listed, records, kind, flag(makeNullable), targetIsDirectory,
-                              targetIsShapefile, targetIsPld, featureClass.get(), keepRepresentationFields);
+  return AddAdditionalFields2(
+      fieldsOf(input).get(), fieldInfo, shapeField, tablePart(workspace.get(), name.c_str()), rasterField,
+      output, inputIndex, mode, listedCount, listed, records, kind, toVariantBool(makeNullable),
+      targetIsDirectory, targetIsShapefile, targetIsPld, featureClass.get(), keepRepresentationFields);
 }
 
 HRESULT GPFunctionBase::MergeFieldsWithRequiredFields(IFields* fields, GUID classDescription,

@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/gp/valuetext.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cellgrid.h"
 #include "platform/text/numbers.h"
@@ -16,11 +17,6 @@ namespace {
 
 constexpr double kCellsOfShorterSide = 250;
 constexpr double kMostCells = 1000;
-
-bool isEmpty(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return !value || FAILED(value->IsEmpty(&empty)) || empty;
-}
 
 // A side of no length does not count; of a point there is no cell size.
 double defaultCellSize(const WKSEnvelope& extent, bool limited) {
@@ -69,7 +65,7 @@ void GetDefaultCellSize(IArray* parameters, std::int32_t extentIndex, std::int32
   ComPtr<IGPValue> value;
   parameter->get_Altered(&altered);
   GPFunctionBase::UnpackGPValue(parameters, cellSizeIndex, value.out());
-  if (altered && !isEmpty(value.get())) return;
+  if (altered && isFilled(value.get())) return;
 
   double size = 0;
   if (const auto setting = GPFunctionBase::GetCellsize(environments)) {
@@ -78,7 +74,7 @@ void GetDefaultCellSize(IArray* parameters, std::int32_t extentIndex, std::int32
     ComPtr<IGPValue> area;
     ComPtr<IEnvelope> extent;
     GPFunctionBase::UnpackGPValue(parameters, extentIndex, area.out());
-    if (isEmpty(area.get()) || FAILED(GetExtent(environments, area.get(), extent.out())) || !extent) return;
+    if (!isFilled(area.get()) || FAILED(GetExtent(environments, area.get(), extent.out())) || !extent) return;
     size = defaultCellSize(envelopeOf(extent.get()), true);
   }
   const auto made = create<IGPCellSize>(CLSID_GPCellSize);
@@ -93,7 +89,7 @@ void GPFunctionBase::UpdateCellSize(std::int32_t index, IArray* parameters, IEnv
   ComPtr<IGPValue> value;
   VARIANT_BOOL altered = VARIANT_FALSE;
   if (!cellSize || FAILED(UnpackGPValue(parameters, index, value.out())) || !value ||
-      FAILED(GetAltered(parameters, index, &altered)) || (altered && !isEmpty(value.get())))
+      FAILED(GetAltered(parameters, index, &altered)) || (altered && isFilled(value.get())))
     return;
   double x = 0, y = 0;
   cellSize->get_X(&x);
