@@ -95,6 +95,14 @@ class TaskCopy {
   }
 
   // Layers are chosen by their names; on the server they lie in the group of the package.
+  ComPtr<IGPValue> onServer(const ComPtr<IGPValue>& value) const {
+    const auto choice = copyOrSame(value);
+    ComPtr<IGPMessage> refusal;
+    if (query<IGPLayer>(choice) && !run_.packageItemName.IsEmpty())
+      check(choice->SetAsText(run_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
+    return choice;
+  }
+
   void takeChoices(IGPTask& old, const wchar_t* name) {
     std::int32_t answer = 0, count = 0;
     ComPtr<IGPParameter> parameter;
@@ -110,11 +118,7 @@ class TaskCopy {
       BString shown;
       check(choices->get_Value(i, value.out()));
       check(choices->get_Name(i, shown.out()));
-      const auto choice = copyOrSame(value);
-      if (query<IGPLayer>(choice) && !run_.packageItemName.IsEmpty()) {
-        ComPtr<IGPMessage> refusal;
-        check(choice->SetAsText(run_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
-      }
+      const auto choice = onServer(value);
       check(values->AddCode(choice.get(), shown));
       // Data is called by its name: its path changes with the package.
       check(texts->AddStringCode(query<IDataElement>(choice) ? String(shown.c_str()) : textOf(choice.get()),

@@ -78,7 +78,7 @@ struct Given {
   const ComPtr<IGPValue>& value;
   IGPParameter& parameter;
   const ProcessUse processUse;
-  const ValueUse use;
+  const ValueUse& use;
 };
 
 bool staysHere(const Given& given) { return given.processUse == ProcessUse::StaysHere; }
@@ -113,7 +113,7 @@ constexpr struct {
   bool (*holds)(const Given&);
   ComPtr<IGPValue> (*pack)(const Given&);
 } kRules[] = {
-    {staysHere, packed},  // as its layers: nothing else is noted
+    {staysHere, packed},  // only the layers that it names are noted
     {isMadeAnew, madeInScratchPlace},
     {isMadeBefore, packed},
     {isOpenInput, packedAsOpen},
@@ -144,13 +144,10 @@ std::set<std::wstring> packValuesOf(PackageRun& run, IMdProcess& process, Proces
     if (value && use == ProcessUse::Runs && !isInput(*parameter))
       if (const std::wstring place = placeOf(value); !place.empty()) made.insert(place);
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
-    const auto now = packedValue({run,
-                                  value,
-                                  *parameter,
-                                  use,
-                                  {.parameter = nameOf(parameter.get()),
-                                   .withData = use != ProcessUse::StaysHere,
-                                   .withMemory = use == ProcessUse::Shows}});
+    const ValueUse valueUse{.parameter = nameOf(parameter.get()),
+                            .withData = use != ProcessUse::StaysHere,
+                            .withMemory = use == ProcessUse::Shows};
+    const auto now = packedValue({run, value, *parameter, use, valueUse});
     if (isSameObject(now.get(), value.get())) continue;
     check(process.PutValue(nameOf(parameter.get()), now.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));

@@ -209,14 +209,18 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   return copy.IsEmpty() || copy == path ? value : withRowsOf(run, value, sameKindAt(value, copy));
 }
 
-// The first that has an answer.
-constexpr ComPtr<IGPValue> (*kWays[])(PackageRun&, const ComPtr<IGPValue>&, const ValueUse&) = {
-    madeBefore, packFromMap, outOfReach, missing, copied};
+// The first that has an answer; else what the value names is copied.
+constexpr ComPtr<IGPValue> (*kAnswers[])(PackageRun&, const ComPtr<IGPValue>&, const ValueUse&) = {
+    madeBefore,   // by another process of the model
+    packFromMap,  // a layer or table that the map shows
+    outOfReach,
+    missing,
+};
 
 ComPtr<IGPValue> packKnown(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
-  for (const auto way : kWays)
-    if (const auto packed = way(run, value, use)) return packed;
-  return value;
+  for (const auto answer : kAnswers)
+    if (const auto packed = answer(run, value, use)) return packed;
+  return copied(run, value, use);
 }
 
 // Values may say where data lies as seen from their toolbox.
