@@ -1,6 +1,7 @@
 #include "qiro/server/taskanalysis.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/analysis.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -23,7 +24,7 @@ ComPtr<IArray> toolsOf(IGPToolbox& toolbox) {
   check(toolbox.get_Tools(tools.out()));
   if (!list || !tools) throw E_FAIL;
   check(tools->Reset());
-  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) check(list->Add(tool.get()));
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) check(list->Add(tool.get()));
   return list;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/carto/map.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filecopy.h"
 #include "src/consolidation/documentcopies.h"
@@ -27,23 +28,12 @@ bool isWanted(const Options& options, IUnknown* item) {
 
 void recordDocument(PackageRun& run, const String& path) {
   const auto document = openedMapDocument(path);
-  std::int32_t maps = 0;
-  check(document->get_MapCount(&maps));
-  for (std::int32_t i = 0; i < maps; ++i) {
-    ComPtr<IMap> map;
-    std::int32_t count = 0;
-    check(document->get_Map(i, map.out()));
-    check(map->get_LayerCount(&count));
-    for (std::int32_t at = 0; at < count; ++at) {
-      ComPtr<ILayer> layer;
-      check(map->get_Layer(at, layer.out()));
+  for (const ComPtr<IMap>& map : elementsOf(document)) {
+    for (const ComPtr<ILayer>& layer : elementsOf(map)) {
       if (isWanted(run.options, layer.get())) recordInputs(run, layer.get());
     }
     const auto tables = query<IStandaloneTableCollection>(map);
-    if (tables) check(tables->get_Count(&count));
-    for (std::int32_t at = 0; tables && at < count; ++at) {
-      ComPtr<IStandaloneTable> table;
-      check(tables->get_Table(at, table.out()));
+    for (const ComPtr<IStandaloneTable>& table : elementsOf(tables)) {
       if (isWanted(run.options, table.get())) recordInputs(run, table.get());
     }
   }

@@ -81,7 +81,7 @@ class Recorder {
     GeoprocessingUtil::GetFeatureDatasetName(source.get(), container.out());
     const auto datasets = query<IDatasetContainer>(container);
     if (datasets) datasets->get_DatasetNames(qiroDTNetworkDataset, networks.out());
-    for (ComPtr<IDatasetName> name; networks && networks->Next(name.out()) == S_OK;) add(query<IName>(name));
+    for (const ComPtr<IDatasetName>& name : elementsOf(networks)) add(query<IName>(name));
   }
   void recordNetworkOf(const ComPtr<IName>& source) {
     auto type = qiroFTSimple;

@@ -5,6 +5,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/result.h"
 #include "platform/gp/storagefolder.h"
 #include "platform/objects/storagefile.h"
@@ -87,7 +88,7 @@ ComPtr<IName> packToolbox(PackageRun& run, const ComPtr<IGPToolbox>& toolbox) {
   ComPtr<IName> name;
   const auto copy = packagedToolbox(run, toolbox);  // also of one without tools
   check(toolbox->get_Tools(tools.out()));
-  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK;) packTool(run, tool);
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) packTool(run, tool);
   check(query<IDataset>(copy)->get_FullName(name.out()));
   return name;
 }

@@ -6,6 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/valueparts.h"
@@ -53,12 +54,8 @@ std::vector<ComPtr<ITable>> tablesFor(const PackageRun& run, IArray& parameters,
 
 ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
   const auto all = create<IFieldsEdit>(CLSID_Fields);
-  std::int32_t count = 0;
-  check(definitions.get_FieldCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+  for (const ComPtr<IField>& field : elementsOf(&definitions)) {
     BString name;
-    check(definitions.get_Field(i, field.out()));
     check(field->get_Name(name.out()));
     const auto own = cloneOf(field);
     check(query<IFieldEdit>(own)->put_Name(fields.inText(name.c_str())));
@@ -100,11 +97,8 @@ void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool
 }  // namespace
 
 void forEachInput(IGPFieldMapping& mapping, const InputWork& work) {
-  std::int32_t maps = 0, inputs = 0;
-  check(mapping.get_FieldMapCount(&maps));
-  for (std::int32_t i = 0; i < maps; ++i) {
-    ComPtr<IGPFieldMap> map;
-    check(mapping.GetFieldMap(i, map.out()));
+  std::int32_t inputs = 0;
+  for (const ComPtr<IGPFieldMap>& map : elementsOf(&mapping)) {
     check(map->get_InputFieldCount(&inputs));
     for (std::int32_t input = 0; input < inputs; ++input) work(*map, input);
   }

@@ -7,6 +7,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/place.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/needs.h"
@@ -75,18 +76,15 @@ ComPtr<ILayer> layerShowing(IMap& map, const Place& data) {
   const KeptError quiet;
   ComPtr<IEnumLayer> layers;
   if (FAILED(map.get_Layers(&IDataLayer::iid, VARIANT_TRUE, layers.out()))) return nullptr;
-  for (ComPtr<ILayer> layer; layers->Next(layer.out()) == S_OK;)
+  for (const ComPtr<ILayer>& layer : elementsOf(layers))
     if (shows(*layer, data)) return layer;
   return nullptr;
 }
 ComPtr<IStandaloneTable> tableShowing(IMap& map, const Place& data) {
   const KeptError quiet;
   const auto tables = query<IStandaloneTableCollection>(&map);
-  std::int32_t count = 0;
-  if (tables) tables->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i)
-    if (ComPtr<IStandaloneTable> table; SUCCEEDED(tables->get_Table(i, table.out())) && shows(*table, data))
-      return table;
+  for (const ComPtr<IStandaloneTable>& table : elementsOf(tables))
+    if (shows(*table, data)) return table;
   return nullptr;
 }
 
@@ -110,18 +108,11 @@ void recordNeedsOfMap(PackageRun& run) {
   if (std::exchange(run.tools.knowsNeedsOfMap, true)) return;
   const auto map = openMap(run);
   if (!map) return;
-  std::int32_t count = 0;
-  check(map->get_LayerCount(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<ILayer> layer;
-    check(map->get_Layer(i, layer.out()));
+  for (const ComPtr<ILayer>& layer : elementsOf(map)) {
     recordNeeds(run, layer.get());
   }
   const auto tables = query<IStandaloneTableCollection>(map);
-  if (tables) check(tables->get_Count(&count));
-  for (std::int32_t i = 0; tables && i < count; ++i) {
-    ComPtr<IStandaloneTable> table;
-    check(tables->get_Table(i, table.out()));
+  for (const ComPtr<IStandaloneTable>& table : elementsOf(tables)) {
     recordNeeds(run, table.get());
   }
 }
@@ -196,10 +187,7 @@ void placeInGroups(const String& path, ILayer& layer, IGroupLayer* group, IArray
   }
   const String name = path.Left(end);
   std::vector<ComPtr<ILayer>> members;
-  const auto composite = query<ICompositeLayer>(group);
-  std::int32_t count = 0;
-  if (composite) check(composite->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) check(composite->get_Layer(i, members.emplace_back().out()));
+  for (const ComPtr<ILayer>& member : elementsOf(query<ICompositeLayer>(group))) members.push_back(member);
   if (!group)
     for (const auto& member : elementsOf<ILayer>(&list)) members.push_back(member);
   for (const auto& member : members)

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
@@ -97,7 +98,7 @@ std::set<String, LessNoCase> openVariables(IGPTool& tool, IToolModel& model) {
   check(model.get_VariableManager(manager.out()));
   const auto own = query<IGPEnvironmentManager>(manager);
   check(model.get_Variables(variables.out()));
-  for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;)
+  for (const ComPtr<IGPVariable>& variable : elementsOf(variables))
     addStrangersIn(query<IGPValue>(variable).get(), *own, names);
   for (const String& name : shownNames(tool)) names.insert(name);
   for (const ModelValue& each : valuesIn(model)) {

@@ -3,6 +3,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/choices.h"
 #include "platform/gp/result.h"
@@ -28,7 +29,7 @@ class SwizzledTools {
   void changeToolbox(IGPToolbox& toolbox) {
     ComPtr<IEnumGPTool> tools;
     check(toolbox.get_Tools(tools.out()));
-    for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) changeTool(tool);
+    for (const ComPtr<IGPTool>& tool : elementsOf(tools)) changeTool(tool);
   }
 
  private:
@@ -84,8 +85,8 @@ class SwizzledTools {
     check(model->get_Processes(processes.out()));
     check(model->get_Variables(variables.out()));
     check(model->get_VariableManager(settings.out()));
-    for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) changeProcess(*process);
-    for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
+    for (const ComPtr<IMdProcess>& process : elementsOf(processes)) changeProcess(*process);
+    for (const ComPtr<IGPVariable>& variable : elementsOf(variables)) {
       changeValue(query<IGPValue>(variable).get());
       if (const auto drawn = query<IMdVariableSymbology>(variable)) changeSymbology(*drawn, *drawn);
     }

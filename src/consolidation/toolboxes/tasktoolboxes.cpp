@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/os/files.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
@@ -107,8 +108,7 @@ PackedTasks copyTaskToolbox(PackageRun& run, IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> sources;
   std::vector<ComPtr<IGPTool>> tools;
   check(toolbox.get_Tools(sources.out()));
-  for (ComPtr<IGPTool> tool; sources && sources->Next(tool.out()) == S_OK;)
-    tools.push_back(packTaskTool(run, tool));
+  for (const ComPtr<IGPTool>& tool : elementsOf(sources)) tools.push_back(packTaskTool(run, tool));
 
   PackedTasks packed{pathOf(*packaged), layersOfTasks(run, tools, &ToolState::TaskLayers::inputs),
                      layersOfTasks(run, tools, &ToolState::TaskLayers::outputs)};

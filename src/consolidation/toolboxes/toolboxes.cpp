@@ -2,6 +2,7 @@
 // for each tool, and the layers of the map that the tools name.
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/text/documentplace.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/toolboxes/maplayers.h"
@@ -19,7 +20,7 @@ void copyToolbox(PackageRun& run, IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   const auto processes = create<IArray>(CLSID_Array);
   check(toolbox.get_Tools(tools.out()));
-  for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;) {
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
     const auto process = create<IMdProcess>(CLSID_MdProcess);
     check(process->putref_Tool(packTool(run, tool).get()));
     markAltered(*process, true);

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/result.h"
@@ -62,7 +63,7 @@ ComPtr<IGPToolbox> copyPythonToolbox(PackageRun& run, IGPToolbox& source) {
 bool hasScripts(IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   check(toolbox.get_Tools(tools.out()));
-  for (ComPtr<IGPTool> tool; tools && tools->Next(tool.out()) == S_OK;)
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools))
     if (query<IGPScriptTool>(tool)) return true;
   return false;
 }

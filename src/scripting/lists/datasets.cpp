@@ -121,7 +121,7 @@ bool isOf(IWorkspace* workspace, REFCLSID factoryClass) {
 
 template <class Visit>
 void forEachName(IEnumDatasetName* names, Visit visit) {
-  for (ComPtr<IDatasetName> name; names && names->Next(name.out()) == S_OK;) visit(name.get());
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) visit(name.get());
 }
 template <class Visit>
 void forEachName(IWorkspace* workspace, qiroDatasetType type, Visit visit) {
