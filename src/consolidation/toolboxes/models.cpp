@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/com/answer.h"
+#include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/result.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -20,7 +21,7 @@ std::vector<ModelValue> valuesIn(IToolModel& model) {
   std::vector<ModelValue> values;
   ComPtr<IEnumMdProcess> processes;
   check(model.get_Processes(processes.out()));
-  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+  for (const ComPtr<IMdProcess>& process : elementsOf(processes)) {
     ComPtr<IArray> parameters;
     check(process->get_Parameters(parameters.out()));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
@@ -49,7 +50,7 @@ std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
   std::vector<FieldTexts> texts;
   ComPtr<IEnumMdProcess> processes;
   check(model.get_Processes(processes.out()));
-  for (ComPtr<IMdProcess> process; processes->Next(process.out()) == S_OK;) {
+  for (const ComPtr<IMdProcess>& process : elementsOf(processes)) {
     ComPtr<IGPEnvironmentManager> settings;
     std::set<std::wstring> made;
     RunningTracker::goOn();
@@ -88,7 +89,7 @@ void packVariables(PackageRun& run, IToolModel& model, const std::set<IUnknown*>
   ComPtr<IEnumGPVariable> variables;
   std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;
   check(model.get_Variables(variables.out()));
-  for (ComPtr<IGPVariable> variable; variables->Next(variable.out()) == S_OK;) {
+  for (const ComPtr<IGPVariable>& variable : elementsOf(variables)) {
     ComPtr<IGPValue> value;
     BString drawn;
     const auto symbology = query<IMdVariableSymbology>(variable);

@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/tooledit.h"
 #include "src/consolidation/toolboxes/opendata.h"
@@ -16,12 +17,8 @@ namespace {
 ComPtr<IGPDomain> packChoices(PackageRun& run, const ComPtr<IGPDomain>& domain);
 
 ComPtr<IGPDomain> packColumns(PackageRun& run, IGPCompositeDomain& columns) {
-  std::int32_t count = 0;
   const auto packed = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
-  check(columns.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    ComPtr<IGPDomain> column;
-    check(columns.get_Domain(i, column.out()));
+  for (const ComPtr<IGPDomain>& column : elementsOf(&columns)) {
     check(packed->AddDomain(packChoices(run, column).get()));
   }
   return query<IGPDomain>(packed);
