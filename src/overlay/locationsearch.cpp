@@ -83,7 +83,7 @@ void LocationSearch::run(bool allPairs) {
     if (!area_.IsEmpty() && area_.Disjoint(input_.box())) continue;
     const std::uint32_t polygon = picture.around(reachOf(input_.box()));
     if (polygon == PolygonGrid::kUndecided) {
-      load({input_.number(), input_.box()});
+      load({input_.box(), input_.number()});
     } else if (polygon != PolygonGrid::kNone && surroundings_.inside) {
       pairs_.push_back({input_.number(), ids_[polygon]});
     }
@@ -118,6 +118,7 @@ void LocationSearch::load(Input input) {
   meet(input);
   if (input.selected || met_.empty() || !input_.hasShape()) return;
   for (const std::uint32_t i : met_) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
+  load_.reserve(limits_.load);  // taken from the system as it fills: nothing is moved on the way
   load_.push_back(input);
   loadShapes_.add(ofCentres_ ? inputShape_ : input_.shape());
 }

@@ -47,12 +47,12 @@ class LocationSearch {
     std::uint32_t input;      // position in the load
   };
   struct Input {  // its shape has the same number in loadShapes_
-    std::int32_t id;
     WKSEnvelope box;
-    bool selected = false;
-    bool isDone = false;      // no more selecting boxes meet it
-    std::uint32_t asked = 0;  // of those that do
+    std::int32_t id;
+    std::uint32_t asked = 0;  // of the selecting boxes that meet it
     std::uint32_t most = 8;   // to be tested in the next round
+    bool selected = false;
+    bool isDone = false;  // no more selecting boxes meet it
   };
 
   void readSelecting();

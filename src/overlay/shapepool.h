@@ -12,11 +12,12 @@ namespace qiro {
 class ShapePool {
  public:
   // Room for so many points is set aside, and taken from the system as it fills: nothing is moved on the way.
-  explicit ShapePool(std::size_t points) { xy_.reserve(points); }
+  explicit ShapePool(std::size_t points) { xy_.reserve(points), entries_.reserve(points); }
 
   std::uint32_t add(const Shape& shape) {
     const bool hasZ = shape.hasZ && !shape.z.empty();
-    entries_.push_back({xy_.size(), parts_.size(), hasZ ? z_.size() : kNoHeights, shape.type});
+    const auto place = [](const auto& list) { return static_cast<std::uint32_t>(list.size()); };
+    entries_.push_back({place(xy_), place(parts_), hasZ ? place(z_) : kNoHeights, shape.type});
     xy_.insert(xy_.end(), shape.xy.begin(), shape.xy.end());
     parts_.insert(parts_.end(), shape.parts.begin(), shape.parts.end());
     if (hasZ) z_.insert(z_.end(), shape.z.begin(), shape.z.end());
@@ -41,9 +42,9 @@ class ShapePool {
   void clear() { entries_.clear(), xy_.clear(), z_.clear(), parts_.clear(); }
 
  private:
-  static constexpr std::size_t kNoHeights = SIZE_MAX;
-  struct Entry {
-    std::size_t xy, parts, z;  // where they begin
+  static constexpr std::uint32_t kNoHeights = UINT32_MAX;
+  struct Entry {                 // small: there are as many as points, where shapes are points
+    std::uint32_t xy, parts, z;  // where they begin
     qiroGeometryType type;
   };
   std::vector<Entry> entries_;
