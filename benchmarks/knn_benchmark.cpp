@@ -88,7 +88,7 @@ int main() {
                 geodesic, boost);
     if (count == 1000000) {
       std::printf("race knn_planar ratio %.2f goal 1.00\n", planar / boost);
-      std::printf("race knn_geodesic ratio %.2f goal 3.00\n", geodesic / boost);
+      std::printf("race knn_geodesic ratio %.2f goal 2.00\n", geodesic / boost);
     }
   }
 }

@@ -73,12 +73,12 @@ int main(int argc, char** argv) {
                              {L"tileSize", L"256 256"}});
   const auto tiles =
       std::string(" -co TILED=YES -co BLOCKXSIZE=256 -co BLOCKYSIZE=256 -co BIGTIFF=IF_SAFER ");
-  const double theirs = seconds([&] {
+  const double theirs = secondsFromRest([&] {
     run("gdal_translate -q" + tiles + source + " " + file("theirs.tif"));
     run("gdaladdo -q -ro -r nearest " + file("theirs.tif"));
     run("gdalinfo -stats " + file("theirs.tif"));
   });
-  const double ours = seconds([&] { save(source, file("ours.tif"), all.get(), nullptr); });
+  const double ours = secondsFromRest([&] { save(source, file("ours.tif"), all.get(), nullptr); });
   race("rastersave", ours, theirs);
 
   const auto plain = settings({{L"pyramid", L"NONE"},
@@ -86,9 +86,9 @@ int main(int argc, char** argv) {
                                {L"compression", L"NONE"},
                                {L"tileSize", L"256 256"},
                                {L"parallelProcessingFactor", L"100%"}});
-  const double oursProjected =
-      seconds([&] { save(source, file("projected.tif"), plain.get(), spatialReferenceOf(3035).get()); });
-  const double theirsProjected = seconds([&] {
+  const double oursProjected = secondsFromRest(
+      [&] { save(source, file("projected.tif"), plain.get(), spatialReferenceOf(3035).get()); });
+  const double theirsProjected = secondsFromRest([&] {
     run("gdalwarp -q -overwrite -t_srs EPSG:3035 -ovr NONE -multi -wo NUM_THREADS=" + threads + tiles +
         source + " " + file("warped.tif"));
   });

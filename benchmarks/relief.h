@@ -1,10 +1,14 @@
 // A raster to race with, and the programs of others that run beside.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+
+#include "benchmarks/measure.h"
 
 inline void run(const std::string& command) {
   if (std::system((command + " >/dev/null").c_str()) != 0) std::exit((std::puts(command.c_str()), 1));
@@ -21,4 +25,11 @@ inline std::string makeRelief(const std::filesystem::path& folder, const std::st
   run("gdal_translate -q -ot Int16 -a_srs EPSG:32633 -a_nodata -9999 -r cubicspline -outsize " + size + " " +
       size + " " + heights + " " + relief);
   return relief;
+}
+
+// The time of work that writes large files. What others wrote before it lies on the disk first: whoever comes next
+// would wait for that, too.
+double secondsFromRest(const auto& work) {
+  ::sync();
+  return seconds(work);
 }

@@ -21,8 +21,8 @@ int main(int argc, char** argv) {
   for (const wchar_t* setting : {L"compression", L"pyramid", L"rasterStatistics"}) gp.put(setting, L"NONE");
 
   const double theirs =
-      seconds([&] { run("gdaldem slope -q " + relief + " " + (folder / "theirs.tif").string()); });
-  const double ours = seconds([&] {
+      secondsFromRest([&] { run("gdaldem slope -q " + relief + " " + (folder / "theirs.tif").string()); });
+  const double ours = secondsFromRest([&] {
     Variant result;
     need(gp.call(L"Slope_raster", {L"relief.tif", L"ours.tif"}, result), "slope");
   });
