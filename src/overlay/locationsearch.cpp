@@ -118,7 +118,7 @@ void LocationSearch::load(Input input) {
   meet(input);
   if (input.selected || met_.empty() || !input_.hasShape()) return;
   for (const std::uint32_t i : met_) candidates_.push_back({i, static_cast<std::uint32_t>(load_.size())});
-  load_.reserve(limits_.load);  // taken from the system as it fills: nothing is moved on the way
+  if (load_.size() == ShapePool::kMany) load_.reserve(limits_.load);  // as the pool does
   load_.push_back(input);
   loadShapes_.add(ofCentres_ ? inputShape_ : input_.shape());
 }

@@ -11,10 +11,12 @@ namespace qiro {
 
 class ShapePool {
  public:
-  // Room for so many points is set aside, and taken from the system as it fills: nothing is moved on the way.
-  explicit ShapePool(std::size_t points) { xy_.reserve(points), entries_.reserve(points); }
+  // Once there are many, room for so many points is set aside, and taken from the system as it fills: nothing is
+  // moved on the way.
+  explicit ShapePool(std::size_t points) : room_(points) {}
 
   std::uint32_t add(const Shape& shape) {
+    if (xy_.size() >= kMany && xy_.capacity() < room_) xy_.reserve(room_), entries_.reserve(room_);
     const bool hasZ = shape.hasZ && !shape.z.empty();
     const auto place = [](const auto& list) { return static_cast<std::uint32_t>(list.size()); };
     entries_.push_back({place(xy_), place(parts_), hasZ ? place(z_) : kNoHeights, shape.type});
@@ -41,12 +43,15 @@ class ShapePool {
   }
   void clear() { entries_.clear(), xy_.clear(), z_.clear(), parts_.clear(); }
 
+  static constexpr std::size_t kMany = 1000;
+
  private:
   static constexpr std::uint32_t kNoHeights = UINT32_MAX;
   struct Entry {                 // small: there are as many as points, where shapes are points
     std::uint32_t xy, parts, z;  // where they begin
     qiroGeometryType type;
   };
+  const std::size_t room_;
   std::vector<Entry> entries_;
   std::vector<WKSPoint> xy_;
   std::vector<double> z_;
