@@ -48,7 +48,6 @@ String codeText(HRESULT code) {
   return String::formatted(L"The operation failed with code 0x%08X.", bits);
 }
 
-// The sentence that a failing call left for this thread, and takes it away.
 }  // namespace
 
 HRESULT ErrorService::GetCodeText(std::int32_t code, BSTR* text) {

@@ -50,11 +50,12 @@ std::wstring pathOf(IGPToolbox& toolbox) {
 HRESULT checkParameters(IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   RETURN_IF_FAILED(toolbox.get_Tools(tools.out()));
-  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
-    ComPtr<IArray> parameters;
-    RETURN_IF_FAILED(tool->get_ParameterInfo(parameters.out()));
-  }
-  return S_OK;
+  return answer([&] {
+    for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
+      ComPtr<IArray> parameters;
+      check(tool->get_ParameterInfo(parameters.out()));
+    }
+  });
 }
 
 class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeoprocessorExecution,
@@ -451,7 +452,8 @@ void addTools(NameList& list, IGPToolbox* toolbox) {
   BString alias;
   toolbox->get_Alias(alias.out());
   if (FAILED(toolbox->get_Tools(tools.out())) || !tools) return;
-  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
+  // A toolbox that breaks off hides no tools of the others.
+  for (ComPtr<IGPTool> tool; tools->Next(tool.out()) == S_OK && tool;) {
     BString name;
     tool->get_Name(name.out());
     list.add(alias.IsEmpty() ? String(name.c_str()) : String(name.c_str()) + L"_" + alias.c_str());

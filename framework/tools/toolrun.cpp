@@ -80,12 +80,14 @@ HRESULT validate(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* envir
   RETURN_IF_FAILED(tool->Validate(parameters, VARIANT_TRUE, environments, found.out()));
   if (severityOf(found.get()) < 2) return S_OK;
   GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kInvalidParameters, messages, labelOf(tool));
-  for (const ComPtr<IGPMessage>& message : elementsOf(found)) {
-    BString text;
-    if (message && SUCCEEDED(message->get_Description(text.out())) && !text.IsEmpty())
-      RETURN_IF_FAILED(messages->Add(message.get()));
-  }
-  return E_INVALIDARG;
+  return answer([&] {
+    for (const ComPtr<IGPMessage>& message : elementsOf(found)) {
+      BString text;
+      if (message && SUCCEEDED(message->get_Description(text.out())) && !text.IsEmpty())
+        check(messages->Add(message.get()));
+    }
+    return E_INVALIDARG;
+  });
 }
 
 // A tool may have said itself that it was cancelled.

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/carto/layer.h"
-#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -110,10 +109,10 @@ Inputs describe(IGPUtilities* utilities, IGPValue* value, GP_ATTRIBUTES mode) {
     if (const auto table = decode(utilities, value)) inputs.addSingle(table);
     return inputs;
   }
-  check(records->get_RecordCount(&count));
+  records->get_RecordCount(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IGPValue> member;
-    check(records->GetValue(i, 0, member.out()));
+    records->GetValue(i, 0, member.out());
     const auto table = decode(utilities, member.get());
     if (!table) continue;
     if (!inputs.first) inputs.firstValue = member;

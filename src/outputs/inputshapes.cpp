@@ -1,6 +1,5 @@
 #include "qiro/outputs/inputshapes.h"
 
-#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -59,13 +58,12 @@ HRESULT GetExtent(IGPEnvironmentManager* environments, IGPValue* value, IEnvelop
 qiroGeometryType DetermineGeometryType(IGPValueTable* inputs, bool highest, IGPUtilities* utilities) {
   auto result = static_cast<qiroGeometryType>(0);
   std::int32_t rows = 0;
-  if (!inputs || !utilities) return result;
-  check(inputs->get_RecordCount(&rows));
+  if (!inputs || !utilities || FAILED(inputs->get_RecordCount(&rows))) return result;
   for (std::int32_t row = 0; row < rows; ++row) {
     ComPtr<IGPValue> value;
     ComPtr<IDataElement> element;
     auto type = static_cast<qiroGeometryType>(0);
-    check(inputs->GetValue(row, 0, value.out()));
+    inputs->GetValue(row, 0, value.out());
     if (!value || FAILED(utilities->DecodeDataElement(value.get(), element.out()))) continue;
     const auto features = query<IDEFeatureClass>(element);
     if (!features || FAILED(features->get_ShapeType(&type))) continue;

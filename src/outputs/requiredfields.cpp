@@ -2,7 +2,6 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/datasetname.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/representations.h"
@@ -33,8 +32,9 @@ HRESULT PopulateRepresentationFields(IFeatureClass* featureClass, IFields* field
   const auto own = fieldsOf(featureClass);
   if (!added || !extension || !own) return E_FAIL;
   ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
   RETURN_IF_FAILED(extension->get_RepresentationClassNames(featureClass, names.out()));
-  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+  while (names && names->Next(name.out()) == S_OK) {
     ComPtr<IUnknown> opened;
     if (const auto full = query<IName>(name)) full->Open(opened.out());
     const auto representations = query<IRepresentationClass>(opened);

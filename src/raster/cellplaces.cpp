@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
@@ -105,10 +104,13 @@ void GPRasterFuncBase::GetPopulationFieldName(IGPValue* value, BSTR* name) {
   // By rank: the very name, one that begins with it, and the same for the short one.
   String found[4];
   ComPtr<IFields> fields;
+  std::int32_t count = 0;
   if (value) m_utilities->GetFields(value, fields.out());
-  for (const ComPtr<IField>& field : elementsOf(fields)) {
+  if (fields) fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
     BString text;
-    if (FAILED(field->get_Name(text.out()))) continue;
+    if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_Name(text.out()))) continue;
     const String one(text.c_str());
     const int rank = one.CompareNoCase(L"POPULATION") == 0 ? 0
                      : one.StartsWithNoCase(L"POPULATION") ? 1

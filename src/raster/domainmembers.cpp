@@ -75,15 +75,17 @@ HRESULT GPRasterFuncBase::MakeFieldCodedValueDomain(IGPValue* value, IGPFieldDom
   ComPtr<IFields> fields;
   if (!choices) return E_FAIL;
   fieldDomain->get_Fields(value, fields.out());
-  for (const ComPtr<IField>& field : elementsOf(fields)) {
-    BString name;
-    const auto code = create<IGPField>(CLSID_GPField);
-    if (!code) return E_FAIL;
-    RETURN_IF_FAILED(field->get_Name(name.out()));
-    RETURN_IF_FAILED(code->putref_Field(field.get()));
-    RETURN_IF_FAILED(choices->AddCode(query<IGPValue>(code).get(), name));
-  }
-  return choices.copyTo(domain);
+  return answer([&] {
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
+      BString name;
+      const auto code = create<IGPField>(CLSID_GPField);
+      if (!code) return E_FAIL;
+      check(field->get_Name(name.out()));
+      check(code->putref_Field(field.get()));
+      check(choices->AddCode(query<IGPValue>(code).get(), name));
+    }
+    return choices.copyTo(domain);
+  });
 }
 
 }  // namespace qiro

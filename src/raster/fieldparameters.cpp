@@ -2,7 +2,6 @@
 // nobody chose, and what is wrong with a choice.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -205,12 +204,15 @@ HRESULT GPRasterFuncBase::judgeMissingField(FieldChoice& field, const String& na
 HRESULT GPRasterFuncBase::takeFirstField(FieldChoice& field, IDERasterBand* band) {
   ComPtr<IFields> fields;
   ComPtr<IField> objectId;
+  std::int32_t count = 0;
   if (const auto table = query<IDETable>(band)) table->get_Fields(fields.out());
   if (!fields) m_utilities->GetFields(field.source.get(), fields.out());
+  if (fields) fields->get_FieldCount(&count);
   const auto domain = query<IGPDomain>(field.domain);
-  for (const ComPtr<IField>& one : elementsOf(fields)) {
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> one;
     const auto value = create<IGPField>(CLSID_GPField);
-    if (!value || !one) continue;
+    if (!value || FAILED(fields->get_Field(i, one.out())) || !one) continue;
     value->putref_Field(one.get());
     if (domain->MemberOf(query<IGPValue>(value).get(), nullptr) != S_OK) continue;
     if (outputs::typeOf(one) != qiroFieldTypeOID) return field.take(one.get());

@@ -1,6 +1,5 @@
 // Short questions about the fields and shapes behind parameter values.
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
@@ -73,16 +72,19 @@ HRESULT GPRasterFuncBase::BlockRepresentationFieldsInDomain(IArray* parameters, 
   ComPtr<IDataElement> element;
   ComPtr<IArray> children;
   ComPtr<IFields> fields;
+  std::int32_t count = 0;
   if (input) m_utilities->DecodeDataElement(input.get(), element.out());
   if (!element || !fieldDomain || FAILED(element->get_Children(children.out())) ||
       countOf(children.get()) == 0)
     return S_OK;
   if (const auto table = query<IDETable>(element)) table->get_Fields(fields.out());
-  for (const ComPtr<IField>& field : elementsOf(fields)) {
+  if (fields) fields->get_FieldCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
     BString name;
     qiroFieldType type = qiroFieldTypeUnknown;
-    if (FAILED(field->get_Name(name.out())) || FAILED(field->get_Type(&type)) || type == qiroFieldTypeOID ||
-        type == qiroFieldTypeGeometry)
+    if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_Name(name.out())) ||
+        FAILED(field->get_Type(&type)) || type == qiroFieldTypeOID || type == qiroFieldTypeGeometry)
       continue;
     for (const auto& child : elementsOf<IUnknown>(children)) {
       if (!belongsToRepresentation(child.get(), name)) continue;

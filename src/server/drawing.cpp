@@ -3,7 +3,6 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
@@ -67,9 +66,12 @@ HRESULT FindChildLayer(ICompositeLayer* group, const wchar_t* name, ILayer** lay
   if (!layer) return E_POINTER;
   *layer = nullptr;
   const String wanted(name);
-  for (const ComPtr<ILayer>& child : elementsOf(group)) {
+  std::int32_t count = 0;
+  if (group) group->get_Count(&count);  // a layer that cannot be read is not the one
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<ILayer> child;
     BString own;
-    if (!child || FAILED(child->get_Name(own.out()))) continue;
+    if (FAILED(group->get_Layer(i, child.out())) || !child || FAILED(child->get_Name(own.out()))) continue;
     if (wanted.CompareNoCase(own) == 0) return child.copyTo(layer);
   }
   return S_OK;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -46,8 +45,12 @@ bool isSpatial(IIndex& index) {
 
 HRESULT deleteSpatialIndex(ITable& table) {
   ComPtr<IIndexes> indexes;
+  std::int32_t count = 0;
   RETURN_IF_FAILED(table.get_Indexes(indexes.out()));
-  for (const ComPtr<IIndex>& index : elementsOf(indexes)) {
+  if (indexes) indexes->get_IndexCount(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IIndex> index;
+    RETURN_IF_FAILED(indexes->get_Index(i, index.out()));
     if (isSpatial(*index)) return table.DeleteIndex(index.get());
   }
   return S_OK;
@@ -143,9 +146,12 @@ bool IsErrorMessage(IUnknown* messagesOrResult) {
   auto messages = query<IGPMessages>(messagesOrResult);
   if (const auto result = messages ? nullptr : query<IMdProcessMessages>(messagesOrResult))
     result->get_Messages(messages.out());
-  for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
+  std::int32_t count = 0;
+  if (messages) messages->get_Count(&count);  // one that cannot be read counts as an error
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPMessage> message;
     qiroGPMessageType type = qiroGPMessageTypeError;
-    if (message) message->get_Type(&type);
+    if (SUCCEEDED(messages->get_Message(i, message.out())) && message) message->get_Type(&type);
     if (std::ranges::find(kErrors, type) != std::end(kErrors)) return true;
   }
   return false;

@@ -1,5 +1,4 @@
 // Tests of parameters with plain values and of fields, for the validation of tools.
-#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
@@ -127,7 +126,7 @@ void GPFunctionBase::TestGPField(IGPValue* value, std::int32_t index, const Stri
 bool GPFunctionBase::TestFieldInTable(IDETable* table, IField* field) {
   ComPtr<IFields> fields;
   BString path, name;
-  bool isAnyKnown = false;
+  std::int32_t count = 0;
   if (!table || !field || FAILED(table->get_Fields(fields.out())) || !fields) return false;
   if (const auto element = query<IDataElement>(table)) element->get_CatalogPath(path.out());
   field->get_Name(name.out());
@@ -135,19 +134,23 @@ bool GPFunctionBase::TestFieldInTable(IDETable* table, IField* field) {
   const String qualified =
       plain.Find(L'.') >= 0 ? plain
                             : String::formatted(L"%s.%s", GPCatalogPath(path.c_str()).GetBaseName(), plain);
-  for (const ComPtr<IField>& own : elementsOf(fields)) {
-    isAnyKnown = true;
-    if (!own || FAILED(own->get_Name(name.out()))) continue;
+  fields->get_FieldCount(&count);  // a field that cannot be read is not the one
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> own;
+    if (FAILED(fields->get_Field(i, own.out())) || !own || FAILED(own->get_Name(name.out()))) continue;
     if (name.CompareNoCase(plain) == 0 || name.CompareNoCase(qualified) == 0) return true;
   }
-  return !isAnyKnown;
+  return count == 0;
 }
 
-// Where nothing is merged, the first value is the value.
+// Where nothing is merged, the first value is the value. A map that cannot be read is left alone.
 void GPFunctionBase::TestFieldMapping(IGPFieldMapping* mapping, std::int32_t, IGPMessages*) {
-  for (const ComPtr<IGPFieldMap>& map : elementsOf(mapping)) {
+  std::int32_t maps = 0;
+  if (mapping) mapping->get_FieldMapCount(&maps);
+  for (std::int32_t i = 0; i < maps; ++i) {
+    ComPtr<IGPFieldMap> map;
     std::int32_t inputs = 0;
-    if (!map) continue;
+    if (FAILED(mapping->GetFieldMap(i, map.out())) || !map) continue;
     if (SUCCEEDED(map->get_InputFieldCount(&inputs)) && inputs == 1)
       map->put_MergeRule(qiroGPFieldMapMergeRuleFirst);
   }

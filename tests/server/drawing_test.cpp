@@ -85,6 +85,14 @@ TEST(DrawingInfo, WritesClassesOfCells) {
     ASSERT_NE(at = info.find(color, at), std::string::npos) << info;
 }
 
+// Its first layer cannot be read.
+struct HalfGroup final : Object<ICompositeLayer> {
+  HRESULT get_Count(std::int32_t* count) override { return answerValue(2, count); }
+  HRESULT get_Layer(std::int32_t index, ILayer** layer) override {
+    return index == 0 ? E_FAIL : layerWith(L"streets", nullptr).copyTo(layer);
+  }
+};
+
 TEST(Drawings, AreFoundByNameAndCarriedOverWhereTheySuit) {
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
   const auto simple = create<IUnknown>(CLSID_SimpleRenderer),
@@ -97,6 +105,8 @@ TEST(Drawings, AreFoundByNameAndCarriedOverWhereTheySuit) {
   EXPECT_TRUE(found);
   ASSERT_OK(GPServerUtil::FindChildLayer(query<ICompositeLayer>(group).get(), L"other", found.out()));
   EXPECT_FALSE(found);
+  ASSERT_OK(GPServerUtil::FindChildLayer(make<HalfGroup>().get(), L"streets", found.out()));
+  EXPECT_TRUE(found);
 
   EXPECT_EQ(GPServerUtil::UpdateRenderer(nullptr, layerWith(L"a", simple.get()).get()), S_FALSE);
   EXPECT_EQ(GPServerUtil::UpdateRenderer(nullptr, layerWith(L"a", values.get()).get()), S_OK);

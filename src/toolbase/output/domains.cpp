@@ -1,7 +1,6 @@
 // Domains and subtypes carried from one workspace to another.
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
-#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domaincopy.h"
@@ -79,9 +78,10 @@ HRESULT transferRules(ISubtypes& from, ISubtypes& to, ITable* source, ITable* ta
 
 int GPFunctionBase::DomainExist(IWorkspaceDomains* workspace, IDomain* domain) {
   ComPtr<IEnumDomain> known;
+  ComPtr<IDomain> each;
   if (!workspace || !domain || FAILED(workspace->get_Domains(known.out())) || !known) return 0;
   const String name = nameOf(domain);
-  for (const ComPtr<IDomain>& each : elementsOf(known)) {
+  while (known->Next(each.out()) == S_OK && each) {
     if (isEqualObject(domain, each.get())) return 1;
     if (name.CompareNoCase(nameOf(each.get())) == 0) return -1;
   }

@@ -4,7 +4,6 @@
 #include "platform/com/classid.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -151,8 +150,9 @@ HRESULT GPFunctionBase::GetRepresentationClasses(IFeatureClass* featureClass, IE
   RETURN_IF_FAILED(GetRepresentationNames(featureClass, names.out()));
   if (!names) return S_OK;
   BaseArray<IDataset*> opened;
+  ComPtr<IDatasetName> name;
   names->Reset();
-  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+  while (names->Next(name.out()) == S_OK) {
     ComPtr<IUnknown> object;
     const auto full = query<IRepresentationClassName>(name) ? query<IName>(name) : nullptr;
     if (!full || FAILED(full->Open(object.out()))) continue;
@@ -166,8 +166,9 @@ HRESULT GPFunctionBase::GetRepresentationClasses(IFeatureClass* featureClass, IE
 HRESULT GPFunctionBase::ClearGeomOverrides(IFeatureClass* featureClass) {
   if (!featureClass) return E_FAIL;
   ComPtr<IEnumDataset> classes;
+  ComPtr<IDataset> each;
   RETURN_IF_FAILED(GetRepresentationClasses(featureClass, classes.out()));
-  for (const ComPtr<IDataset>& each : elementsOf(classes)) {
+  while (classes && classes->Next(each.out()) == S_OK) {
     const auto representations = query<IRepresentationClass>(each);
     ComPtr<IFeatureClass> own;
     if (representations) representations->get_FeatureClass(own.out());
@@ -180,8 +181,9 @@ HRESULT GPFunctionBase::ClearGeomOverrides(IFeatureClass* featureClass) {
 
 bool GPFunctionBase::IsRepresentationField(IFeatureClass* featureClass, const wchar_t* fieldName) {
   ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
   if (!featureClass || FAILED(GetRepresentationNames(featureClass, names.out())) || !names) return false;
-  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+  while (names->Next(name.out()) == S_OK) {
     const auto representation = query<IRepresentationClassName>(name);
     if (!representation) continue;
     for (const String& field : fieldNamesOf(*representation)) {
@@ -202,12 +204,13 @@ void GPFunctionBase::TransferRepClassProps(IFeatureClass* input, IFeatureClass* 
   const auto target = representationsOf(workspaceOf(to.get()).get());
   VARIANT_BOOL has = VARIANT_FALSE;
   ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
   if (!source || !target || FAILED(source->get_HasRepresentations(from.get(), &has)) || !has ||
       FAILED(source->get_RepresentationClassNames(from.get(), names.out())) || !names) {
     return;
   }
   names->Reset();
-  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+  while (names->Next(name.out()) == S_OK) {
     ComPtr<IUnknown> opened;
     const auto full = query<IName>(name);
     if (full) full->Open(opened.out());
@@ -253,9 +256,10 @@ HRESULT GPFunctionBase::StripRepresentationFields(IFeatureClass* input, IWorkspa
   if (factory == GUID{}) return E_FAIL;
   if (factory != CLSID_ShapefileWorkspaceFactory) return S_OK;
   ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
   RETURN_IF_FAILED(GetRepresentationNames(input, names.out()));
   ComPtr<IFields> rest;
-  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+  while (names && names->Next(name.out()) == S_OK) {
     const auto representation = query<IRepresentationClassName>(name);
     if (!representation) continue;
     if (!rest) rest = cloneOf(fields);

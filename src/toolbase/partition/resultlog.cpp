@@ -3,7 +3,6 @@
 #include <ctime>
 #include <utility>
 
-#include "platform/com/elements.h"
 #include "platform/os/handle.h"
 #include "platform/os/process.h"
 #include "platform/os/utf8.h"
@@ -54,9 +53,13 @@ HRESULT ResultLog::write(IGPMessages* messages) const {
                        record.partition, readableTime(record.end), record.milliseconds / 1000.0);
   }
   text += L"\r\n";
-  for (const ComPtr<IGPMessage>& message : elementsOf(messages)) {
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IGPMessage> message;
     BString description;
-    if (message) message->get_Description(description.out());
+    if (SUCCEEDED(messages->get_Message(i, message.out())) && message)
+      message->get_Description(description.out());
     text += std::wstring(description.view()) + L"\r\n";
   }
   // Not brought to the disk each time: that would take longer than many a partition.

@@ -1,5 +1,4 @@
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/table.h"
 #include "qiro/toolbase/gppartitionfunction.h"
@@ -10,8 +9,9 @@ namespace {
 void reportLocks(ISchemaLock* dataset, IGPMessages* messages) {
   const auto service = create<IGPErrorService>(CLSID_GPUtilities);
   ComPtr<IEnumSchemaLockInfo> locks;
+  ComPtr<ISchemaLockInfo> lock;
   if (!service || !dataset || FAILED(dataset->GetCurrentSchemaLocks(locks.out())) || !locks) return;
-  for (const ComPtr<ISchemaLockInfo>& lock : elementsOf(locks)) {
+  while (locks->Next(lock.out()) == S_OK) {
     BString user, table;
     qiroSchemaLock kind = qiroSharedSchemaLock;
     lock->get_UserName(user.out());
