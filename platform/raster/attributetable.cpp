@@ -164,7 +164,13 @@ void writeAttributeTable(const std::wstring& raster, ITable* table, const ValueC
   ComPtr<ITable> made;
   check(
       tablesIn(file.GetPath())->CreateTable(file.GetFile(), fields.get(), nullptr, nullptr, L"", made.out()));
-  copyColumns(table, made.get(), columnsOf(table, made.get(), sources), counts);
+  try {
+    copyColumns(table, made.get(), columnsOf(table, made.get(), sources), counts);
+  } catch (...) {  // half a table would pass for the whole one
+    const KeptError why;
+    query<IDataset>(made)->Delete();
+    throw;
+  }
 }
 
 }  // namespace qiro

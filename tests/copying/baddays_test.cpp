@@ -154,6 +154,7 @@ TEST_F(BadDays, AnInputThatCannotBeReadToItsEndIsAFailure) {
   EXPECT_EQ(tablesOfOutput(), "0");
   openWorkspace();
   EXPECT_ANY_THROW(writeAttributeTable(folder.file(L"relief.tif"), open(L"places").get(), nullptr));
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "relief.tif.vat.dbf")) << "no half table";
 }
 
 TEST_F(BadDays, ANullThatTheOutputRefusesBecomesAnEmptyText) {
