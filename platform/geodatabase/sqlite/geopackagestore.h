@@ -33,7 +33,7 @@ struct TableSchema;
 // that is not the newest one, and no table can go: then readers let go of it and read on by ids.
 class OpenReader {
  public:
-  virtual void letGo() = 0;
+  virtual void letGo() noexcept = 0;  // what writes, or undoes what was written, cannot fail for a reader
   bool holds() const { return holds_; }
   bool isOfThisThread() const { return thread_ == workingThread(); }
   void askToLetGo() { asked_ = true; }  // for another thread's: it does so at its next row

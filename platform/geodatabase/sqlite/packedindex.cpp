@@ -193,49 +193,24 @@ class IndexWriter {
   Links rows_, parents_;
 };
 
-// The root of an index in which nothing is.
-std::string emptyNode(Database& database) {
-  constexpr std::int64_t pageHead = 64, mostCells = 51;
-  Statement page = database.prepare("PRAGMA page_size");
-  page.step();
-  return "zeroblob(" +
-         std::to_string(std::min(page.integer(0) - pageHead,
-                                 std::int64_t{headBytes} + mostCells * std::int64_t{cellBytes})) +
-         ")";
-}
-
-void createIndexTables(Database& database, const std::string& rtree, const std::string& root) {
-  database.run("CREATE TABLE " + identifier(rtree + "_rowid") + "(rowid INTEGER PRIMARY KEY,nodeno);" +
-               "CREATE TABLE " + identifier(rtree + "_node") + "(nodeno INTEGER PRIMARY KEY,data);" +
-               "CREATE TABLE " + identifier(rtree + "_parent") + "(nodeno INTEGER PRIMARY KEY,parentnode);" +
-               "INSERT INTO " + identifier(rtree + "_node") + " VALUES(1, " + root + ")");
-}
-
 }  // namespace
 
 IndexEntry indexEntry(std::int64_t id, const Box& box) {
   return {id, roundedDown(box.XMin), roundedUp(box.XMax), roundedDown(box.YMin), roundedUp(box.YMax)};
 }
 
-// SQLite looks through its list of everything for each table that it makes. So what stands there waits in another
-// table, and only the last few are looked through. That one stays, empty: no table can be dropped while somebody
-// reads.
-void createIndexTables(Database& database, std::span<const std::string> rtrees) {
-  constexpr std::size_t kFew = 16;
-  constexpr const char* takeAside =
-      "INSERT INTO temp.qiro_listed SELECT * FROM main.sqlite_schema; DELETE FROM main.sqlite_schema";
-  const std::string root = emptyNode(database);
-  database.run("CREATE TEMP TABLE IF NOT EXISTS qiro_listed AS SELECT * FROM main.sqlite_schema WHERE 0");
-  while (!rtrees.empty()) {
-    database.run(takeAside);
-    const auto few = rtrees.first(std::min(kFew, rtrees.size()));
-    for (const std::string& rtree : few) createIndexTables(database, rtree, root);
-    rtrees = rtrees.subspan(few.size());
-  }
-  database.run(takeAside);
-  database.run(
-      "INSERT INTO main.sqlite_schema SELECT * FROM temp.qiro_listed ORDER BY rowid; DELETE FROM "
-      "temp.qiro_listed");
+void createIndexTables(Database& database, const std::string& rtree) {
+  constexpr std::int64_t pageHead = 64, mostCells = 51;
+  Statement page = database.prepare("PRAGMA page_size");
+  page.step();
+  const std::int64_t node =
+      std::min(page.integer(0) - pageHead, std::int64_t{headBytes} + mostCells * std::int64_t{cellBytes});
+  page.reset();
+  database.run("CREATE TABLE " + identifier(rtree + "_rowid") + "(rowid INTEGER PRIMARY KEY,nodeno);" +
+               "CREATE TABLE " + identifier(rtree + "_node") + "(nodeno INTEGER PRIMARY KEY,data);" +
+               "CREATE TABLE " + identifier(rtree + "_parent") + "(nodeno INTEGER PRIMARY KEY,parentnode);" +
+               "INSERT INTO " + identifier(rtree + "_node") + " VALUES(1, zeroblob(" + std::to_string(node) +
+               "))");
 }
 
 void readIndex(Database& database, const std::string& rtree,

@@ -36,9 +36,8 @@ struct LessByX {
 };
 using IndexEntries = SortedRuns<IndexEntry, LessByX>;
 
-// The tables that SQLite keeps indexes in, as it makes them itself; the indexes are empty. A step of
-// Database::writeSchema.
-void createIndexTables(Database& database, std::span<const std::string> rtrees);
+// The tables that SQLite keeps an index in, as it makes them itself; the index is empty.
+void createIndexTables(Database& database, const std::string& rtree);
 
 // Calls `visit` for the entries that are in the index now, in no order.
 void readIndex(Database& database, const std::string& rtree,

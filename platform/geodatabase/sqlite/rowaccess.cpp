@@ -1,6 +1,7 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
 #include <deque>
+#include <exception>
 
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/os/utf8.h"
@@ -136,20 +137,15 @@ class Reader final : public RowReader, public OpenReader {
     return kept_ ? kept_->cells()[static_cast<std::size_t>(position)] : statement_.cell(position);
   }
 
-  // The row at which the reader stands is kept, and the ids of those that follow. Rows that have none are
-  // all kept.
-  void letGo() override {
+  // Where reading fails, whoever reads on hears of it when he comes there.
+  void letGo() noexcept override {
     if (!holds_) return;
-    kept_ = keptRow();
-    if (!byId_) {
-      while (statement_.step()) {
-        if (hasKey())
-          chosen_.push_back(statement_.integer(0));
-        else
-          rest_.push_back(keptRow());
-      }
-      byId_ = hasKey();
+    try {
+      keepRest();
+    } catch (...) {
+      failure_ = std::current_exception();
     }
+    byId_ = hasKey();
     statement_ = {};
     isScanOver_ = true;
     holds_ = false;
@@ -163,6 +159,18 @@ class Reader final : public RowReader, public OpenReader {
     if (holds_) return;
     const auto lock = store_->database().guard();
     holds_ = true;
+  }
+
+  // The row at which the reader stands is kept, and the ids of those that follow. Rows that have none are
+  // all kept.
+  void keepRest() {
+    kept_ = keptRow();
+    while (!byId_ && statement_.step()) {
+      if (hasKey())
+        chosen_.push_back(statement_.integer(0));
+      else
+        rest_.push_back(keptRow());
+    }
   }
 
   bool findNext() {
@@ -179,6 +187,7 @@ class Reader final : public RowReader, public OpenReader {
       if (statement_.bind(1, chosen_[nextChosen_++]).step()) return true;  // else deleted meanwhile
     }
     statement_.reset();
+    if (failure_) std::rethrow_exception(failure_);
     return false;
   }
 
@@ -233,6 +242,7 @@ class Reader final : public RowReader, public OpenReader {
   std::uint64_t generation_ = 0;     // of the store, when the table was the one that it began with
   std::unique_ptr<KeptCells> kept_;  // the row of a reader that has let go
   std::deque<std::unique_ptr<KeptCells>> rest_;  // rows behind it that have no id
+  std::exception_ptr failure_;                   // that comes after them
 };
 
 }  // namespace

@@ -117,14 +117,12 @@ void SpatialIndex::fillFromRows() {
 // Tables of rows are made one by one, since SQLite gives them their places in the file. All else is a line in
 // the schema.
 void SpatialIndex::buildAll(Database& database, std::span<const std::shared_ptr<SpatialIndex>> indexes) {
-  std::vector<std::string> rtrees;
-  for (const auto& index : indexes) rtrees.push_back(index->rtree());
+  for (const auto& index : indexes) {
+    createIndexTables(database, index->rtree());
+    index->enroll();
+    index->fillFromRows();
+  }
   database.writeSchema([&] {
-    createIndexTables(database, rtrees);
-    for (const auto& index : indexes) {
-      index->enroll();
-      index->fillFromRows();
-    }
     Statement line = database.prepare("INSERT INTO sqlite_schema VALUES (?, ?, ?, 0, ?)");
     const auto add = [&](const char* type, const std::string& name, const std::string& table,
                          const std::string& statement) {

@@ -268,5 +268,67 @@ TEST_F(SpatialIndexes, OfOthersStayAsTheyAreBesideNewOnes) {
   EXPECT_EQ(ask("PRAGMA integrity_check"), "ok");
 }
 
+// Whatever other programs have in the schema stays and keeps its rows, also when pages change their places in the
+// file, and a transaction that is undone leaves nothing.
+TEST_F(SpatialIndexes, ManyNewOnesLeaveTheRestOfTheSchema) {
+  constexpr int tables = 50;
+  const auto schema = [&] {
+    return ask(
+        "SELECT type, name, tbl_name, sql FROM sqlite_schema WHERE name NOT LIKE '%copy%' ORDER BY name");
+  };
+  closeWorkspace();
+  ask("PRAGMA journal_mode = DELETE; PRAGMA auto_vacuum = FULL; VACUUM; CREATE TABLE codes (code TEXT UNIQUE, "
+      "meaning); CREATE VIEW meanings AS SELECT meaning FROM codes; INSERT INTO codes VALUES ('a', 'first'), "
+      "('b', 'second')");
+  openWorkspace();
+  ASSERT_EQ(ask("PRAGMA auto_vacuum"), "1");
+  table = createPoints(L"points", 3);
+  const std::string before = schema();
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  for (const bool isKept : {false, true}) {
+    ASSERT_OK(transaction->StartTransaction());
+    LateIndexes late(*workspace);
+    for (int i = 0; i < tables; ++i) copyTable(*table, L"copy" + std::to_wstring(i), *workspace);
+    late.make();
+    ASSERT_OK(isKept ? transaction->CommitTransaction() : transaction->AbortTransaction());
+    EXPECT_EQ(schema(), before);
+    EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE sql LIKE '%USING rtree%'"),
+              std::to_string(isKept ? 1 + tables : 1));
+    EXPECT_EQ(ask("PRAGMA integrity_check; SELECT meaning FROM codes WHERE code = 'b'; SELECT count(*) FROM "
+                  "meanings"),
+              "ok\nsecond\n2");
+  }
+  EXPECT_EQ(ask("SELECT rtreecheck('rtree_copy49_Shape'), count(*) FROM rtree_copy49_Shape"), "ok|3");
+}
+
+// Work that fails is undone, also beside a reader that cannot read on: it tells so when it comes there.
+TEST_F(SpatialIndexes, AreUndoneBesideReadersThatFail) {
+  constexpr int tables = 20;
+  table = createPoints(L"points", 30);
+  ask("CREATE TABLE rtree_copy5_Shape_node (other)");
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  const auto overflow = where(L"abs(-9223372036854775807 - OBJECTID / 15) > 0");  // at the fifteenth row
+  ASSERT_OK(table->Search(overflow.get(), VARIANT_TRUE, rows.out()));
+  ASSERT_OK(rows->NextRow(row.out()));
+  {
+    LateIndexes late(*workspace);
+    for (int i = 0; i < tables; ++i) copyTable(*table, L"copy" + std::to_wstring(i), *workspace);
+    EXPECT_THROW(late.make(), Failure);
+  }
+  int others = 0;
+  HRESULT last = S_OK;
+  while ((last = rows->NextRow(row.out())) == S_OK) ++others;
+  EXPECT_EQ(others, 13);
+  EXPECT_TRUE(FAILED(last));
+  EXPECT_NE(pendingError().find("overflow"), std::string::npos);
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(transaction->CommitTransaction(), E_UNEXPECTED);
+  EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree_copy%'"), "1");
+  EXPECT_EQ(ask("PRAGMA integrity_check; SELECT count(*) FROM points"), "ok\n30");
+}
+
 }  // namespace
 }  // namespace qiro::test
