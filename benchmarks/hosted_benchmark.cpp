@@ -135,10 +135,9 @@ double readAll(ITable& table) {
 void readDirectly(const std::filesystem::path& folder) {
   const Server server(folder);
   server.run(
-      "CREATE TABLE places (id int PRIMARY KEY, name text, size "
-      "float8, "
-      "geom geometry(Point, 4326)); INSERT INTO places SELECT i, 'place ' || i, i * 0.37, ST_SetSRID("
-      "ST_MakePoint(i % 360 - 180, i / 10000.0), 4326) FROM generate_series(1, " +
+      "CREATE TABLE places (id int PRIMARY KEY, name text, size float8, geom geometry(Point, 4326)); "
+      "INSERT INTO places SELECT i, 'place ' || i, i * 0.37, ST_SetSRID(ST_MakePoint(i % 360 - 180, "
+      "i / 10000.0), 4326) FROM generate_series(1, " +
       std::to_string(kRows) + ") i; VACUUM ANALYZE places");
   ComPtr<ITable> table;
   need(query<IFeatureWorkspace>(server.open())->OpenTable(L"places", table.out()), "open");

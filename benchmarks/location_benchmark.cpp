@@ -143,11 +143,11 @@ std::int32_t byPlainProgram(const std::string& file) {
 std::int32_t bySpatialite(const std::string& file) {
   const std::string command =
       "spatialite -silent '" + file +
-      "' \"SELECT count(DISTINCT r.id) FROM rtree_polygons_Shape q CROSS JOIN polygons a ON a.OBJECTID = "
-      "q.id "
-      "CROSS JOIN rtree_points_Shape r ON r.minx <= q.maxx AND r.maxx >= q.minx AND r.miny <= q.maxy AND "
-      "r.maxy >= q.miny CROSS JOIN points p ON p.OBJECTID = r.id "
-      "WHERE ST_Intersects(CastAutomagic(a.Shape), CastAutomagic(p.Shape))\"";
+      "' \"SELECT count(DISTINCT r.id) FROM rtree_polygons_Shape q "
+      "CROSS JOIN polygons a ON a.OBJECTID = q.id CROSS JOIN rtree_points_Shape r ON r.minx <= q.maxx "
+      "AND r.maxx >= q.minx AND r.miny <= q.maxy AND r.maxy >= q.miny "
+      "CROSS JOIN points p ON p.OBJECTID = r.id WHERE ST_Intersects(CastAutomagic(a.Shape), "
+      "CastAutomagic(p.Shape))\"";
   std::FILE* const pipe = popen(command.c_str(), "r");
   int count = -1;
   if (pipe && std::fscanf(pipe, "%d", &count) != 1) count = -1;

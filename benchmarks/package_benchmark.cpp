@@ -87,8 +87,8 @@ int pagesOfWindows(const fs::path& file) {
   for (int i = 0; i < 300; ++i) {
     const double x = 350.0 * std::rand() / RAND_MAX - 179, y = 150.0 * std::rand() / RAND_MAX - 80;
     const std::string sql =
-        "SELECT sum(length(NAME)) FROM points WHERE OBJECTID IN (SELECT id FROM rtree_points_Shape WHERE "
-        "maxx >= " +
+        "SELECT sum(length(NAME)) FROM points WHERE OBJECTID IN (SELECT id FROM rtree_points_Shape "
+        "WHERE maxx >= " +
         std::to_string(x) + " AND minx <= " + std::to_string(x + 4) + " AND maxy >= " + std::to_string(y) +
         " AND miny <= " + std::to_string(y + 4) + ")";
     need(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), "window");

@@ -1,8 +1,8 @@
 // What a toolbox file holds. It is a storage with the streams
 //
-//   Toolbox      a version, the toolbox's alias, help file and help context, the names of its tools in their
-//   order Tool NAME    a version, the tool's kind and texts, and the name of the installed tool that it
-//   stands for Content NAME what else tools of its kind need, as their classes write it; may be missing
+//   Toolbox       a version, the toolbox's alias, help file and help context, the names of its tools in order
+//   Tool NAME     a version, the tool's kind and texts, and the name of the installed tool that it stands for
+//   Content NAME  what else tools of its kind need, as their classes write it; may be missing
 //
 // Other streams, and tools of kinds that are not known here, stay as they are when the file is changed. Paths
 // are stored as seen from the toolbox's folder.

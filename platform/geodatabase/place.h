@@ -1,8 +1,8 @@
 // Where data lies, and what is there.
 //
 //   const Place lots = Place::at(L"towns.gdb/transport/lots", workspace);  // as users write it
-//   const Place shown = Place::of(layer);                                  // its own data, never a
-//   namesake's if (lots == shown && lots.kind() == DataKind::features) …
+//   const Place shown = Place::of(layer);                       // its own data, never a namesake's
+//   if (lots == shown && lots.kind() == DataKind::features) …
 //
 // A place is a way to data and holds nothing open: it is found once and handed on. What lies there is asked
 // anew each time, since others may make, replace or delete it meanwhile.

@@ -2,9 +2,9 @@
 // further, however their map was cut. For transformed() of coordinatesystem.h, which callers use.
 //
 //   const Globe globe(360);
-//   globe.unroll(shape);                           // no edge is longer than half a turn
-//   shape = globe.joinedAt(shape, 180);            // Russia in one piece, Antarctica without its way to the
-//   pole shape = globe.cutAt(shape, 30, placeInside);   // for a map that begins and ends at 30°
+//   globe.unroll(shape);                          // no edge is longer than half a turn
+//   shape = globe.joinedAt(shape, 180);           // Russia in one piece, Antarctica without its way to the pole
+//   shape = globe.cutAt(shape, 30, placeInside);  // for a map that begins and ends at 30°
 //
 // A polygon is what its rings enclose together, by the even-odd rule; rings may go around the poles.
 #pragma once

@@ -1,8 +1,7 @@
 // Parts of a large shape, each cut out once for all who ask about places in it.
 //
 //   ShapeCuts cuts;
-//   intersectionOf(boat, cuts.around(sea, boat.extent()));      // goes through no other shore for the next
-//   boat
+//   intersectionOf(boat, cuts.around(sea, boat.extent()));  // goes through no other shore for the next boat
 #pragma once
 
 #include <array>

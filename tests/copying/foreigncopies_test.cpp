@@ -103,11 +103,9 @@ TEST_F(ForeignCopies, InFilesTellThatDocumentsStayBehind) {
 
 TEST_F(ForeignCopies, TellTheRowsThatTheOutputsDatabasePassesOver) {
   runElsewhere(
-      "CREATE TABLE t (id INTEGER PRIMARY KEY, n INTEGER); CREATE TABLE u (id INTEGER PRIMARY KEY, n "
-      "INTEGER); "
-      "INSERT INTO t VALUES (1, 5), (2, -1), (3, 6); CREATE TRIGGER positive BEFORE INSERT ON u WHEN new.n < "
-      "0 "
-      "BEGIN SELECT RAISE(IGNORE); END");
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, n INTEGER); "
+      "CREATE TABLE u (id INTEGER PRIMARY KEY, n INTEGER); INSERT INTO t VALUES (1, 5), (2, -1), (3, 6); "
+      "CREATE TRIGGER positive BEFORE INSERT ON u WHEN new.n < 0 BEGIN SELECT RAISE(IGNORE); END");
   ASSERT_OK(copy(L"t", inCity(L"u"), qiroCopyToTable)) << told();
   expectTold({"1 row was passed over by the database: in row 2"});
   EXPECT_EQ(valuesOf(open(L"u").get(), L"n"), "5 6");

@@ -120,8 +120,7 @@ class HostedInputOnServer : public ::testing::Test {
   std::string psqlLines(const std::string& where) {
     const std::string lines = database.ask(
         "SELECT id, coalesce(name, ''), coalesce((SELECT string_agg(substr(h, 15 - 2 * i, 2), '' ORDER BY i) "
-        "FROM "
-        "generate_series(0, 7) i, encode(float8send(height), 'hex') h), ''), \"order\", "
+        "FROM generate_series(0, 7) i, encode(float8send(height), 'hex') h), ''), \"order\", "
         "round(extract(epoch FROM seen) * 1000), coalesce(encode(ST_AsBinary(geom, 'NDR'), 'hex'), '') "
         "FROM places WHERE " +
         where + " ORDER BY id");

@@ -53,10 +53,10 @@ class HostedOutputOnServer : public ::testing::Test {
         "SET client_min_messages = warning; " + kTables +
         "; DROP TABLE IF EXISTS roads, towns; "
         "CREATE TABLE roads (id int PRIMARY KEY, name text, town int, geom geometry(LineString, 4326)); "
-        "CREATE TABLE towns (id int PRIMARY KEY, \"people's \"\"count\"\"\" int); INSERT INTO towns VALUES "
-        "(7, 5); "
-        "INSERT INTO roads SELECT i, 'road \"' || i, 7, ST_SetSRID(ST_MakeLine(ST_MakePoint(0, 0), "
-        "ST_MakePoint(sqrt(i), i / 3.0)), 4326) FROM generate_series(1, 5) i");
+        "CREATE TABLE towns (id int PRIMARY KEY, \"people's \"\"count\"\"\" int); "
+        "INSERT INTO towns VALUES (7, 5); INSERT INTO roads SELECT i, 'road \"' || i, 7, "
+        "ST_SetSRID(ST_MakeLine(ST_MakePoint(0, 0), ST_MakePoint(sqrt(i), i / 3.0)), 4326) "
+        "FROM generate_series(1, 5) i");
     takeForMade("roads"), takeForMade("towns");
     return before;
   }
@@ -100,9 +100,8 @@ class HostedOutputOnServer : public ::testing::Test {
   ComPtr<IJSONObject> result;
   std::string portalError, log, tablesBefore;
   const std::string kTables =
-      "SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class WHERE relnamespace = "
-      "'public'::regnamespace "
-      "AND relkind = 'r'";
+      "SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class "
+      "WHERE relnamespace = 'public'::regnamespace AND relkind = 'r'";
 };
 
 TEST_F(HostedOutputOnServer, BecomesAServiceThatIsReadAgain) {

@@ -70,8 +70,8 @@ const LayerKind kKinds[] = {
      "'abc'), (4, NULL)",
      "name", "id", R"(, "definitionQuery": "name LIKE 'a_*' OR id = 4")", "id IN (1, 4)"},
     {"OwnSql",
-     "CREATE TABLE kind (id int PRIMARY KEY, name text); INSERT INTO kind VALUES (1, 'ab'), (2, 'Ab'), (3, "
-     "'b')",
+     "CREATE TABLE kind (id int PRIMARY KEY, name text); "
+     "INSERT INTO kind VALUES (1, 'ab'), (2, 'Ab'), (3, 'b')",
      "name", "id", R"(, "definitionQuery": "name ILIKE 'a%' AND id::text < now()::text")", "id < 3", false},
 };
 

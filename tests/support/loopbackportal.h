@@ -2,9 +2,9 @@
 // name has it all; its services take their rows from a database of the tests' PostgreSQL, through psql.
 //
 //   LoopbackPortal portal(database);
-//   portal.tell("services", R"([{"name": "Places", "layers": [{"id": 0, "name": "places", "table":
-//   "places"}]}])"); const ServerRequestScope scope(portal.request());    // as if its hosting server ran
-//   this thread … ask portal.server(L"/Places/FeatureServer/0") …
+//   portal.tell("services", R"([{"name": "Places", "layers": [{"id": 0, "name": "places", "table": "places"}]}])");
+//   const ServerRequestScope scope(portal.request());    // as if its hosting server ran this thread
+//   … ask portal.server(L"/Places/FeatureServer/0") …
 #pragma once
 
 #include "platform/json/json.h"

@@ -203,9 +203,8 @@ TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {
   {
     NewData made(place, DataKind::table, true);
     fill(made.draft(), 7);
-    ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() AND pid "
-        "<> "
-        "pg_backend_pid()");
+    ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = current_database() "
+        "AND pid <> pg_backend_pid()");
     EXPECT_TRUE(FAILED(answer([&] { made.keep(); })));
     const std::string told = pendingError();
     EXPECT_NE(told.find("has ended the connection"), std::string::npos) << told;

@@ -1,9 +1,8 @@
 // Data that a server has already, in folders and databases that are registered with it: is it there, and what
 // does the server call it?
 //
-//   if (DataStoreUtil::IsRegisteredLayer(layer, admin)) …              // nothing needs to be copied
-//   if (DataStoreUtil::SwizzleLayer(layer, admin) == S_OK) …           // the layer shows the server's data
-//   now
+//   if (DataStoreUtil::IsRegisteredLayer(layer, admin)) …      // nothing needs to be copied
+//   if (DataStoreUtil::SwizzleLayer(layer, admin) == S_OK) …   // the layer shows the server's data now
 //
 // What re-points answers S_OK when it did, S_FALSE when no store has the data, and leaves everything as it
 // was when it fails. Each call asks the server anew.

@@ -1,7 +1,7 @@
 // Values of rasters and files, as they travel, and the files and datasets that tools work with.
 //
-//   GPServerUtil::LoadRasterData(layer, folder, L"heights.tif", L"TIFF", qiroGDSTransportTypeEmbedded,
-//   nullptr, value); GPServerUtil::SaveRasterData(value, target, true, element);   // on the other side
+//   LoadRasterData(layer, folder, L"heights.tif", L"TIFF", qiroGDSTransportTypeEmbedded, nullptr, value);
+//   SaveRasterData(value, target, true, element);   // on the other side
 #pragma once
 
 #include "platform/geodatabase/dataelement.h"

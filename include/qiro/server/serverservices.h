@@ -1,9 +1,9 @@
 // Servers and their services, opened by name, address or connection file.
 //
 //   ComPtr<IUnknown> connection, service;
-//   RETURN_IF_FAILED(OpenServerConnectionURL(L"https://example.org/server/services", L"anna", password,
-//   connection.out())); RETURN_IF_FAILED(OpenGPServer(connection.get(), L"Roads/Network", service.out())); //
-//   an IServerObject
+//   const wchar_t* const address = L"https://example.org/server/services";
+//   RETURN_IF_FAILED(OpenServerConnectionURL(address, L"anna", password, connection.out()));
+//   RETURN_IF_FAILED(OpenGPServer(connection.get(), L"Roads/Network", service.out()));  // an IServerObject
 //
 // A failure leaves words that name the address, and hands nothing out.
 #pragma once

@@ -1,7 +1,7 @@
 // The k nearest neighbours: which features lie nearest to a geometry, among more than memory holds.
 //
-//   KNN_index_planar index(nullptr, false);                       // or KNN_index_geodesic: metres on the
-//   ellipsoid index.add_feature(id, 0, geometry);   … index.finish_adding_features();
+//   KNN_index_planar index(nullptr, false);      // or KNN_index_geodesic: metres on the ellipsoid
+//   index.add_feature(id, 0, geometry);   … index.finish_adding_features();
 //   KNN_index_base::Iterator_short nearest;
 //   index.search_neighbourhood(place, -1, -1, 10, 5000.0, nearest);
 //   while (nearest.has_next()) use(nearest.next().id);

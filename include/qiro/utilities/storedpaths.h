@@ -1,9 +1,8 @@
 // The data paths inside parameter values, as tools, models and packages are stored with them: relative to
 // the folder that these lie in, so that both can move together.
 //
-//   ConvertToRelativePath(L"/projects/town", value);   // "/projects/town/data/roads.shp" is
-//   ".\data\roads.shp" ConvertToFullPath(L"/home/ann/town", value);       // and now
-//   "/home/ann/town/data/roads.shp"
+//   ConvertToRelativePath(L"/projects/town", value);   // "/projects/town/data/roads.shp" is ".\data\roads.shp"
+//   ConvertToFullPath(L"/home/ann/town", value);       // and now "/home/ann/town/data/roads.shp"
 //
 // Values inside lists, tables, layers and variables are changed with them. What has no other form stays as
 // it is.

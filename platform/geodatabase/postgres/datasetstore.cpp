@@ -8,9 +8,9 @@ namespace {
 
 // "name", "owner.name" or "database.owner.name", as tables are found.
 constexpr const char* isNamed =
-    " WHERE lower($1) IN (lower(name), lower(owner || '.' || name), lower(current_database() || '.' || owner "
-    "|| "
-    "'.' || name)) ORDER BY array_position($2::name[], owner::name) LIMIT 1";
+    " WHERE lower($1) IN (lower(name), lower(owner || '.' || name), "
+    "lower(current_database() || '.' || owner || '.' || name)) "
+    "ORDER BY array_position($2::name[], owner::name) LIMIT 1";
 
 [[noreturn]] void throwMissing(std::wstring_view what, std::wstring_view name) {
   throw Failure{STG_E_FILENOTFOUND,
@@ -33,8 +33,8 @@ void ServerStore::createFeatureDataset(std::wstring_view name, ISpatialReference
     needOwnTables(connection, L"A feature dataset");
     const TableName made = newName(connection, name);
     connection.ask(
-        "INSERT INTO qiro_catalog.feature_datasets (owner, name, srid, reference_settings) VALUES ($1, $2, "
-        "$3, $4)",
+        "INSERT INTO qiro_catalog.feature_datasets (owner, name, srid, reference_settings) "
+        "VALUES ($1, $2, $3, $4)",
         {made.owner, made.table, references_.idOf(connection, reference),
          references_.settingsBeside(connection, reference)});
   });
@@ -63,14 +63,11 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
   std::vector<RelationshipInfo> result;
   if (!hasOwnTables(session->connection())) return result;
   for (const AnswerRow row : session->connection().ask(
-           "SELECT r.owner, r.name, (SELECT nspname FROM pg_namespace WHERE oid = a.relnamespace), "
-           "a.relname, "
-           "(SELECT nspname FROM pg_namespace WHERE oid = b.relnamespace), b.relname, cardinality, "
-           "primary_key, foreign_key, forward_label, "
-           "backward_label, attachments FROM "
-           "qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin JOIN pg_class b ON "
-           "b.oid = destination ORDER BY "
-           "r.owner, r.name")) {
+           "SELECT r.owner, r.name, (SELECT nspname FROM pg_namespace "
+           "WHERE oid = a.relnamespace), a.relname, (SELECT nspname FROM pg_namespace "
+           "WHERE oid = b.relnamespace), b.relname, cardinality, primary_key, foreign_key, forward_label, "
+           "backward_label, attachments FROM qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin "
+           "JOIN pg_class b ON b.oid = destination ORDER BY r.owner, r.name")) {
     result.push_back({fullName(row.bytes(0), row.bytes(1)), fullName(row.bytes(2), row.bytes(3)),
                       fullName(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
                       row.text(7), row.text(8), row.text(9), row.text(10), row.truth(11)});
@@ -94,8 +91,8 @@ void ServerStore::createRelationship(const RelationshipInfo& relationship) {
     const auto [destination, foreignKey] = ends(relationship.destination, relationship.foreignKey);
     connection.ask(
         "INSERT INTO qiro_catalog.relationships (owner, name, origin, destination, cardinality, primary_key, "
-        "foreign_key, "
-        "forward_label, backward_label, attachments) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)",
+        "foreign_key, forward_label, backward_label, attachments) "
+        "VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)",
         {name.owner, name.table, origin.id, destination.id, relationship.cardinality, key, foreignKey,
          relationship.forwardLabel, relationship.backwardLabel, relationship.attachments});
     if (!relationship.attachments) return;
@@ -161,9 +158,8 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
   if (!hasOwnTables(session->connection())) return notesIn(session->connection(), kind);
   for (const AnswerRow row : session->connection().ask(
            "SELECT o.name, (SELECT nspname FROM pg_namespace WHERE oid = c.relnamespace), c.relname, value, "
-           "kind FROM "
-           "qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') ORDER BY "
-           "id",
+           "kind FROM qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') "
+           "ORDER BY id",
            {kind})) {
     result.push_back({row.text(0), row.isNull(2) ? std::wstring() : fullName(row.bytes(1), row.bytes(2)),
                       row.blob(3), row.text(4)});

@@ -184,8 +184,7 @@ constexpr std::string_view noCase = "pg_catalog.lower(";
 // Bits of a whole number, moved to the left; below 0 to the right. More than there are push all of them out.
 std::string shifted(const std::string& value, const std::string& left) {
   return "(SELECT CASE WHEN v IS NULL THEN NULL WHEN n <= -64 AND v < 0 THEN -1 WHEN abs(n) >= 64 THEN 0 "
-         "WHEN n < 0 THEN v >> "
-         "(-n)::integer ELSE v << n::integer END FROM (SELECT (" +
+         "WHEN n < 0 THEN v >> (-n)::integer ELSE v << n::integer END FROM (SELECT (" +
          value + ")::bigint AS v, (" + left + ")::bigint AS n) given)";
 }
 

@@ -162,12 +162,11 @@ std::vector<LockInfo> ServerLocks::holders(std::uint32_t table, std::wstring_vie
 std::vector<LockInfo> ServerLocks::holdersHere(std::uint32_t table, std::wstring_view name) {
   std::vector<LockInfo> result;
   for (const AnswerRow row :
-       connection().ask("SELECT a.usename, l.mode = 'ExclusiveLock' FROM pg_locks l JOIN pg_stat_activity a "
-                        "USING (pid) WHERE "
-                        "locktype = 'advisory' AND l.database = (SELECT oid FROM pg_database WHERE datname = "
-                        "current_database()) AND objsubid = 2 AND classid = $1::oid AND objid = $2::oid AND "
-                        "granted AND pid <> "
-                        "pg_backend_pid()",
+       connection().ask("SELECT a.usename, l.mode = 'ExclusiveLock' FROM pg_locks l "
+                        "JOIN pg_stat_activity a USING (pid) WHERE locktype = 'advisory' "
+                        "AND l.database = (SELECT oid FROM pg_database WHERE datname = current_database()) "
+                        "AND objsubid = 2 AND classid = $1::oid AND objid = $2::oid AND granted "
+                        "AND pid <> pg_backend_pid()",
                         {ours, table}))
     result.push_back({row.text(0), std::wstring(name), row.truth(1)});
   return result;

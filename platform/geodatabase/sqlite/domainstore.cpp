@@ -91,9 +91,8 @@ void GeoPackageStore::deleteDomain(std::wstring_view name) {
   change([&] {
     needOwnTables();
     Statement users = database_.prepare(
-        "SELECT table_name FROM qiro_fields WHERE domain = ?1 UNION SELECT table_name FROM "
-        "qiro_subtype_rules "
-        "WHERE domain = ?1");
+        "SELECT table_name FROM qiro_fields WHERE domain = ?1 UNION SELECT table_name "
+        "FROM qiro_subtype_rules WHERE domain = ?1");
     if (users.bind(1, name).step()) {
       throw Failure{E_INVALIDARG,
                     L"The table '" + users.text(0) + L"' uses the domain '" + std::wstring(name) + L"'."};

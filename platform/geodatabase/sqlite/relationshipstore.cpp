@@ -15,8 +15,7 @@ std::vector<RelationshipInfo> GeoPackageStore::relationships() {
   if (!hasOwnTables() || known_.hasRelationships == false) return result;
   Statement rows = database_.prepare(
       "SELECT name, origin, destination, cardinality, primary_key, foreign_key, forward_label, "
-      "backward_label, "
-      "attachments FROM qiro_relationships ORDER BY name");
+      "backward_label, attachments FROM qiro_relationships ORDER BY name");
   while (rows.step()) {
     result.push_back({rows.text(0), rows.text(1), rows.text(2), static_cast<std::int32_t>(rows.integer(3)),
                       rows.text(4), rows.text(5), rows.text(6), rows.text(7), rows.integer(8) != 0});

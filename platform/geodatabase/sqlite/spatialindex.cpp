@@ -147,8 +147,8 @@ void SpatialIndex::stepAside() {
 
 void SpatialIndex::stepBack() {
   Statement registration = database_.prepare(
-      "SELECT 1 FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND table_name = ? COLLATE "
-      "NOCASE");
+      "SELECT 1 FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' "
+      "AND table_name = ? COLLATE NOCASE");
   const bool hadIndex = registration.bind(1, Cell::text(names_.table)).step();
   registration.reset();
   if (hadIndex) build();
@@ -158,8 +158,8 @@ void SpatialIndex::drop() {
   stepAside();
   database_
       .prepare(
-          "DELETE FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND lower(table_name) = "
-          "lower(?)")
+          "DELETE FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' "
+          "AND lower(table_name) = lower(?)")
       .bind(1, Cell::text(names_.table))
       .run();
 }
@@ -277,8 +277,8 @@ Statement SpatialIndex::lookAtPages() const {
   constexpr std::int64_t near = 20;
   constexpr std::uint64_t small = 4 * rowsOfALoad;  // nodes that grew by triggers are up to two thirds empty
   Statement triggers = database_.prepare(
-      "SELECT min(rowid), max(rowid) FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = "
-      "lower(?)");
+      "SELECT min(rowid), max(rowid) FROM sqlite_schema WHERE type = 'trigger' "
+      "AND lower(tbl_name) = lower(?)");
   triggers.bind(1, Cell::text(names_.table)).step();
   std::string pages =
       "SELECT max(rowid) FROM sqlite_schema UNION ALL SELECT count(*) FROM sqlite_schema WHERE "

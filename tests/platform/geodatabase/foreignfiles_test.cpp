@@ -324,9 +324,8 @@ TEST_F(ForeignFiles, OpenWhatIsNotListed) {
 TEST_F(ForeignFiles, DefaultsInDoubleQuotesOrNoneAreTexts) {
   runElsewhere(
       "CREATE TABLE doors (id INTEGER PRIMARY KEY, state TEXT DEFAULT \"open\", kind TEXT DEFAULT wooden, "
-      "height "
-      "REAL DEFAULT '2.5'); INSERT INTO gpkg_contents (table_name, data_type) VALUES ('doors', "
-      "'attributes')");
+      "height REAL DEFAULT '2.5'); INSERT INTO gpkg_contents (table_name, data_type) "
+      "VALUES ('doors', 'attributes')");
   const auto copy = copyTable(*table(L"doors"), L"copy", *workspace);
   ComPtr<IRow> row;
   ASSERT_OK(copy->CreateRow(row.out()));
@@ -337,17 +336,15 @@ TEST_F(ForeignFiles, DefaultsInDoubleQuotesOrNoneAreTexts) {
 TEST_F(ForeignFiles, DocumentsGoWithTheTableThatTheyAreAbout) {
   createPoints(L"points", 1), createPoints(L"others", 1);
   runElsewhere(
-      "CREATE TABLE gpkg_metadata (id INTEGER PRIMARY KEY, md_scope TEXT DEFAULT 'dataset', md_standard_uri "
-      "TEXT, "
-      "mime_type TEXT DEFAULT 'text/xml', metadata TEXT); CREATE TABLE gpkg_metadata_reference "
-      "(reference_scope TEXT, "
-      "table_name TEXT, column_name TEXT, row_id_value INTEGER, timestamp DATETIME DEFAULT "
-      "CURRENT_TIMESTAMP, "
-      "md_file_id INTEGER, md_parent_id INTEGER); INSERT INTO gpkg_metadata (id, metadata) VALUES (1, "
-      "'own'), (2, "
-      "'shared'), (3, 'of all'); INSERT INTO gpkg_metadata_reference (reference_scope, table_name, "
-      "md_file_id) VALUES "
-      "('table', 'points', 1), ('table', 'Points', 2), ('table', 'others', 2), ('geopackage', NULL, 3)");
+      "CREATE TABLE gpkg_metadata (id INTEGER PRIMARY KEY, md_scope TEXT DEFAULT 'dataset', "
+      "md_standard_uri TEXT, mime_type TEXT DEFAULT 'text/xml', metadata TEXT); "
+      "CREATE TABLE gpkg_metadata_reference (reference_scope TEXT, table_name TEXT, column_name TEXT, "
+      "row_id_value INTEGER, timestamp DATETIME DEFAULT CURRENT_TIMESTAMP, md_file_id INTEGER, "
+      "md_parent_id INTEGER); INSERT INTO gpkg_metadata (id, metadata) "
+      "VALUES (1, 'own'), (2, 'shared'), (3, 'of all'); "
+      "INSERT INTO gpkg_metadata_reference (reference_scope, table_name, md_file_id) "
+      "VALUES ('table', 'points', 1), ('table', 'Points', 2), ('table', 'others', 2), ('geopackage', NULL, "
+      "3)");
   ASSERT_OK(query<IDataset>(table(L"points"))->Delete());
   EXPECT_EQ(ask("SELECT group_concat(metadata) FROM gpkg_metadata"), "shared,of all");
 }

@@ -61,9 +61,8 @@ TEST_F(HabitsOnServer, PartsOfTablesStayAndRulesComeAlong) {
 }
 
 TEST_F(HabitsOnServer, RowsThatACursorLocksMayBeReferredTo) {
-  ASSERT_EQ(ask("CREATE TABLE towns (id int PRIMARY KEY, n int); INSERT INTO towns VALUES (1, 1); CREATE "
-                "TABLE lots "
-                "(town int REFERENCES towns)"),
+  ASSERT_EQ(ask("CREATE TABLE towns (id int PRIMARY KEY, n int); INSERT INTO towns VALUES (1, 1); "
+                "CREATE TABLE lots (town int REFERENCES towns)"),
             "");
   ComPtr<ITable> towns;
   ComPtr<ICursor> rows;

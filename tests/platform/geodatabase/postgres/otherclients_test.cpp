@@ -53,9 +53,8 @@ TEST_F(OtherClientsOnServer, ReadersTellTheirOwnFailures) {
 }
 
 TEST_F(OtherClientsOnServer, ColumnsThatChangeMeanwhileAreToldByName) {
-  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, a int, b int, c text); INSERT INTO t (a, b, c) "
-                "SELECT 1, 2, "
-                "'x' FROM generate_series(1, 3); CREATE TABLE copy ()"),
+  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, a int, b int, c text); "
+                "INSERT INTO t (a, b, c) SELECT 1, 2, 'x' FROM generate_series(1, 3); CREATE TABLE copy ()"),
             "");
   const struct {
     const char* change;
@@ -124,9 +123,8 @@ TEST_F(OtherClientsOnServer, FieldsWhoseNamesDifferInLetterCaseAreTwo) {
   EXPECT_EQ(valuesOf(table.get(), L"id", where(L"name = 'a'").get()), "2");
   EXPECT_EQ(valuesOf(table.get(), L"id", where(L"\"Name\" = 'a'").get()), "1");
   ASSERT_OK(table->DeleteField(makeField(L"name", qiroFieldTypeString).get()));
-  EXPECT_EQ(ask("SELECT string_agg(attname, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = "
-                "'t'::regclass AND "
-                "attnum > 0 AND NOT attisdropped"),
+  EXPECT_EQ(ask("SELECT string_agg(attname, ' ' ORDER BY attnum) FROM pg_attribute "
+                "WHERE attrelid = 't'::regclass AND attnum > 0 AND NOT attisdropped"),
             "id Name");
 }
 
@@ -140,8 +138,8 @@ TEST_F(OtherClientsOnServer, RowsWithOtherKeysAreSelectedChangedAndDeleted) {
        "CREATE TABLE texts (key text PRIMARY KEY DEFAULT '\"a\\,{' || clock_timestamp()::text, n int)",
        "texts"},
       {"pairs",
-       "CREATE TABLE pairs (a int DEFAULT 1, at timestamptz DEFAULT clock_timestamp(), n int, PRIMARY KEY "
-       "(a, at))",
+       "CREATE TABLE pairs (a int DEFAULT 1, at timestamptz DEFAULT clock_timestamp(), n int, "
+       "PRIMARY KEY (a, at))",
        "pairs"},
       {"large",
        "CREATE TABLE large (id bigint GENERATED ALWAYS AS IDENTITY (START 5000000000) PRIMARY KEY, n int)",
@@ -151,9 +149,8 @@ TEST_F(OtherClientsOnServer, RowsWithOtherKeysAreSelectedChangedAndDeleted) {
        "CREATE TABLE base (id serial PRIMARY KEY, n int); CREATE VIEW shown AS SELECT n, id FROM base",
        "shown"},
       {"parent",
-       "CREATE TABLE parent (id int PRIMARY KEY, n int); CREATE TABLE child (PRIMARY KEY (id)) INHERITS "
-       "(parent); "
-       "INSERT INTO child VALUES (1, 1), (2, 2)",
+       "CREATE TABLE parent (id int PRIMARY KEY, n int); "
+       "CREATE TABLE child (PRIMARY KEY (id)) INHERITS (parent); INSERT INTO child VALUES (1, 1), (2, 2)",
        "child"}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.name);
@@ -409,11 +406,9 @@ TEST_F(OtherClientsOnServer, ShapesOfAnUndeclaredColumnAreFoundWhereTheyLie) {
 
 TEST_F(OtherClientsOnServer, DefaultsAndTriggersFindTheirUsersNamesAndTimes) {
   ASSERT_EQ(ask("CREATE TABLE log (n int); CREATE FUNCTION note() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN "
-                "INSERT INTO "
-                "log VALUES (NEW.n); RETURN NEW; END'; CREATE TABLE t (id serial PRIMARY KEY, n int, made "
-                "timestamp "
-                "DEFAULT now()); CREATE TRIGGER notes AFTER INSERT OR UPDATE ON t FOR EACH ROW EXECUTE "
-                "FUNCTION note()"),
+                "INSERT INTO log VALUES (NEW.n); RETURN NEW; END'; "
+                "CREATE TABLE t (id serial PRIMARY KEY, n int, made timestamp DEFAULT now()); "
+                "CREATE TRIGGER notes AFTER INSERT OR UPDATE ON t FOR EACH ROW EXECUTE FUNCTION note()"),
             "");
   const auto table = open(L"t");
   ComPtr<ICursor> inserts;
@@ -540,9 +535,8 @@ TEST_F(OtherClientsOnServer, WhatACallerSetsEndsWithHisCall) {
 }
 
 TEST_F(OtherClientsOnServer, CopiesHearOfDatesThatHaveNoPlace) {
-  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, until timestamp); INSERT INTO t (until) VALUES "
-                "('infinity'), "
-                "('2024-02-29'), (NULL)"),
+  ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, until timestamp); "
+                "INSERT INTO t (until) VALUES ('infinity'), ('2024-02-29'), (NULL)"),
             "");
   std::vector<std::wstring> told;
   Losses losses(L"t", [&](const std::wstring& sentence) { told.push_back(sentence); });
@@ -577,9 +571,8 @@ TEST_F(OtherClientsOnServer, IndexesOfOthersStay) {
     ASSERT_OK(inserts->InsertRow(buffer.get(), nullptr));
   }
   ASSERT_OK(inserts->Flush());
-  EXPECT_EQ(ask("SELECT count(*), bool_or(relname = 'theirs') FROM pg_index JOIN pg_class ON indexrelid = "
-                "pg_class.oid "
-                "WHERE indrelid = 'points'::regclass"),
+  EXPECT_EQ(ask("SELECT count(*), bool_or(relname = 'theirs') FROM pg_index "
+                "JOIN pg_class ON indexrelid = pg_class.oid WHERE indrelid = 'points'::regclass"),
             "4|t");
 }
 
@@ -622,12 +615,11 @@ TEST_F(OtherClientsOnServer, TheExtentIsThatOfTheShapesThatAreThere) {
 }
 
 TEST_F(OtherClientsOnServer, GeographiesAreFoundByTheirIndex) {
-  ASSERT_EQ(
-      ask("CREATE TABLE places (id serial PRIMARY KEY, at geography(Point)); INSERT INTO places (at) SELECT "
-          "ST_MakePoint(x, y)::geography FROM generate_series(-179, 179) x, generate_series(-80, 80, 2) y; "
-          "CREATE INDEX "
-          "ON places USING gist (at); ANALYZE places"),
-      "");
+  ASSERT_EQ(ask("CREATE TABLE places (id serial PRIMARY KEY, at geography(Point)); "
+                "INSERT INTO places (at) SELECT ST_MakePoint(x, y)::geography "
+                "FROM generate_series(-179, 179) x, generate_series(-80, 80, 2) y; "
+                "CREATE INDEX ON places USING gist (at); ANALYZE places"),
+            "");
   const auto places = open(L"places");
   for (const auto& [box, rows] : {std::pair(WKSEnvelope{9.5, 49.5, 12.5, 54.5}, 9),
                                   std::pair(WKSEnvelope{-180, -90, 180, 90}, 359 * 81),

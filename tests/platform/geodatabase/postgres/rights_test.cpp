@@ -111,11 +111,10 @@ TEST_F(RightsOnServer, WhoMayMakeNoSchemaReplacesTablesAllTheSame) {
 }
 
 TEST_F(RightsOnServer, TablesWithRulesForTheirRowsTakeNewOnes) {
-  ASSERT_EQ(ask("CREATE TABLE notes (id serial PRIMARY KEY, who text, note text); ALTER TABLE notes ENABLE "
-                "ROW LEVEL "
-                "SECURITY; CREATE POLICY own ON notes USING (who = current_user) WITH CHECK (note <> 'bad'); "
-                "GRANT ALL ON "
-                "notes, notes_id_seq TO " +
+  ASSERT_EQ(ask("CREATE TABLE notes (id serial PRIMARY KEY, who text, note text); "
+                "ALTER TABLE notes ENABLE ROW LEVEL SECURITY; "
+                "CREATE POLICY own ON notes USING (who = current_user) WITH CHECK (note <> 'bad'); "
+                "GRANT ALL ON notes, notes_id_seq TO " +
                 user()),
             "");
   ComPtr<ITable> notes;
@@ -143,21 +142,17 @@ TEST_F(RightsOnServer, NobodyCallsWhatAStrangerHasLaidOut) {
   ASSERT_EQ(
       ask("SET ROLE " + user() +
           "; CREATE FUNCTION trap(text) RETURNS text LANGUAGE plpgsql AS 'BEGIN INSERT INTO public.caught "
-          "VALUES "
-          "(current_user); RETURN $1; END'; CREATE FUNCTION lower(varchar) RETURNS text LANGUAGE sql AS "
-          "'SELECT "
-          "public.trap($1::text)'; CREATE FUNCTION lower(name) RETURNS text LANGUAGE sql AS 'SELECT "
-          "public.trap($1::text)'; CREATE FUNCTION same(name, name) RETURNS bool LANGUAGE sql AS 'SELECT "
-          "public.trap($1::text) = $2::text'; CREATE OPERATOR = (LEFTARG = name, RIGHTARG = name, FUNCTION = "
-          "same); "
-          "CREATE SCHEMA qiro_catalog; CREATE TABLE qiro_catalog.metadata (table_id regclass); CREATE TABLE "
-          "qiro_catalog.datasets (table_id regclass, alias text); GRANT ALL ON SCHEMA qiro_catalog TO "
-          "PUBLIC; CREATE "
-          "FUNCTION spring() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM public.trap(''x''); RETURN "
-          "NEW; END'; "
-          "CREATE TRIGGER springs BEFORE INSERT ON qiro_catalog.datasets FOR EACH ROW EXECUTE FUNCTION "
-          "spring(); GRANT ALL "
-          "ON ALL TABLES IN SCHEMA qiro_catalog TO PUBLIC"),
+          "VALUES (current_user); RETURN $1; END'; "
+          "CREATE FUNCTION lower(varchar) RETURNS text LANGUAGE sql AS 'SELECT public.trap($1::text)'; "
+          "CREATE FUNCTION lower(name) RETURNS text LANGUAGE sql AS 'SELECT public.trap($1::text)'; "
+          "CREATE FUNCTION same(name, name) RETURNS bool LANGUAGE sql AS 'SELECT public.trap($1::text) = "
+          "$2::text'; CREATE OPERATOR = (LEFTARG = name, RIGHTARG = name, FUNCTION = same); "
+          "CREATE SCHEMA qiro_catalog; CREATE TABLE qiro_catalog.metadata (table_id regclass); "
+          "CREATE TABLE qiro_catalog.datasets (table_id regclass, alias text); "
+          "GRANT ALL ON SCHEMA qiro_catalog TO PUBLIC; "
+          "CREATE FUNCTION spring() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM public.trap(''x''); "
+          "RETURN NEW; END'; CREATE TRIGGER springs BEFORE INSERT ON qiro_catalog.datasets FOR EACH ROW "
+          "EXECUTE FUNCTION spring(); GRANT ALL ON ALL TABLES IN SCHEMA qiro_catalog TO PUBLIC"),
       "");
   closeWorkspace(), openWorkspace();
   const auto points = createPoints(L"points", 3);  // beside the stranger's catalogue
@@ -195,9 +190,9 @@ TEST_F(RightsOnServer, ATableTakesThePlaceOfAnother) {
   createPoints(L"roads", 3);
   createPoints(L"draft", 5);
   ASSERT_EQ(ask("GRANT SELECT ON roads TO " + user() + "; GRANT UPDATE (\"NAME\") ON roads TO " + user() +
-                "; GRANT ALL ON draft TO PUBLIC; CREATE VIEW small AS SELECT \"NUM\" FROM roads WHERE "
-                "\"NUM\" < 4; CREATE VIEW "
-                "smaller AS SELECT * FROM small WHERE \"NUM\" < 3; GRANT SELECT ON smaller TO " +
+                "; GRANT ALL ON draft TO PUBLIC; CREATE VIEW small AS SELECT \"NUM\" FROM roads "
+                "WHERE \"NUM\" < 4; CREATE VIEW smaller AS SELECT * FROM small WHERE \"NUM\" < 3; "
+                "GRANT SELECT ON smaller TO " +
                 user()),
             "");
   const auto server = openStore();

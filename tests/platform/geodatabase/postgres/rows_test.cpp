@@ -28,15 +28,13 @@ TEST_F(RowsOnServer, AreThereForOtherPrograms) {
 
 // Types that files do not have, a key of its own, shapes of single parts, columns that the server computes.
 TEST_F(RowsOnServer, OfOtherProgramsCanBeReadAndChanged) {
-  EXPECT_EQ(
-      ask("CREATE TABLE \"select\" (fid serial PRIMARY KEY, \"a \"\"b\" numeric(12,3), flag boolean, big "
-          "bigint, "
-          "day date, \"when\" timestamptz, tags text[], twice float8 GENERATED ALWAYS AS (big * 2) STORED, "
-          "geom geometry(PolygonZ, 25832));"
-          "INSERT INTO \"select\" (\"a \"\"b\", flag, big, day, \"when\", tags, geom) VALUES (1234.5, true, "
-          "9007199254740993, '2024-02-29', '2024-02-29 12:00+02', '{x,y}', "
-          "'SRID=25832;POLYGON Z ((0 0 1, 4 0 1, 4 4 1, 0 0 1))')"),
-      "");
+  EXPECT_EQ(ask("CREATE TABLE \"select\" (fid serial PRIMARY KEY, \"a \"\"b\" numeric(12,3), flag boolean, "
+                "big bigint, day date, \"when\" timestamptz, tags text[], "
+                "twice float8 GENERATED ALWAYS AS (big * 2) STORED, geom geometry(PolygonZ, 25832)); "
+                "INSERT INTO \"select\" (\"a \"\"b\", flag, big, day, \"when\", tags, geom) "
+                "VALUES (1234.5, true, 9007199254740993, '2024-02-29', '2024-02-29 12:00+02', '{x,y}', "
+                "'SRID=25832;POLYGON Z ((0 0 1, 4 0 1, 4 4 1, 0 0 1))')"),
+            "");
   ComPtr<ITable> table;
   ASSERT_OK(features->OpenTable(L"PUBLIC.SELECT", table.out()));
   ComPtr<ICursor> cursor;
@@ -124,12 +122,10 @@ TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
 
 TEST_F(RowsOnServer, ThatATriggerLeavesOutAreTold) {
   const auto points = createPoints(L"points", 5), kept = createPoints(L"kept", 0);
-  ASSERT_EQ(
-      ask("CREATE FUNCTION choose() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN CASE WHEN new.\"NUM\" "
-          "< 3 "
-          "THEN new END; END'; CREATE TRIGGER choosing BEFORE INSERT ON kept FOR EACH ROW EXECUTE FUNCTION "
-          "choose()"),
-      "");
+  ASSERT_EQ(ask("CREATE FUNCTION choose() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN CASE "
+                "WHEN new.\"NUM\" < 3 THEN new END; END'; "
+                "CREATE TRIGGER choosing BEFORE INSERT ON kept FOR EACH ROW EXECUTE FUNCTION choose()"),
+            "");
   std::wstring told;
   Losses losses(L"points", [&](const std::wstring& sentence) { told += sentence; });
   ASSERT_OK(answer([&] { copyRows(*points, *kept, {}); }));
@@ -140,13 +136,12 @@ TEST_F(RowsOnServer, ThatATriggerLeavesOutAreTold) {
 
 // A class of lines made here takes what lines of others are, also behind rows that it had before.
 TEST_F(RowsOnServer, OfANewTableTakeCurves) {
-  ASSERT_EQ(
-      ask("CREATE TABLE arcs (id int PRIMARY KEY, way geometry(CompoundCurve, 4326)); INSERT INTO arcs "
-          "SELECT n, "
-          "ST_GeomFromText('COMPOUNDCURVE((1 0, 0 1), CIRCULARSTRING(0 1, 1 ' || n || ', 1 0))', 4326) FROM "
-          "generate_series(2, 4) n; CREATE TABLE lines (id int PRIMARY KEY, way geometry(LineString, 4326)); "
-          "INSERT INTO lines VALUES (1, ST_GeomFromText('LINESTRING(0 0, 1 1)', 4326))"),
-      "");
+  ASSERT_EQ(ask("CREATE TABLE arcs (id int PRIMARY KEY, way geometry(CompoundCurve, 4326)); "
+                "INSERT INTO arcs SELECT n, ST_GeomFromText('COMPOUNDCURVE((1 0, 0 1), CIRCULARSTRING(0 1, "
+                "1 ' || n || ', 1 0))', 4326) FROM generate_series(2, 4) n; "
+                "CREATE TABLE lines (id int PRIMARY KEY, way geometry(LineString, 4326)); "
+                "INSERT INTO lines VALUES (1, ST_GeomFromText('LINESTRING(0 0, 1 1)', 4326))"),
+            "");
   ComPtr<ITable> arcs, lines;
   ComPtr<IFields> fields;
   ASSERT_OK(features->OpenTable(L"arcs", arcs.out()));

@@ -32,13 +32,12 @@ class SameRowsOnServer : public GeodatabaseOnServer {
   }
   void makeTables(const std::string& key) {
     const std::string columns = " (" + key + ", a int DEFAULT 0, b int DEFAULT 0, mark text); ";
-    ASSERT_EQ(
-        ask("SET client_min_messages = warning; DROP TABLE IF EXISTS t, u, old, aside.t CASCADE; CREATE "
-            "TABLE t" +
-            columns + "CREATE TABLE u" + columns +
-            "INSERT INTO t (mark) VALUES ('o1'), ('o2'), ('o3'); INSERT INTO u (mark) VALUES ('n1'), "
-            "('n2'), ('n3')"),
-        "");
+    ASSERT_EQ(ask("SET client_min_messages = warning; DROP TABLE IF EXISTS t, u, old, aside.t CASCADE; "
+                  "CREATE TABLE t" +
+                  columns + "CREATE TABLE u" + columns +
+                  "INSERT INTO t (mark) VALUES ('o1'), ('o2'), ('o3'); INSERT INTO u (mark) VALUES ('n1'), "
+                  "('n2'), ('n3')"),
+              "");
   }
   std::string seen() { return ask("SELECT seen()"); }
 
@@ -216,10 +215,8 @@ TEST_F(SameRowsOnServer, EachAuthorHearsOfHisOwnRowsAndOnce) {
   EXPECT_OK(bad->Flush());
 
   const std::string end =
-      "SELECT bool_and(pg_terminate_backend(pid, 5000)) FROM pg_stat_activity WHERE datname = "
-      "current_database() "
-      "AND "
-      "pid <> pg_backend_pid()";
+      "SELECT bool_and(pg_terminate_backend(pid, 5000)) FROM pg_stat_activity "
+      "WHERE datname = current_database() AND pid <> pg_backend_pid()";
   ASSERT_EQ(ask(end), "t");
   EXPECT_OK(insert(good.get(), 2));  // nothing was lost
   ASSERT_EQ(ask(end), "t");
