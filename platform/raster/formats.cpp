@@ -125,8 +125,10 @@ bool startsLikeTiff(std::wstring_view path) {
 // Pyramids and masks are TIFF files too, which lie beside their raster.
 static bool belongsToRaster(std::wstring_view path) {
   const String extension = FileSystemPath(path).GetExtension();
-  return (equalNoCase(extension.view(), L".ovr") || equalNoCase(extension.view(), L".msk")) &&
-         FileExists(path.substr(0, path.size() - 4));
+  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+    return side.isRaster && equalNoCase(extension.view(), side.ending) &&
+           FileExists(path.substr(0, path.size() - side.ending.size()));
+  });
 }
 
 bool isRasterFile(std::wstring_view raster) {

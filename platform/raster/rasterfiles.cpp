@@ -12,6 +12,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
 #include "platform/raster/rasterstore.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {
@@ -108,8 +109,8 @@ std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
   }
   if (isInMemory(path)) return files;
   std::vector<std::wstring> mayBeThere = worldFilesOf(place);
-  for (const wchar_t* const ending : {L".vat.dbf", L".vat.cpg", L".xml", L".aux.xml", L".ovr", L".msk"})
-    mayBeThere.push_back(place + ending);
+  for (const RasterSideFile& side : besideRasters())
+    if (side.isBehindName) mayBeThere.push_back(place + std::wstring(side.ending));
   for (const std::wstring& beside : mayBeThere) {
     const fs::path file(toUtf8(beside));
     if (isThere(file) && !fs::is_directory(file) && std::ranges::find(files, beside) == files.end())
@@ -162,9 +163,11 @@ std::vector<std::wstring> documentsElsewhere(const std::wstring& path) {
   std::vector<std::wstring> missing;
   if (isInMemory(path)) return missing;
   const std::wstring place = placeOfData(path);
-  for (const wchar_t* const ending : {L".xml", L".vat.dbf", L".vat.cpg"})
-    if (isLink(place + ending) && !isOwnFile(place, place + ending))
-      missing.push_back(elsewhere(place + ending));
+  for (const RasterSideFile& side : besideRasters()) {
+    const std::wstring document = place + std::wstring(side.ending);
+    if (!side.isRead && isLink(document) && !isOwnFile(place, document))
+      missing.push_back(elsewhere(document));
+  }
   return missing;
 }
 

@@ -14,6 +14,7 @@
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -136,9 +137,9 @@ class RasterFolder final : public RasterStore {
  private:
   // What other programs would take for a raster's. A new one may have what the old one had not.
   static std::vector<std::string> filesOf(const std::string& raster) {
-    std::vector<std::string> files;
-    for (const char* ending : {"", ".aux.xml", ".ovr", ".msk", ".msk.ovr", ".xml", ".vat.dbf", ".vat.cpg"})
-      files.push_back(raster + ending);
+    std::vector<std::string> files = {raster};
+    for (const RasterSideFile& side : besideRasters())
+      if (side.isBehindName) files.push_back(raster + toUtf8(side.ending));
     return files;
   }
 

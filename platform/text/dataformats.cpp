@@ -74,7 +74,39 @@ constexpr DataFormat kFormats[] = {
 };
 constexpr DataFormat kUnknown;
 
+constexpr RasterSideFile kBesideRasters[] = {
+    {.ending = L".xml", .isBehindName = true},
+    {.ending = kAttributeTable, .isBehindName = true},
+    {.ending = L".vat.cpg", .isBehindName = true},
+    {.ending = L".aux.xml", .isBehindName = true, .isRead = true},
+    {.ending = L".ovr", .isBehindName = true, .isRead = true, .isRaster = true},
+    {.ending = L".msk", .isBehindName = true, .isRead = true, .isRaster = true},
+    {.ending = L".msk.ovr", .isBehindName = true, .isRead = true, .isRaster = true},
+
+    {.ending = L".aux", .isRead = true},
+    {.ending = L".hdr", .isRead = true},
+    {.ending = L".prj", .isRead = true},
+    {.ending = L".wld", .isRead = true},
+    {.ending = L".clr", .isRead = true},
+    {.ending = L".stx", .isRead = true},
+    {.ending = L".sta", .isRead = true},
+    {.ending = L".ige", .isRead = true},
+    {.ending = L".rrd", .isRead = true},
+    {.ending = L".rde", .isRead = true},
+    {.ending = L".idx", .isRead = true},
+    {.ending = L".ppg", .isRead = true},
+    {.ending = L".pjg", .isRead = true},
+    {.ending = L".pjp", .isRead = true},
+    {.ending = L".til", .isRead = true},
+    {.ending = L".pzp", .isRead = true},
+    {.ending = L".pzs", .isRead = true},
+    {.ending = L".ptf", .isRead = true},
+    {.ending = L".lrc", .isRead = true},
+};
+
 }  // namespace
+
+std::span<const RasterSideFile> besideRasters() { return kBesideRasters; }
 
 const DataFormat& formatOf(std::wstring_view path) {
   while (path.size() > 1 && (path.back() == L'/' || path.back() == L'\\')) path.remove_suffix(1);

@@ -39,6 +39,17 @@ struct DataFormat {
   bool isSqlite() const { return kind == DataFormatKind::geodatabase || kind == DataFormatKind::database; }
 };
 
+// What belongs to a raster and has its name.
+struct RasterSideFile {
+  std::wstring_view ending;
+  bool isBehindName =
+      false;  // "relief.tif.ovr": every raster may have it. Others take the place of the ending, too.
+  bool isRead = false;    // with the raster, by whoever reads that
+  bool isRaster = false;  // itself: pyramids and masks
+};
+std::span<const RasterSideFile> besideRasters();
+inline constexpr std::wstring_view kAttributeTable = L".vat.dbf";  // of a raster, and no table of its folder
+
 // By its last part alone; letter case does not count.
 const DataFormat& formatOf(std::wstring_view path);
 

@@ -157,8 +157,8 @@ bool endsWith(std::wstring_view name, std::wstring_view ending) {
 // The raster whose attribute table this would be; empty for another name. Such a table is opened by its name,
 // and no dataset of the folder.
 std::wstring_view rasterOf(std::wstring_view name) {
-  constexpr std::wstring_view ending = L".vat.dbf";
-  return endsWith(name, ending) ? name.substr(0, name.size() - ending.size()) : std::wstring_view();
+  return endsWith(name, kAttributeTable) ? name.substr(0, name.size() - kAttributeTable.size())
+                                         : std::wstring_view();
 }
 
 class ShapefileFolder final : public FolderStore {

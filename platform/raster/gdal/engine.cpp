@@ -11,6 +11,7 @@
 #include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/writing.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {
@@ -115,8 +116,9 @@ class GdalEngine final : public Engine {
     raster::putStatistics(path, statistics);
   }
   void removeFromMemory(const std::wstring& path) override {
-    for (const char* const ending : {"", ".aux.xml", ".ovr", ".msk"})
-      VSIUnlink((toUtf8(path) + ending).c_str());
+    VSIUnlink(toUtf8(path).c_str());
+    for (const RasterSideFile& side : besideRasters())
+      if (side.isBehindName) VSIUnlink((toUtf8(path) + toUtf8(side.ending)).c_str());
   }
 };
 

@@ -18,6 +18,7 @@
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/foreigncells.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {
@@ -53,19 +54,18 @@ bool endsWithNoCase(std::wstring_view text, std::wstring_view end) {
 }
 
 bool isRasterBeside(std::wstring_view name) {
-  return endsWithNoCase(name, L".msk") || endsWithNoCase(name, L".ovr");
+  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+    return side.isRaster && endsWithNoCase(name, side.ending);
+  });
 }
 
 // What drivers read by themselves because it is called like the raster.
-constexpr std::wstring_view kReadWith[] = {
-    L".aux.xml", L".aux", L".ovr", L".msk", L".hdr", L".prj", L".ige", L".rrd", L".rde", L".clr", L".stx",
-    L".sta",     L".idx", L".ppg", L".pjg", L".pjp", L".til", L".pzp", L".pzs", L".ptf", L".lrc", L".wld"};
-
 bool isReadWith(const fs::path& raster, std::wstring_view name) {
   if (!startsWithNoCase(name, fromUtf8(raster.stem().string()) + L".")) return false;
   const bool isPlace = endsWithNoCase(name, L"w") && name.size() - name.rfind(L'.') <= 6;  // ".tfw", ".tiffw"
-  return isPlace ||
-         std::ranges::any_of(kReadWith, [&](std::wstring_view end) { return endsWithNoCase(name, end); });
+  return isPlace || std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+           return side.isRead && endsWithNoCase(name, side.ending);
+         });
 }
 
 // What a driver finds beside a raster, and which of it are rasters themselves.
@@ -94,11 +94,11 @@ class FilesBeside {
       const fs::directory_entry entry(folder() / name, none);
       if (fs::exists(entry.symlink_status(none))) add(entry, name, fromUtf8(name), true);
     };
-    for (const std::wstring_view ending : kReadWith) {
-      ask(file + toUtf8(ending));
-      if (stem != file) ask(stem + toUtf8(ending));
+    for (const RasterSideFile& side : besideRasters()) {
+      if (!side.isRead) continue;
+      ask(file + toUtf8(side.ending));
+      if (stem != file) ask(stem + toUtf8(side.ending));
     }
-    ask(file + ".msk.ovr");
     for (const char* const place : {".tfw", ".tifw"}) ask(stem + place);
   }
 
