@@ -11,6 +11,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/copying/copytest.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/fulldisk.h"
 
 namespace qiro::test {
@@ -33,25 +34,10 @@ class BadDays : public Copies {
 };
 
 // The user cancels when so many rows have been asked about.
-class CancelLater final : public Object<ITrackCancel> {
- public:
-  explicit CancelLater(int rows) : left_(rows) {}
-  HRESULT Cancel() override { return left_ = 0, S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override {
-    const bool goes = left_ > 0 && left_-- > 0;
-    if (goOn) *goOn = goes ? VARIANT_TRUE : VARIANT_FALSE;
-    return goes ? S_OK : S_FALSE;
-  }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-
- private:
-  int left_;
-};
+const auto cancelLater = [](int time) { return time <= 5000; };
 
 TEST_F(BadDays, ACancelHalfWayRemovesTheOutput) {
-  cancel = make<CancelLater>(5000);
+  cancel = make<AskedTracker>(cancelLater);
   EXPECT_EQ(copyOut(), E_ABORT);
   EXPECT_EQ(tablesOfOutput(), "0");
 }
@@ -61,7 +47,7 @@ TEST_F(BadDays, ACancelledAppendLeavesAShapefileAsItWas) {
   const std::wstring path = folder.file(L"old.shp");
   createPoints(L"few", 3);
   ASSERT_OK(copy(L"few", path)) << codes();
-  cancel = make<CancelLater>(5000);
+  cancel = make<AskedTracker>(cancelLater);
   EXPECT_EQ(copy(L"places", path), E_ABORT);
   ComPtr<IUnknown> old;
   ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), old.out()));
@@ -105,27 +91,6 @@ TEST_F(BadDays, AFullDiskLeavesAShapefileAsItWas) {
   }
 }
 
-// Another program adds a row while the copy runs.
-class RowOfOthers final : public Object<ITrackCancel> {
- public:
-  explicit RowOfOthers(std::function<void()> add) : add_(std::move(add)) {}
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override {
-    ++asked_;
-    if (asked_ == 1001) add_();  // when a thousand rows have been flushed
-    const bool goes = asked_ < 1500;
-    if (goOn) *goOn = goes ? VARIANT_TRUE : VARIANT_FALSE;
-    return goes ? S_OK : S_FALSE;
-  }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-
- private:
-  std::function<void()> add_;
-  int asked_ = 0;
-};
-
 TEST_F(BadDays, AnUndoneAppendLeavesTheRowsOfOthers) {
   const std::wstring path = folder.file(L"old.shp");
   createPoints(L"few", 3);
@@ -133,7 +98,7 @@ TEST_F(BadDays, AnUndoneAppendLeavesTheRowsOfOthers) {
   ComPtr<IUnknown> old;
   ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), old.out()));
   const auto table = query<ITable>(old);
-  cancel = make<RowOfOthers>([&] {
+  const auto addRow = [&] {
     ComPtr<IRowBuffer> row;
     ComPtr<ICursor> rows;
     std::int32_t name = -1;
@@ -142,6 +107,11 @@ TEST_F(BadDays, AnUndoneAppendLeavesTheRowsOfOthers) {
     ASSERT_OK(row->put_Value(name, Variant(L"theirs")));
     ASSERT_OK(table->Insert(VARIANT_FALSE, rows.out()));
     ASSERT_OK(rows->InsertRow(row.get(), nullptr));
+  };
+  // Another program adds its row when a thousand have been flushed.
+  cancel = make<AskedTracker>([&](int time) {
+    if (time == 1001) addRow();
+    return time < 1500;
   });
   EXPECT_EQ(copy(L"places", path), E_ABORT);
   EXPECT_EQ(valuesOf(table.get(), L"NAME"), "p0 p1 p2 theirs");
@@ -199,24 +169,12 @@ TEST_F(BadDays, AKilledProcessLeavesAllRowsOrNone) {
 }
 
 // Says that it has come so far, and waits to be killed.
-class StopHalfWay final : public Object<ITrackCancel> {
- public:
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override {
-    if (++asked_ == 1500) {
-      writeFileWhole(fromUtf8(std::getenv("BAD_DAY")) + L"/half", "");
-      std::this_thread::sleep_for(std::chrono::minutes(1));
-    }
-    if (goOn) *goOn = VARIANT_TRUE;
-    return S_OK;
-  }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-
- private:
-  int asked_ = 0;
-};
+bool stopHalfWay(int time) {
+  if (time != 1500) return true;
+  writeFileWhole(fromUtf8(std::getenv("BAD_DAY")) + L"/half", "");
+  std::this_thread::sleep_for(std::chrono::minutes(1));
+  return true;
+}
 
 // The other process of the next test.
 TEST_F(Copies, DISABLED_ReplacesUntilItIsKilled) {
@@ -227,7 +185,7 @@ TEST_F(Copies, DISABLED_ReplacesUntilItIsKilled) {
   ASSERT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()));
   GPCopyDeleteFeatures(utilities.get(), pathValue(there + L"/city.gdb/places").get(), pathValue(path).get(),
                        false, false, qiroCopyToFeatureClass, L"", -1, -1, -1, messages.get(),
-                       environments.get(), make<StopHalfWay>().get());
+                       environments.get(), make<AskedTracker>(stopHalfWay).get());
 }
 
 TEST_F(BadDays, WhatAKilledProcessWasReplacingIsThereAgain) {

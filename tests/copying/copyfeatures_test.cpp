@@ -4,6 +4,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "tests/copying/copytest.h"
+#include "tests/support/askedtracker.h"
 
 namespace qiro::test {
 namespace {
@@ -13,20 +14,6 @@ INSTANTIATE_FOR_KINDS(CopyFeatures);
 
 class CopyFeaturesOnServer : public Copies {
   Kind kind() const override { return Kind::server; }
-};
-
-// Somebody who looks around while the rows are copied.
-class Onlooker final : public Object<ITrackCancel> {
- public:
-  explicit Onlooker(std::function<void()> look) : look_(std::move(look)) {}
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override { return look_(), *goOn = VARIANT_TRUE, S_OK; }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-
- private:
-  std::function<void()> look_;
 };
 
 class CopyOddFeatures : public Copies {};  // that other programs put into a file
@@ -215,7 +202,7 @@ TEST_P(CopyFeatures, ShowsAnOutputToOthersOnceItIsWhole) {
   const std::string find = onServer ? "SELECT count(*) FROM pg_class WHERE relname = 'copied'"
                                     : "SELECT count(*) FROM sqlite_master WHERE name = 'copied'";
   std::string seen;
-  cancel = make<Onlooker>([&] { seen += ask(find); });
+  cancel = make<AskedTracker>([&](int) { return seen += ask(find), true; });
   ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
   EXPECT_GE(seen.size(), 3u);
   EXPECT_EQ(seen, std::string(seen.size(), '0'));

@@ -10,7 +10,7 @@
 #include "platform/gp/utilities.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/environment.h"
-#include "tests/support/geodatabase.h"
+#include "tests/support/scriptedlayers.h"
 
 namespace qiro::test {
 namespace {
@@ -52,30 +52,15 @@ def Remove():
 RemoveAll = RemoveNamed = Remove
 )py";
 
-class GivenLayersOfScripts : public Geodatabase {
+class GivenLayersOfScripts : public ScriptedLayers {
  protected:
   void SetUp() override {
-    Geodatabase::SetUp();
-    createPoints(L"all", 6);
-    createPoints(L"near", 1);  // at 0, 0
-    closeWorkspace();
-    gp.put(L"OverwriteOutput", true);
+    ScriptedLayers::SetUp();
     std::ofstream(folder.path() / "Given.pyt") << kToolbox;
     for (const char* const place : {"first", "second", "third"})
       std::filesystem::create_directory(folder.path() / place);
     call(L"CopyFeatures_sample", {path(L"near").c_str(), folder.file(L"near.shp").c_str()});
     call(L"AddToolbox", {folder.file(L"Given.pyt").c_str()});
-  }
-  void TearDown() override {
-    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-    while (utilities->RemoveLayer(L"lots") == S_OK) {
-    }
-    Geodatabase::TearDown();
-  }
-  Variant call(const wchar_t* member, const std::vector<Variant>& arguments) {
-    Variant result;
-    EXPECT_OK(gp.call(member, arguments, result)) << narrow(gp.thrown().view());
-    return result;
   }
   std::wstring lots(const wchar_t* place) { return folder.file(place) + L"/lots.shp"; }
   // What is selected lies within the distance of 0, 0.
@@ -84,14 +69,7 @@ class GivenLayersOfScripts : public Geodatabase {
     return call(L"SelectByLocation_sample", {lots(place).c_str(), L"WITHIN_A_DISTANCE",
                                              folder.file(L"near.shp").c_str(), Variant(distance)});
   }
-  int rowsIn(const wchar_t* place) {
-    ComPtr<IUnknown> table;
-    std::int32_t count = -1;
-    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(lots(place).c_str(), table.out()));
-    if (table) query<ITable>(table)->RowCount(nullptr, &count);
-    return count;
-  }
-  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  int rowsIn(const wchar_t* place) { return rows(lots(place)); }
 };
 
 // What a script selects or ends for itself is its own matter: the name goes on meaning what it meant to the caller. What

@@ -11,44 +11,18 @@
 #include "qiro/support/latebound.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/environment.h"
-#include "tests/support/geodatabase.h"
+#include "tests/support/scriptedlayers.h"
 
 namespace qiro::test {
 namespace {
 
-class Selections : public Geodatabase {
+class Selections : public ScriptedLayers {
  protected:
-  void SetUp() override {
-    Geodatabase::SetUp();
-    createPoints(L"all", 6);
-    createPoints(L"near", 1);  // at 0, 0
-    closeWorkspace();
-    gp.put(L"OverwriteOutput", true);
-  }
-  void TearDown() override {
-    // Others mean their own lots. What lies in memory outlives this test, and a path would mean no layer.
-    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-    while (utilities->RemoveLayer(L"lots") == S_OK) {
-    }
-    Geodatabase::TearDown();
-  }
-  void call(const wchar_t* tool, const std::vector<Variant>& arguments) {
-    Variant result;
-    EXPECT_OK(gp.call(tool, arguments, result)) << narrow(gp.thrown().view());
-  }
-  int rows(const std::wstring& words) {
-    ComPtr<IUnknown> table;
-    std::int32_t count = -1;
-    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(words.c_str(), table.out()));
-    if (table) query<ITable>(table)->RowCount(nullptr, &count);
-    return count;
-  }
   ComPtr<ITable> open(const wchar_t* name) {
     ComPtr<ITable> table;
     EXPECT_OK(features->OpenTable(name, table.out()));
     return table;
   }
-  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
 };
 
 TEST_F(Selections, HoldForTheirDataAlone) {

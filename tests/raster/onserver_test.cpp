@@ -9,6 +9,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/support/latebound.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -314,24 +315,6 @@ TEST_F(RastersOnServer, LieInCatalogs) {
   EXPECT_EQ(tables(), "2");
 }
 
-// The user cancels when it has been asked about so often.
-class CancelLater final : public Object<ITrackCancel> {
- public:
-  explicit CancelLater(int questions) : left_(questions) {}
-  HRESULT Cancel() override { return left_ = 0, S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override {
-    const bool goes = left_ > 0 && left_-- > 0;
-    if (goOn) *goOn = goes ? VARIANT_TRUE : VARIANT_FALSE;
-    return goes ? S_OK : S_FALSE;
-  }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-
- private:
-  int left_;
-};
-
 // Whoever gives up in the middle leaves the old raster with all that belongs to it, and nothing else.
 TEST_F(RastersOnServer, ComeBackWhenTheirReplacementIsUndone) {
   ASSERT_OK(save(relief({.columns = 600, .rows = 400}).get(), L"heights"));
@@ -349,7 +332,7 @@ TEST_F(RastersOnServer, ComeBackWhenTheirReplacementIsUndone) {
   const std::string before = state();
   EXPECT_NE(before.find("Overviews: 300x200"), std::string::npos) << before;
   {
-    const auto cancel = make<CancelLater>(2);
+    const auto cancel = make<AskedTracker>([](int time) { return time <= 2; });
     const RunningTracker running(cancel.get());
     EXPECT_EQ(save(relief({.columns = 1000, .rows = 1000}).get(), L"heights"), E_ABORT);
   }

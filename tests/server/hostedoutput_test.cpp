@@ -11,6 +11,7 @@
 #include "platform/os/utf8.h"
 #include "qiro/server/hostedfeatureoutput.h"
 #include "qiro/server/hostedinputlayer.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/loopbackportal.h"
 
@@ -341,19 +342,6 @@ TEST_F(HostedOutputOnServer, DropsOnlyWhatItsRequestHasMade) {
   }
 }
 
-class CancelIf final : public Object<ITrackCancel> {
- public:
-  explicit CancelIf(std::function<bool()> isOver) : isOver_(std::move(isOver)) {}
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* more) override { return answerBool(!isOver_(), more); }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-
- private:
-  const std::function<bool()> isOver_;
-};
-
 // Who cancels a run once its layers are there has them taken back all the same.
 TEST_F(HostedOutputOnServer, GoesAgainWhenTheRunIsCancelled) {
   const ServerRequestScope scope(portal.request());
@@ -362,9 +350,9 @@ TEST_F(HostedOutputOnServer, GoesAgainWhenTheRunIsCancelled) {
   const auto name =
       parseJson(R"({"serviceProperties": {"name": "Old"}, "itemProperties": {"itemId": "item1"}})");
   bool wereThere = false;
-  const auto cancel = make<CancelIf>([&] {
+  const auto cancel = make<AskedTracker>([&](int) {
     if (!wereThere) wereThere = !objectsIn(arrayIn(service(L"Old").get(), L"layers").get()).empty();
-    return wereThere;
+    return !wereThere;
   });
   HostedGPFeatureOutput run;
   {

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/replacement.h"
 #include "qiro/toolbase/replacedoutputs.h"
+#include "tests/support/killedchild.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -105,15 +106,7 @@ class FolderRecovery : public RasterFolderTest, public ::testing::WithParamInter
     return run;
   }
   void killAt(Moment moment) const {
-    const pid_t child = ::fork();
-    if (child == 0) {
-      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const auto run = workUntil(moment);
-      ::_exit(::kill(::getpid(), SIGKILL));
-    }
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFSIGNALED(status));
+    KilledChild([&] { return workUntil(moment); });
   }
 
   struct Others {
@@ -224,21 +217,10 @@ TEST_P(FolderRecovery, ShowsReadersTheOldOrTheNew) {
 TEST_P(FolderRecovery, ShowsReadersTheOldWhileNothingNewIsThere) {
   if (GetParam().kind == DataKind::raster) GTEST_SKIP() << "a raster is missed until then";
   write(place(), 3);
-  int ready[2];
-  ASSERT_EQ(::pipe(ready), 0);
-  const pid_t writer = ::fork();
-  if (writer == 0) {
-    ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-    const auto run = workUntil(begun);
-    static_cast<void>(::write(ready[1], "!", 1));
-    ::pause();
-  }
-  char sign = 0;
-  EXPECT_EQ(::read(ready[0], &sign, 1), 1);
-  ::close(ready[0]), ::close(ready[1]);
+  KilledChild writer([&] { return workUntil(begun); });
   EXPECT_FALSE(fs::exists(file(GetParam().file)));
   EXPECT_EQ(sizeOf("roads"), 3);
-  ::kill(writer, SIGKILL), ::waitpid(writer, nullptr, 0);
+  writer.kill();
   EXPECT_EQ(sizeOf("roads"), 3);
 }
 

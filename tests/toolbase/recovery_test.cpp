@@ -12,6 +12,7 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/killedchild.h"
 
 namespace qiro::test {
 namespace {
@@ -64,15 +65,7 @@ class Recovery : public Geodatabase {
   }
   void killAt(Moment moment) {
     closeWorkspace();
-    const pid_t child = ::fork();
-    if (child == 0) {
-      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const auto run = workUntil(moment);
-      ::_exit(::kill(::getpid(), SIGKILL));
-    }
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFSIGNALED(status));
+    KilledChild([&] { return workUntil(moment); });
   }
 
   struct Others {
@@ -142,22 +135,11 @@ TEST_P(RecoveryInAPlace, HelpersKeepWhatTheDeadRunHasMade) {
   for (const Others& others : others()) {
     fill(place(), 3);
     closeWorkspace();
-    int ready[2];
-    ASSERT_EQ(::pipe(ready), 0);
-    const pid_t starter = ::fork();
-    if (starter == 0) {
-      ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-      const auto run = workUntil(half);
-      static_cast<void>(::write(ready[1], "!", 1));
-      ::pause();
-    }
-    char sign = 0;
-    EXPECT_EQ(::read(ready[0], &sign, 1), 1);
-    ::close(ready[0]), ::close(ready[1]);
+    KilledChild starter([&] { return workUntil(half); });
     {
       const auto helped = Replacement::helpWith(place());
       const auto output = place().open();
-      ::kill(starter, SIGKILL), ::waitpid(starter, nullptr, 0);
+      starter.kill();
       act(others);
       Replacement::keepAbandoned(place());
     }

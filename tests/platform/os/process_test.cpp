@@ -10,6 +10,7 @@
 #include "platform/os/childtalk.h"
 #include "platform/os/directorycursor.h"
 #include "platform/os/files.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/environment.h"
 
 namespace qiro {
@@ -33,19 +34,9 @@ TEST(Process, RunsEndsAndIsEnded) {
   EXPECT_FALSE(terminateProcess(GetCurrentProcessId())) << "only what was started here";
 }
 
-// Of a tool whose user has cancelled it.
-class CancelledTracker final : public Object<ITrackCancel> {
- public:
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override { return *goOn = VARIANT_FALSE, S_FALSE; }
-  HRESULT get_Progressor(IProgressor**) override { return E_NOTIMPL; }
-  HRESULT putref_Progressor(IProgressor*) override { return E_NOTIMPL; }
-};
-
 TEST(ChildTalk, EndsWithTheToolThatWaitsForAnAnswer) {
   ChildTalk silent(L"/bin/sleep", {L"600"});
-  const auto tracker = make<CancelledTracker>();
+  const auto tracker = make<test::AskedTracker>([](int) { return false; });
   const RunningTracker running(tracker.get());
   std::string answer;
   EXPECT_EQ(qiro::answer([&] { silent.ask("who?", answer); }), E_ABORT);
