@@ -24,6 +24,12 @@ enum Status : std::uint32_t { kFailed = 0, kDone = 1, kNothing = 2 };
 
 std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ? kNothing : kFailed; }
 
+// Those of an open cursor, which come once a row.
+bool isStepOfRows(PipeOperation operation) {
+  return operation == PipeOperation::nextRow || operation == PipeOperation::insertRow ||
+         operation == PipeOperation::updateRow || operation == PipeOperation::deleteRow;
+}
+
 }  // namespace
 
 ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run)
@@ -53,6 +59,9 @@ void ScriptHost::serve() {
   const GivenLayers::Part given(&layers_);
   while (geoprocessor_ && utilities_) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
+    // An answer to one request looks the same data up many times. It is sent when that is at rest again.
+    std::optional<KeptWorkspaces> kept;
+    if (!isStepOfRows(operation)) kept.emplace(&recent_);
     if (!answer(operation)) return;
   }
 }

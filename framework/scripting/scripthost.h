@@ -16,6 +16,7 @@
 
 #include "framework/scripting/hostrows.h"
 #include "framework/scripting/scripttoolrun.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/pipe.h"
@@ -58,6 +59,7 @@ class ScriptHost {
   GivenLayers& layers_ = run_ ? run_->layers : own_;
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
+  RecentWorkspaces recent_;
   HostRows rows_;
   ScriptProgress progress_;
   ScriptWork work_;
@@ -65,9 +67,9 @@ class ScriptHost {
 };
 
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its
-// geoprocessor and make another, have threads, or start processes that work along: these have an "in_memory" of their
-// own. `onMessage` is called on those threads. At its end
-// it waits for the scripts that are still connected, so that what they wrote is kept.
+// geoprocessor and make another, have threads, or start processes that work along: these have an "in_memory" of
+// their own. `onMessage` is called on those threads. At its end it waits for the scripts that are still connected,
+// so that what they wrote is kept.
 class ScriptServer {
  public:
   ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage,

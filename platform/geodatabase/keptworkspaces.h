@@ -33,6 +33,7 @@ class KeptWorkspaces {
 
  private:
   KeptWorkspaces* outer_;
+  bool isCall_;  // of a script
   RecentWorkspaces* recent_;
   std::vector<ComPtr<IWorkspace>> workspaces_;
 };

@@ -304,6 +304,7 @@ std::unique_ptr<TablePart> partOfRasterField(TableObject& table) {
 }
 
 void markCatalogs(WorkspaceObject& workspace, std::vector<store::DatasetInfo>& datasets) {
+  if (datasets.empty()) return;
   std::set<String, LessNoCase> catalogs;
   for (const store::KeptObject& kept : workspace.store().keptObjects(kKind))
     catalogs.insert(String(kept.table));

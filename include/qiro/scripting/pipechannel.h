@@ -6,8 +6,9 @@
 //   if (channel.readStatus() == 1 && SUCCEEDED(channel.readBlob())) channel.take(answer);
 //   return E_FAIL;                            // why, the host has told: its words lie pending
 //
-// One request at a time, on one thread. What is written goes out as one piece: with its blob, or before the next
-// answer is read. A script's channel is its own: a process that was forked from it opens another one.
+// One request at a time, on one thread. What is written goes out as one piece. A script's goes with its blob, or
+// before the next answer is read; a host's when it turns to the next request, so that it has let go of the data by
+// then. A script's channel is its own: a process that was forked from it opens another one.
 #pragma once
 
 #include <vector>

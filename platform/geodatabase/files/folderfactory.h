@@ -4,6 +4,7 @@
 
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/workspace/factorybase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
@@ -27,6 +28,9 @@ class FolderFactory final : public Object<FactoryBase> {
     return answer([&] {
       const std::wstring place = *path ? path : L".";
       if (!isFolder(place)) throw Failure{STG_E_FILENOTFOUND, L"There is no folder '" + place + L"'."};
+      if (const auto known = KeptWorkspaces::find(place, kClassId);
+          known && !FileSystemPath(place).IsRelative())
+        return known.copyTo(workspace);  // a run asks many times
       // A folder may be open as several kinds of workspace.
       return openWorkspace(
                  workspaceKey(place) + L"|" + kProgId,

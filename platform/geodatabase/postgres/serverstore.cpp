@@ -475,15 +475,20 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
       called ? " AND c.relname = ANY (" + (isInAnyCase ? anyCaseOf("$1") : "$1::name[]") + ")" : "";
   std::vector<Parameter> parameters;
   if (called) parameters.emplace_back(arrayText(called->names));
-  std::vector<DatasetInfo> result;
-  const bool hasOwn = hasOwnTables(connection);
-  const auto addAll = [&](const char* list, qiroDatasetType type) {
-    for (const AnswerRow row : connection.ask(
-             std::string("SELECT owner, name FROM qiro_catalog.") + list + inLists + " ORDER BY owner, name",
-             parameters))
-      result.push_back({fullName(row.bytes(0), row.bytes(1)), type, L""});
-  };
-  if (hasOwn) addAll("feature_datasets", qiroDTFeatureDataset);
+  std::vector<DatasetInfo> result, relationships;
+  if (hasOwnTables(connection)) {
+    for (const AnswerRow row :
+         connection.ask("SELECT owner, name, false FROM qiro_catalog.feature_datasets" + inLists +
+                            " UNION ALL SELECT owner, name, true FROM qiro_catalog.relationships" + inLists +
+                            " ORDER BY 3, 1, 2",
+                        parameters)) {
+      const std::wstring name = fullName(row.bytes(0), row.bytes(1));
+      if (row.truth(2))
+        relationships.push_back({name, qiroDTRelationshipClass, L""});
+      else
+        result.push_back({name, qiroDTFeatureDataset, L""});
+    }
+  }
   const bool hasEarlier = hasEarlierLists(connection);
   const std::string sql = tables +
                           (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
@@ -522,7 +527,7 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
     }
     result.push_back(std::move(dataset));
   }
-  if (hasOwn) addAll("relationships", qiroDTRelationshipClass);
+  std::ranges::move(relationships, std::back_inserter(result));
   return result;
 }
 

@@ -433,9 +433,10 @@ void GeoPackageStore::removeFromKnown(const TableInfo& info) {
   known_.schemas.erase(String(info.name));
 }
 
-void GeoPackageStore::notesChanged(std::wstring_view table) {
+// Titles and rules say what a field is; documents do not.
+void GeoPackageStore::notesChanged(std::wstring_view table, bool areDocuments) {
   if (known_.noted) known_.noted->insert(String(table));
-  known_.schemas.erase(String(table));
+  if (!areDocuments) known_.schemas.erase(String(table));
 }
 
 void GeoPackageStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {

@@ -190,7 +190,7 @@ class GeoPackageStore final : public WorkspaceStore,
   const std::vector<DatasetInfo>& knownDatasets();
   void addToKnown(const TableInfo& info);
   void removeFromKnown(const TableInfo& info);
-  void notesChanged(std::wstring_view table);
+  void notesChanged(std::wstring_view table, bool areDocuments);
   void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
   bool isDeleted(std::wstring_view table);

@@ -16,7 +16,7 @@ std::wstring GeoPackageStore::metadata(std::wstring_view dataset) {
 
 void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
   const auto lock = turn();
-  const auto forget = [&] { notesChanged(dataset); };
+  const auto forget = [&] { notesChanged(dataset, true); };
   const bool hasTables = findListed(L"gpkg_metadata_reference") != nullptr;
   const auto steps = [&] {
     if (!hasTables) needMetadataTables(database_);
@@ -39,8 +39,8 @@ void GeoPackageStore::putMetadata(std::wstring_view dataset, std::wstring_view x
     const std::int64_t id = database_.lastId();
     database_
         .prepare(
-            "INSERT INTO gpkg_metadata_reference (reference_scope, table_name, md_file_id) VALUES ('table', "
-            "?, ?)")
+            "INSERT INTO gpkg_metadata_reference (reference_scope, table_name, md_file_id) "
+            "VALUES ('table', ?, ?)")
         .bind(1, dataset)
         .bind(2, id)
         .run();

@@ -56,7 +56,7 @@ std::string passing(const TableInfo& table, const std::vector<std::int32_t>& fie
 }  // namespace
 
 struct RowFilter::Impl {
-  Database database{L"", Database::Mode::memory};
+  std::optional<Database> database;  // in memory, for who has a condition or an order
   std::int32_t shape = -1;
   std::optional<Box> box;
   std::optional<std::vector<std::int64_t>> ids;  // in ascending order
@@ -72,6 +72,7 @@ struct RowFilter::Impl {
 };
 
 RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std::make_unique<Impl>()) {
+  if (!query.where.empty() || !query.order.empty()) impl_->database.emplace(L"", Database::Mode::memory);
   impl_->shape = table.shape;
   impl_->box = query.box;
   impl_->ids = query.ids;
@@ -80,16 +81,16 @@ RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std:
     if (table.oid >= 0)
       impl_->possible = idsWithin(condition, table.fields[static_cast<std::size_t>(table.oid)].name);
     addFieldsIn(condition, table, impl_->conditionFields);
-    impl_->condition = impl_->database.prepareReading(passing(table, impl_->conditionFields, condition));
+    impl_->condition = impl_->database->prepareReading(passing(table, impl_->conditionFields, condition));
   }
   if (const std::vector<OrderTerm> order = parsedOrder(query.order); !order.empty()) {
     for (const OrderTerm& term : order) addFieldsIn(term.value, table, impl_->orderFields);
-    impl_->database.run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields) + ")");
+    impl_->database->run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields) + ")");
     std::string places = "?";
     for (std::size_t i = 0; i < impl_->orderFields.size(); ++i) places += ", ?";
-    impl_->noteRow = impl_->database.prepare("INSERT INTO noted VALUES (" + places + ")");
+    impl_->noteRow = impl_->database->prepare("INSERT INTO noted VALUES (" + places + ")");
     impl_->ordered =
-        impl_->database.prepareReading("SELECT qiro_id FROM noted " + sqlOf(order, SqliteDialect()));
+        impl_->database->prepareReading("SELECT qiro_id FROM noted " + sqlOf(order, SqliteDialect()));
   }
 }
 

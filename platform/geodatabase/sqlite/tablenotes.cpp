@@ -212,8 +212,8 @@ void readNotes(GeoPackageStore& store, TableInfo& info) {
   if (!store.findListed(L"gpkg_data_columns")) return;
   const bool hasRules = store.findListed(L"gpkg_data_column_constraints") != nullptr;
   Statement row = database.prepare(
-      "SELECT column_name, title, constraint_name FROM gpkg_data_columns WHERE table_name = ? COLLATE "
-      "NOCASE");
+      "SELECT column_name, title, constraint_name FROM gpkg_data_columns "
+      "WHERE table_name = ? COLLATE NOCASE");
   row.bind(1, info.name);
   while (row.step()) {
     const std::int32_t at = info.find(row.text(0));
@@ -228,12 +228,11 @@ void readNotes(GeoPackageStore& store, TableInfo& info) {
 void eraseDocuments(Database& database, std::string_view table) {
   database
       .prepare(
-          "WITH others AS (SELECT md_file_id, md_parent_id FROM gpkg_metadata_reference WHERE table_name IS "
-          "NULL OR "
-          "table_name <> ?1 COLLATE NOCASE) DELETE FROM gpkg_metadata WHERE id IN (SELECT md_file_id FROM "
-          "gpkg_metadata_reference WHERE table_name = ?1 COLLATE NOCASE) AND id NOT IN (SELECT md_file_id "
-          "FROM others "
-          "UNION SELECT md_parent_id FROM others WHERE md_parent_id IS NOT NULL)")
+          "WITH others AS (SELECT md_file_id, md_parent_id FROM gpkg_metadata_reference "
+          "WHERE table_name IS NULL OR table_name <> ?1 COLLATE NOCASE) DELETE FROM gpkg_metadata "
+          "WHERE id IN (SELECT md_file_id FROM gpkg_metadata_reference WHERE table_name = ?1 COLLATE NOCASE) "
+          "AND id NOT IN (SELECT md_file_id FROM others UNION SELECT md_parent_id FROM others "
+          "WHERE md_parent_id IS NOT NULL)")
       .bind(1, Cell::text(table))
       .run();
 }
@@ -282,10 +281,12 @@ void GeoPackageStore::keepNotes(std::wstring_view table, std::vector<Note>& note
             .run();
     }
   });
+  const bool areDocuments = std::ranges::all_of(
+      notes, [&](const Note& note) { return note.kind == Note::Kind::document || !isKept(note); });
   std::erase_if(notes, isKept);
   if (!hasTables) return touchSchema();
   ++generation_;
-  notesChanged(table);
+  notesChanged(table, areDocuments);
 }
 
 }  // namespace qiro::store

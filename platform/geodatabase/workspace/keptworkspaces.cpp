@@ -35,7 +35,7 @@ store::WorkspaceStore* storeOf(IWorkspace* workspace) {
 }  // namespace
 
 KeptWorkspaces::KeptWorkspaces(RecentWorkspaces* recent)
-    : outer_(innermost), recent_(recent || !outer_ ? recent : outer_->recent_) {
+    : outer_(innermost), isCall_(recent), recent_(recent || !outer_ ? recent : outer_->recent_) {
   if (recent) recent->dropMoved();
   innermost = this;
 }
@@ -52,12 +52,18 @@ void KeptWorkspaces::keep(const ComPtr<IWorkspace>& workspace) {
 
 ComPtr<IWorkspace> KeptWorkspaces::find(std::wstring_view path, REFCLSID factory) {
   if (!innermost || path.empty()) return nullptr;
-  for (const auto& workspace : innermost->workspaces_) {
+  const auto isIt = [&](const ComPtr<IWorkspace>& workspace) {
     store::WorkspaceStore* const store = storeOf(workspace.get());
-    if (store && store->hasTransactions() && store->factory() == factory && store->path() == path)
-      return store->isInPlace() ? workspace : nullptr;
-  }
-  return nullptr;
+    return store && store->factory() == factory && store->path() == path;
+  };
+  const auto findIn = [&](const KeptWorkspaces& scope) -> ComPtr<IWorkspace> {
+    const auto found = std::ranges::find_if(scope.workspaces_, isIt);
+    return found != scope.workspaces_.end() && storeOf(found->get())->isInPlace() ? *found : nullptr;
+  };
+  if (auto known = findIn(*innermost)) return known;
+  // The tool that a script calls finds what the call has opened to read its arguments.
+  const KeptWorkspaces* const outer = innermost->outer_;
+  return outer && outer->isCall_ ? findIn(*outer) : nullptr;
 }
 
 void KeptWorkspaces::release() {

@@ -137,7 +137,7 @@ class NewData::InFolder final : public Way {
     {
       // Half of what another process is putting there would count as data of another kind.
       const HiddenFolder::Turn turn(toSystemPath(place_.workspacePath().view()));
-      wish.askForRoom();
+      askForRoom(wish);
     }
     FileSystemPath path(fromUtf8(files_.place().string()).c_str());
     path.AppendFile(place_.name());
@@ -147,7 +147,7 @@ class NewData::InFolder final : public Way {
   void keep() override {
     const HiddenFolder::Turn turn =
         AsideFiles::turnFor(toSystemPath(place_.workspacePath().view()), mainFile());
-    const auto old = Wish{place_, kind_, overwrite_, {}}.askForRoom();
+    const auto old = askForRoom({place_, kind_, overwrite_, {}});
     Replacement replaced;
     if (old)
       check(replaced.begin(old.get()));
@@ -167,6 +167,11 @@ class NewData::InFolder final : public Way {
   }
 
  private:
+  // What a dead run has left there comes back first: later it would stand beside the new data.
+  static ComPtr<IDataset> askForRoom(const Wish& wish) {
+    Replacement::endAbandoned(wish.place.workspace().get());
+    return wish.askForRoom();
+  }
   std::string mainFile() const {
     FileSystemPath table(draft.path());
     table.SetExtension(L"dbf");

@@ -26,6 +26,8 @@ struct Place::Way {
   String workspace, container, name;
   ComPtr<IWorkspaceName> connection;  // for a server that no file leads to
   bool isInDatabase = false;
+
+  bool operator==(const Way&) const = default;
 };
 
 namespace {
@@ -443,8 +445,8 @@ bool Place::isIn(const Place& holder) const {
 }
 
 bool operator==(const Place& one, const Place& other) {
-  if (one.way_ == other.way_) return true;
-  return one.way_ && other.way_ && one.identity() == other.identity();
+  if (!one.way_ || !other.way_) return one.way_ == other.way_;
+  return *one.way_ == *other.way_ || one.identity() == other.identity();
 }
 
 std::wstring Place::identity() const {

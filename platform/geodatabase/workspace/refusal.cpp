@@ -82,10 +82,9 @@ struct Settled {
   DataKind there;
   bool isTaken;  // by something that is no data
 };
-Settled settled(const Place& place, DataKind wanted, WorkspaceObject* owner) {
+Settled settled(const Place& place, DataKind there, DataKind wanted, WorkspaceObject* owner) {
   constexpr int kAttempts = 4;
-  for (int i = 1;; ++i) {
-    const DataKind there = place.kind();
+  for (int i = 1;; ++i, there = place.kind()) {
     const bool isHalf = place.isInFolder() && there == DataKind::file && !isLike(there, wanted, true);
     const bool isTaken =
         there == DataKind::nothing && is(&store::WorkspaceStore::isNameTaken, owner, place.name());
@@ -94,14 +93,20 @@ Settled settled(const Place& place, DataKind wanted, WorkspaceObject* owner) {
   }
 }
 
+// `lying`: what a look into the place has found; `above`: what holds it, and its kind.
+ComPtr<IName> namesakeOf(const Place& place, const ComPtr<IName>& lying, const Place& above, DataKind kind) {
+  // The rasters of a catalog may be called like datasets elsewhere.
+  if (place.isInFolder() || place.name().IsEmpty() || kind == DataKind::catalog) return nullptr;
+  const auto found = place.container().IsEmpty() ? lying : above.called(place.name()).existing();
+  return found && Place::of(found.get()).holder() != above ? found : nullptr;
+}
+
 }  // namespace
 
 ComPtr<IName> Place::namesake() const {
-  if (!way_ || isInFolder() || name().IsEmpty()) return nullptr;
+  if (isInFolder()) return nullptr;
   const Place above = holder();
-  if (above.kind() == DataKind::catalog) return nullptr;  // its rasters may be called like datasets elsewhere
-  const auto found = inContainer(L"", name()).existing();
-  return found && of(found.get()).holder() != above ? found : nullptr;
+  return above ? namesakeOf(*this, existing(), above, above.kind()) : nullptr;
 }
 
 bool Place::isFree() const {
@@ -123,11 +128,14 @@ bool Place::takeIfFree() const {
 std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   const KeptError quiet;
   const Place above = holder();
-  if (!holdsData(above.kind())) return Fault{Fault::noContainer, above.path()};
-  if (const auto other = namesake()) return Fault{Fault::nameTaken, name(), of(other.get()).holder().path()};
+  const DataKind holding = above.kind();
+  if (!holdsData(holding)) return Fault{Fault::noContainer, above.path()};
+  const auto lying = existing();
+  if (const auto other = namesakeOf(*this, lying, above, holding))
+    return Fault{Fault::nameTaken, name(), of(other.get()).holder().path()};
   const auto opened = workspace();
   auto* const own = ownerOfName(*this, opened.get());
-  const auto [there, isTaken] = settled(*this, wanted, own);
+  const auto [there, isTaken] = settled(*this, kindOf(lying.get()), wanted, own);
   if (there != DataKind::nothing) {
     if (!isLike(there, wanted, isInFolder()) || is(&store::WorkspaceStore::isView, own, name()))
       return Fault{Fault::otherKind, path()};

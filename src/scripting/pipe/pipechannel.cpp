@@ -92,7 +92,7 @@ bool PipeChannel::writeBlob() {
   void* data = nullptr;
   ULONG size = 0;
   if (FAILED(query<IMemoryBlob>(outgoing_)->ExportToMemory(&data, &size))) return false;
-  return writeWord(size) && write(data, size) && send();
+  return writeWord(size) && write(data, size) && (name_.empty() || send());
 }
 
 // A host that does not know of folders refuses, and looks where it always did.
