@@ -66,7 +66,7 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
         layer.get(), selecting.get(), true, distance, qiroSelectionResultNew, method, reference.get(),
         selection.out(), cancel, nullptr));
     std::int32_t count = 0;
-    selection->get_Count(&count);
+    RETURN_IF_FAILED(selection->get_Count(&count));
     messages->AddMessage(String::formatted(L"%d features selected", count).c_str());
     RETURN_IF_FAILED(query<ILayerSelection>(layer)->putref_SelectionSet(selection.get()));
     return publish(values, utilities.get(), layer.get());

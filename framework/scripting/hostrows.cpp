@@ -108,7 +108,7 @@ bool HostRows::sendNext(ScriptRows& rows) {
 
 HRESULT HostRows::takeValues(const ScriptRows& rows, RowValues& values) {
   std::int32_t count = 0;
-  rows.kind().fields->get_FieldCount(&count);
+  RETURN_IF_FAILED(rows.kind().fields->get_FieldCount(&count));
   for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(channel_.take(values.emplace_back().out()));
   return S_OK;
 }

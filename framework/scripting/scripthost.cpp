@@ -189,8 +189,8 @@ bool ScriptHost::describe() {
   HRESULT hr = channel_.add(Variant(list ? kList : kSingle));
   if (list) {
     std::int32_t count = 0;
-    list->get_Count(&count);
-    hr = channel_.add(Variant(count));
+    if (SUCCEEDED(hr)) hr = list->get_Count(&count);
+    if (SUCCEEDED(hr)) hr = channel_.add(Variant(count));
     for (const auto& item : elementsOf<IUnknown>(list))
       if (SUCCEEDED(hr)) hr = channel_.add(item.get());
   } else if (SUCCEEDED(hr)) {

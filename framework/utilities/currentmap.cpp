@@ -10,6 +10,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 
 namespace qiro {
@@ -19,6 +20,7 @@ std::mutex mutex;
 // Never destroyed, as the known layers.
 ComPtr<IMap>& mapOfApplication = *new ComPtr<IMap>;
 
+// Names are looked for in what the map gives: a layer that cannot be read keeps no other from being found.
 std::int32_t countOfMembers(ICompositeLayer* group) {
   std::int32_t count = 0;
   if (group) group->get_Count(&count);
@@ -175,15 +177,9 @@ HRESULT GPUtilities::putref_Map(IMap* map) { return setApplicationMap(map), S_OK
 HRESULT GPUtilities::get_Layers(IArray** layers) {
   return answer([&]() -> HRESULT {
     ComPtr<IMap> map;
-    std::int32_t count = 0;
     const auto list = create<IArray>(CLSID_Array);
     RETURN_IF_FAILED(get_Map(map.out()));
-    RETURN_IF_FAILED(map->get_LayerCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<ILayer> layer;
-      RETURN_IF_FAILED(map->get_Layer(i, layer.out()));
-      RETURN_IF_FAILED(list->Add(layer.get()));
-    }
+    for (const ComPtr<ILayer>& layer : elementsOf(map)) RETURN_IF_FAILED(list->Add(layer.get()));
     return list.copyTo(layers);
   });
 }
@@ -191,16 +187,10 @@ HRESULT GPUtilities::get_Layers(IArray** layers) {
 HRESULT GPUtilities::get_StandaloneTables(IArray** tables) {
   return answer([&]() -> HRESULT {
     ComPtr<IMap> map;
-    std::int32_t count = 0;
     const auto list = create<IArray>(CLSID_Array);
     RETURN_IF_FAILED(get_Map(map.out()));
-    const auto all = query<IStandaloneTableCollection>(map);
-    if (all) RETURN_IF_FAILED(all->get_Count(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IStandaloneTable> table;
-      RETURN_IF_FAILED(all->get_Table(i, table.out()));
+    for (const ComPtr<IStandaloneTable>& table : elementsOf(query<IStandaloneTableCollection>(map)))
       RETURN_IF_FAILED(list->Add(table.get()));
-    }
     return list.copyTo(tables);
   });
 }

@@ -154,9 +154,9 @@ class ParameterTest {
   void testTable(IGPValueTableType& type, IGPDataType* own, IGPDomain* domain, IGPValue* value) {
     const auto table = query<IGPValueTable>(value);
     std::int32_t columns = 0, width = 0, height = 0;
-    type.get_Count(&columns);
+    check(type.get_Count(&columns));
     if (!table) return refuseType(own);
-    table->get_DataTypeCount(&width), table->get_RecordCount(&height);
+    check(table->get_DataTypeCount(&width)), check(table->get_RecordCount(&height));
     if (width != columns) return refuseType(own);
     const ComPtr<IGPValue> outerSource = fieldSource;
     for (std::int32_t record = 0; record < height; ++record) {
@@ -164,8 +164,8 @@ class ParameterTest {
       for (std::int32_t column = 0; column < width; ++column) {
         ComPtr<IGPDataType> cellType;
         ComPtr<IGPValue> cell;
-        type.get_DataType(column, cellType.out());
-        table->GetValue(record, column, cell.out());
+        check(type.get_DataType(column, cellType.out()));
+        table->GetValue(record, column, cell.out());  // none where the record is shorter
         test(cellType.get(), partOf(domain, column).get(), cell.get());
         if (namesData(cellType.get()) && isFilled(cell.get())) fieldSource = cell;
       }
@@ -313,10 +313,11 @@ class ParameterTest {
     const auto names = query<IGPFieldNameList>(value);
     std::int32_t count = 0;
     if (!names) return testField(domain, textOf(value), query<IGPField>(value).get());
-    names->get_Count(&count);
+    check(names->get_Count(&count));
     for (std::int32_t i = 0; i < count && !isError(&message_); ++i) {
       BString name;
-      if (SUCCEEDED(names->get_Name(i, name.out()))) testField(domain, name.c_str(), nullptr);
+      check(names->get_Name(i, name.out()));
+      testField(domain, name.c_str(), nullptr);
     }
   }
   void testField(IGPDomain* domain, const String& name, IGPField* own) {
@@ -373,8 +374,7 @@ HRESULT GPUtilities::ValidateParameter(IGPParameter* parameter, IUnknown* elemen
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out(), &derived));
   ParameterTest test(*this, *parameter, environments, *message);
   test.checksData = (checkExistence || test.isOutput()) && !derived;
-  test.run(value.get());
-  return S_OK;
+  return answer([&] { test.run(value.get()); });
 }
 
 HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIANT_BOOL updateValues,
@@ -399,7 +399,7 @@ HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIAN
     test.checksData = checkExistence && !derived;
     test.outputs = &outputs;
     test.fieldSource = valueOfDependency(parameter.get(), parameters, values);
-    test.run(value.get());
+    RETURN_IF_FAILED(answer([&] { test.run(value.get()); }));
     RETURN_IF_FAILED(list->Add(message.get()));
   }
   return list.copyTo(messages);

@@ -9,6 +9,7 @@
 #include "framework/values/pieces.h"
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
+#include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/sqlsyntax.h"
@@ -161,7 +162,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
   // A copy of the list: changed and put back, it points the maps to where its tables lie now.
   HRESULT get_Inputs(IArray** tables) override { return cloneOf(inputs_).copyTo(tables); }
   HRESULT putref_Inputs(IArray* tables) override {
-    pointMapsTo(tables);
+    RETURN_IF_FAILED(answer([&] { pointMapsTo(tables); }));
     return put(inputs_, tables);
   }
   HRESULT AddInput(IDETable* table) override {
@@ -243,7 +244,7 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
   // The tables that a map reads, each once: `known` are the paths of those in the list.
   static HRESULT addInputsOf(IGPFieldMap* map, IArray* inputs, std::set<String, LessNoCase>& known) {
     std::int32_t fieldCount = 0;
-    map->get_InputFieldCount(&fieldCount);
+    RETURN_IF_FAILED(map->get_InputFieldCount(&fieldCount));
     for (std::int32_t i = 0; i < fieldCount; ++i) {
       ComPtr<IGPValue> table;
       RETURN_IF_FAILED(map->get_InputTable(i, table.out()));
@@ -259,10 +260,10 @@ class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFiel
       places[pathOf(elementAt<IUnknown>(inputs_.get(), i).get())] = i;
     for (const auto& map : elementsOf<IGPFieldMap>(maps_)) {
       std::int32_t fieldCount = 0;
-      map->get_InputFieldCount(&fieldCount);
+      check(map->get_InputFieldCount(&fieldCount));
       for (std::int32_t i = 0; i < fieldCount; ++i) {
         ComPtr<IGPValue> table;
-        map->get_InputTable(i, table.out());
+        check(map->get_InputTable(i, table.out()));
         const auto place = places.find(pathOf(table.get()));
         const auto moved = place == places.end() ? nullptr : elementAt<IUnknown>(tables, place->second);
         if (table && moved) table->SetAsText(pathOf(moved.get()), nullptr);

@@ -9,6 +9,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/carto/publish.h"
 #include "platform/carto/renderer.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filter.h"
@@ -119,20 +120,20 @@ class Styles {
       writeStyle(text, "s", symbol.get(), opacity);
       always_ = "s";
     } else if (const auto unique = query<IUniqueValueRenderer>(renderer)) {
-      unique->get_Field(0, field.out()), unique->get_ValueCount(&count);
+      check(unique->get_Field(0, field.out())), check(unique->get_ValueCount(&count));
       for (std::int32_t i = 0; i < count; ++i) {
         BString value;
-        unique->get_Value(i, value.out()), unique->get_Symbol(value, symbol.out());
+        check(unique->get_Value(i, value.out())), check(unique->get_Symbol(value, symbol.out()));
         writeStyle(text, values_[std::wstring(value.view())] = "s" + std::to_string(i), symbol.get(),
                    opacity);
       }
       unique->get_DefaultSymbol(symbol.out());
       if (symbol) writeStyle(text, always_ = "s", symbol.get(), opacity);
     } else if (const auto classes = query<IClassBreaksRenderer>(renderer)) {
-      classes->get_Field(field.out()), classes->get_BreakCount(&count);
+      check(classes->get_Field(field.out())), check(classes->get_BreakCount(&count));
       for (std::int32_t i = 0; i < count; ++i) {
         double end = 0;
-        classes->get_Break(i, &end), classes->get_Symbol(i, symbol.out());
+        check(classes->get_Break(i, &end)), check(classes->get_Symbol(i, symbol.out()));
         writeStyle(text, breaks_[end] = "s" + std::to_string(i), symbol.get(), opacity);
       }
     }

@@ -77,7 +77,8 @@ void Losses::done() {
 
 void Losses::say(const std::wstring& clause) {
   if (!told_.insert(clause).second) return;
-  const std::wstring sentence = dataset_ + L": " + clause + L".";
+  // A reason at the end brings its own full stop.
+  const std::wstring sentence = dataset_ + L": " + clause + (clause.ends_with(L'.') ? L"" : L".");
   if (teller_) return teller_(sentence);
   if (const auto teller = commonTeller.load()) teller(sentence);
 }

@@ -62,7 +62,7 @@ ComPtr<Kind> changedPart(const ComPtr<Kind>& part, const PartChange& change) {
 void changeHeld(IGPVariable& variable, const PartChange& change) {
   const auto list = query<IGPVariableList>(&variable);
   std::int32_t kind = 0, count = 0;
-  if (list) list->get_Kind(&kind), list->get_Count(&count);
+  if (list) check(list->get_Kind(&kind)), check(list->get_Count(&count));
   for (std::int32_t i = 0; kind && i < count; ++i) {
     ComPtr<IGPValue> item;
     check(list->get_Value(i, item.out()));

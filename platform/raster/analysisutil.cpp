@@ -95,7 +95,8 @@ HRESULT GEOUTIL_SetSaveAsPixelTypeNoData(IRaster* raster, IWorkspace*, String& f
   Variant noData;
   RETURN_IF_FAILED(properties->get_PixelType(&type));
   RETURN_IF_FAILED(properties->get_NoDataValue(noData.out()));
-  if (const auto collection = query<IRasterBandCollection>(raster)) collection->get_Count(&bands);
+  if (const auto collection = query<IRasterBandCollection>(raster))
+    RETURN_IF_FAILED(collection->get_Count(&bands));
   const rstPixelType stored = storedPixelType(format.view(), type, bands, hasColorMap(raster));
   if (stored == PixelUnknown)
     return reportError(E_INVALIDARG, L"'" + format.str() + L"' does not store such cells.");

@@ -51,7 +51,7 @@ std::wstring item(const wchar_t* id) { return requests::kItems + requests::pathP
 ComPtr<IRESTParameters> joined(IRESTParameters* parameters, IPropertySet* properties) {
   const auto all = parametersOf({{L"f", L"json"}});
   std::int32_t count = 0;
-  if (parameters) parameters->get_Count(&count);
+  if (parameters) check(parameters->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     BString name, value;
     check(parameters->GetParameter(i, name.out(), value.out()));

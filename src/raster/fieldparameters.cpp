@@ -21,16 +21,6 @@ bool isCalled(const GPGSXFunc::ParamRecord& record, std::initializer_list<const 
   return isOneOf(record.name, names);
 }
 
-bool admitsShapes(IGPFieldDomain* domain) {
-  std::int32_t count = 0;
-  qiroFieldType type = qiroFieldTypeUnknown;
-  if (domain) domain->get_TypeCount(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
-    if (SUCCEEDED(domain->get_Type(i, &type)) && type == qiroFieldTypeGeometry) return true;
-  }
-  return false;
-}
-
 bool isFeatures(IGPValue* value) {
   return query<IDEFeatureClass>(value) || query<IGPFeatureLayer>(layerOf(value));
 }
@@ -129,7 +119,7 @@ void GPRasterFuncBase::narrowFields(FieldChoice& field) {
   IGPFieldDomain& domain = *field.domain;
   domain.putref_Source(field.source.get());
 
-  if (admitsShapes(&domain) && isFeatures(field.source.get())) {
+  if (FieldDomainHasType(&domain, qiroFieldTypeGeometry) && isFeatures(field.source.get())) {
     GetDatasetZMFlags(field.source.get(), &field.hasZ, &field.hasM);
     domain.RemoveType(qiroFieldTypeGeometry);
     if (field.hasZ) domain.AddExtraName(kShapeZ);

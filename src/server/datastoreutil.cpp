@@ -61,7 +61,7 @@ HRESULT swizzle(ILayer* layer, IDiscoveryServerObjectAdmin* admin, std::vector<R
   const auto group = query<ICompositeLayer>(layer);
   const auto data = query<IDataLayer>(layer);
   std::int32_t count = 0;
-  if (group) group->get_Count(&count);
+  if (group && FAILED(group->get_Count(&count))) return E_FAIL;
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<ILayer> each;
     if (FAILED(group->get_Layer(i, each.out())) || !each || FAILED(swizzle(each.get(), admin, done)))
@@ -157,7 +157,7 @@ bool IsRegisteredLayer(ILayer* layer, IDiscoveryServerObjectAdmin* admin) {
   if (!layer || !admin) return false;
   const auto group = query<ICompositeLayer>(layer);
   std::int32_t count = 0;
-  if (group) group->get_Count(&count);
+  if (group && FAILED(group->get_Count(&count))) return false;
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<ILayer> each;
     if (FAILED(group->get_Layer(i, each.out())) || !IsRegisteredLayer(each.get(), admin)) return false;

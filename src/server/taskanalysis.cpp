@@ -1,5 +1,6 @@
 #include "qiro/server/taskanalysis.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/gp/analysis.h"
@@ -49,12 +50,13 @@ void analyze(IGPToolbox& tasks, bool package, bool runtime, bool convert, IAnaly
 bool report(IAnalyzerFindings& findings, IGPMessages& messages) {
   bool hasErrors = false;
   std::int32_t count = 0;
-  findings.get_Count(&count);
+  check(findings.get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IAnalyzerFinding> finding;
     std::int32_t kind = qiroFindingInformation;
     BString text;
-    if (FAILED(findings.get_Item(i, finding.out())) || !finding) continue;
+    check(findings.get_Item(i, finding.out()));
+    if (!finding) continue;
     finding->get_Text(text.out()), finding->get_Kind(&kind);
     if (kind == qiroFindingError) {
       messages.AddError(0, text);
@@ -95,12 +97,15 @@ HRESULT AnalyzeTasksForExecution(IGPToolbox* tasks, bool package, bool runtime, 
                                  IGPMessages* messages, bool* hasErrors) {
   if (!tasks || !messages || !hasErrors) return E_POINTER;
   const auto findings = create<IAnalyzerFindings>(CLSID_AnalyzerFindings);
-  const HRESULT analyzed = answer([&] {
+  *hasErrors = false;
+  HRESULT analyzed = answer([&] {
     if (!findings) throw E_FAIL;
     analyze(*tasks, package, runtime, convert, *findings);
   });
-  const String reason = FAILED(analyzed) ? takeErrorText() : String();
-  *hasErrors = findings && report(*findings, *messages);
+  String reason = FAILED(analyzed) ? takeErrorText() : String();
+  // What was found until then is told, too.
+  const HRESULT told = answer([&] { *hasErrors = findings && report(*findings, *messages); });
+  if (SUCCEEDED(analyzed) && FAILED(told)) analyzed = told, reason = takeErrorText();
   if (FAILED(analyzed)) {
     messages->AddError(analyzed, L"The tools could not be examined to the end. " + reason);
     *hasErrors = true;

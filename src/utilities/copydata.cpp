@@ -118,6 +118,7 @@ class DataCopy {
     check(transfer->GenerateNameMapping(query<IEnumName>(names_).get(), request_.target.get(), mappings.out(),
                                         &conflicts));
     if (isFeatureDataset() && request_.keepList && !wholeWorkspace_) {
+      const Losses losses(request_.sourcePath.str());
       reduceToKept(*mappings,
                    {request_.keepList, source_.get(), request_.extractRasterContainers, takesNetworks()},
                    whole_);

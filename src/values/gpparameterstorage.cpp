@@ -168,7 +168,7 @@ HRESULT GPParameterBase::DeserializeParamDependencies(IXMLSerializeData* data) {
   std::int32_t count = 0;
   RETURN_IF_FAILED(ReadXmlObject(data, L"ParamDependencies", L"ArrayOfString", names));
   if (!names) return S_OK;
-  names->get_Count(&count);
+  RETURN_IF_FAILED(names->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     BString name;
     RETURN_IF_FAILED(names->get_Element(i, name.out()));

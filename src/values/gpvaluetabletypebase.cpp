@@ -160,7 +160,7 @@ HRESULT GPValueTableTypeBase::Assign(IClone* source) {
   if (!from) return E_INVALIDARG;
   if (isSameObject<IClone, IClone>(source, this)) return S_OK;
   std::int32_t count = 0;
-  from->get_Count(&count);
+  RETURN_IF_FAILED(from->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     Column column;
     BString name;

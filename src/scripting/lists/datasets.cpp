@@ -1,4 +1,5 @@
 // The datasets of workspaces. A folder is as many workspaces as there are kinds of files in it.
+#include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/coverage.h"
@@ -281,13 +282,15 @@ void listRastersAt(NameList& list) {
       listOfType(list, workspace, qiroDTRasterDataset, list.wanted().type);
     });
   std::int32_t count = 0;
-  bands->get_Count(&count);
+  check(bands->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IRasterBand> band;
     BString name;
-    if (SUCCEEDED(bands->Item(i, band.out())) && query<IDataset>(band) &&
-        SUCCEEDED(query<IDataset>(band)->get_Name(name.out())))
-      list.add(name.c_str());
+    check(bands->Item(i, band.out()));
+    const auto dataset = query<IDataset>(band);
+    if (!dataset) continue;
+    check(dataset->get_Name(name.out()));
+    list.add(name.c_str());
   }
 }
 

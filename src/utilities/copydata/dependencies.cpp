@@ -2,7 +2,9 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -17,11 +19,26 @@ void keep(IDatasetName* dataset, DependencyWalk& walk) {
   if (walk.keepAll && !IsDatasetNameInList(walk.keepAll, dataset)) check(walk.keepAll->Add(dataset));
 }
 
+// A class that cannot list them stays without those that it is related to, and that is told.
+std::vector<ComPtr<IRelationshipClass>> relationshipsOf(IObjectClass* objectClass, qiroRelRole role) {
+  std::vector<ComPtr<IRelationshipClass>> found;
+  const HRESULT listed = answer([&] {
+    ComPtr<IEnumRelationshipClass> relationships;
+    check(objectClass->get_RelationshipClasses(role, relationships.out()));
+    for (const ComPtr<IRelationshipClass>& each : elementsOf(relationships)) found.push_back(each);
+  });
+  if (FAILED(listed)) {
+    const String reason = takeErrorText();
+    Losses::tell(L"classes related to '" + nameOfDataset(nameOfOpen(objectClass).get()).str() +
+                 L"' may be missing in the copy: its relationships cannot be listed" +
+                 (reason.IsEmpty() ? L"" : L": " + reason.str()));
+  }
+  return found;
+}
+
 void CollectRelatedClasses(IObjectClass* objectClass, qiroRelRole role, DependencyWalk& walk,
                            bool recursing) {
-  ComPtr<IEnumRelationshipClass> relationships;
-  objectClass->get_RelationshipClasses(role, relationships.out());
-  for (const ComPtr<IRelationshipClass>& relationship : elementsOf(relationships)) {
+  for (const ComPtr<IRelationshipClass>& relationship : relationshipsOf(objectClass, role)) {
     ComPtr<IObjectClass> other;
     if (role == qiroRelRoleOrigin)
       relationship->get_DestinationClass(other.out());
