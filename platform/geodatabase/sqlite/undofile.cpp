@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -15,9 +16,11 @@ constexpr sqlite3_int64 kRoom = 4 << 20;
 
 class UndoFile : public sqlite3_io_methods {
  public:
-  explicit UndoFile(int flags);
+  static UndoFile* open(int flags);
 
  private:
+  UndoFile();
+  static void end(UndoFile* file);
   static UndoFile& of(sqlite3_file* file) {
     return *static_cast<UndoFile*>(const_cast<sqlite3_io_methods*>(file->pMethods));
   }
@@ -26,8 +29,26 @@ class UndoFile : public sqlite3_io_methods {
   int moveTo(sqlite3_file* file) const;
 
   std::vector<char> bytes_;
-  int flags_;
+  int flags_ = 0;
+
+  // The last one that ended waits here with its memory for the next: each statement may want one, and the system
+  // would take the memory back and give it again every time.
+  static constexpr std::size_t kMostKept = 1 << 20;
+  static std::atomic<UndoFile*> spare_;
 };
+std::atomic<UndoFile*> UndoFile::spare_;
+
+UndoFile* UndoFile::open(int flags) {
+  UndoFile* const spare = spare_.exchange(nullptr);
+  UndoFile* const file = spare ? spare : new UndoFile;
+  file->flags_ = flags;
+  return file;
+}
+
+void UndoFile::end(UndoFile* file) {
+  file->bytes_.clear();
+  delete (file->bytes_.capacity() > kMostKept ? file : spare_.exchange(file));
+}
 
 int UndoFile::write(const void* data, int count, sqlite3_int64 offset) {
   const auto end = static_cast<std::size_t>(offset + count);
@@ -60,7 +81,7 @@ int UndoFile::moveTo(sqlite3_file* file) const {
   return result;
 }
 
-UndoFile::UndoFile(int flags) : sqlite3_io_methods{}, flags_(flags) {
+UndoFile::UndoFile() : sqlite3_io_methods{} {
   iVersion = 1;
   xWrite = [](sqlite3_file* file, const void* data, int count, sqlite3_int64 offset) {
     if (offset + count <= kRoom) return of(file).write(data, count, offset);
@@ -85,7 +106,7 @@ UndoFile::UndoFile(int flags) : sqlite3_io_methods{}, flags_(flags) {
     return SQLITE_OK;
   };
   xClose = [](sqlite3_file* file) {
-    const std::unique_ptr<UndoFile> kept(&of(file));
+    end(&of(file));
     file->pMethods = nullptr;
     return SQLITE_OK;
   };
@@ -99,6 +120,6 @@ UndoFile::UndoFile(int flags) : sqlite3_io_methods{}, flags_(flags) {
 
 }  // namespace
 
-void keepUndoInMemory(sqlite3_file* file, int flags) { file->pMethods = new UndoFile(flags); }
+void keepUndoInMemory(sqlite3_file* file, int flags) { file->pMethods = UndoFile::open(flags); }
 
 }  // namespace qiro::store
