@@ -1,6 +1,5 @@
 // Short questions about the fields and shapes behind parameter values.
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
@@ -35,8 +34,12 @@ namespace {
 // The field domain of a parameter, also inside of a divided one; null for none.
 ComPtr<IGPFieldDomain> fieldDomainOf(IGPDomain* domain) {
   if (const auto own = query<IGPFieldDomain>(domain)) return own;
-  for (const ComPtr<IGPDomain>& part : elementsOf(query<IGPCompositeDomain>(domain)))
-    if (const auto fields = query<IGPFieldDomain>(part)) return fields;
+  const auto parts = query<IGPCompositeDomain>(domain);
+  std::int32_t count = 0;
+  if (parts) parts->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    if (const auto part = query<IGPFieldDomain>(partOf(domain, i))) return part;
+  }
   return nullptr;
 }
 

@@ -4,7 +4,6 @@
 #include "platform/com/classid.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -97,8 +96,12 @@ ComPtr<IGPFieldDomain> fieldDomainOf(IGPParameter& parameter) {
   parameter.get_Domain(domain.out());
   if (auto fields = query<IGPFieldDomain>(domain)) return fields;
   if (const auto composite = query<IGPCompositeDomain>(domain)) {
-    for (const ComPtr<IGPDomain>& part : elementsOf(composite))
-      if (auto fields = query<IGPFieldDomain>(part)) return fields;
+    std::int32_t count = 0;
+    composite->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) {
+      composite->get_Domain(i, domain.out());
+      if (auto fields = query<IGPFieldDomain>(domain)) return fields;
+    }
     return nullptr;
   }
   auto made = create<IGPFieldDomain>(CLSID_GPFieldDomain);
