@@ -167,12 +167,12 @@ void cleanGeodatabase(const String& copy) {
   warnOfLoss(L"'" + copy + L"'", E_NOTIMPL);
 }
 
-void copyText(const String& from, const String& to) {
+// The copy of a text, which is there.
+void cleanText(const String& from, const String& to) {
   constexpr std::int64_t kLargest = 4 << 20;  // what is larger is data
   const String name = FileSystemPath(from).GetFile();
   std::string bytes;
   bool isTold = false;
-  copyFile(from.view(), to.view());
   if (fileSize(to.view()) > kLargest || !readFile(to.view(), bytes)) return;
   if (!isWork(name)) std::erase(bytes, '\0');
   // Each byte as a letter: the rest stays as it is in any encoding.
@@ -207,12 +207,19 @@ void copyOneFile(const fs::path& from, const fs::path& to) {
       copyFile(source.view(), target.view());
       return tellMissingParts(to);
     case FileKind::text:
-      return copyText(source, target);
+      copyFile(source.view(), target.view());
+      return cleanText(source, target);
     case FileKind::document:
     case FileKind::plain:
       copyFile(source.view(), target.view());
       if (isGeodatabase(from)) cleanGeodatabase(target);
   }
+}
+
+// Texts are copied with all that is plain, and looked at in their new place: copies one by one would each
+// need a folder to begin in. A link may stay one, and what it leads to is not ours.
+bool isCopiedFirst(FileKind kind, const fs::path& file) {
+  return kind == FileKind::plain || (kind == FileKind::text && !fs::is_symlink(file));
 }
 
 // One that cannot be read, as it is of another program, may hold a password: it stays here.
@@ -269,7 +276,7 @@ struct FolderContent {
       FileKind kind = kindOf(entry);
       if (kind == FileKind::text && !run) kind = FileKind::plain;  // nobody would tell
       if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
-      return kind == FileKind::plain;
+      return isCopiedFirst(kind, entry);
     });
     try {
       for (const auto& [file, copy] : others) {
@@ -277,6 +284,8 @@ struct FolderContent {
         const FileKind kind = kindOf(file);
         if (kind == FileKind::connection)
           bringConnection(file, copy);
+        else if (isCopiedFirst(kind, file))
+          cleanText(textOf(file), textOf(copy));
         else if (kind != FileKind::document || !run)
           copyOneFile(file, copy);
       }
