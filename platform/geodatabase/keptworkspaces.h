@@ -30,6 +30,8 @@ class KeptWorkspaces {
   static ComPtr<IWorkspace> find(std::wstring_view path, REFCLSID factory);
   // Lets go of what this thread and all scripts keep, for whoever is about to move or delete a workspace.
   static void release();
+  // For whoever ends what has outlived the call that opened it, as a cursor does: what scripts keep rests again.
+  static void rest();
 
  private:
   KeptWorkspaces* outer_;
@@ -51,6 +53,7 @@ class RecentWorkspaces {
   void dropMoved();
   void keep(const std::vector<ComPtr<IWorkspace>>& opened);
   static void release();
+  static void rest();
 
  private:
   std::vector<ComPtr<IWorkspace>> workspaces_;  // the last one first

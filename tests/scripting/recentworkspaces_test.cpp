@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 #include "platform/gp/scriptobject.h"
@@ -42,6 +43,19 @@ TEST_F(RecentWorkspaces, LeaveNothingToOthers) {
   EXPECT_EQ(askSqlite(folder.path() / "alone.gpkg", "SELECT count(*) FROM copy"), "3");
 }
 
+TEST_F(RecentWorkspaces, AreWholeWhenACursorHasEnded) {
+  Variant rows, row, answer;
+  ASSERT_OK(gp.call(L"InsertCursor", {path(L"points").c_str()}, rows));
+  std::optional<LateBound> cursor(rows);
+  ASSERT_OK(cursor->call(L"NewRow", {}, row));
+  ASSERT_OK(cursor->call(L"InsertRow", {row}, answer));
+  rows = row = Variant();
+  cursor.reset();
+  EXPECT_FALSE(fs::exists(file() + "-lock"));
+  fs::copy_file(file(), folder.path() / "alone.gpkg");
+  EXPECT_EQ(askSqlite(folder.path() / "alone.gpkg", "SELECT count(*) FROM points"), "4");
+}
+
 TEST_F(RecentWorkspaces, AreLookedAtBeforeEachCall) {
   EXPECT_TRUE(exists());
   fs::rename(city, folder.path() / "moved.gdb");
@@ -50,6 +64,26 @@ TEST_F(RecentWorkspaces, AreLookedAtBeforeEachCall) {
   EXPECT_TRUE(exists());
   EXPECT_EQ(askSqlite(file(), "DROP TABLE points"), "");
   EXPECT_FALSE(exists());
+}
+
+TEST_F(RecentWorkspaces, TellTitlesThatOthersChange) {
+  const auto title = [&] {
+    Variant fields, field, alias;
+    EXPECT_OK(gp.call(L"ListFields", {path(L"points").c_str(), L"town"}, fields));
+    EXPECT_OK(LateBound(fields).call(L"Next", {}, field));
+    EXPECT_OK(LateBound(field).get(L"AliasName", alias));
+    return String(alias.text());
+  };
+  askSqlite(file(), "ALTER TABLE points ADD town TEXT");
+  askSqlite(file(),
+            "CREATE TABLE IF NOT EXISTS gpkg_data_columns (table_name TEXT, column_name TEXT, name TEXT, "
+            "title TEXT, description TEXT, mime_type TEXT, constraint_name TEXT)");
+  askSqlite(
+      file(),
+      "INSERT INTO gpkg_data_columns (table_name, column_name, title) VALUES ('points', 'town', 'Town')");
+  EXPECT_EQ(title(), L"Town");
+  askSqlite(file(), "UPDATE gpkg_data_columns SET title = 'City'");
+  EXPECT_EQ(title(), L"City");
 }
 
 TEST_F(RecentWorkspaces, GoWhenSomebodyMovesOrForks) {

@@ -87,6 +87,7 @@ class OpenedRows final : public ScriptRows {
     std::vector<bool> asked;  // for each field, whether it is read; empty for all
   };
   OpenedRows(RowsKind kind, Source source);
+  ~OpenedRows() override;
 
   HRESULT next(RowValues& values) override;
   HRESULT insert(const RowValues& values) override;

@@ -208,7 +208,8 @@ std::uint64_t GeoPackageStore::generation() {
   const auto lock = database_.guard();
   if (isAlone_ && database_.inTransaction()) return generation_;
   const Database::Changes changes = database_.changesOfOthers();
-  if (changes.rows) known_.keptKinds.reset(), known_.noted.reset();
+  // Other programs write titles, rules and systems as mere rows. Who has a table open goes on with what it was.
+  if (changes.rows) known_.keptKinds.reset(), known_.noted.reset(), known_.schemas.clear();
   if (changes.tables) {
     touchSchema();
     references_.clear();

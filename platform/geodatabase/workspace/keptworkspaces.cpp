@@ -71,6 +71,8 @@ void KeptWorkspaces::release() {
   RecentWorkspaces::release();
 }
 
+void KeptWorkspaces::rest() { RecentWorkspaces::rest(); }
+
 RecentWorkspaces::RecentWorkspaces() {
   const std::lock_guard lock(scripts().mutex);
   scripts().all.push_back(this);
@@ -85,6 +87,17 @@ void RecentWorkspaces::release() {
   const std::lock_guard lock(scripts().mutex);
   for (RecentWorkspaces* const script : scripts().all)
     released.push_back(std::exchange(script->workspaces_, {}));
+}
+
+// One that is still in use rests when that ends.
+void RecentWorkspaces::rest() {
+  std::vector<ComPtr<IWorkspace>> kept;
+  {
+    const std::lock_guard lock(scripts().mutex);
+    for (const RecentWorkspaces* const script : scripts().all)
+      kept.insert(kept.end(), script->workspaces_.begin(), script->workspaces_.end());
+  }
+  for (const auto& workspace : kept) storeOf(workspace.get())->rest();
 }
 
 void RecentWorkspaces::dropMoved() {

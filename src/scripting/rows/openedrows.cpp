@@ -1,6 +1,7 @@
 // The steps of a cursor that lies in this process.
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
 #include "qiro/outputs/tablefacts.h"
@@ -30,6 +31,13 @@ HRESULT putValues(const RowValues& values, IRowBuffer& row) {
 OpenedRows::OpenedRows(RowsKind kind, Source source)
     : ScriptRows(std::move(kind)), source_(std::move(source)) {
   this->kind().fields->get_FieldCount(&fieldCount_);
+}
+
+// Their geodatabase may stay open for the script's next call. Until then it is whole, and free for others.
+OpenedRows::~OpenedRows() {
+  current_.reset();
+  source_ = {};
+  KeptWorkspaces::rest();
 }
 
 // Selected and sorted rows come as they are stored.
