@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr double kMostMegabytes = 500, kMostGrowth = 1.5;
+constexpr double kMostMegabytes = 500;
 
 struct Cost {
   double time;
@@ -48,7 +48,7 @@ void run(const GrowthRace& race) {
   std::printf("%s: %d in %.3f s, %d in %.3f s and %.0f MB\n", race.name, size, small.time, 10 * size,
               large.time, large.megabytes);
   if (race.bySqlite) std::printf("  SQLite alone: %d in %.3f s\n", 10 * size, measure);
-  std::printf("race growth_%s ratio %.2f goal %.2f\n", race.name, large.time / measure, kMostGrowth);
+  std::printf("race growth_%s ratio %.2f goal %.2f\n", race.name, large.time / measure, race.goal);
   std::printf("race growth_%s_memory ratio %.2f goal 1.00\n", race.name, large.megabytes / kMostMegabytes);
   std::fflush(stdout);
 }

@@ -45,18 +45,22 @@ const GrowthRace created(
       return changes.timeOf(many, size, "places1");
     });
 
-// As packages and copies of whole workspaces do it.
-const GrowthRace copied("datasets_copied", 80, [](int size) {
-  const ScratchFolder folder;
-  const Place from(folder.path, L"from"), to(folder.path, L"to");
-  const auto source = from.createClass(L"source", qiroGeometryPoint);
-  fill(*source, 10, false);
-  return seconds([&] {
-    LateIndexes indexes(*to.workspace);
-    for (int i = 0; i < size; ++i) copyTable(*source, nameOf(i), *to.workspace);
-    indexes.make();
-  });
-});
+// As packages and copies of whole workspaces do it. SQLite looks through its whole schema for each table that it
+// makes, and an index has three.
+const GrowthRace copied(
+    "datasets_copied", 80,
+    [](int size) {
+      const ScratchFolder folder;
+      const Place from(folder.path, L"from"), to(folder.path, L"to");
+      const auto source = from.createClass(L"source", qiroGeometryPoint);
+      fill(*source, 10, false);
+      return seconds([&] {
+        LateIndexes indexes(*to.workspace);
+        for (int i = 0; i < size; ++i) copyTable(*source, nameOf(i), *to.workspace);
+        indexes.make();
+      });
+    },
+    nullptr, 1.6);
 
 // A script asks for each of them, and nobody else holds the geodatabase.
 const GrowthRace asked("datasets_asked", 100, [](int size) {

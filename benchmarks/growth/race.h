@@ -17,9 +17,9 @@
 struct GrowthRace {
   using Work = double (*)(int size);
 
-  // `smaller`: the smaller size.
-  GrowthRace(const char* raceName, int smaller, Work its, Work sqlite = nullptr)
-      : name(raceName), size(smaller), work(its), bySqlite(sqlite) {
+  // `smaller`: the smaller size; `most`: how much more than its share the larger may take.
+  GrowthRace(const char* raceName, int smaller, Work its, Work sqlite = nullptr, double most = 1.5)
+      : name(raceName), size(smaller), work(its), bySqlite(sqlite), goal(most) {
     all().push_back(this);
   }
   GrowthRace(const GrowthRace&) = delete;
@@ -34,4 +34,5 @@ struct GrowthRace {
   int size;
   Work work;
   Work bySqlite;
+  double goal;
 };

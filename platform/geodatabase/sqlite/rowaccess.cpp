@@ -90,7 +90,9 @@ class Reader final : public RowReader, public OpenReader {
     if (hasKey()) selectById_ = "SELECT " + columns + from + " WHERE " + schema_->key + " = ?";
     if (hasKey() && (query.stable || query.inOrderOfIds || isFoundByAttribute(table, query, from, order))) {
       if (query.inOrderOfIds) {
+        constexpr std::size_t kFewPages = 10000;  // as many rows lie in, at most
         chosen_ = *query.ids;
+        if (chosen_.size() > kFewPages) database.keepManyPages();  // each is met again and again
       } else {
         Statement ids = selection_.prepare(database, "SELECT " + schema_->key + from, order, query.where);
         while (ids.step()) chosen_.push_back(ids.integer(0));
