@@ -54,7 +54,6 @@ void ScriptHost::addError(const String& words) {
 
 void ScriptHost::serve() {
   separateCurrentDirectory();
-  const ReplacingRun::Part part(run_ ? run_->outputs : nullptr);
   const ClientWords::Part client(run_ ? run_->client : nullptr);
   const GivenLayers::Part given(&layers_);
   while (geoprocessor_ && utilities_) {

@@ -13,7 +13,6 @@
 #include "platform/com/array.h"
 #include "platform/com/trackcancel.h"
 #include "platform/geodatabase/clientwords.h"
-#include "platform/geodatabase/replacement.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
@@ -28,8 +27,6 @@ struct ScriptToolRun {
   ComPtr<ITrackCancel> cancel;
   String source;    // of a script that has no file of its own
   String function;  // of the script, which does the work; empty for the script itself
-  // The tools that the script runs are steps of this one: what they have made stays when all has succeeded.
-  ReplacingRun* outputs = ReplacingRun::current();
   ClientWords* client = ClientWords::current();  // who runs it through a service
   // They change what the caller's own cursors and transactions hold, as he waits for them. Scripts that the
   // script starts beside itself do not hold this, and wait for each other.

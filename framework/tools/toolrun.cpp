@@ -237,7 +237,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   if (SUCCEEDED(hr) && severityOf(messages) == 2) hr = E_FAIL;  // whoever reports an error has failed
   hr = replaced.finish(hr, messages);
-  SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters, replaced) : tellOfReplacedData(parameters, messages);
+  SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
   describeAnew(parameters);
   letGoOfKnownData();
 

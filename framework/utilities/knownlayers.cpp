@@ -29,7 +29,6 @@
 #include "platform/os/workingthread.h"
 #include "platform/server/environment.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "qiro/toolbase/replacedoutputs.h"
 
 namespace qiro {
 namespace {
@@ -266,15 +265,9 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   }
 }
 
-ComPtr<ISelectionSet> ownSelectionOf(IUnknown* object) {
-  ComPtr<ISelectionSet> selection;
-  if (const auto layer = query<ILayerSelection>(object)) layer->get_SelectionSet(selection.out());
-  if (const auto table = query<ITableSelection>(object)) table->get_SelectionSet(selection.out());
-  return selection;
-}
-void select(IUnknown* object, ISelectionSet* selection) {
-  if (const auto layer = query<ILayerSelection>(object)) layer->putref_SelectionSet(selection);
-  if (const auto table = query<ITableSelection>(object)) table->putref_SelectionSet(selection);
+void deselect(IUnknown* object) {
+  if (const auto layer = query<ILayerSelection>(object)) layer->putref_SelectionSet(nullptr);
+  if (const auto table = query<ITableSelection>(object)) table->putref_SelectionSet(nullptr);
 }
 
 // Tools say in words of their own that they cannot use such an input.
@@ -385,7 +378,7 @@ void tellOfReplacedData(IArray* parameters, IGPMessages* messages) {
   forEachInput(parameters, messages, tellOfReplacedData);
 }
 
-void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
+void forgetSelectionsOfOutputs(IArray* parameters) {
   const auto layers = newestFirst();
   if (layers.empty()) return;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
@@ -402,17 +395,10 @@ void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced) {
     const std::wstring place = identityOf(output);
     giveNameTo(output);
     for (const Known& layer : layers) {
-      const auto& object = layer->object;
-      if (place.empty() || (layer->isMade ? layer->place : placeOfData(object.get())) != place) continue;
-      if (const auto before = layer->isMade ? cloneOf(object) : nullptr) {
-        const auto back = std::make_shared<KnownLayer>(*layer);
-        back->object = before;
-        if (remove(layer)) replaced.whenBack([back] { add(back); });
-      } else {
-        replaced.whenBack(
-            [object, selection = ownSelectionOf(object.get())] { select(object.get(), selection.get()); });
-      }
-      select(object.get(), nullptr);
+      IUnknown* const object = layer->object.get();
+      if (place.empty() || (layer->isMade ? layer->place : placeOfData(object)) != place) continue;
+      if (layer->isMade) remove(layer);
+      deselect(object);
     }
   }
 }

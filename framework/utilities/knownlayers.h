@@ -21,7 +21,6 @@ struct IGPMessages;
 struct IGPValue;
 struct ILayer;
 struct IStandaloneTable;
-class ReplacedOutputs;
 
 // Adding one takes the place of another that answers to the same.
 void addKnownLayer(ILayer* layer);
@@ -48,8 +47,7 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
 void tellOfSelections(IArray* parameters, IGPMessages* messages);
 // Says why a tool could not use its inputs, where their data was written anew since rows of it were selected.
 void tellOfReplacedData(IArray* parameters, IGPMessages* messages);
-// What was selected in data that is no more, since a tool has written new data there, is forgotten, unless an
-// outer tool fails and the data comes back.
-void forgetSelectionsOfOutputs(IArray* parameters, ReplacedOutputs& replaced);
+// What was selected in data that is no more, since a tool has written new data there, is forgotten.
+void forgetSelectionsOfOutputs(IArray* parameters);
 
 }  // namespace qiro

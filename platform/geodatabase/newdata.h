@@ -4,13 +4,14 @@
 //   … make and fill what roads.draft() names …
 //   roads.keep();                                          // now the place leads to it
 //
-// Others see it from then on at the earliest, and when the run has succeeded at the latest. The old data goes
-// at the end of the outermost run (ReplacingRun), or comes back there; without a run `keep` decides.
+// Others see it when the tool has succeeded, and then the old data goes; or it comes back (ReplacingRun).
+// Without a tool `keep` decides.
 //
 // In a geodatabase everything that its thread writes there meanwhile is one transaction, which others wait
 // for with their changes. So it is for work that needs nobody else: who writes from several threads or
-// processes lets the old data step aside first (Replacement). Of several outputs in one geodatabase the last
-// one begun is kept first.
+// processes lets the old data step aside first (Replacement). Outputs that a tool begins together in one
+// geodatabase come together: when it leaves one unfinished, it fails. Without a tool the last one begun is kept
+// first.
 #pragma once
 
 #include <functional>

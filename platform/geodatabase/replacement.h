@@ -47,8 +47,7 @@ class Replacement {
   // After beginAll: others who want to put something in the place of the name wait until its end.
   HRESULT claimName();
 
-  // The new data counts, and the old goes. S_FALSE when that has to wait; after a failure nothing has
-  // changed.
+  // The new data counts, and the old goes. After a failure nothing has changed.
   HRESULT keepNew();
   // The same for all of a run, the latest last. In one geodatabase or folder all of them count, or none does.
   // What could not be kept stays in the list; `stays` hears the names of old data that could not be deleted.
@@ -95,19 +94,10 @@ class ReplacingRun {
   static ReplacingRun* current();  // null outside of a run
   HRESULT setAside(IDataset* old);
   virtual void add(Replacement replacement) = 0;
-  // Nobody needs what this run makes before it has ended: it is no step of another one.
-  virtual bool isAlone() const = 0;
+  // The run cannot succeed any more, whatever it says at its end.
+  virtual void refuse(const std::wstring& why) = 0;
   // What lies there by now may have been made since somebody looked.
   virtual bool mayReplace(const Place& place) const = 0;
-
-  // For a thread that works for another one's run, which waits for it: what it replaces belongs to that run.
-  class Part {
-   public:
-    explicit Part(ReplacingRun* run) { setCurrent(run); }
-    ~Part() { setCurrent(nullptr); }
-    Part(const Part&) = delete;
-    Part& operator=(const Part&) = delete;
-  };
 
  protected:
   ~ReplacingRun() = default;

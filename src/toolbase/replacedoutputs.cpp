@@ -15,8 +15,8 @@ enum : std::int32_t { kDeletionFailed = 601 };
 
 }  // namespace
 
-ReplacedOutputs::ReplacedOutputs(std::optional<bool> overwrite)
-    : outer_(dynamic_cast<ReplacedOutputs*>(current())), overwrite_(overwrite) {
+ReplacedOutputs::ReplacedOutputs() : outer_(current()), tool_(outer_) { setCurrent(this); }
+ReplacedOutputs::ReplacedOutputs(bool overwrite) : outer_(current()), overwrite_(overwrite) {
   setCurrent(this);
 }
 
@@ -25,44 +25,30 @@ ReplacedOutputs::~ReplacedOutputs() {
   setCurrent(outer_);
 }
 
-void ReplacedOutputs::add(Replacement replacement) {
-  const std::lock_guard lock(mutex_);
-  replacements_.push_back(std::move(replacement));
-}
+void ReplacedOutputs::add(Replacement replacement) { replacements_.push_back(std::move(replacement)); }
 
 // A tool may write twice to what it has made itself.
 bool ReplacedOutputs::mayReplace(const Place& place) const {
-  {
-    const std::lock_guard lock(mutex_);
-    if (std::ranges::any_of(replacements_, [&](const Replacement& made) { return made.isNewAt(place); }))
-      return true;
-  }
-  return overwrite_ ? *overwrite_ : !outer_ || outer_->mayReplace(place);
+  const auto isNew = [&](const Replacement& made) { return made.isNewAt(place); };
+  return std::ranges::any_of(replacements_, isNew) || (tool_ ? tool_->mayReplace(place) : overwrite_);
 }
 
 HRESULT ReplacedOutputs::finish(HRESULT result, IGPMessages* messages) {
-  if (SUCCEEDED(result) && !outer_) {
-    if (const HRESULT kept = discard(messages); FAILED(kept)) result = kept;
-    if (SUCCEEDED(result)) whenBack_.clear();
-  } else if (SUCCEEDED(result)) {
-    for (Replacement& replacement : std::exchange(replacements_, {})) outer_->add(std::move(replacement));
-    for (auto& step : std::exchange(whenBack_, {})) whenBack(std::move(step));
-  }
+  if (SUCCEEDED(result))
+    if (const HRESULT kept = keep(messages); FAILED(kept)) result = kept;
   const KeptError why;  // the tool failed
   restore(messages);
   return result;
 }
 
-void ReplacedOutputs::whenBack(std::function<void()> step) {
-  if (!outer_) return;
-  const std::lock_guard lock(outer_->mutex_);
-  outer_->whenBack_.push_back(std::move(step));
-}
-
-HRESULT ReplacedOutputs::discard(IGPMessages* messages) {
-  return Replacement::keepAll(replacements_, [&](const String& old) {
-    if (messages) GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, old);
-  });
+HRESULT ReplacedOutputs::keep(IGPMessages* messages) {
+  if (!refused_.empty()) return reportError(E_FAIL, refused_);
+  if (!tool_)
+    return Replacement::keepAll(replacements_, [&](const String& old) {
+      if (messages) GPFunctionBase::AddMessageArgs(qiroGPMessageTypeWarning, kDeletionFailed, messages, old);
+    });
+  for (Replacement& replacement : std::exchange(replacements_, {})) tool_->add(std::move(replacement));
+  return S_OK;
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {
@@ -72,8 +58,6 @@ void ReplacedOutputs::restore(IGPMessages* messages) {
                             L"' could not get its place back yet: it does when its workspace is opened next.")
                                .c_str());
   replacements_.clear();
-  const auto steps = std::exchange(whenBack_, {});
-  for (const auto& step : std::views::reverse(steps)) step();
 }
 
 }  // namespace qiro

@@ -290,24 +290,6 @@ TEST_F(ScriptTools, TellWhereTheyFailed) {
 }
 
 // The tools that a script runs are steps of its tool.
-TEST_F(ScriptTools, GiveOldOutputsBackWhenTheyFail) {
-  write(L"steps.py",
-        "import tovask\n"
-        "folder, where = tovask.GetParameterAsText(0), tovask.GetParameterAsText(1)\n"
-        "for name in ('found', where, 'found'):\n"
-        "    tovask.CopyFeatures_sample('countries', folder + '/' + name + '.shp', 'landlocked = ' + "
-        "where[-1])\n"
-        "if where == 'new0': raise ValueError('not today')\n");
-  script(L"Steps", L"steps.py");
-  geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
-  const Variant place(folder.path().wstring().c_str());
-  run(L"Steps", {place, L"old1"});
-  EXPECT_NE(run(L"Steps", {place, L"new0"}).find("not today"), std::string::npos) << told;
-  const std::string shapes = folder.path().string() + "/*.shp";
-  EXPECT_EQ(answerOf("for each in " + shapes + "; do ogrinfo -so -al $each | grep Count; done"),
-            "Feature Count: 16\nFeature Count: 16\n");
-}
-
 // The caller waits for the tool, which must not wait for the rows that he holds.
 TEST_F(ScriptTools, WriteWhereTheirCallerHoldsRows) {
   const auto workspaces = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);

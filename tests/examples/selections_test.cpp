@@ -56,32 +56,6 @@ TEST_F(Selections, HoldForTheirDataAlone) {
   }
 }
 
-// A tool may run others, write the data anew with one of them, and fail then.
-TEST_F(Selections, AreBackWithTheirData) {
-  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
-  const struct {
-    std::wstring workspace;
-    const wchar_t* lots;
-  } places[] = {{folder.path().wstring(), L"in_memory/lots"},
-                {path(), L"lots"},
-                {folder.path().wstring(), L"lots.shp"}};
-  for (const auto& place : places) {
-    const Variant lots(place.lots);
-    gp.put(L"workspace", place.workspace.c_str());
-    call(L"CopyFeatures_sample", {all, lots});
-    call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
-    {
-      ReplacedOutputs outer;
-      call(L"CopyFeatures_sample", {near, lots});
-      call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
-      EXPECT_EQ(outer.finish(E_FAIL, nullptr), E_FAIL);
-    }
-    EXPECT_EQ(rows(place.lots), 6) << narrow(place.lots);
-    call(L"DeleteFeatures_sample", {L"lots"});
-    EXPECT_EQ(rows(place.lots), 5) << narrow(place.lots);
-  }
-}
-
 // Rows of the new data are not those that were selected: nobody knows which ones are meant.
 TEST_F(Selections, EndWhenAnotherProgramWritesTheirDataAnew) {
   const Variant all(path(L"all").c_str()), near(path(L"near").c_str());

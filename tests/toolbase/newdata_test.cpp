@@ -98,6 +98,35 @@ TEST_P(NewDataInAPlace, MayBeReplacedInTheSameRun) {
   }
 }
 
+// A tool that goes through its input once fills two outputs on the way.
+TEST_P(NewDataInAPlace, ThatIsBegunTogetherComesTogether) {
+  const Place roads = Place::at(path(L"roads").c_str(), L"", DataKind::table),
+              lanes = Place::at(path(L"lanes").c_str(), L"", DataKind::table);
+  fill(roads, 3), fill(lanes, 3);
+  const struct {
+    bool keepsRoads, keepsLanes, lanesFirst;
+    int left;
+  } cases[] = {{true, false, false, 3}, {false, true, false, 3}, {false, true, true, 3},
+               {true, false, true, 3},  {true, true, false, 7},  {true, true, true, 7}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(&one - cases);
+    ReplacedOutputs run;
+    {
+      NewData first(roads, DataKind::table, true), second(lanes, DataKind::table, true);
+      fill(second.draft(), 7), fill(first.draft(), 7);
+      if (one.lanesFirst && one.keepsLanes) second.keep();
+      if (one.keepsRoads) first.keep();
+      if (!one.lanesFirst && one.keepsLanes) second.keep();
+    }
+    const bool comes = one.left == 7;
+    EXPECT_EQ(run.finish(S_OK, nullptr), comes ? S_OK : E_FAIL);
+    const std::string told = pendingError();
+    EXPECT_TRUE(comes || told.find("was not finished") != std::string::npos) << told;
+    EXPECT_EQ(rowsAt(path(L"roads")), one.left);
+    EXPECT_EQ(rowsAt(path(L"lanes")), one.left);
+  }
+}
+
 // What a run has put in a place is not decided yet, and would go along with what another one makes there.
 TEST_P(NewDataInAPlace, WaitsForTheRunThatHasThePlace) {
   for (const std::wstring& path : places()) {
@@ -153,11 +182,8 @@ TEST_F(NewDataInAFile, OfARunComesTogetherOrNotAtAll) {
               lanes = Place::at(path(L"lanes").c_str(), L"", DataKind::table);
   fill(roads, 3), fill(lanes, 3);
   ReplacedOutputs run;
-  for (const Place& place : {roads, lanes}) {
-    ReplacedOutputs step;
-    make(place, 7);
-    ASSERT_OK(step.finish(S_OK, nullptr));
-  }
+  ASSERT_OK(run.setAside(query<IDataset>(roads.open()).get()));
+  fill(roads, 7), make(lanes, 7);
   ASSERT_OK(
       workspace->ExecuteSQL(L"CREATE TRIGGER refused BEFORE INSERT ON qiro_objects WHEN CAST(new.value AS "
                             L"TEXT) LIKE '-% roads' BEGIN "

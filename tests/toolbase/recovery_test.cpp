@@ -39,27 +39,18 @@ class Recovery : public Geodatabase {
   Place place() const { return Place::at(path(L"roads").c_str(), L"", DataKind::table); }
 
   // The moments at which a run can end.
-  enum Moment { begun, half, whole, twice };
+  enum Moment { begun, whole, twice };
   struct Run {
     ReplacedOutputs outputs;
   };
+  // As tools do it that write from several processes.
   std::unique_ptr<Run> workUntil(Moment moment) const {
     auto run = std::make_unique<Run>();
-    const auto step = [&](int rows) {
-      ReplacedOutputs outputs;
-      NewData made(place(), DataKind::table, true);
-      fill(made.draft(), rows);
-      made.keep();
-      EXPECT_OK(outputs.finish(S_OK, nullptr));
-    };
-    if (moment == begun || moment == half) {
-      Replacement old;
-      EXPECT_OK(old.begin(query<IDataset>(place().open()).get()));
-      run->outputs.add(std::move(old));
-      if (moment == half) fill(place(), 7);
-    } else {
-      step(7);
-      if (moment == twice) step(9);
+    EXPECT_OK(run->outputs.setAside(query<IDataset>(place().open()).get()));
+    if (moment != begun) fill(place(), 7);
+    if (moment == twice) {
+      EXPECT_OK(run->outputs.setAside(query<IDataset>(place().open()).get()));
+      fill(place(), 9);
     }
     return run;
   }
@@ -109,7 +100,7 @@ class RecoveryInAPlace : public OfEveryKind<Recovery> {};
 INSTANTIATE_FOR_KINDS(RecoveryInAPlace);
 
 TEST_P(RecoveryInAPlace, LosesNothingWhenARunIsKilled) {
-  for (const Moment moment : {begun, half, whole, twice})
+  for (const Moment moment : {begun, whole, twice})
     for (const Others& others : others()) {
       fill(place(), 3);
       killAt(moment);
@@ -119,7 +110,7 @@ TEST_P(RecoveryInAPlace, LosesNothingWhenARunIsKilled) {
 }
 
 TEST_P(RecoveryInAPlace, LosesNothingWhenARunFails) {
-  for (const Moment moment : {half, whole, twice})
+  for (const Moment moment : {whole, twice})
     for (const Others& others : others()) {
       fill(place(), 3);
       auto run = workUntil(moment);
@@ -135,7 +126,7 @@ TEST_P(RecoveryInAPlace, HelpersKeepWhatTheDeadRunHasMade) {
   for (const Others& others : others()) {
     fill(place(), 3);
     closeWorkspace();
-    KilledChild starter([&] { return workUntil(half); });
+    KilledChild starter([&] { return workUntil(whole); });
     {
       const auto helped = Replacement::helpWith(place());
       const auto output = place().open();

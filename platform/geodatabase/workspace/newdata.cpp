@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <thread>
+#include <vector>
 
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -50,8 +51,8 @@ class NewData::Way {
   Place draft;
 };
 
-// The old table and the new one change places in one transaction. A run that is alone takes it over; others
-// need the new one before their run has ended, so the old one steps aside until then.
+// The old table and the new one change places in one transaction, which the run ends. What a thread begins in
+// the same geodatabase meanwhile is written within it.
 class NewData::InDatabase final : public Way {
  public:
   explicit InDatabase(const Wish& wish)
@@ -60,8 +61,6 @@ class NewData::InDatabase final : public Way {
         wish_{place_, wish.kind, wish.overwrite, {}},
         workspace_(dynamic_cast<WorkspaceObject*>(wish.place.workspace().get())) {
     if (!workspace_) throw Refused({Fault::noContainer, wish.place.workspacePath()});
-    const ReplacingRun* const run = ReplacingRun::current();
-    isStep_ = run && !run->isAlone();
     // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last, and
     // not even looked at in the transaction before.
     const bool isOnServer = workspace_->store().server() != nullptr;
@@ -70,25 +69,37 @@ class NewData::InDatabase final : public Way {
     level_ = workspace_->store().depth();
     if (isOnServer)
       beginBeside();
-    else
-      makeRoom(wish.askForRoom().get());
+    else if (const auto old = wish.askForRoom())
+      check(old->Delete());
+    for (InDatabase* const other : unfinished())
+      if (other->workspace_ == workspace_) isWithOthers_ = other->isWithOthers_ = true;
+    unfinished().push_back(this);
+  }
+  ~InDatabase() override {
+    std::erase(unfinished(), this);
+    ReplacingRun* const run = ReplacingRun::current();
+    if (run && isWithOthers_ && !isKept_)
+      run->refuse(L"'" + place_.path().str() + L"' was not finished, and what was begun with it in '" +
+                  place_.workspacePath().str() + L"' cannot be kept without it.");
   }
   void keep() override {
-    if (workspace_->store().depth() != level_)
+    ReplacingRun* const run = ReplacingRun::current();
+    if (!run && workspace_->store().depth() != level_)
       throw Failure{E_UNEXPECTED, L"'" + draft.path().str() +
                                       L"' cannot be kept yet: what was begun after it in '" +
                                       draft.workspacePath().str() + L"' has not ended."};
     if (workspace_->store().server()) takePlace();
-    ReplacingRun* const run = ReplacingRun::current();
-    if (run && !isStep_) return run->add(std::move(all_));
-    check(all_.keepNew());
-    if (run) run->add(std::move(old_));
+    if (run)
+      run->add(std::move(all_));
+    else
+      check(all_.keepNew());
+    isKept_ = true;
   }
 
  private:
-  void makeRoom(IDataset* old) {
-    if (old) check(isStep_ ? old_.begin(old) : old->Delete());
-    if (isStep_ && !old) old_.beginEmpty(draft);
+  static std::vector<InDatabase*>& unfinished() {  // of this thread
+    thread_local std::vector<InDatabase*> all;
+    return all;
   }
   void beginBeside() {
     const std::wstring name = place_.name().str();
@@ -105,24 +116,18 @@ class NewData::InDatabase final : public Way {
     const String next = draft.name();
     check(all_.claimName());
     const auto old = wish_.askForRoom();  // others may have made something there meanwhile
-    if (!old) {
-      check(finishedDraft()->Rename(place_.name()));
-      if (isStep_) old_.beginEmpty(place_);
-    } else if (isStep_) {
-      check(old_.begin(old.get(), next));
-    } else {
-      BString name;
-      check(old->get_Name(name.out()));
-      workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
-    }
+    if (!old) return check(finishedDraft()->Rename(place_.name()));
+    BString name;
+    check(old->get_Name(name.out()));
+    workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
   }
 
   Place place_;
   Wish wish_;
   ComPtr<WorkspaceObject> workspace_;
-  bool isStep_ = false;
   int level_ = 0;
-  Replacement old_, all_;  // in this order: the transaction ends first
+  bool isWithOthers_ = false, isKept_ = false;
+  Replacement all_;
 };
 
 // The new files are written in a hidden folder, and the old ones step aside when they are whole.

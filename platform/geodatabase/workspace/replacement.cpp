@@ -445,7 +445,8 @@ HRESULT Replacement::claimName() {
 HRESULT Replacement::keepNew() {
   if (!old_) return S_OK;
   RETURN_IF_FAILED(answer([&] { decide({old_.get()}); }));
-  return std::exchange(old_, nullptr)->clear() ? S_OK : S_FALSE;
+  std::exchange(old_, nullptr)->clear();
+  return S_OK;
 }
 
 // All lie in one geodatabase or folder. The latest first: it may lie in the transaction of an earlier one.

@@ -1,6 +1,5 @@
 // The sample tool Zones: worked out in pieces by several processes, it gives what it gives in one piece.
 #include "platform/geometry/operations.h"
-#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/toolbase/partition/partitions.h"
 
 namespace qiro::test {
@@ -64,7 +63,7 @@ TEST_F(ZonesTool, PiecesFitTogether) {
   }
 }
 
-// What the workers write is the run's, as what it writes itself.
+// What the workers write is the run's, as what it writes itself. The geodatabase refuses to note that it counts.
 TEST_F(ZonesTool, GivesTheOldOutputItsPlaceBack) {
   createGrid(3), createPlaces();
   gp.put(L"overwriteOutput", true);
@@ -72,12 +71,12 @@ TEST_F(ZonesTool, GivesTheOldOutputItsPlaceBack) {
   run(L"pieces");
   gp.put(L"cartographicPartitions", L"parts");
   shareWith(3);
-  {
-    ReplacedOutputs outer;
-    run(L"pieces");
-    EXPECT_EQ(zonesOf(L"pieces").size(), 9U);
-    EXPECT_EQ(outer.finish(E_FAIL, nullptr), E_FAIL);
-  }
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"CREATE TRIGGER refused BEFORE INSERT ON qiro_objects WHEN CAST(new.value AS TEXT) LIKE '-% pieces' "
+      L"BEGIN SELECT RAISE(ABORT, 'not now'); END"));
+  Variant result;
+  EXPECT_TRUE(FAILED(gp.call(L"Zones_sample", {L"places", L"pieces", 120.0}, result)));
+  EXPECT_NE(messages().find("not now"), std::string::npos) << messages();
   EXPECT_EQ(zonesOf(L"pieces").size(), 1U);
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM gpkg_contents WHERE table_name LIKE 'pieces%'"), "1");
 }
