@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/com/answer.h"
+#include "platform/server/jsongeometry.h"
 
 namespace qiro {
 namespace {
@@ -67,6 +68,7 @@ const Shape& FeaturePlaces::shape(qiroGeometryType type, bool hasM, const store:
     if (hasM) shape_.m.push_back(numbers_[i + size_ - 1]);
   }
   if (hasZ != column.z || hasM != column.m) shape_.setAware(column.z, column.m, false);
+  partLooseRings(shape_);
   return shape_;
 }
 

@@ -62,6 +62,7 @@ class FeatureTable::Reader final : public JsonEvents {
   void read(std::string_view text, ICursor& inserts, const std::function<bool(std::int64_t)>& wanted,
             ISpatialReference* reference) {
     inserts_ = &inserts, wanted_ = &wanted;
+    if (wanted) ids_.clear();  // who chooses may get a row again that he has not taken
     in_ = In::nothing, skipped_ = 0, isInValue_ = false;
     ISpatialReference* const own = row_->layout().shape.reference.get();
     reference_ = reference && own && !store::sameReference(reference, own) ? reference : nullptr;
@@ -212,10 +213,9 @@ class FeatureTable::Reader final : public JsonEvents {
   bool isWanted(const Cell& id) {
     const bool hasId = id.kind == Cell::Kind::integer;
     if (!hasId && *wanted_) throw Failure{E_INVALIDARG, L"A feature has no id."};
-    if (*wanted_) return (*wanted_)(id.integer);
     if (hasId && !ids_.insert(id.integer).second)
       throw Failure{E_INVALIDARG, L"Two features have the id " + std::to_wstring(id.integer) + L"."};
-    return true;
+    return !*wanted_ || (*wanted_)(id.integer);
   }
 
   Cell shapeCell(const store::TableInfo& info) {
@@ -280,7 +280,7 @@ class FeatureTable::Reader final : public JsonEvents {
   std::map<std::string, std::size_t, std::less<>> otherLetters_;  // names that are none of these
   ICursor* inserts_ = nullptr;
   const std::function<bool(std::int64_t)>* wanted_ = nullptr;
-  std::unordered_set<std::int64_t> ids_;    // so far, when nobody else keeps count of them
+  std::unordered_set<std::int64_t> ids_;    // in this list, or in all so far
   ISpatialReference* reference_ = nullptr;  // of the shapes, where the table has another one
 
   In in_ = In::nothing;

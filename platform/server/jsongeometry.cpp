@@ -1,5 +1,6 @@
 #include "platform/server/jsongeometry.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -90,6 +91,7 @@ class ShapeReader {
 
   Shape read(const Value& coordinates, int depth) {
     readParts(coordinates, depth, false);
+    partLooseRings(shape_);
     return std::move(shape_);
   }
 
@@ -240,6 +242,23 @@ void writeShape(const Shape& shape, IJSONObject& json) {
       throw Failure{E_INVALIDARG, L"JSON has no form for geometries of this kind."};
   }
   if (shape.hasM) check(json.AddBoolean(L"hasM", VARIANT_TRUE));
+}
+
+void partLooseRings(Shape& polygon) {
+  if (std::ranges::none_of(polygon.parts, &Shape::Part::hole)) return;
+  Shape parted(polygon.type);
+  parted.setAware(polygon.hasZ, polygon.hasM, polygon.hasIds);
+  for (std::size_t part = 0; part < polygon.parts.size();) {
+    Shape one(polygon.type);
+    one.setAware(polygon.hasZ, polygon.hasM, polygon.hasIds);
+    do {
+      one.beginPart(polygon.parts[part].hole);
+      one.append(polygon, polygon.parts[part].start, polygon.partEnd(part));
+    } while (++part < polygon.parts.size() && polygon.parts[part].hole);
+    arrangeRings(one);
+    parted.append(one);
+  }
+  polygon = std::move(parted);
 }
 
 Shape readShape(IJSONObject& json) {

@@ -24,5 +24,8 @@ inline constexpr CLSID CLSID_JSONGeometryConverter = "{AD041A31-21A7-4FB7-9309-3
 // The same for shapes alone. Reading throws for what is no geometry.
 void writeShape(const Shape& shape, IJSONObject& json);
 Shape readShape(IJSONObject& json);
+// Services may send a polygon's parts as if they were its holes: what lies outside of the exterior ring before it
+// becomes a part of its own.
+void partLooseRings(Shape& polygon);
 
 }  // namespace qiro

@@ -63,10 +63,10 @@ TEST_F(HostedDownloads, HaveTheRowsThatWereAskedFor) {
     std::string found;
   } cases[] = {
       {"others, too", {ids("1,2"), rows({"3", "2", "1"})}, "1/2 2/1"},
-      {"one twice", {ids("1,2"), rows({"1", "2", "2"})}, "1/0 2/1"},
+      {"an id twice", {ids("1,2,2"), rows({"1", "2"})}, "1/0 2/1"},
       {"others instead", {ids("1,2"), rows({"1", "3"}), rows({"1"}), rows({"2"})}, "1/0 2/0"},
       {"deleted meanwhile", {ids("1,2"), rows({"1"}), rows({"1"}), rows({}), count(0)}, "1/0"},
-      {"in batches", {ids("1,2,3,4"), rows({"3", "9", "1", "1", "2"}), rows({"3", "4"})}, "1/2 2/4 3/0 4/1"},
+      {"in batches", {ids("1,2,3,4"), rows({"3", "9", "1", "2"}), rows({"3", "4"})}, "1/2 2/3 3/0 4/1"},
       {"larger than ids here", {ids("3000000000"), rows({"3000000000"})}, "3000000000/0"},
       {"as texts", {ids(R"("7",8.0)"), rows({"7", "8"})}, "7/0 8/1"},
   };
@@ -80,6 +80,8 @@ TEST_F(HostedDownloads, SayWhatTheServiceDoesWrong) {
   } cases[] = {
       {{ids("1,2"), rows({"1"}), rows({"1"}), rows({"5"}), count(1)}, "does not send 1 of its rows"},
       {{ids("1,2"), {.body = R"({"features":[{"properties":{"n":"a"}}]})"}}, "A feature has no id."},
+      {{ids("1,2"), rows({"1", "2", "2"})}, "Two features have the id 2."},
+      {{ids("1,2,3,4"), rows({"1", "1"})}, "Two features have the id 1."},  // in batches
       {{ids(R"("a")")}, "the id 'a', which is no whole number"},
       {{ids("1.5")}, "which is no whole number"},
       {{ids("null")}, "which is no whole number"},

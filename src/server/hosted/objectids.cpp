@@ -78,7 +78,9 @@ std::wstring AwaitedRows::text() const {
 }
 
 bool AwaitedRows::take(std::int64_t id) {
-  return std::ranges::binary_search(ids_, id) && came_.insert(id).second;
+  const bool isAwaited = std::ranges::binary_search(ids_, id);
+  if (isAwaited) came_.insert(id);
+  return isAwaited;
 }
 
 bool AwaitedRows::settle() {

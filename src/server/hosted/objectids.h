@@ -16,7 +16,7 @@ std::vector<std::int64_t> objectIdsIn(IJSONArray& ids,
                                       std::size_t most = std::numeric_limits<std::size_t>::max() - 1);
 std::vector<std::int64_t> withoutRepeats(std::vector<std::int64_t> ids);
 
-// A service may send other rows than it was asked for, or one of them twice.
+// A service may send other rows than it was asked for.
 //
 //   AwaitedRows awaited(ids);
 //   … for each row of a reply: if (awaited.take(id)) … it belongs to the answer …
@@ -29,7 +29,7 @@ class AwaitedRows {
   const std::vector<std::int64_t>& ids() const { return ids_; }
   std::wstring text() const;  // "7,12,40"
 
-  bool take(std::int64_t id);  // not a second time
+  bool take(std::int64_t id);  // whether it is awaited
   bool settle();               // forgets those that have come; false when there were none
 
  private:

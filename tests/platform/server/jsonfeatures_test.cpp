@@ -97,6 +97,22 @@ TEST_F(JsonFeatures, HaveTheHolesThatTheTextSays) {
   }
 }
 
+// Some services send the parts of a polygon as if they were its holes.
+TEST_F(JsonFeatures, HavePartsForRingsOutsideOfTheFirst) {
+  const auto fields = makeFields({shapeField(qiroGeometryPolygon)});
+  const std::string island = "[[0.0,0.0],[0.0,9.0],[9.0,9.0],[0.0,0.0]]",
+                    lake = "[[1.0,3.0],[2.0,6.0],[3.0,6.0],[1.0,3.0]]",
+                    other = "[[20.0,0.0],[20.0,9.0],[29.0,9.0],[20.0,0.0]]";
+  const std::string geometry =
+      R"({"type":"Polygon","coordinates":[)" + island + "," + other + "," + lake + "]}";
+  const std::string parted = "[[" + island + "," + lake + "],[" + other + "]]";
+  EXPECT_NE(after(*fields, R"([{"type":"Feature","geometry":)" + geometry + "}]").find(parted),
+            std::string::npos);
+  const auto written = create<IJSONObject>(CLSID_JSONObject);
+  writeShape(readShape(*parseJson(geometry, "geometry")), *written);
+  EXPECT_NE(jsonText(*written).find(parted), std::string::npos) << jsonText(*written);
+}
+
 TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
   const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger), makeField(L"t", qiroFieldTypeString),
                                   shapeField(qiroGeometryPoint)});
