@@ -3,6 +3,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/rowinserts.h"
+#include "platform/geodatabase/targetnames.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/text/bstring.h"
 #include "src/consolidation/offlinepackage.h"
@@ -61,7 +62,8 @@ void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFi
   inTransaction(workspace.get(), [&] {  // until its end others see the old rows
     const auto rows = sorts ? rowsInOrder(*table, idsInSpatialOrder(*features)) : nullptr;
     how.rows = rows.get();
-    const auto copy = copyTable(*table, std::wstring(name.view()) + L"_trimmed", *workspace, how);
+    const std::wstring meanwhile = TargetNames(*workspace).takeFree(std::wstring(name.view()) + L"_trimmed");
+    const auto copy = copyTable(*table, meanwhile, *workspace, how);
     check(dataset.Delete());
     check(query<IDataset>(copy)->Rename(name));
   });

@@ -54,6 +54,7 @@ class Trimming : public Packing {
 
 TEST_F(Trimming, KeepsTheRowsAndTheirGlobalIdsInTheOrderOfTheirPlaces) {
   const std::string ids = ask("SELECT group_concat(GID) FROM (SELECT GID FROM points ORDER BY NUM)");
+  createTable(L"points_trimmed", makeFields({makeField(L"NUM", qiroFieldTypeInteger)}));
   EXPECT_EQ(idsInSpatialOrder(*query<IFeatureClass>(points)), (std::vector<std::int64_t>{1, 5, 4, 2, 3}));
   ASSERT_OK(trim());
   EXPECT_EQ(ask("SELECT group_concat(NUM) FROM points"), "1,5,4,2,3");
