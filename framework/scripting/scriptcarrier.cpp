@@ -2,6 +2,7 @@
 // data, and whether that is read or made.
 #include <algorithm>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "framework/scripting/calledtools.h"
@@ -62,15 +63,19 @@ class Uses {
 // What only a run names, where it may be data that is read.
 ComPtr<IJSONArray> openedFolders(IJSONObject& program, Uses& uses) {
   const auto folders = create<IJSONArray>(CLSID_JSONArray);
-  std::set<std::wstring> known;
+  std::set<std::tuple<std::wstring, std::wstring, std::int32_t>> known;
   for (const auto& opened : objectsIn(arrayIn(&program, L"opened").get())) {
     const auto given = objectsIn(arrayIn(opened.get(), L"uses").get());
     if (!given.empty() && std::ranges::none_of(given, [&](const auto& use) { return uses.mayRead(*use); }))
       continue;
     for (const auto& folder : objectsIn(arrayIn(opened.get(), L"folders").get())) {
-      if (!known.insert(textIn(folder.get(), L"path")).second) continue;
-      check(folder->AddText(L"script", textIn(opened.get(), L"script").c_str()));
-      check(folder->AddLong(L"line", numberIn(opened.get(), L"line")));
+      const std::wstring script = textIn(opened.get(), L"script");
+      const std::int32_t line = numberIn(opened.get(), L"line");
+      const bool isTold = isTrueIn(folder.get(), L"hasHome");  // each line of it
+      if (!known.emplace(textIn(folder.get(), L"path"), isTold ? script : L"", isTold ? line : 0).second)
+        continue;
+      check(folder->AddText(L"script", script.c_str()));
+      check(folder->AddLong(L"line", line));
       check(folders->AddObject(folder.get()));
     }
   }

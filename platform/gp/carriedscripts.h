@@ -10,9 +10,11 @@ namespace qiro {
 struct IScriptCarrier : IUnknown {
   static constexpr GUID iid = "{9B6C2F0E-4A3D-4C55-8E0B-71D8F4A2C6B5}"_guid;
   // What a script needs of the files around it. `text`: of one that its toolbox keeps, else null; `path` is
-  // where it lies, or would lie. The answer has these arrays:
+  // where it lies, or would lie. The answer has `root`, the folder that holds the toolbox and all that the script
+  // tells as seen from itself, and these arrays:
   // - scripts, files, geodatabases, toolboxes: what its texts name, with the modules that it imports
-  // - whole: folders with code
+  // - whole: folders with code; folders: those that have to be there, empty or not
+  // - secrets: {file, line} for passwords in scripts and their settings
   // - tools: that it calls, by the names that it says
   // - words, patterns: in small letters, for names of data in the geodatabases
   // - paths: {script, line, path} for each whole path that a text says
@@ -23,7 +25,8 @@ struct IScriptCarrier : IUnknown {
   virtual HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
                               VARIANT_BOOL anywhere, IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",
-  // "%scratchGDB%/roads", or a whole path. The answer: `text`; `stays`, {line, path} for what cannot change;
+  // "%scratchGDB%/roads", or a whole path; "__file__" stands for the place where a script was that does not lie
+  // there any more. The answer: `text`; `stays`, {line, path} for what cannot change;
   // and `addedAt` and `added`, the first of the lines that are new, and their number.
   virtual HRESULT Move(const wchar_t* text, IJSONObject* places, const wchar_t* home,
                        IJSONObject** moved) = 0;

@@ -21,7 +21,7 @@ _REQUESTS = {
     "write": lambda r: write(r["path"], r["text"], r["like"]),
     "rebuild": lambda r: rebuild(r["text"], r["findings"]),
     "program": lambda r: program(r["name"], r.get("text"), r["home"], r["anywhere"]),
-    "moved": lambda r: moved(r["text"], r["places"], r["home"]),
+    "moved": lambda r: moved(r["text"], r["places"], r["home"], r["places"].pop("__file__", "")),
     "toolbox": lambda r: toolbox(r["path"]),
 }
 

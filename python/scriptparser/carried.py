@@ -5,6 +5,7 @@ The rest of a script stays as it is. Whether that is so, the syntax trees say: t
 import ast
 import io
 import itertools
+import os
 import re
 import tokenize
 
@@ -31,6 +32,21 @@ def _expression(place):
     """What Python makes of "%packageWorkspace%/roads.shp"."""
     folder, _, name = place.partition("/")
     return "os.path.join(%s,%s)" % (_PLACES[folder], literal(name)) if name else _PLACES[folder]
+
+
+# A packed toolbox lies beside the others, and its script goes on to see itself where it was.
+_OWN_PLACE = re.compile(r"^__file__ = sys\.argv\[0\] = os\.path\.join\(tovask\.env\.packageWorkspace,(.*)\)$", re.MULTILINE)
+
+
+def _own_place_as(place):
+    return ("__file__ = sys.argv[0] = %s\n" % _expression(place) +
+            "sys.path.insert(0, os.path.dirname(__file__))\n")
+
+
+def own_place(path, text, home):
+    """Where a script lies as it sees itself."""
+    said = _OWN_PLACE.search(text)
+    return os.path.join(home, ast.literal_eval(said[1])) if said else path
 
 
 class _Variables:
@@ -137,8 +153,9 @@ class _Strings:
 
 
 class _Mover:
-    def __init__(self, text, places, home):
+    def __init__(self, text, places, home, own):
         self.text, self.places, self.home = text, places, home
+        self.own = _own_place_as(own) if own and not _OWN_PLACE.search(text) else ""
         self.tree = ast.parse(text)
         self.columns = Places(text)
         self.starts = list(itertools.accumulate((len(line) + 1 for line in text.split("\n")), initial=0))
@@ -273,7 +290,7 @@ class _Mover:
 
     def result(self):
         """With the first of the lines that were added, and their number."""
-        lines, added = self.variables.lines(), (0, 0)
+        lines, added = self.own + self.variables.lines(), (0, 0)
         if lines:
             place, line, block = self._block(lines)
             self.changes.append((place, place, block))
@@ -300,23 +317,26 @@ class _Mover:
     def is_same(self, text):
         """But for the paths."""
         tree, names = ast.parse(text), self.variables.paths
-        if names and _START not in self.text:
+        own = [ast.dump(node) for node in ast.parse(self.own).body]
+        if (names or own) and _START not in self.text:
             del tree.body[next(index for index, node in enumerate(tree.body) if isinstance(node, ast.Import)
                                and [alias.name for alias in node.names] == ["sys", "os", "tovask"])]
         tree.body = [node for node in tree.body
-                     if not (isinstance(node, ast.Assign) and getattr(node.targets[0], "id", None) in names)]
+                     if not (isinstance(node, ast.Assign) and getattr(node.targets[0], "id", None) in names)
+                     and ast.dump(node) not in own]
         before, after = (ast.dump(_Undone(self.home, names, self.texts, packed).visit(each))
                          for each, packed in ((self.tree, {}), (tree, self.packed)))
         return before == after
 
 
-def moved(text, places, home):
+def moved(text, places, home, own=""):
     """`places`: by the paths that the script says, where their data is now: "%packageWorkspace%/roads.shp", or any text.
 
-    `home`: what "packageWorkspace" is to the script as it stands. "stays" has the lines and paths that nobody can change.
+    `home`: what "packageWorkspace" is to the script as it stands. `own`: where a script was that does not lie there any
+    more. "stays" has the lines and paths that nobody can change.
     """
     saidpaths.anywhere = not all(place.startswith("%") for place in places.values())
-    mover = _Mover(text, places, home)
+    mover = _Mover(text, places, home, own)
     new, (line, count) = mover.result()
     if not mover.is_same(new):
         said = [{"line": each.node.lineno, "path": path} for each in texts_of(ast.parse(text))

@@ -1,6 +1,7 @@
 """Texts that a script puts together, as far as they can be told without running it."""
 import ast
 import collections
+import copy
 import functools
 import itertools
 import os
@@ -29,6 +30,10 @@ def _text_of_path(text):
 
 
 UNKNOWN = ast.Constant(None)
+GAP = "{}"  # in a template: what only a run knows
+_DATE = r"%[-_^#]?[a-zA-Z]"
+_OWN_PLACES = ("sys.argv", "sys.path")
+_DEEPEST = 8  # functions that call others
 
 
 def _filled_by_sign(template, values):
@@ -93,14 +98,41 @@ def separate(tree):
     return tree
 
 
+class _Given(ast.NodeTransformer):
+    """Puts what a function is given in the places of its arguments."""
+
+    def __init__(self, values):
+        self.values = values
+
+    def visit_Name(self, node):
+        return self.values.get(node.id, node)
+
+
+def _functions_in(tree):
+    """Those that are one expression, with their arguments: "def up(path): return os.path.dirname(path)"."""
+    for node in ast.walk(tree):
+        if isinstance(node, ast.FunctionDef):
+            body = [each for each in node.body if not (isinstance(each, ast.Expr) and isinstance(each.value, ast.Constant))]
+            if len(body) == 1 and isinstance(body[0], ast.Return) and body[0].value:
+                yield node.name, (node.args, body[0].value)
+        elif isinstance(node, ast.Assign) and isinstance(node.value, ast.Lambda) and isinstance(node.targets[0], ast.Name):
+            yield node.targets[0].id, (node.value.args, node.value.body)
+
+
 class Constants:
     """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
 
-    def __init__(self, tree, script):
+    def __init__(self, tree, script, own_places=None):
+        """`own_places`: names that stand for the script's path where nobody knows better. Who gives them wants to know
+        also what the script's own functions answer."""
         self.script = os.path.abspath(script)
+        self.own_places = own_places or set()
+        self.functions = {} if own_places is None else dict(_functions_in(tree))
+        self.answers, self.depth = {}, 0
         self.values, self.modules = {}, {}
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
         self.known, self.pieces, self.path_types, self.placeless = {}, {}, {}, {}  # by their expressions
+        self.templates = {}
         given, imports, folders = collections.Counter(), [], []
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
@@ -156,6 +188,27 @@ class Constants:
             return self._has_no_place(self.values[node.id])
         return all(map(self._has_no_place, ast.iter_child_nodes(node)))
 
+    def is_own(self, node, seen=()):
+        """Whether a script tells a path as seen from itself."""
+        for part in ast.walk(node):
+            name = getattr(part, "id", None)
+            if name == "__file__" or name in self.own_places or (isinstance(part, ast.Attribute) and self.called(part) in _OWN_PLACES):
+                return True
+            if name in self.values and name not in seen and self.is_own(self.values[name], (*seen, name)):
+                return True
+            if self.answer_of(part) and len(seen) < _DEEPEST and self.is_own(self.answer_of(part), (*seen, "()")):
+                return True
+            place, own = self.imported.get(name, (None, None))
+            own = own or (part.attr if isinstance(part, ast.Attribute) else None)
+            if isinstance(part, ast.Attribute) and isinstance(part.value, ast.Name):
+                place = self.imported.get(part.value.id, (None, None))[0]
+            if place and own and _constants_at(place, self.opened[place]).says_own(own):
+                return True
+        return False
+
+    def says_own(self, name):
+        return name in self.values and self.is_own(self.values[name], (name,))
+
     def named(self, name):
         """What a name of the script stands for."""
         return self.text(self.values[name]) if name in self.values else self._imported(name)
@@ -194,7 +247,9 @@ class Constants:
             return self.path_type(self.values[node.id]) if node.id in self.values else None
         if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Div):
             return self.path_type(node.left) or self.path_type(node.right)
-        if isinstance(node, ast.Attribute) and node.attr == "parent":
+        if isinstance(node, ast.Attribute) and node.attr in ("parent", "parents"):
+            return self.path_type(node.value)
+        if isinstance(node, ast.Subscript) and getattr(node.value, "attr", None) == "parents":
             return self.path_type(node.value)
         if isinstance(node, ast.Call) and self.called(node.func) in PATH_TYPES:
             return ast.unparse(node.func)
@@ -206,7 +261,7 @@ class Constants:
         """A path object, or the text of one."""
         if isinstance(node, ast.Call) and self.called(node.func) in ("str", "os.fspath"):
             return (node.args, "".join) if len(node.args) == 1 and self.path_type(node.args[0]) else None
-        if isinstance(node, ast.Name) or not self.path_type(node):
+        if isinstance(node, (ast.Name, ast.Subscript)) or getattr(node, "attr", None) == "parents" or not self.path_type(node):
             return None
         pieces, put = getattr(node, "args", []), os.path.join
         if isinstance(node, ast.BinOp):
@@ -267,6 +322,8 @@ class Constants:
             return PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
         if isinstance(node, ast.Subscript) and isinstance(node.slice, ast.Constant):
             return self._part(node.value, node.slice.value)
+        if self.answer_of(node):
+            return self._within(self.text, self.answer_of(node))
         pieces = self._pieces(node)
         texts = [self.text(piece) for piece in pieces[0]] if pieces else [None]
         try:
@@ -274,10 +331,35 @@ class Constants:
         except (TypeError, ValueError):
             return None
 
+    def answer_of(self, node):
+        """What a call of a function answers, as an expression with what it is given; None for what is no such call."""
+        if not (isinstance(node, ast.Call) and isinstance(node.func, ast.Name) and node.func.id in self.functions):
+            return None
+        if node not in self.answers:
+            takes, answer = self.functions[node.func.id]
+            names = [each.arg for each in takes.posonlyargs + takes.args]
+            given = dict(zip(names[len(names) - len(takes.defaults):], takes.defaults))
+            given.update(zip(names, node.args))
+            for keyword in node.keywords:
+                given.update({name: keyword.value for name in names if name.split("@")[0] == keyword.arg})
+            self.answers[node] = _Given(given).visit(copy.deepcopy(answer))
+        return self.answers[node]
+
+    def _within(self, asked, answer):
+        """Functions may call themselves."""
+        self.depth += 1
+        try:
+            return asked(answer) if self.depth < _DEEPEST else None
+        finally:
+            self.depth -= 1
+
     def _part(self, node, place):
-        """Of "sys.path[0]", where the script lies, and of a path that is cut in two."""
-        if self.called(node) == "sys.path" and place == 0:
-            return os.path.dirname(self.script)
+        """Of "sys.path[0]", where the script lies, of "parents[1]", and of a path that is cut in two."""
+        if self.called(node) in ("sys.path", "sys.argv") and place == 0:
+            return os.path.dirname(self.script) if self.called(node) == "sys.path" else self.script
+        if getattr(node, "attr", None) == "parents" and isinstance(place, int) and 0 <= place < 64:
+            path = self.text(node.value)
+            return path and functools.reduce(lambda folder, _: os.path.dirname(folder), range(place + 1), path)
         cut = _PATH_HALVES.get(self.called(node.func)) if isinstance(node, ast.Call) else None
         whole = self.text(node.args[0]) if cut and len(node.args) == 1 else None
         return cut(whole)[place] if whole is not None and place in (0, 1) else None
@@ -303,20 +385,48 @@ class Constants:
 
     def template(self, node):
         """A text with "{}" for what only a run knows."""
-        pieces = self._pieces(node) if self.text(node) is None else None
+        text = self.text(node)
+        if text is not None:
+            return text
+        if isinstance(node, ast.Name) and node.id in self.own_places:
+            return self.script
+        if self.answer_of(node):
+            return self._within(self.template, self.answer_of(node)) or GAP
+        if isinstance(node, ast.Name) and node.id in self.values and node not in self.templates:
+            self.templates[node] = GAP  # of a name that stands for itself
+            self.templates[node] = self.template(self.values[node.id])
+        pieces = self._pieces(node)
         if not pieces:
-            return "{}" if self.text(node) is None else self.text(node)
+            return self.templates.get(node) or self._filled(node)
+        texts = [self.template(piece) for piece in pieces[0]]
         try:
-            return pieces[1]([self.template(piece) for piece in pieces[0]])
+            whole = pieces[1](texts)
         except (TypeError, ValueError):
-            return "{}"
+            return GAP
+        # "os.path.dirname(folder)" of one that nobody knows
+        return whole if not texts or not texts[0].startswith(GAP) or whole.startswith(GAP) else GAP
+
+    def _filled(self, node):
+        """Of "'YEAR.csv'.replace('YEAR', year)" and "day.strftime('%Y.csv')"."""
+        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.args:
+            name, first = node.func.attr, self.text(node.args[0])
+            if name == "strftime" and first:
+                return re.sub(_DATE, lambda _: GAP, first)
+            if name == "replace" and first and len(node.args) == 2:
+                return self.template(node.func.value).replace(first, GAP)
+        return GAP
+
+    def _is_put_together(self, node, depth=0):
+        answer = self.answer_of(node) if depth < _DEEPEST else None
+        return self.is_joined(node) or self._filled(node) != GAP or bool(answer and self._is_put_together(answer, depth + 1))
 
     def outermost(self, tree):
         """The texts that are put together, without those that are pieces of others."""
         inner = set()
         for node in ast.walk(tree):
-            if node not in inner and self.is_joined(node):
-                inner.update(ast.walk(node))
+            if node not in inner and self._is_put_together(node):
+                if not self.answer_of(node):  # what a function is given is a path by itself
+                    inner.update(ast.walk(node))
                 yield node
 
     def first(self, node):

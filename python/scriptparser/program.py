@@ -1,79 +1,45 @@
-"""What a script needs of the files around it: the modules, data and files whose names its texts say.
+"""What a script needs of the files around it: the modules, data and files that its texts and paths name.
 
-A name means a file wherever it may: in the script's folder, in those up to its toolbox, and in the folders that are named
-by their paths. So nobody has to follow how a script puts its paths together.
+Each path that it puts together is laid over the disk, and what lies there and fits comes along. A name alone means a file
+wherever it may: in the script's folder, in those up to its toolbox, and in the folders that paths lead to.
 """
 import ast
 import collections
-import fnmatch
 import os
 import re
 
 import constants
 import saidpaths
-from runknown import RunKnown, names_from_outside
-from saidpaths import OPEN, SHARED, database_of, is_here, said_paths
+from carried import own_place
+from laidpaths import GAP, known_folder, laid, with_gaps
+from runknown import FILES, USERS, RunKnown, names_from, passed_places
+from saidpaths import SHARED, database_of, is_here, said_paths
 from scriptfiles import read
+from scriptsecrets import secrets_in, secrets_of
 from scripttexts import arguments_of, member_of, package_path, texts_of, tool_names
+from words import Words
 
 _CODE = (".py", ".pyc", ".pyw", ".so")
-_DATABASES = (".gdb", ".geodatabase", ".gpkg", ".mdb", ".gds")
+_DATABASES = (".gdb", ".geodatabase", ".gpkg", ".mdb", ".gds", ".pld")
 _TOOLBOXES = (".tbx", ".pyt")
 _SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")  # they name files, as scripts do
 # What reads a geodatabase without the geoprocessor, and so without naming its datasets.
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
-_SEPARATORS = re.compile(r"[/\\;,\s'\"()=|<>]+")
-_UNKNOWN = "\0"
-
-
-class _Words:
-    """All that scripts say, and what that may name."""
-
-    def __init__(self):
-        self.all, self.modules, self.patterns = set(), set(), set()
-
-    def count(self):
-        return len(self.all) + len(self.modules) + len(self.patterns)
-
-    def add(self, text):
-        """"{}" in it stands for what only a run knows."""
-        known = re.sub(r"\{.*?\}", _UNKNOWN, text)
-        known = OPEN.sub(lambda sign: _UNKNOWN if sign[0][0] == "%" else sign[0], known)
-        for word in [text] + _SEPARATORS.split(known):
-            if len(word) > 255:
-                continue
-            name = os.path.splitext(word)[0].replace(_UNKNOWN, "")
-            if _UNKNOWN not in word and not re.search(r"[*?[]", word):
-                self.all.add(word)
-            elif re.search(r"\w", word.replace(_UNKNOWN, "") if "*" in word else name):
-                self.patterns.add(word.replace(_UNKNOWN, "*"))
-            elif not name:
-                self.all.add(word.replace(_UNKNOWN, ""))  # the ending of another word
-        self.all.discard("")
-
-    def name(self, file):
-        """Whether a file may be meant, or something in a geodatabase."""
-        base, ending = os.path.splitext(file)
-        if file in self.all or base in self.all:
-            return True
-        if ending in self.all and any(word.startswith(base + ".") for word in self.all):
-            return True
-        return any(fnmatch.fnmatchcase(each, pattern) for pattern in self.patterns for each in (file, base))
-
-    def name_module(self, file):
-        return file.split(".")[0] in self.modules
-
+_DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 
 _Script = collections.namedtuple("Script", "path tree constants names")
+# A path that a script puts together, with gaps. `is_own`: it is told as seen from the script.
+_Made = collections.namedtuple("Made", "script path is_own")
 
 
 class _Program:
     def __init__(self, name, text, home):
         self.start, self.home = os.path.abspath(name), os.path.abspath(home)
-        self.words = _Words()
+        self.words, self.settings = Words(), Words()  # `settings`: what their files say
         self.scripts, self.unread = {}, []  # what they say, by their paths; null for those that Python cannot read
-        self.paths, self.workspaces = [], []
+        self.paths, self.made, self.workspaces, self.secrets = [], [], [], []
         self.files, self.geodatabases, self.toolboxes, self.whole = set(), set(), set(), set()
+        self.folders = set()  # that are there also when nothing in them comes along
         self.named_toolboxes, self.opens_toolbox = set(), False  # those that only a run opens
         self._read(self.start, text)
         before = -1
@@ -81,26 +47,33 @@ class _Program:
             before, self.searched = self.words.count(), set()
             for folder in list(dict.fromkeys(self._places())):
                 self._look_into(folder)
+            for path in list(dict.fromkeys(made.path for made in self.made)):
+                self._lay(path)
 
     # --- what scripts say
 
     def _read(self, path, text=None):
         self.scripts[path] = None
         try:
-            tree = constants.separate(ast.parse(read(path)[0] if text is None else text))
+            text = read(path)[0] if text is None else text
+            tree = constants.separate(ast.parse(text))
         except (SyntaxError, ValueError, OSError) as error:
             reason = str(getattr(error, "msg", None) or getattr(error, "strerror", None) or error)
             self.unread.append({"script": path, "line": getattr(error, "lineno", None) or 0, "reason": reason})
             return
-        script = self.scripts[path] = _Script(path, tree, constants.Constants(tree, path), tool_names(tree))
+        known = constants.Constants(tree, own_place(path, text, self.home), passed_places(tree))
+        script = self.scripts[path] = _Script(path, tree, known, tool_names(tree))
+        self.secrets += [{"file": path, "line": line} for line in secrets_of(tree)]
         for said in texts_of(tree):
             places = [place for _, place in said_paths(said.value, said.goes_on)]
             for place in places if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)
             self.words.add(self._without_folders(said.value, places))
-        for node in script.constants.outermost(tree):
-            text = self._meant(script.constants.template(node))
+        for node in known.outermost(tree):
+            text = self._meant(known.template(node))
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
+            if os.path.isabs(text) and "\n" not in text and not re.search(r"[*?[]", text):
+                self.made.append(_Made(known.script, with_gaps(os.path.normpath(text)), known.is_own(node)))
         for node in ast.walk(tree):
             self._read_node(script, node)
 
@@ -143,8 +116,7 @@ class _Program:
     # --- where they may mean it
 
     def _places(self):
-        for path in list(self.scripts):
-            folder = os.path.dirname(path)
+        for folder in [os.path.dirname(script.constants.script) for script in self.scripts.values() if script]:
             yield folder
             while os.path.exists(folder + "/__init__.py") or self._goes_on_above(folder):
                 folder = os.path.dirname(folder)
@@ -153,23 +125,41 @@ class _Program:
         for path in [said["path"] for said in self.paths]:
             path = os.path.dirname(database_of(path) or os.path.join(path, ""))
             yield path if os.path.isdir(path) else os.path.dirname(path)
+        for path in [made.path for made in self.made if made.is_own]:
+            yield self._folder_of(path)
+
+    @staticmethod
+    def _folder_of(path):
+        folder = database_of(path) or known_folder(path)
+        return folder if os.path.isdir(folder) and not database_of(folder) else os.path.dirname(folder)
 
     def _goes_on_above(self, folder):
         """Up to the toolbox's folder, or to one that has both."""
         common = os.path.commonpath([folder, self.home])
-        return folder != common and common not in SHARED and common != os.path.expanduser("~")
+        return folder != common and not _is_everybodys(common)
 
     def _look_into(self, folder):
-        if folder in self.searched or folder in SHARED or not is_here(folder) or not os.path.isdir(folder):
+        if folder in self.searched or _is_everybodys(folder) or not is_here(folder) or not os.path.isdir(folder):
             return
         self.searched.add(folder)
         for entry in sorted(os.scandir(folder), key=lambda entry: entry.name):
             is_code = entry.is_dir() or entry.name.endswith(_CODE)
-            is_named = self.words.name(entry.name) or (is_code and self.words.name_module(entry.name))
+            is_named = self.words.name(entry.name) or (is_code and self.words.name_module(entry.path))
             if is_named and entry.name.startswith(".") and entry.is_file():
                 self.files.add(entry.path)  # who packs hears that it stays
             elif is_named and not entry.name.startswith((".", "__pycache__")):
                 self._take(entry.path)
+        for path in self.words.paths:
+            self._lay(os.path.join(folder, path))
+
+    def _lay(self, path):
+        """Over the disk. What a gap stands for is a number, a date or a word."""
+        folder = self._folder_of(path)
+        if is_here(folder) and os.path.isdir(folder):
+            self.folders.add(folder)
+            for found in laid(path, self.words.fill):
+                if not self._has_home(found):
+                    self._take(found)
 
     def _take(self, path):
         name = path.lower()
@@ -181,6 +171,9 @@ class _Program:
                 self.whole.add(path)
                 for folder, _, names in os.walk(path):
                     self._read_all(os.path.join(folder, name) for name in names)
+                    for name in names:
+                        self._read_settings(os.path.join(folder, name))
+            self.folders.add(path)
             self._look_into(path)
         elif name.endswith((".py", ".pyw")):
             self._read_all([path])
@@ -188,10 +181,15 @@ class _Program:
             self.named_toolboxes.add(path)
         elif os.path.isfile(path) and path not in self.files:
             self.files.add(path)
-            if name.endswith(_SETTINGS) and os.path.getsize(path) < 1 << 16:
-                with open(path, encoding="utf-8", errors="replace") as file:
-                    text = file.read()
-                self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
+            self._read_settings(path)
+
+    def _read_settings(self, path):
+        if path.lower().endswith(_SETTINGS) and os.path.isfile(path) and os.path.getsize(path) < 1 << 16:
+            with open(path, encoding="utf-8", errors="replace") as file:
+                text = file.read()
+            self.secrets += [{"file": path, "line": line} for line in secrets_in(text)]
+            for words in (self.words, self.settings):
+                words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
 
     def _read_all(self, paths):
         for path in paths:
@@ -203,30 +201,60 @@ class _Program:
         places = (os.path.dirname(self.start), self.home)
         return folder in SHARED or any((place + "/").startswith(folder.rstrip("/") + "/") for place in places)
 
+    # --- the folder that the package stands for
+
+    def _root(self):
+        """The one that holds the toolbox, and all that scripts tell from their own place."""
+        root = self.home
+        for script, path, is_own in self.made:
+            folder, own = self._folder_of(path), os.path.dirname(script)
+            goes_up = is_own and not self._lies_in(folder, own)
+            # Scripts that lie elsewhere have their neighbours around them in the package, too.
+            if goes_up and (self._lies_in(own, self.home) or self._lies_in(folder, self.home) or self._lies_in(self.home, folder)):
+                common = os.path.commonpath([root, folder, own])
+                root = root if common in ("/", "/home") else common
+        for path in [said["path"] for said in self.paths]:
+            if self._lies_in(root, path) and not _is_everybodys(path):
+                root = path
+        return root
+
+    @staticmethod
+    def _lies_in(path, folder):
+        return (path + "/").startswith(folder.rstrip("/") + "/")
+
     # --- what only a run knows
 
     def answer(self):
         scripts = [script for script in self.scripts.values() if script]
-        outside = names_from_outside([script.tree for script in scripts])
+        trees = [script.tree for script in scripts]
+        users, files, own = names_from(trees, USERS), names_from(trees, FILES), names_from(trees, {"__file__"})
         opened, calls = [], []
         toolboxes = self.toolboxes | {said["path"] for said in self.paths if said["path"].lower().endswith(_TOOLBOXES)}
         if self.opens_toolbox:
             toolboxes |= self.named_toolboxes
         for script in scripts:
-            known = RunKnown(script, outside)
+            known = RunKnown(script, users, files, own)
             calls.append({"script": script.path, "writes": known.writes, "calls": known.calls})
-            opened += [{"script": script.path, "line": line, "uses": uses, "folders": self._folders(self._meant(folder))}
-                       for line, folder, uses in known.folders]
-        if self.words.modules & _READERS:
-            databases = self.geodatabases | {database_of(said["path"]) for said in self.paths} - {None}
+            found = [(line, uses, self._folders(self._meant(folder))) for line, folder, uses in known.folders]
+            found += [(gap.line, gap.uses, self._fitting(self._meant(gap.path), gap.source)) for gap in known.gaps]
+            found += [(line, [], [{"path": os.path.dirname(self._root()), "hasHome": True}]) for line in known.climbs]
+            opened += [{"script": script.path, "line": line, "uses": uses, "folders": folders}
+                       for line, uses, folders in found if folders]
+        if databases := self._read_by_others():
             opened.append({"script": self.start, "line": 0, "uses": [],
                            "folders": [{"path": path, "hasHome": False} for path in sorted(databases)]})
-        return {"scripts": list(self.scripts), "unread": self.unread, "paths": self.paths,
-                "files": sorted(self.files), "geodatabases": sorted(self.geodatabases),
+        return {"root": self._root(), "scripts": list(self.scripts), "unread": self.unread, "paths": self.paths,
+                "files": sorted(self.files), "geodatabases": sorted(self.geodatabases), "folders": sorted(self.folders),
                 "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns),
-                "opened": [each for each in opened if each["folders"]], "calls": calls}
+                "opened": opened, "calls": calls, "secrets": self.secrets}
+
+    def _read_by_others(self):
+        """Geodatabases that nobody asks for by the names of their datasets."""
+        databases = self.geodatabases | {database_of(said["path"]) for said in self.paths} - {None}
+        reads_all = self.words.modules & _READERS or _DATABASE_FILE in self.words.all
+        return databases if reads_all else set()
 
     def _folders(self, folder):
         """`folder`: "" for the workspace; None for one that nobody knows. Those that hold the script are marked."""
@@ -237,6 +265,38 @@ class _Program:
             places = {self.home}  # nobody knows which, and its user has to hear of it
         return [{"path": place, "hasHome": self._has_home(place)} for place in sorted(places)
                 if os.path.isdir(place) or database_of(place)]
+
+    def _fitting(self, path, source):
+        """All that fits a path with gaps, where words do not say which. `source`: who fills them ("user", "file"), or None."""
+        path = with_gaps(os.path.normpath(path))
+        folder = os.path.dirname(path)
+        if database_of(path):
+            return [{"path": database_of(path), "hasHome": False}] if source else []
+        words = {"user": lambda _: False, "file": self.settings.fill}.get(source, self.words.fill)
+        if not is_here(known_folder(path)) or laid(path, words):
+            return []
+        if os.path.basename(path) != GAP or GAP in folder:
+            return [{"path": found, "hasHome": False} for found in laid(path) if not self._has_home(found)]
+        if self._has_home(folder):
+            return [{"path": folder, "hasHome": True}] if source else []
+        return self._all_in(folder)
+
+    def _all_in(self, folder):
+        """But for folders that nobody names: what lies in them was perhaps never meant. Their user hears of it."""
+        found = laid(os.path.join(folder, GAP))
+        inner = [path for path in found if os.path.isdir(path) and not database_of(path)]
+        if not inner:
+            return [{"path": folder, "hasHome": False}] if found else []
+        return [{"path": path, "hasHome": path in inner} for path in found
+                if path not in inner or not self._names_something_in(path)]
+
+    def _names_something_in(self, folder):
+        self._look_into(folder)
+        return any(path.startswith(folder + "/") for path in self.files | self.geodatabases | self.whole | set(self.scripts))
+
+
+def _is_everybodys(folder):
+    return folder in SHARED or folder == os.path.expanduser("~")
 
 
 def program(name, text, home, anywhere):

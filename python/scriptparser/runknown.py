@@ -1,4 +1,4 @@
-"""What only a run of a script knows: texts that its user or a file gives, and where it writes."""
+"""What only a run of a script knows: texts that its user or a file gives, steps up that it counts, and where it writes."""
 import ast
 import collections
 import os
@@ -8,17 +8,24 @@ from constants import UNKNOWN
 from saidpaths import OPEN
 from scripttexts import arguments_of, member_of
 
-# Names through which something comes from outside, or from what lies in a folder.
-_OUTSIDE = {"GetParameterAsText", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args", "read",
-            "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor", "UpdateCursor",
-            "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser", "safe_load", "read_csv"}
+# Names through which something comes from the script's user, and from a file or what lies in a folder.
+USERS = {"GetParameterAsText", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args"}
+_READ = {"read", "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor",
+         "UpdateCursor", "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser", "safe_load",
+         "read_csv"}
 _LISTING = {"listdir", "scandir", "walk", "glob", "iglob", "iterdir", "rglob", "copytree", "make_archive"}
+FILES = _READ | _LISTING
 _SETS_LISTING = {"listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles"}
 _READING = ("searchcursor", "updatecursor", "insertcursor", "describe", "exists", "listfields", "listindexes")
 _WRITING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "unlink", "remove", "rmtree", "rename",
             "copy", "copy2", "copyfile", "copytree", "move", "extractall", "make_archive", "to_csv", "to_excel", "to_file",
             "savefig", "FileHandler", "symlink_to", "removedirs", "rmdir"}
+_MAKING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "to_csv", "to_excel", "to_file", "savefig", "FileHandler"}
+_PATHS = {"join", "dirname", "basename", "abspath", "normpath", "realpath", "splitext", "split", "Path"}  # they read nothing
 _SAFE = ("%scratch", "in_memory")
+
+# A path whose end only a run can tell. `source`: who does, "user", "file", or None for the script.
+Gap = collections.namedtuple("Gap", "line path uses source")
 
 
 def _name_of(node):
@@ -48,7 +55,8 @@ def _given(tree, functions):
             yield from (({node.name}, part.value) for part in ast.walk(node) if isinstance(part, ast.Return) and part.value)
 
 
-def names_from_outside(trees):
+def names_from(trees, sources):
+    """What scripts call that comes from there, in whatever way."""
     functions = {}
     for tree in trees:
         for node in ast.walk(tree):
@@ -56,34 +64,52 @@ def names_from_outside(trees):
                 names = [argument.arg for argument in node.args.args]
                 functions[node.name] = names[1:] if names[:1] == ["self"] else names
     given = [(names, _names_in(value)) for tree in trees for names, value in _given(tree, functions) if value]
-    outside, before = _OUTSIDE | _LISTING, 0
-    while len(outside) > before:
-        before = len(outside)
-        for names, sources in given:
-            if sources & outside:
-                outside |= names
-    return outside
+    found, before = set(sources), 0
+    while len(found) > before:
+        before = len(found)
+        for names, values in given:
+            if values & found:
+                found |= names
+    return found
+
+
+def passed_places(tree):
+    """The arguments and names of loops that stand for the script's own path, at least once."""
+    functions = {node.name: [argument.arg for argument in node.args.args] for node in ast.walk(tree)
+                 if isinstance(node, ast.FunctionDef)}
+    found = set()
+    for names, value in _given(tree, functions):
+        values = getattr(value, "elts", [value])
+        if any(getattr(each, "id", None) == "__file__" for each in values) and not (len(values) == 1 and len(names) > 1):
+            found |= names
+    return found
 
 
 class RunKnown:
-    """Of one script, by the names that come from outside of the program."""
+    """Of one script, by the names that its user and files give, and those of its own place."""
 
-    def __init__(self, script, outside):
-        self.constants, self.names, self.outside = script.constants, script.names, outside
+    def __init__(self, script, users, files, own):
+        self.constants, self.names = script.constants, script.names
+        self.users, self.outside, self.own = users, users | files, own
         self.uses = collections.defaultdict(list)  # calls, by the expressions and names that they are given
         self.folders = []  # (line, folder, uses): what is put behind it only a run knows; None for one that nobody knows
+        self.gaps = []
+        self.climbs = []  # lines with steps up that only a run counts
         self.calls = []  # of the geoprocessor's members, with the arguments that may lead beside the data
         self.writes = False
+        self.asks_for_children = any(getattr(node, "attr", "").lower() == "children" for node in ast.walk(script.tree))
         calls = [node for node in ast.walk(script.tree) if isinstance(node, ast.Call)]
         for call in calls:
             self._use(call)
         for call in calls:
             self._call(call)
         self._joined(script.tree)
+        if "__file__" in own and any(getattr(node, "id", None) == "__file__" for node in ast.walk(script.tree)) or own - {"__file__"}:
+            self.climbs = sorted(set(self._climbing(script.tree)))
 
     def _use(self, call):
-        member = member_of(call.func, self.names) or ""
-        mode = self._mode(call) if _name_of(call.func) == "open" else ""
+        member, name = member_of(call.func, self.names) or "", _name_of(call.func)
+        mode = self._mode(call) if name == "open" else "w" if name in _MAKING | _PATHS and not member else ""
         for place, argument in enumerate(call.args):
             self.uses[self._key(argument)].append({"member": member, "argument": place, "mode": mode})
         for keyword in call.keywords:
@@ -126,6 +152,8 @@ class RunKnown:
             self.calls.append({"member": member, "arguments": len(arguments), "beside": unsafe})
             if member.lower() in _SETS_LISTING:
                 self.folders.append((call.lineno, "", []))
+            if member.lower() == "describe" and self.asks_for_children:
+                self.folders.append((call.lineno, self.constants.text(call.args[0]) if call.args else None, []))
             for argument in arguments:
                 if self._is_outside(argument) and not self.constants.is_joined(argument):
                     self.folders.append((call.lineno, "", self._uses_of(argument)))
@@ -158,11 +186,47 @@ class RunKnown:
         assigned = {node.value: node.targets[0].id for node in ast.walk(tree)
                     if isinstance(node, ast.Assign) and isinstance(node.targets[0], ast.Name)}
         for node in self.constants.outermost(tree):
-            if self.constants.text(node) is not None or not self._is_outside(node) or self._is_elsewhere(node):
+            if self.constants.text(node) is not None or self._is_elsewhere(node):
                 continue
             uses = self._uses_of(node) or self.uses.get(assigned.get(node), [])
-            folder = self.constants.folder(node)
-            if folder or self.constants.has_folder(node):
-                self.folders.append((node.lineno, folder or None, uses))
-            elif uses:  # a name in the workspace
+            path = self.constants.template(node)
+            source = "user" if _names_in(node) & self.users else "file" if self._is_outside(node) else None
+            if path.startswith(("/", "%packageWorkspace%")):
+                self.gaps.append(Gap(node.lineno, path, uses, source))
+            elif source and self.constants.has_folder(node):
+                self.folders.append((node.lineno, None, uses))
+            elif source and uses:  # a name in the workspace
                 self.folders.append((node.lineno, "", uses))
+
+    def _is_own(self, node):
+        return bool(_names_in(node) & self.own)
+
+    def _climbing(self, tree):
+        """Lines where a path goes up in a loop, in a function that calls itself, or by a number that only a run knows."""
+        for node in ast.walk(tree):
+            if isinstance(node, (ast.While, ast.For)):
+                yield from (step.lineno for each in node.body for step in ast.walk(each) if self._is_step_of_loop(step))
+            elif isinstance(node, ast.FunctionDef):
+                yield from (call.lineno for call in ast.walk(node) if isinstance(call, ast.Call)
+                            and _name_of(call.func) == node.name and any(map(self._steps_up, call.args)))
+            elif isinstance(node, ast.Call) and _name_of(node.func) == "reduce" and self._is_own(node):
+                yield from (node.lineno for argument in node.args[:1] if self._steps_up(argument) or _names_in(argument) & _PATHS)
+            elif isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mult) and self._is_up(node.left) | self._is_up(node.right):
+                yield node.lineno
+        counted = [node.value for node in ast.walk(tree) if isinstance(node, ast.Subscript) and self.constants.text(node) is not None]
+        yield from (node.lineno for node in ast.walk(tree) if getattr(node, "attr", None) == "parents"
+                    and self._is_own(node.value) and node not in counted)
+
+    def _is_step_of_loop(self, node):
+        """"path = os.path.dirname(path)"."""
+        if not isinstance(node, ast.Assign) or not self._is_own(node.value):
+            return False
+        return bool(set().union(*map(_names_in, node.targets)) & _names_in(node.value)) and self._steps_up(node.value)
+
+    def _steps_up(self, node):
+        return any(getattr(part, "attr", None) == "parent" or self._is_up(part)
+                   or (isinstance(part, ast.Call) and _name_of(part.func) == "dirname") for part in ast.walk(node))
+
+    def _is_up(self, node):
+        text = self.constants.text(node) if isinstance(node, (ast.Constant, ast.Attribute)) else None
+        return text is not None and text.strip("/") == ".."

@@ -116,6 +116,15 @@ CopyDecision decideForPublishing(const Options& options, IName* name) {
   return copies;
 }
 
+bool staysOnServer(const Options& options, IWorkspace& workspace) {
+  ComPtr<IName> name;
+  auto type = qiroFileSystemWorkspace;
+  check(workspace.get_Type(&type));
+  if (type != qiroRemoteDatabaseWorkspace) return false;
+  check(query<IDataset>(&workspace)->get_FullName(name.out()));
+  return isInDataStore(name.get(), false) || !decideForPublishing(options, name.get()).remote;
+}
+
 bool isKeptByReference(PackageRun& run, IName* name) {
   const auto locator = locatorsPlace(name);
   if ((!locator && !query<IDatasetName>(name)) || query<IGPToolName>(name)) return false;

@@ -33,6 +33,9 @@ struct CopyDecision {
 };
 CopyDecision decideForPublishing(const Options& options, IName* name);
 
+// Whether the data of a database on a server stays there.
+bool staysOnServer(const Options& options, IWorkspace& workspace);
+
 // Whether the run leaves a dataset to the server, which has it; its name is noted then.
 bool isKeptByReference(PackageRun& run, IName* name);
 

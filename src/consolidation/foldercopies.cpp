@@ -466,9 +466,8 @@ ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
   auto type = qiroFileSystemWorkspace;
   check(workspace->get_Type(&type));
   const bool isKnownToServer = isInDataStore(name.get(), false);
-  const bool isCopied = !isKnownToServer && decideForPublishing(run.options, name.get()).remote;
-  if (type == qiroRemoteDatabaseWorkspace && !isCopied && endOfConnectionFile(path) > 0)
-    return elementAt(run, run.connectionFiles.copyOf(path, run.folders.release(), workspace.get()));
+  if (staysOnServer(run.options, *workspace) && endOfConnectionFile(path) > 0)
+    return elementAt(run, run.connectionFiles.copyOf(path, run.folders.folderFor(path), workspace.get()));
   if (isKnownToServer || run.targets.isOne(placeOf(*workspace))) return itself;
 
   Target& target = run.targetOf(workspace);

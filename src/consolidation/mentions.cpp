@@ -73,7 +73,8 @@ Found ownerIn(PackageRun& run, const std::wstring& text) {
 bool isOfThisMachine(const PackageRun& run, const String& path) {
   std::wstring place = path.str();
   while (place.ends_with(L'/')) place.pop_back();
-  if (place.empty() || run.folders.hold(path)) return false;
+  if (place.empty() || place.starts_with(L"/..") || run.folders.hold(path))
+    return false;  // "here + '/../data'"
   for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})
     if ((place + L"/").starts_with(shared)) return false;
   for (const wchar_t* const parent :

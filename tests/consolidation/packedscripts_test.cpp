@@ -1,14 +1,5 @@
 // Scripts as people write them, in packages: they do what they did, or packing has named the line that does not.
-#include <fstream>
-
-#include "framework/messages/runningmessages.h"
-#include "platform/com/variantarray.h"
-#include "platform/gp/geoprocessor.h"
-#include "platform/gp/tooledit.h"
-#include "qiro/consolidation/consolidateprojectclass.h"
-#include "tests/consolidation/packing.h"
-#include "tests/support/messages.h"
-#include "tests/toolbase/fixture.h"
+#include "tests/consolidation/scriptpacking.h"
 
 namespace qiro::test {
 namespace {
@@ -82,10 +73,10 @@ constexpr Case kCases[] = {
      "open(os.path.join('OTHER', 'notes', 'b.txt')).read()"},
 };
 
-class PackedScripts : public Packing {
+class PackedScripts : public ScriptPacking {
  protected:
   void SetUp() override {
-    Packing::SetUp();
+    ScriptPacking::SetUp();
     createPoints(L"points", 5), createPoints(L"wells", 3);
     workspace.reset(), features.reset();
     for (const char* const name : {"scripts/words", "scripts/more", "data/shp", "made/a", "made/b"})
@@ -107,10 +98,7 @@ class PackedScripts : public Packing {
     write(home / "scripts/child.py", "print('child')\n");
     write(other / "notes/a.txt", "a"), write(other / "notes/b.txt", "b");
     fs::create_directories(folder.path() / "user's");
-    ComPtr<IWorkspace> toolboxes;
-    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
-                  ->OpenFromFile(home.wstring().c_str(), 0, toolboxes.out()));
-    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", toolbox.out()));
+    toolbox = newToolbox(home, "Town");
   }
   void write(const fs::path& file, std::string text) {
     for (const auto& [name, place] : {std::pair{"HOME/", home}, {"'HOME", home}, {"OTHER", other}})
@@ -121,65 +109,17 @@ class PackedScripts : public Packing {
                                       : place.string());
     std::ofstream(file, std::ios::binary) << text;
   }
-  // A user's folder, data with a default, what it tells, and a name.
   void addTool(const char* name, const std::string& script, bool hasData = true) {
-    ComPtr<IGPTool> tool;
-    const fs::path file = home / "scripts" / (std::string(name) + ".py");
-    const auto data =
-        hasData ? valueOf(L"DEFeatureClass", (home / "data/last.shp").wstring().c_str()) : ComPtr<IGPValue>();
+    const fs::path file = home / "scripts" / (std::string(name) + ".py"), data = home / "data/last.shp";
     write(file, script + kBehind);
-    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, fromUtf8(name).c_str(), L"", L"", L"", nullptr,
-                                  tool.out()));
-    ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(
-        arrayOf<IGPParameter>({parameterOf(L"folder", L"GPString", nullptr),
-                               parameterOf(L"data", L"DEFeatureClass", data, qiroGPParameterTypeOptional),
-                               parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived,
-                                           qiroGPParameterDirectionOutput),
-                               parameterOf(L"name", L"GPString", nullptr, qiroGPParameterTypeOptional)})
-            .get()));
-    ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(file.wstring().c_str()));
-    ASSERT_OK(tool->Store());
-  }
-  std::string runTool(const fs::path& file, const char* name) const {
-    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
-    const auto values = create<IVariantArray>(CLSID_VariantArray);
-    ComPtr<IGeoProcessorResult> result;
-    ComPtr<IGPMessages> messages;
-    BString words;
-    Variant value;
-    for (const std::wstring& text :
-         {(folder.path() / "user's").wstring(), std::wstring(L"#"), std::wstring(L"wells")})
-      values->Add(Variant(text.c_str()));
-    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.wstring().c_str()));
-    const HRESULT hr =
-        geoprocessor->Execute((fromUtf8(name) + L"_town").c_str(), values.get(), nullptr, result.out());
-    if (!result) return pendingError();
-    result->get_Messages(messages.out()), result->get_ReturnValue(value.out());
-    query<IGPMessage>(messages)->get_Description(words.out());
-    return toUtf8(FAILED(hr) ? words.view() : value.text().view());
+    ScriptPacking::addTool(*toolbox, name, file,
+                           hasData ? valueOf(L"DEFeatureClass", data.wstring().c_str()) : nullptr);
   }
   std::vector<std::string> runAll(const fs::path& file) const {
     std::vector<std::string> told;
     for (const Case& each : kCases) told.push_back(runTool(file, each.name));
     return told;
   }
-  // Answers the messages.
-  std::string pack(const ComPtr<IGPToolbox>& from, const fs::path& to) {
-    ConsolidateProjectClass packing;
-    std::string told;
-    std::int32_t count = 0;
-    const auto messages = create<IGPMessages>(CLSID_GPMessages);
-    const auto set = create<ISet>(CLSID_Set);
-    const RunningMessages running(messages.get());
-    fs::create_directory(to), set->Add(from.get());
-    EXPECT_OK(packing.ConsolidateToolboxes(set.get(), true, true, to.wstring().c_str(), nullptr, false, L"",
-                                           nullptr, nullptr, nullptr))
-        << pendingError();
-    messages->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
-    return told;
-  }
-
   const fs::path home = folder.path() / "town", other = folder.path() / "else where";
   ComPtr<IGPToolbox> toolbox;
 };
@@ -208,11 +148,7 @@ TEST_F(PackedScripts, DoWhatTheyDid) {
   isSame(elsewhere / "v105");
   EXPECT_EQ(bytes(), untouched);
 
-  ComPtr<IUnknown> opened;
-  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
-                ->OpenToolbox((elsewhere / "v105/Town.tbx").wstring().c_str(), opened.out()));
-  pack(query<IGPToolbox>(opened), again);
-  opened.reset();
+  pack(toolboxAt(elsewhere / "v105/Town.tbx"), again);
   test::run("chmod -R u+w '" + elsewhere.string() + "'");
   fs::remove_all(elsewhere);
   isSame(again / "v105");
@@ -247,20 +183,16 @@ TEST_F(PackedScripts, DoTheSameAlone) {
   test::run("ogr2ogr '" + (home / "data/all.gpkg").string() + "' '" + (home / "data/shp/north.shp").string() +
             "' && sqlite3 '" + (home / "data/all.gpkg").string() +
             "' \"create table notes(a); insert into notes values ('mine')\"");
-  ComPtr<IWorkspace> toolboxes;
-  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
-                ->OpenFromFile(home.wstring().c_str(), 0, toolboxes.out()));
   std::vector<std::string> before;
   for (const Case& each : cases) {
     const fs::path to = folder.path() / each.name, file = std::string(each.name) + ".tbx";
-    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(fromUtf8(each.name).c_str(), L"town",
-                                                                 toolbox.out()));
+    toolbox = newToolbox(home, each.name);
     addTool(each.name, std::string(kBefore) + each.script, false);
     before.push_back(runTool(home / file, each.name));
     pack(toolbox, to);
     test::run("chmod -R a-w '" + to.string() + "'");
   }
-  toolbox.reset(), toolboxes.reset();
+  toolbox.reset();
   fs::remove_all(home);
   for (std::size_t i = 0; i < std::size(cases); ++i) {
     const std::string name = cases[i].name;
@@ -271,12 +203,10 @@ TEST_F(PackedScripts, DoTheSameAlone) {
 }
 
 TEST_F(PackedScripts, TellWhatTheyWillMiss) {
-  const std::string above = folder.path().string();
   const struct {
     const char* name;
     std::string script, told;
   } cases[] = {
-      {"Above", "a = '" + above + "'\ntold = 1", "Above.py' still names '" + above + "' in line 1"},
       {"Pattern", "x = 1\nmatch x:\n    case 'HOME/names.txt': pass\ntold = 1",
        "Pattern.py' still names '" + home.string() + "/names.txt' in line 3"},
       {"Inner", "tovask.AddToolbox('HOME/scripts/more/Other.pyt')\ntold = 1", "Inner.py' opens the toolbox"},

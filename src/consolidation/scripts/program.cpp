@@ -9,11 +9,14 @@
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/tooledit.h"
 #include "platform/json/textlist.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/relativepath.h"
 #include "qiro/server/publishing.h"
+#include "src/consolidation/datadecisions.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
@@ -84,7 +87,57 @@ std::int32_t lineIn(IJSONObject& object, const wchar_t* name) {
   return line;
 }
 
+// Null for one whose server does not answer.
+ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
+  ComPtr<IUnknown> opened;
+  const HRESULT hr = run.utilities->OpenDatasetFromPath(database, opened.out());
+  if (FAILED(hr) && hasConnectionFile(database)) return takeErrorText(), nullptr;
+  check(hr);
+  const auto workspace = query<IWorkspace>(opened);
+  if (!workspace) throw Failure{E_FAIL, L"'" + database.str() + L"' is no geodatabase."};
+  return workspace;
+}
+
+// Of a toolbox in this folder.
+ComPtr<IJSONObject> needsOf(PackageRun& run, const String& home, const String& path, const wchar_t* text) {
+  auto& needs = run.tools.programs[{home.str(), path.str(), text ? text : L""}];
+  if (!needs)
+    check(create<IScriptCarrier>(CLSID_ScriptCarrier)
+              ->ReadProgram(path, text, home, VARIANT_FALSE, needs.out()));
+  return needs;
+}
+
 }  // namespace
+
+String placeOfKeptScript(const String& toolboxFolder, const String& tool) {
+  return toolboxFolder + L"/" + tool;
+}
+
+String rootOf(PackageRun& run, IGPToolbox& toolbox) {
+  BString file;
+  ComPtr<IEnumGPTool> tools;
+  check(toolbox.get_PathName(file.out()));
+  const String home = FileSystemPath(file.c_str()).GetPath();
+  String root = home;
+  const auto widen = [&](const String& script, const wchar_t* text) {
+    const String own = textIn(needsOf(run, home, script, text).get(), L"root");
+    if (isWrittenIn(root.view(), own.view())) root = own;
+  };
+  if (query<IScriptFileToolbox>(&toolbox)) return widen(file.c_str(), nullptr), root;
+  check(toolbox.get_Tools(tools.out()));
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
+    BString name, script, text;
+    const auto scripted = query<IGPScriptTool>(tool);
+    const auto kept = query<IGPScriptText>(tool);
+    if (!scripted) continue;
+    check(tool->get_Name(name.out()));
+    check(scripted->get_FileName(script.out()));
+    if (kept) check(kept->get_Text(text.out()));
+    if (!script.IsEmpty()) widen(script.c_str(), nullptr);
+    if (!text.IsEmpty()) widen(placeOfKeptScript(home, name.c_str()), text);
+  }
+  return root;
+}
 
 String asSeenInPackage(const PackageRun& run, const String& path) {
   String relative;
@@ -108,8 +161,8 @@ Program::Program(PackageRun& run, const String& path, const wchar_t* text)
       home_(run.inHand.toolboxFolder.IsEmpty() ? String(FileSystemPath(path).GetPath())
                                                : run.inHand.toolboxFolder),
       isKept_(text != nullptr),
-      carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)) {
-  check(carrier_->ReadProgram(path_, text, home_, VARIANT_FALSE, needs_.out()));
+      carrier_(create<IScriptCarrier>(CLSID_ScriptCarrier)),
+      needs_(needsOf(run, home_, path_, text)) {
   for (const String& word : textsIn(needs_.get(), L"words")) words_.insert(word.str());
   for (const String& pattern : textsIn(needs_.get(), L"patterns")) patterns_.push_back(pattern.str());
 }
@@ -131,19 +184,39 @@ void Program::bring() {
     warn(String::formatted(L"'%s' goes along as it is, since Python cannot read its line %d (%s).",
                            nameOf(path), lineIn(*script, L"line"), textIn(script.get(), L"reason").c_str()));
   }
+  tellOfSecrets();
+  for (const String& folder : textsIn(needs_.get(), L"folders"))
+    if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder));
   for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
   for (const String& folder : textsIn(needs_.get(), L"whole")) bringFolder(folder);
   bringTools();
   for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
     const auto [place, isNew] = places_.try_emplace(textIn(said.get(), L"path"));
     RunningTracker::goOn();
-    if (isNew) place->second = placeOf(place->first);
+    if (isNew) place->second = placeIfAny(place->first);
   }
-  for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) bringDataOf(geodatabase);
+  for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) {
+    bringDataOf(geodatabase);
+    // What a connection led to has another name now.
+    if (hasConnectionFile(geodatabase) && !FileExists(run_.folders.placeOf(geodatabase).view()))
+      tellOfWord(geodatabase);
+  }
   for (const String& file : textsIn(needs_.get(), L"files")) bringFile(file);
   bringLayers();
   for (const String& writer : textsIn(needs_.get(), L"writers"))
     run_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
+}
+
+void Program::tellOfSecrets() const {
+  for (const auto& secret : objectsIn(arrayIn(needs_.get(), L"secrets").get())) {
+    const String file = textIn(secret.get(), L"file");
+    const std::int32_t line = lineIn(*secret, L"line");
+    if (run_.folders.hold(file) || !run_.tools.toldSecrets.emplace(file.str(), line).second) continue;
+    warn(String::formatted(
+        L"'%s' has a password in line %d. It goes along, since the script needs it: whoever "
+        L"gets the package can read it.",
+        nameOf(file), line));
+  }
 }
 
 void Program::bringOpened(IJSONObject& opened) {
@@ -155,6 +228,7 @@ void Program::bringOpened(IJSONObject& opened) {
                           L"'%s'. That comes along only where a text of the script names it.",
                           script, lineIn(opened, L"line"), path));
   if (isPlainFolder(path)) return bringFolder(path);
+  if (!isDatabase(path)) return bringFile(path);
   if (mayBring(run_, path)) packData(run_, path);
 }
 
@@ -192,7 +266,10 @@ void Program::bringFile(const String& path) {
 
 // Whole paths follow their data; only those do.
 void Program::tellOfWord(const String& path) const {
-  if (const auto said = places_.find(path.str()); said != places_.end() && !said->second.IsEmpty()) return;
+  if (std::ranges::any_of(places_, [&](const auto& said) {
+        return !said.second.IsEmpty() && isWrittenIn(said.first, path.view());
+      }))
+    return;
   warn(L"'" + nameOf(path_) + L"' may put the path of '" + path +
        L"' together. That has another place in the package, and is not found there.");
 }
@@ -200,30 +277,30 @@ void Program::tellOfWord(const String& path) const {
 // Of all that a geodatabase has, what scripts name. It is there also when that is nothing: they may write into
 // it.
 void Program::bringDataOf(const String& geodatabase) {
-  ComPtr<IUnknown> opened;
   ComPtr<IEnumDatasetName> names;
   if (run_.folders.hold(geodatabase) || !mayBring(run_, geodatabase)) return;
   if (run_.folders.placeOf(geodatabase).IsEmpty()) return tellOfWord(geodatabase);
-  check(run_.utilities->OpenDatasetFromPath(geodatabase, opened.out()));
-  const auto workspace = query<IWorkspace>(opened);
-  if (!workspace || run_.targets.isCopiedWhole(workspace.get())) return;
+  const auto workspace = workspaceAt(run_, geodatabase);
+  if (!workspace || staysOnServer(run_.options, *workspace)) return packData(run_, geodatabase), void();
+  if (run_.targets.isCopiedWhole(workspace.get())) return;
   Target& target = run_.targetOf(workspace);
   target.isNeeded = true;
   target.workspace();
   check(workspace->get_DatasetNames(qiroDTAny, names.out()));
-  bringNamed(geodatabase, names.get());
+  bringNamed(geodatabase, *workspace, names.get());
 }
 
-void Program::bringNamed(const String& geodatabase, IEnumDatasetName* names) {
+// Servers call a table "town.public.trees", and scripts "trees".
+void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names) {
   for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     BString text;
     ComPtr<IEnumDatasetName> members;
     RunningTracker::goOn();
     check(name->get_Name(text.out()));
-    if (isSaid(text.c_str()))
-      packData(run_, geodatabase + L"/" + text.c_str());
+    if (isSaid(ownName(workspace, text.c_str())))
+      packData(run_, holder + L"/" + text.c_str());
     else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
-      bringNamed(geodatabase + L"/" + text.c_str(), members.get());
+      bringNamed(holder + L"/" + text.c_str(), workspace, members.get());
   }
 }
 
@@ -275,9 +352,20 @@ void Program::bringLayers() {
 
 // --- Where it lies then ----------------------------------------------------------------------------------
 
+// A text that looks like a path stops no packing.
+String Program::placeIfAny(const String& path) {
+  String place;
+  const HRESULT hr = answer([&] { place = placeOf(path); });
+  if (hr == E_ABORT) throw hr;
+  if (FAILED(hr)) warnOfLoss(L"'" + path + L"'", hr);
+  return place;
+}
+
 String Program::placeOf(const String& path) {
-  const String kept = run_.folders.placeOf(path);
+  const String kept = run_.folders.placeOf(path), database = GPCatalogPath(path).GetDatabase();
   if (run_.folders.hold(path)) return path;
+  const bool isInside = !database.IsEmpty() && database != path;
+  if (isInside && FileExists(path.view()) && FileExists(kept.view())) return kept;  // a file of its folder
   if (!run_.folders.arePlacesKept()) return packPath(run_, path);
   if (kept.IsEmpty() || holdsHome(path)) return {};
   if (isScript(path) && std::ranges::count(scripts(), path) > 0) return kept;  // copied with the others
@@ -305,13 +393,12 @@ String Program::placeOfNew(const String& path) {
     if (isFolder(folder.view())) needFolder(run_.folders.placeOf(folder));
     return kept;
   }
-  ComPtr<IUnknown> opened;
   if (path != database) bringDataOf(database);
-  check(run_.utilities->OpenDatasetFromPath(database, opened.out()));
-  const auto workspace = query<IWorkspace>(opened);
-  return workspace && !run_.folders.hold(database)
-             ? run_.targetOf(workspace).workspacePath() + path.Mid(database.GetLength())
-             : kept;
+  const auto workspace = workspaceAt(run_, database);
+  if (run_.folders.hold(database)) return kept;
+  if (!workspace || staysOnServer(run_.options, *workspace))
+    return run_.connectionFiles.pathInPackage(path, run_.folders.folderFor(path), workspace.get());
+  return run_.targetOf(workspace).workspacePath() + path.Mid(database.GetLength());
 }
 
 // --- What the scripts say --------------------------------------------------------------------------------
@@ -334,6 +421,9 @@ String Program::repointed(const String& script, const String& text) {
       tellOf(path, lineIn(*said, L"line"));
   }
   check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
+  const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
+  if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release())
+    check(places->AddText(L"__file__", asSeenInPackage(run_, own)));
   check(carrier_->Move(text, places.get(), home_, changed.out()));
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), lineIn(*stays, L"line"));

@@ -25,18 +25,21 @@ class Program {
   void bring();
   // The script itself is the first.
   std::vector<String> scripts() const;
-  // Of one of them, as the package needs it. Warnings name the lines that go on naming this machine.
+  // Of one of them, as the package needs it. Warnings name the lines that go on naming this machine. A toolbox
+  // that lies beside the others there goes on to see itself where it was.
   String repointed(const String& script, const String& text);
 
  private:
+  void tellOfSecrets() const;
   void needFolder(const String& folder);
   void bringOpened(IJSONObject& opened);
   void bringFolder(const String& folder);
   void bringFile(const String& path);
   void bringDataOf(const String& geodatabase);
-  void bringNamed(const String& geodatabase, IEnumDatasetName* names);
+  void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
   void bringTools();
   void bringLayers();
+  String placeIfAny(const String& path);
   String placeOf(const String& path);
   String placeOfNew(const String& path);
   bool isSaid(const String& name) const;
@@ -52,6 +55,13 @@ class Program {
   std::vector<std::wstring> patterns_;
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
+
+// The folder that the package of a toolbox stands for: its own, or the one around it that holds all that its
+// scripts tell as seen from themselves.
+String rootOf(PackageRun& run, IGPToolbox& toolbox);
+
+// Where a script would lie that its toolbox keeps.
+String placeOfKeptScript(const String& toolboxFolder, const String& tool);
 
 // Packs data that a script names by its whole path, and answers where it lies then. Empty where there is none.
 String packPath(PackageRun& run, const String& path);

@@ -60,7 +60,8 @@ void write(Program& program, const String& path, const String& copy) {
 String placeOfModule(PackageRun& run, const String& module, const String& script, const String& copy) {
   const String folder = FileSystemPath(script).GetPath(), kept = run.folders.placeOf(module);
   const bool isBeside = module.StartsWith((folder + L"/").view());
-  const bool isMoved = copy != run.folders.placeOf(script);
+  // A toolbox goes on to see itself where it was.
+  const bool isMoved = !script.EndsWithNoCase(L".pyt") && copy != run.folders.placeOf(script);
   return isBeside && (isMoved || kept.IsEmpty())
              ? FileSystemPath(copy).GetPath() + module.Mid(folder.GetLength())
              : kept;
@@ -169,7 +170,7 @@ void packKeptScripts(PackageRun& run, IGPScriptTool& tool) {
   check(query<IGPTool>(&tool)->get_Name(name.out()));
   check(script->get_Text(text.out()));
   check(tool.get_ValidationScript(validation.out()));
-  const String place = run.inHand.toolboxFolder + L"/" + name.c_str();
+  const String place = placeOfKeptScript(run.inHand.toolboxFolder, name.c_str());
   const auto packed = [&](const BString& kept) {
     Program program(run, place, kept.c_str());
     program.bring();

@@ -12,6 +12,7 @@
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/mentions.h"
+#include "src/consolidation/scripts/program.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/models.h"
@@ -81,8 +82,8 @@ ComPtr<IGPToolbox> packagedToolbox(PackageRun& run, const ComPtr<IGPToolbox>& to
   for (const auto& known : run.tools.toolboxes)
     if (isSameObject(known.source, toolbox)) return known.copy;
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
-  if (isPython || hasScripts(*toolbox))
-    run.folders.keepPlaces(FileSystemPath(pathOf(toolbox.get())).GetPath());
+  if (!run.folders.arePlacesKept() && (isPython || hasScripts(*toolbox)))
+    run.folders.keepPlaces(rootOf(run, *toolbox));
   const auto copy = isPython ? copyPythonToolbox(run, *toolbox) : makeToolbox(run, *toolbox, name);
   run.tools.toolboxes.push_back({toolbox, copy});
   if (const auto changes = query<IGPToolboxChanges>(copy)) check(changes->BeginChanges());

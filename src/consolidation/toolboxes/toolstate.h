@@ -4,11 +4,14 @@
 #include <map>
 #include <set>
 #include <string>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "platform/com/comptr.h"
 #include "platform/com/propertyset.h"
 #include "platform/gp/toolbox.h"
+#include "platform/json/json.h"
 #include "platform/text/string.h"
 #include "src/consolidation/toolboxes/scratchplaces.h"
 
@@ -46,10 +49,12 @@ struct ToolState {
   std::map<std::wstring, String> data;   // their copies
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 
-  // Scripts.
-  std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
-  std::set<std::wstring> scriptFolders;          // that they may write into: they are there also when empty
-  std::set<std::wstring> writers;                // those that write beside their data
+  // Scripts. What each needs is read once: by the folder of its toolbox, its path and its text.
+  std::map<std::tuple<std::wstring, std::wstring, std::wstring>, ComPtr<IJSONObject>> programs;
+  std::set<std::pair<std::wstring, std::int32_t>> toldSecrets;  // files and lines with passwords
+  std::map<std::wstring, std::wstring> scripts;                 // what each copy was made from
+  std::set<std::wstring> scriptFolders;  // that they may write into: they are there also when empty
+  std::set<std::wstring> writers;        // those that write beside their data
 
   // What the folders of toolboxes and maps may bring, and the links in others to what they may not.
   std::map<std::pair<std::wstring, std::wstring>, bool> named;

@@ -1,0 +1,50 @@
+"""Passwords that stand in scripts and their settings. They go along, since the script needs them: people have to know."""
+import ast
+import re
+
+_NAME = r"(?:password|passwd|pwd|secret|api[_-]?key|token)"
+_OTHERS = re.compile(r"(page|resumption|continuation)_?token$", re.IGNORECASE)
+_IS_NAME = re.compile(_NAME + "$", re.IGNORECASE)
+# "password=x", also where a text has more of them. What a run puts there is none: "%s", "{}", "$PASSWORD", "<password>".
+_VALUE = r"\s*[\"']?([^\s\"'%{$<&;,)][^\s\"'&;,)]*)"
+_IN_TEXT = re.compile(r"([\w-]*" + _NAME + r")[\"']?\s*=" + _VALUE, re.IGNORECASE)
+_IN_SETTINGS = re.compile(r"([\w-]*" + _NAME + r")[\"']?\s*(?:=|:|>)" + _VALUE, re.IGNORECASE)
+
+
+def _is_secret(name, value):
+    return not _OTHERS.search(name) and value.lower() not in (name.lower(), "none", "null", "true", "false")
+
+
+def _named(node):
+    """The values that have names: in assignments, calls and dictionaries."""
+    if isinstance(node, ast.keyword):
+        yield node.arg, node.value
+    elif isinstance(node, ast.Assign):
+        for target in node.targets:
+            key = getattr(getattr(target, "slice", None), "value", None)
+            yield getattr(target, "id", getattr(target, "attr", key)), node.value
+    elif isinstance(node, ast.AnnAssign):
+        yield getattr(node.target, "id", getattr(node.target, "attr", None)), node.value
+    elif isinstance(node, ast.Dict):
+        yield from ((getattr(key, "value", None), value) for key, value in zip(node.keys, node.values))
+
+
+def secrets_of(tree):
+    """The lines of a script that have some."""
+    lines = set()
+    for node in ast.walk(tree):
+        for name, value in _named(node):
+            text = getattr(value, "value", None)
+            if isinstance(name, str) and _IS_NAME.search(name) and isinstance(text, str) and re.match(r"[^\s%{$<]*\w", text):
+                if _is_secret(name, text):
+                    lines.add(value.lineno)
+        if isinstance(node, ast.Constant) and isinstance(node.value, str):
+            if any(_is_secret(*found.groups()) for found in _IN_TEXT.finditer(node.value)):
+                lines.add(node.lineno)
+    return sorted(lines)
+
+
+def secrets_in(text):
+    """The same of a settings file."""
+    return [number for number, line in enumerate(text.splitlines(), 1)
+            if any(_is_secret(*found.groups()) for found in _IN_SETTINGS.finditer(line))]
