@@ -10,5 +10,9 @@ namespace qiro {
 HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept);
 // Whether the database keeps true and false in a field, which is one of numbers here.
 bool holdsTruth(IField* field);
+// Whether its column has whole numbers of 64 bits. Rows have them as doubles, as long as these can hold them:
+// `makeWhole` turns such a value into what it is.
+bool holdsLargeNumbers(IField* field);
+void makeWhole(VARIANT& value);
 
 }  // namespace qiro

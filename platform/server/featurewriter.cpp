@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geometry/geometryobject.h"
@@ -31,6 +32,7 @@ void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObjec
   for (std::size_t i = 0; i < fields.size(); ++i) {
     Variant value;
     check(row.get_Value(static_cast<std::int32_t>(i), value.out()));
+    if (fields[i].column == store::ColumnKind::bigInteger) makeWhole(value);
     if (fields[i].type == qiroFieldTypeOID && !value.isEmpty()) check(feature.AddVariant(L"id", value));
     if (fields[i].type != qiroFieldTypeGeometry) {
       const bool isRaster = fields[i].type == qiroFieldTypeRaster;  // its files stay where they are

@@ -38,6 +38,7 @@ END
       R"(-H 'Content-Type: application/json' -d '{"in_features": "africa.gpkg/cities", "where": "name = '"'Lagos'"'"}')");
   EXPECT_NE(program.find(R"("name":"Lagos")"), std::string::npos) << program.substr(0, 500);
   EXPECT_EQ(program.find("Juba"), std::string::npos);
+  EXPECT_NE(program.find(R"("population":9000000})"), std::string::npos) << program;  // whole, with 64 bits
   // A run that fails shows nothing of the one before it.
   const std::string ends =
       answerOf("(" + begin + "for layer in cities nothing; do curl -sS -o '" + folder.path().string() +

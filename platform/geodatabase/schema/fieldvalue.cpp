@@ -1,5 +1,7 @@
 #include "platform/geodatabase/fieldvalue.h"
 
+#include <cmath>
+
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/cellvalue.h"
 
@@ -20,5 +22,14 @@ HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
 }
 
 bool holdsTruth(IField* field) { return infoOf(field).column == store::ColumnKind::boolean; }
+bool holdsLargeNumbers(IField* field) { return infoOf(field).column == store::ColumnKind::bigInteger; }
+
+void makeWhole(VARIANT& value) {
+  constexpr double kEnd = 0x1p63;
+  if (value.vt != VT_R8 || value.dblVal != std::trunc(value.dblVal) || std::fabs(value.dblVal) >= kEnd)
+    return;
+  value.llVal = static_cast<std::int64_t>(value.dblVal);
+  value.vt = VT_I8;
+}
 
 }  // namespace qiro

@@ -52,6 +52,7 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
     added.name = name.c_str();
     added.nullable = nullable != VARIANT_FALSE;
+    added.isLargeNumber = holdsLargeNumbers(field.get());
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
   // Servers may have two that differ in the case of their letters alone.
@@ -199,9 +200,10 @@ HRESULT GpCursorRow::InternalGetValue(std::int32_t index, VARIANT* value) {
 HRESULT GpCursorRow::show(std::int32_t index, VARIANT* value) {
   VariantClear(value);
   const HRESULT hr = read(static_cast<std::size_t>(index), value);
+  const CursorTraits::Column& field = traits_->columns[static_cast<std::size_t>(index)];
+  if (hr == S_OK && field.isLargeNumber) makeWhole(*value);
   // A shape that cannot be read is no missing one.
-  if (hr != S_OK || traits_->columns[static_cast<std::size_t>(index)].type != qiroFieldTypeGeometry)
-    return hr;
+  if (hr != S_OK || field.type != qiroFieldTypeGeometry) return hr;
   return showGeometry(value);
 }
 

@@ -24,6 +24,7 @@ struct CursorTraits {
     String name;
     qiroFieldType type = qiroFieldTypeUnknown;
     bool nullable = false;
+    bool isLargeNumber = false;  // a whole one of 64 bits
   };
   CursorTraits(std::shared_ptr<ScriptRows> rows, ComPtr<IFields> fields);
   std::int32_t find(std::wstring_view field) const;  // -1 for none
