@@ -200,6 +200,8 @@ int main() {
       "a million rows: plain cursor %.2f s, script %.2f s (%.1f times); over the pipe %.0f rows and "
       "%.0f points a second read, %.0f rows written\n",
       plain, scripted, scripted / plain, kPipedRows / piped, kPipedRows / points, kPipedRows / written);
+  const double alone = scripted / kRows * kPipedRows;
+  std::printf("race scriptrows_piped ratio %.2f goal 4.00\n", piped / alone);
   std::printf("race scriptrows_points ratio %.2f goal 1.00\n", 50000 * points / kPipedRows);
   std::printf("race scriptrows_written ratio %.2f goal 1.00\n", 50000 * written / kPipedRows);
 }

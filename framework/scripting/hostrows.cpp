@@ -11,6 +11,10 @@ namespace {
 
 enum Status : std::uint32_t { kFailed = 0, kDone = 1, kEnd = 2 };
 
+// In one answer.
+constexpr std::uint32_t kRowsAtOnce = 1 << 12;
+constexpr std::size_t kBytesAtOnce = 1 << 18;
+
 std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ? kEnd : kFailed; }
 
 // For all pipes of this process: a script's fork that lets go of a cursor which it has from its parent must
@@ -33,6 +37,7 @@ bool HostRows::answer(PipeOperation operation) {
   if (operation == PipeOperation::insertCursor) return open(RowPurpose::insert);
 
   const auto found = cursors_.find(static_cast<std::int32_t>(channel_.readWord()));
+  const std::uint32_t unseen = operation == PipeOperation::rowsAgain ? channel_.readWord() : 0;
   const bool writes = operation == PipeOperation::insertRow || operation == PipeOperation::updateRow;
   if (writes && FAILED(channel_.readBlob())) return false;
   if (operation == PipeOperation::clearCursor) {  // has no answer; the script may ask for the words
@@ -42,11 +47,17 @@ bool HostRows::answer(PipeOperation operation) {
     if (SUCCEEDED(rows->close())) return takeErrorText(), true;
     return explain(E_FAIL, L"Rows that were written could not be kept."), true;
   }
+  if (operation == PipeOperation::rowsAgain) {
+    if (found == cursors_.end() || unseen > found->second.sent.size()) return false;
+    found->second.rows->comeAgain(std::span(found->second.sent).last(unseen));
+    return true;
+  }
   if (found == cursors_.end()) return channel_.writeWord(kFailed);
   ScriptRows& rows = *found->second.rows;
   RowValues values;
-  if (operation == PipeOperation::nextRow) return sendNext(rows);
+  if (operation == PipeOperation::nextRow) return sendNext(found->second);
   found->second.hasWritten = true;
+  if (operation != PipeOperation::insertRow) noteChange();
   if (operation == PipeOperation::deleteRow) return channel_.writeWord(statusOf(rows.remove()));
   if (FAILED(takeValues(rows, values))) return channel_.writeWord(kFailed);
   return channel_.writeWord(
@@ -54,7 +65,7 @@ bool HostRows::answer(PipeOperation operation) {
 }
 
 HRESULT HostRows::readQuery(RowPurpose purpose, CursorQuery& query,
-                            ComPtr<IGPEnvironmentManager>& environments) {
+                            ComPtr<IGPEnvironmentManager>& environments, bool& takesMany) {
   RETURN_IF_FAILED(channel_.take(query.value));
   if (purpose != RowPurpose::insert) {
     BString where, fields, sort;
@@ -67,10 +78,12 @@ HRESULT HostRows::readQuery(RowPurpose purpose, CursorQuery& query,
     query.reference = qiro::query<ISpatialReference>(reference);
   }
   RETURN_IF_FAILED(channel_.take(environments));
-  // Scripts that know nothing of areas end here.
+  // Scripts that know nothing of areas end here, and others behind them.
   ComPtr<IUnknown> area;
+  Variant many;
   if (purpose != RowPurpose::insert && SUCCEEDED(channel_.takeAny(area)))
     query.area = qiro::query<IEnvelope>(area);
+  takesMany = channel_.hasMore() && SUCCEEDED(channel_.take(many.out())) && many.boolean();
   return takeErrorText(), S_OK;
 }
 
@@ -78,8 +91,9 @@ bool HostRows::open(RowPurpose purpose) {
   CursorQuery query;
   ComPtr<IGPEnvironmentManager> environments;
   std::unique_ptr<OpenedRows> rows;
+  bool takesMany = false;
   if (FAILED(channel_.readBlob())) return false;
-  if (FAILED(readQuery(purpose, query, environments)) ||
+  if (FAILED(readQuery(purpose, query, environments, takesMany)) ||
       FAILED(openRows(purpose, query, utilities_.get(), environments.get(), rows)))
     return channel_.writeWord(kFailed);
   const RowsKind& kind = rows->kind();
@@ -92,17 +106,28 @@ bool HostRows::open(RowPurpose purpose) {
                     channel_.writeWord(kind.hasZ ? 1 : 0) && channel_.writeWord(kind.hasM ? 1 : 0) &&
                     channel_.writeWord(static_cast<std::uint32_t>(kind.geometryType)) &&
                     channel_.writeDouble(kind.defaultZ) && channel_.writeBlob();
-  cursors_.emplace(number, Cursor{std::move(rows)});
+  cursors_.emplace(number, Cursor{.rows = std::move(rows), .takesMany = takesMany});
   return sent;
 }
 
-bool HostRows::sendNext(ScriptRows& rows) {
-  RowValues values;
-  const HRESULT hr = rows.next(values);
-  if (hr != S_OK) return channel_.writeWord(statusOf(hr));
+// Twice as many as before, so that a script which reads one row waits for no others. While data changes, rows that are
+// read ahead would only be read again. Those without ids cannot be.
+bool HostRows::sendNext(Cursor& cursor) {
+  const bool isCalm = std::exchange(cursor.changes, changes_) == changes_ && !cursor.sent.empty();
+  cursor.atOnce = cursor.takesMany && isCalm ? std::min(cursor.atOnce * 2, kRowsAtOnce) : 1;
+  cursor.sent.clear();
   channel_.clear();
-  for (const Variant& value : values)
-    if (FAILED(channel_.add(value))) return channel_.writeWord(kFailed);
+  for (std::uint32_t count = 0; count < cursor.atOnce && channel_.size() < kBytesAtOnce; ++count) {
+    RowValues values;
+    std::int32_t id = 0;
+    const HRESULT hr = cursor.rows->next(values);
+    if (hr != S_OK && count == 0) return channel_.writeWord(statusOf(hr));
+    if (hr != S_OK) break;  // the script hears of it when it comes there
+    for (const Variant& value : values)
+      if (FAILED(channel_.add(value))) return channel_.writeWord(kFailed);
+    if (SUCCEEDED(cursor.rows->lastId(&id))) cursor.sent.push_back(id);
+  }
+  takeErrorText();
   return channel_.writeWord(kDone) && channel_.writeBlob();
 }
 

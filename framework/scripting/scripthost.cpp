@@ -26,8 +26,9 @@ std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ?
 
 // Those of an open cursor, which come once a row.
 bool isStepOfRows(PipeOperation operation) {
-  return operation == PipeOperation::nextRow || operation == PipeOperation::insertRow ||
-         operation == PipeOperation::updateRow || operation == PipeOperation::deleteRow;
+  return operation == PipeOperation::nextRow || operation == PipeOperation::rowsAgain ||
+         operation == PipeOperation::insertRow || operation == PipeOperation::updateRow ||
+         operation == PipeOperation::deleteRow;
 }
 
 }  // namespace
@@ -85,6 +86,7 @@ bool ScriptHost::answer(PipeOperation operation) {
     case PipeOperation::updateRow:
     case PipeOperation::deleteRow:
     case PipeOperation::insertCursor:
+    case PipeOperation::rowsAgain:
       return rows_.answer(operation);
     case PipeOperation::describe:
       return SUCCEEDED(channel_.readBlob()) && describe();
@@ -228,6 +230,7 @@ bool ScriptHost::runTool(bool validateOnly) {
   std::int32_t severity = 0;
   if (!messages) return false;
   HRESULT hr = runProcess(validateOnly, process, messages);
+  if (!validateOnly) rows_.noteChange();
   channel_.clear();
   if (process && FAILED(channel_.add(process.get()))) {
     channel_.clear();

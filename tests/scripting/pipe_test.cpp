@@ -102,6 +102,39 @@ TEST_F(PipedScript, TheHostDoesTheWork) {
   EXPECT_EQ(heard, "careful|on it|");
 }
 
+// Those who read on until the last row say so when they open a cursor.
+TEST_F(PipedScript, OlderOnesGetOneRowAtATime) {
+  createPoints(L"points", 9);
+  const auto path = create<IGPString>(CLSID_GPString);
+  path->put_Value(folder.file(L"city.gdb/points").c_str());
+  start([](HANDLE pipe) { ScriptHost(pipe, nullptr).serve(); });
+  PipeChannel& channel = *script->GetOperationsChannel();
+  ComPtr<IGPEnvironmentManager> settings;
+  ASSERT_OK(script->GetGeoProcessor()->get_EnvironmentManager(settings.out()));
+  channel.clear();
+  ASSERT_OK(channel.add(query<IUnknown>(path).get()));
+  ASSERT_OK(channel.add(L"NUM > 3"));
+  ASSERT_OK(channel.add(static_cast<IUnknown*>(nullptr)));  // the coordinate system
+  for (const wchar_t* const text : {L"", L"NUM"}) ASSERT_OK(channel.add(text));
+  ASSERT_OK(channel.add(query<IUnknown>(settings).get()));
+  channel.ask(PipeOperation::searchCursor);
+  ASSERT_EQ(channel.readStatus(), 1u);
+  const std::uint32_t cursor = channel.readWord();
+  double height = 0;
+  for (int i = 0; i < 3; ++i) channel.readWord();
+  channel.readDouble(height);
+  ASSERT_OK(channel.readBlob());
+  for (int number = 4; number < 9; ++number) {
+    std::vector<Variant> row;
+    channel.writeWord(static_cast<std::uint32_t>(PipeOperation::nextRow)), channel.writeWord(cursor);
+    ASSERT_EQ(channel.readStatus(), 1u);
+    ASSERT_OK(channel.readBlob());
+    while (channel.hasMore()) ASSERT_OK(channel.take(row.emplace_back().out()));
+    EXPECT_EQ(std::ranges::count(row, Variant(number)), 1);
+    EXPECT_EQ(row.size(), 4u);
+  }
+}
+
 TEST_F(PipedScript, RowsAndDescriptionsComeFromTheHost) {
   createPoints(L"points", 3);
   const String path = folder.file(L"city.gdb/points");

@@ -8,7 +8,9 @@
 //   return rows->close();           // without it, what was written may be undone
 #pragma once
 
+#include <deque>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "platform/geodatabase/table.h"
@@ -95,7 +97,13 @@ class OpenedRows final : public ScriptRows {
   HRESULT remove() override;
   HRESULT close() override;
 
+  // For hosts, which read ahead for their scripts: the row that came last, and those that are to come once more, as
+  // they are by then. E_FAIL where rows have no ids.
+  HRESULT lastId(std::int32_t* id) const { return current_ ? current_->get_OID(id) : E_FAIL; }
+  void comeAgain(std::span<const std::int32_t> ids) { again_.insert(again_.begin(), ids.begin(), ids.end()); }
+
  private:
+  HRESULT nextRow();
   HRESULT keepChanges();
   Variant valueAt(std::int32_t index) const;
 
@@ -103,6 +111,10 @@ class OpenedRows final : public ScriptRows {
   std::int32_t fieldCount_ = 0;
   std::int32_t inserted_ = 0;
   ComPtr<IRow> current_;
+  bool isAgain_ = false;  // the current one
+  std::deque<std::int32_t> again_;
+  HRESULT failure_ = S_OK;  // of reading: the cursor goes no further
+  String reason_;
 };
 
 HRESULT openRows(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,

@@ -65,8 +65,9 @@ enum class PipeOperation : std::uint32_t {
   setProgressorPosition = 42,
   setSymbologyLayer = 43,
   getSymbologyLayer = 44,
+  rowsAgain = 45,  // has no answer
 };
-inline constexpr std::uint32_t kPastLastOperation = 45;
+inline constexpr std::uint32_t kPastLastOperation = 46;
 
 // What a refusal is explained by: asked of the host's messages as a property is asked of data.
 inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";
@@ -95,6 +96,7 @@ class PipeChannel {
   // What is sent next.
   void clear();
   IStream* request() const { return outgoing_.get(); }
+  std::size_t size() const;  // of the request so far, in bytes
   HRESULT add(IUnknown* object) {
     const TravellingLayers::Part part(layers_);
     return SaveObject(object, outgoing_.get(), true);
@@ -107,6 +109,9 @@ class PipeChannel {
   // Whether it is still that of the process from which this one was forked.
   bool isOfParent() const { return forks_ != forksSoFar(); }
   bool ask(PipeOperation operation);  // with the blob
+  // How often the script has changed data: rows that it has read ahead may be others since.
+  std::uint64_t changes() const { return changes_; }
+  void noteChange() { ++changes_; }
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes
@@ -125,6 +130,7 @@ class PipeChannel {
   // Reads the next blob whole. E_FAIL for one that does not arrive, and for a size that nobody means.
   HRESULT readBlob();
   IStream* reply() const { return incoming_.get(); }
+  bool hasMore() const;                        // whether not all of it is taken
   HRESULT takeAny(ComPtr<IUnknown>& object) {  // or null
     const TravellingLayers::Part part(layers_);
     return LoadObject(object, incoming_.get());
@@ -153,6 +159,7 @@ class PipeChannel {
   TravellingLayers* layers_ = nullptr;
   PipeReader reader_;
   bool open_ = true;
+  std::uint64_t changes_ = 0;
   ComPtr<IStream> outgoing_;
   ComPtr<IStream> incoming_;
   std::vector<unsigned char> buffer_;

@@ -50,6 +50,17 @@ void PipeChannel::clear() {
   CreateMemoryStream(outgoing_.out());
 }
 
+std::size_t PipeChannel::size() const {
+  STATSTG status{};
+  return SUCCEEDED(outgoing_->Stat(&status, 0)) ? status.cbSize : 0;
+}
+bool PipeChannel::hasMore() const {
+  STATSTG status{};
+  ULARGE_INTEGER taken = 0;
+  return SUCCEEDED(incoming_->Seek(0, STREAM_SEEK_CUR, &taken)) && SUCCEEDED(incoming_->Stat(&status, 0)) &&
+         taken < status.cbSize;
+}
+
 // As much as has arrived: the other side says nothing more before it is answered.
 bool PipeChannel::receive() {
   arrived_ = 0;
@@ -119,6 +130,7 @@ void PipeChannel::tell(const wchar_t* question, const std::wstring& words) {
 
 bool PipeChannel::ask(PipeOperation operation) {
   if (operation != PipeOperation::message) tellFolder();
+  if (operation == PipeOperation::runTool) noteChange();
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
 }
 

@@ -16,7 +16,8 @@ HRESULT addQuery(PipeChannel& channel, RowPurpose purpose, const CursorQuery& qu
   RETURN_IF_FAILED(channel.add(query.fields.c_str()));
   RETURN_IF_FAILED(channel.add(query.sort.c_str()));
   RETURN_IF_FAILED(channel.add(settings));
-  return channel.add(query.area.get());
+  RETURN_IF_FAILED(channel.add(query.area.get()));
+  return channel.add(Variant(purpose == RowPurpose::search));  // many rows at once
 }
 
 // What stands between the status and the blob, and the blob.
@@ -61,21 +62,43 @@ HostedRows::HostedRows(ComPtr<GpScriptBase> script, std::int32_t cursor, RowsKin
 }
 
 PipeChannel& HostedRows::ask(PipeOperation operation) const {
-  PipeChannel& channel = *script_->GetOperationsChannel();
-  channel.writeWord(static_cast<std::uint32_t>(operation));
-  channel.writeWord(static_cast<std::uint32_t>(cursor_));
-  return channel;
+  channel().writeWord(static_cast<std::uint32_t>(operation));
+  channel().writeWord(static_cast<std::uint32_t>(cursor_));
+  return channel();
 }
 
-HRESULT HostedRows::next(RowValues& values) {
+// As many rows as the host has put into its answer; one that knows no better puts in one.
+HRESULT HostedRows::fetch() {
   PipeChannel& channel = ask(PipeOperation::nextRow);
   const HRESULT hr = channel.readResult();
   if (hr != S_OK) return hr;
   RETURN_IF_FAILED(channel.readBlob());
-  values.clear();
-  values.reserve(static_cast<std::size_t>(fieldCount_));
-  for (std::int32_t i = 0; i < fieldCount_; ++i) RETURN_IF_FAILED(channel.take(values.emplace_back().out()));
+  changes_ = channel.changes();
+  do {
+    RowValues& values = ahead_.emplace_back();
+    values.reserve(static_cast<std::size_t>(fieldCount_));
+    for (std::int32_t i = 0; i < fieldCount_; ++i)
+      RETURN_IF_FAILED(channel.take(values.emplace_back().out()));
+  } while (channel.hasMore());
   return S_OK;
+}
+
+HRESULT HostedRows::next(RowValues& values) {
+  if (!ahead_.empty() && changes_ != channel().changes()) {
+    ask(PipeOperation::rowsAgain).writeWord(static_cast<std::uint32_t>(ahead_.size()));
+    ahead_.clear();
+  }
+  if (ahead_.empty()) {
+    const HRESULT hr = fetch();
+    if (hr != S_OK) return ahead_.clear(), hr;
+  }
+  values = std::move(ahead_.front());
+  return ahead_.pop_front(), S_OK;
+}
+
+HRESULT HostedRows::update(const RowValues& changes) {
+  channel().noteChange();
+  return send(PipeOperation::updateRow, changes);
 }
 
 HRESULT HostedRows::send(PipeOperation operation, const RowValues& values) {
@@ -88,12 +111,16 @@ HRESULT HostedRows::send(PipeOperation operation, const RowValues& values) {
   return channel.readResult();
 }
 
-HRESULT HostedRows::remove() { return ask(PipeOperation::deleteRow).readResult(); }
+HRESULT HostedRows::remove() {
+  channel().noteChange();
+  return ask(PipeOperation::deleteRow).readResult();
+}
 
 // The end of a cursor has no answer. Whoever asks what was refused hears of it when the rows are kept.
 HRESULT HostedRows::close() {
   if (cursor_ == 0) return S_OK;
   PipeChannel& channel = ask(PipeOperation::clearCursor);
+  if (kind().purpose == RowPurpose::update) channel.noteChange();
   cursor_ = 0;
   const String refusal = channel.askWhyRefused();
   if (!refusal.IsEmpty()) return reportError(E_FAIL, refusal.view());

@@ -44,16 +44,31 @@ OpenedRows::~OpenedRows() {
 Variant OpenedRows::valueAt(std::int32_t index) const {
   Variant value;
   if (FAILED(current_->get_Value(index, value.out()))) return unreadable();
-  if (source_.access != RowAccess::byItself || !kind().reference) return value;
+  if ((source_.access != RowAccess::byItself && !isAgain_) || !kind().reference) return value;
   const auto geometry = query<IGeometry>(value.object());
   return geometry && FAILED(geometry->Project(kind().reference.get())) ? unreadable() : value;
+}
+
+// Where reading has failed nobody goes on: the store might begin anew.
+HRESULT OpenedRows::nextRow() {
+  while (!again_.empty()) {
+    const HRESULT hr = source_.table->GetRow(again_.front(), current_.out());
+    again_.pop_front();
+    if (hr != GDB_E_ROW_NOT_FOUND) return isAgain_ = true, hr;
+    takeErrorText();  // deleted meanwhile
+  }
+  isAgain_ = false;
+  if (FAILED(failure_)) return reportError(failure_, reason_.view());
+  const HRESULT hr = source_.cursor->NextRow(current_.out());
+  if (FAILED(hr)) reportError(failure_ = hr, (reason_ = takeErrorText()).view());
+  return hr;
 }
 
 HRESULT OpenedRows::next(RowValues& values) {
   if (!source_.cursor || kind().purpose == RowPurpose::insert) return E_FAIL;
   const bool writes = kind().purpose == RowPurpose::update;
   if (writes) RETURN_IF_FAILED(beginWithFirstRow(source_.transactions.get()));
-  const HRESULT hr = source_.cursor->NextRow(current_.out());
+  const HRESULT hr = nextRow();
   if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges());
   if (hr != S_OK) return hr;
   values.clear();
