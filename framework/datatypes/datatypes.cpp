@@ -1,11 +1,11 @@
 // The framework's data types, in one table: what they are called, which values they make, which other
 // types they take. The factory hands them out by name.
+#include "framework/datatypes/datatypes.h"
+
 #include <algorithm>
 #include <iterator>
-#include <vector>
 
 #include "framework/datatypes/listtypes.h"
-#include "framework/datatypes/typetexts.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/environment.h"

@@ -69,7 +69,7 @@ constexpr Meaning kMeanings[] = {
     {c_scratchGDB, L"a geodatabase"},
     {L"DEWorkspace", L"a folder, a geodatabase or a connection file"},
     {L"GPCoordinateSystem", L"a name or number of the EPSG register, or a well-known text"},
-    {L"GPExtent", L"XMIN YMIN XMAX YMAX, a dataset, MAXOF, MINOF or DEFAULT"},
+    {L"GPExtent", L"XMIN YMIN XMAX YMAX like 8 45 12 50, a dataset, MAXOF, MINOF or DEFAULT"},
     {L"GPEnvelope", L"XMIN YMIN XMAX YMAX"},
     {L"GPLinearUnit", L"a distance that is not below 0, like 10 Meters", isSize},
     {L"GPDouble", L"a number that is not below 0", isSize},

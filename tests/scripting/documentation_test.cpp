@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "framework/datatypes/typetexts.h"
+#include "framework/datatypes/datatypes.h"
 #include "framework/environment/settingmeaning.h"
 #include "framework/scripting/scriptmembers.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/typetexts.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"

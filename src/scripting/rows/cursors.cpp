@@ -19,7 +19,7 @@ ComPtr<IEnvelope> areaOf(const VARIANT& given) {
   if (text.IsEmpty() || text == L"#") return nullptr;
   if (const auto type = dataTypeByName(L"GPEnvelope")) type->CreateValue(text, value.out());
   if (const auto box = query<IGPEnvelope>(value)) box->get_Envelope(area.out());
-  if (!area) throw Failure{E_INVALIDARG, L"'" + text.str() + L"' is no area. Use XMIN YMIN XMAX YMAX."};
+  if (!area) throw Failure{E_INVALIDARG, L"'" + text.str() + L"' is no area. Use a text like 8 45 12 50."};
   return area;
 }
 

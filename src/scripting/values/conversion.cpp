@@ -9,6 +9,7 @@
 #include "platform/gp/ownwords.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/typetexts.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -125,7 +126,13 @@ HRESULT GpScriptBase::valueFromText(const VARIANT& argument, IGPParameter* param
                                     IGPValue* currentValue, ComPtr<IGPValue>& value) {
   const String name = nameOf(parameter);
   const auto fail = [&](HRESULT hr, std::int32_t message) {
-    return reportErrors ? failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}}) : hr;
+    if (!reportErrors) return hr;
+    failWithMessages(hr, {{kInvalidParameters, toolLabel}, {message, name}});
+    ComPtr<IGPDataType> type;
+    parameter->get_DataType(type.out());
+    if (const String takes = textsOf(type.get()); message == kNotMade && !takes.IsEmpty())
+      m_returnMessages->AddError(hr, L"It takes " + takes + L".");
+    return hr;
   };
   Variant copy(argument);
   String text;

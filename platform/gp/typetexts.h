@@ -2,7 +2,9 @@
 #pragma once
 
 #include <span>
-#include <vector>
+
+#include "platform/gp/datatype.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
@@ -13,7 +15,7 @@ struct TypeText {
 };
 std::span<const TypeText> typeTexts();
 
-// The names of all types that the framework has; lists and choices are made of them.
-std::vector<const wchar_t*> dataTypeNames();  // datatypes.cpp
+// "a number, like 12.5"; of a list that of its members. Empty for types of somebody's own.
+String textsOf(IGPDataType* type);
 
 }  // namespace qiro

@@ -1,4 +1,8 @@
-#include "framework/datatypes/typetexts.h"
+#include "platform/gp/typetexts.h"
+
+#include <algorithm>
+
+#include "platform/gp/gpdatatype.h"
 
 namespace qiro {
 namespace {
@@ -70,5 +74,14 @@ constexpr TypeText kTexts[] = {
 }  // namespace
 
 std::span<const TypeText> typeTexts() { return kTexts; }
+
+String textsOf(IGPDataType* type) {
+  ComPtr<IGPDataType> member;
+  if (const auto list = query<IGPMultiValueType>(type)) list->get_MemberDataType(member.out());
+  const String name = dataTypeName(member ? member.get() : type);
+  const auto found = std::ranges::find_if(kTexts, [&](const TypeText& each) { return name == each.type; });
+  if (found == std::end(kTexts)) return {};
+  return *found->example ? String(found->words) + L", like " + found->example : String(found->words);
+}
 
 }  // namespace qiro
