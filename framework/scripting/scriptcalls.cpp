@@ -11,6 +11,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/interrupt.h"
@@ -78,6 +79,30 @@ ScriptValue valueOf(const Variant& variant) {
     return valueOf(variant.text().view());
   }
   return value;
+}
+
+// What these answer other engines compare with "TRUE" and "FALSE". To Python, both texts are true.
+constexpr struct {
+  IID object;
+  const wchar_t* member;
+} kTruths[] = {{IGpDescribeGeometry::iid, L"IsMultipart"},
+               {IGpDescribeIndex::iid, L"IsAscending"},
+               {IGpDescribeIndex::iid, L"IsUnique"}};
+
+void takeTruth(IUnknown* object, const String& member, Variant& value) {
+  const String text = value.vt == VT_BSTR ? value.text() : String();
+  if (text != L"TRUE" && text != L"FALSE") return;  // nearly all
+  ComPtr<IUnknown> own;
+  for (const auto& truth : kTruths)
+    if (member.CompareNoCase(truth.member) == 0 &&
+        SUCCEEDED(object->QueryInterface(truth.object, own.outVoid())))
+      value = Variant(text == L"TRUE");
+}
+
+// Other engines hear of the end of a list by an empty text, which may also stand in it.
+ScriptValue nextOf(IGpEnumList& texts) {
+  BString text;
+  return texts.Next(text.out()) == S_OK ? valueOf(text.view()) : ScriptValue{};
 }
 
 Variant variantOf(const ScriptValue& value) {
@@ -199,6 +224,8 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     Variant value;
     for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
     const std::wstring member = fromUtf8(name);
+    if (const auto texts = query<IGpEnumList>(kept); texts && member == L"Next")
+      return *result = nextOf(*texts), kScriptDone;
     HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), given, value)
                  : kind == kScriptPut ? called.put(member.c_str(), given.at(0))
                                       : called.get(member.c_str(), value);
@@ -211,6 +238,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;
     const bool isUnknown = hr == DISP_E_UNKNOWNNAME ||
                            (hr == S_FALSE && kind == kScriptGet && isMisspelled(kept.get(), member.c_str()));
+    if (SUCCEEDED(hr) && kind == kScriptGet) takeTruth(kept.get(), member.c_str(), value);
     if (SUCCEEDED(hr) && !isUnknown) return *result = valueOf(value), kScriptDone;
     String words = called.thrown();
     if (words.IsEmpty())

@@ -158,9 +158,10 @@ def _in_order(tool, arguments, named):
 
 
 class Object:
-    """An object of the geoprocessor: rows, descriptions, results. Rows can be gone through once.
+    """An object of the geoprocessor: rows, descriptions, results.
 
-    All names that do not begin with "_" are the object's own: the fields of a row may have any."""
+    Rows can be gone through once, and end with a "with" block; arrays again and again. All names that do not begin
+    with "_" are the object's own: the fields of a row may have any."""
 
     __slots__ = ("_handle", "_methods", "__weakref__")
 
@@ -238,9 +239,27 @@ class Object:
         return repr(self) if output is None else str(output)
 
     def __iter__(self):
-        step = self._method("Next")
-        while (item := step()) not in (None, ""):
-            yield item
+        try:
+            count = self._get("Count")
+        except AttributeError:  # of rows
+            return self
+        return map(self._method("GetObject"), range(count))  # None stands between the rings of an area
+
+    def __next__(self):
+        item = self._invoke("Next", _CALL)
+        if item is None:
+            raise StopIteration
+        return item
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *error):
+        self._end()
+
+    def __reduce_ex__(self, protocol):
+        raise TypeError("Rows, results and other objects of the geoprocessor stay where they are, and cannot be copied or "
+                        "sent to another process. Return plain values instead, such as row.NAME or str(result).")
 
 
 class List(list):

@@ -1,5 +1,6 @@
 """Scripts that must print the same alone and behind a host: scriptcases.py CASE, in a folder with africa.gpkg and elevation.tif."""
 import contextlib
+import copy
 import datetime
 import multiprocessing
 import os
@@ -253,6 +254,116 @@ def moved_point():
     rows.InsertRow(row)
     rows.release()
     print([row.geom.Area for row in tovask.SearchCursor(zones, "zone = 'New'")])
+
+
+def first_city(_):
+    return next(tovask.SearchCursor(CITIES))
+
+
+def copied_city(number):
+    return tovask.CopyFeatures_sample(CITIES, "in_memory/copy%d" % number)
+
+
+def objects_that_stay():
+    """A row or a result cannot leave its process, and says what can."""
+    row = first_city(0)
+    print(attempt(copy.copy, row))
+    with multiprocessing.get_context("fork").Pool(2) as pool:
+        for work in first_city, copied_city:
+            try:
+                print(pool.map(work, range(2)))
+            except multiprocessing.pool.MaybeEncodingError as refusal:
+                print("TypeError" in str(refusal), "row.NAME or str(result)" in str(refusal))
+        print(pool.map(str.upper, tovask.ListEnvironments("XY*")))  # a list of texts goes
+
+
+def rings():
+    """A polygon's part has None in front of each hole, and goes on behind it."""
+    shape = next(tovask.SearchCursor(COUNTRIES, "name = 'South Africa'")).Shape
+    part = shape.GetPart(0)
+    points = list(part)
+    print(part.Count == len(points) == len(list(part)), points.count(None), part.GetObject(points.index(None)))
+    print(sum(point is not None for part in shape.GetPart() for point in part) == shape.PointCount)
+
+
+def truths():
+    """Of shapes and indexes. A text stays one."""
+    with sqlite3.connect("africa.gpkg") as file:
+        file.execute("alter table countries add IsMultipart text default 'FALSE'")
+    for name in "Botswana", "South Africa":
+        row = next(tovask.SearchCursor(COUNTRIES, "name = '%s'" % name))
+        print(row.Shape.IsMultipart, row.IsMultipart)
+    print(sorted((index.IsUnique, index.IsAscending) for index in tovask.ListIndexes(COUNTRIES)))
+
+
+def large_numbers():
+    """Of 64 bits are whole, as they are read and as they are set."""
+    with sqlite3.connect("africa.gpkg") as file:
+        file.execute("alter table cities add osm integer")
+        file.execute("alter table cities add size real")
+        file.execute("update cities set osm = 11205175001, size = 2")
+    with tovask.UpdateCursor(CITIES) as rows:
+        row = next(rows)
+        print(f"way/{row.osm}", row.size)
+        row.osm = 2**53 + 1
+        print(row.osm)
+        row.osm = row.osm - 1
+        row.size = 7
+        print(row.osm, row.size)
+
+
+def cursors_in_blocks():
+    """They end with it, and let others write."""
+    with tovask.UpdateCursor(CITIES, "", "", "", "population D") as rows:
+        row = next(rows)
+        row.name = "First"
+        rows.UpdateRow(row)
+    with contextlib.closing(sqlite3.connect("africa.gpkg", timeout=0)) as file:
+        file.execute("begin immediate")
+        print(file.execute("select count(*) from cities where name = 'First'").fetchone())
+    try:
+        with tovask.InsertCursor(CITIES) as rows:
+            rows.InsertRow(rows.NewRow())
+            raise KeyError("in between")
+    except KeyError:
+        print(count(CITIES))
+    rows = tovask.SearchCursor(CITIES, "name = 'First'")
+    print(next(rows).name, next(rows, None), list(rows))
+
+
+def distances_and_areas():
+    print(attempt(tovask.SelectByLocation_sample, CITIES, "WITHIN_A_DISTANCE", COUNTRIES, "300 Meters"))
+    print(attempt(tovask.SearchCursor, CITIES, "", "", "", "", [8, -5, 12, 5]))
+    print(attempt(setattr, tovask.env, "extent", [8, -5, 12, 5]))
+
+
+def rows_that_change_meanwhile():
+    """A reader meets the rows as they are when he comes to them, however many came at once."""
+    tovask.CopyFeatures_sample(CITIES, "in_memory/copy")
+    for data in "in_memory/copy", CITIES:
+        seen = []
+        for row in tovask.SearchCursor(data):
+            seen.append(row.name)
+            if len(seen) in (100, 110):
+                for other in (rows := tovask.UpdateCursor(data, "", "", "", "name")):
+                    if other.name in seen:
+                        continue
+                    if other.name < "L":
+                        rows.DeleteRow(other)
+                    else:
+                        other.name = "Z" + other.name
+                        rows.UpdateRow(other)
+                rows.release()
+        print(len(seen), [sum(name.startswith(letters) for name in seen) for letters in ("Z", "ZZ", "B")])
+    tovask.OverwriteOutput = True
+    seen = []
+
+    def read():
+        for row in tovask.SearchCursor("in_memory/copy"):
+            seen.append(row.name)
+            if len(seen) == 20:
+                tovask.DeleteFeatures_sample("in_memory/copy")
+    print(attempt(read), len(seen))
 
 
 if __name__ == "__main__":

@@ -46,7 +46,7 @@ constexpr Case kCases[] = {
     {"rows_are_values",
      "Lagos Kinshasa\n"
      "refused: The cursor has left this row: only the one that came last can be changed.\n"
-     "1.0 True\n"},
+     "1 True\n"},
     {"inserted_rows",
      "10\n"
      "refused: No more cities. (africa.gpkg)\n"
@@ -88,6 +88,34 @@ constexpr Case kCases[] = {
      "refused: A text cannot hold the character 0.\n"
      "('a', 'b', 'c')\n"},
     {"moved_point", "[2.0]\n"},
+    {"objects_that_stay",
+     "refused: Rows, results and other objects of the geoprocessor stay where they are, and cannot be copied or sent to another process. Return plain values instead, such as row.NAME or str(result).\n"
+     "True True\n"
+     "True True\n"
+     "['XYTOLERANCE', 'XYRESOLUTION', 'XYDOMAIN']\n"},
+    {"rings", "True 1 None\nTrue\n"},
+    {"truths",
+     "False FALSE\n"
+     "True FALSE\n"
+     "[(False, True), (True, True)]\n"},
+    {"large_numbers",
+     "way/11205175001 2.0\n"
+     "9007199254740993\n"
+     "9007199254740992 7.0\n"},
+    {"cursors_in_blocks",
+     "(1,)\n"
+     "401\n"
+     "First None []\n"},
+    {"distances_and_areas",
+     "refused: The parameters of the tool Select By Location are not valid.\n"
+     "No value can be made from the text given for search_distance.\n"
+     "It takes a number, like 12.5.\n"
+     "refused: '8;-5;12;5' is no area. Use a text like 8 45 12 50.\n"
+     "refused: '8;-5;12;5' is no value for the environment setting extent. Use XMIN YMIN XMAX YMAX like 8 45 12 50, a dataset, MAXOF, MINOF or DEFAULT.\n"},
+    {"rows_that_change_meanwhile",
+     "242 [143, 132, 11]\n"
+     "242 [143, 132, 11]\n"
+     "None 20\n"},
 };
 INSTANTIATE_TEST_SUITE_P(Of, ScriptCases, ::testing::ValuesIn(kCases),
                          [](const auto& each) { return std::string(each.param.name); });

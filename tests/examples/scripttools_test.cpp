@@ -164,6 +164,29 @@ TEST_F(ScriptTools, GiveTablesToToolsInPython) {
   EXPECT_EQ(run(L"Plants", {}), "'old oak' 1;rose 3") << told;
 }
 
+// Names may hold what separates them in a text.
+TEST_F(ScriptTools, WalkThroughListsAndTables) {
+  write(
+      L"garden.pyt",
+      "import tovask\n"
+      "toolbox = {'alias': 'garden'}\n"
+      "tools = [{'name': 'Plant', 'parameters': [\n"
+      "    {'name': 'beds', 'type': 'GPMultiValue(GPString)'},\n"
+      "    {'name': 'plants', 'type': 'GPValueTable(GPString,GPLong)'},\n"
+      "    {'name': 'where', 'need': 'Optional'},\n"
+      "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+      "def Plant(): tovask.SetParameterAsText(3, repr([tovask.GetParameterValues(i) for i in range(3)]))\n");
+  write(L"plants.py",
+        "import tovask\n"
+        "tovask.AddToolbox(tovask.env.packageWorkspace + '/garden.pyt')\n"
+        "beds, plants = [\"John's bed; old\", 'north'], [['old oak', 1], [None, 3]]\n"
+        "tovask.SetParameterAsText(2, tovask.Plant_garden(beds, plants, 'a b').GetOutput(0))\n"
+        "assert str(tovask.Plant_garden('a', 'b 1')) == \"[['a'], [['b', '1']], []]\"\n");
+  script(L"Plants", L"plants.py");
+  EXPECT_EQ(run(L"Plants", {}), "[[\"John's bed; old\", 'north'], [['old oak', '1'], ['', '3']], ['a b']]")
+      << told;
+}
+
 // Whatever a newcomer gets wrong, he is told what it was. Shapes are called "Shape" in all data.
 TEST_F(ScriptTools, AreToldWhatIsWrong) {
   std::filesystem::copy(sampleData("africa.gpkg"), folder.path());

@@ -116,6 +116,7 @@ std::vector<Call> everyMember(const String& folder) {
       {L"RemoveToolbox", {L"nothing"}},
       {L"ParameterCount"},
       {L"GetParameterAsText", {Variant(0)}},
+      {L"GetParameterValues", {Variant(0)}},
       {L"SetParameterAsText", {Variant(0), L"text"}},
       {L"CopyParameter", {Variant(0), Variant(1)}},
       {L"GetSystemEnvironment", {L"HOME"}},

@@ -190,6 +190,8 @@ class GpScriptBase : public Unknown {
   HRESULT GetParameter(std::int32_t index, IGPValue** value);
   HRESULT SetParameter(std::int32_t index, IGPValue* value);
   HRESULT GetParameterAsText(std::int32_t index, BSTR* text);
+  HRESULT GetParameterValues(std::int32_t index,
+                             IDispatch** values);  // a list of texts, or of rows with them
   HRESULT SetParameterAsText(std::int32_t index, const wchar_t* text);
   HRESULT CopyParameter(std::int32_t from, std::int32_t to);
   HRESULT GetSystemEnvironment(const wchar_t* name, BSTR* value);

@@ -1,12 +1,18 @@
 // The parameters of the script tool that is running: the geoprocessor's, where it runs any.
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/tables.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/scripttoolquestions.h"
+#include "src/scripting/lists/gpenumlist.h"
+#include "src/scripting/rows/gpenumobject.h"
 
 namespace qiro {
 
@@ -63,6 +69,30 @@ class HostsParameters final : public Object<IGeoprocessorScriptParameters> {
   PipeChannel& channel_;
 };
 
+// The texts in that of a list or a table, which has quotes around those with blanks. Of a table: by its columns.
+StringArray textsIn(const BString& text, std::int32_t columns) {
+  const auto value = create<IGPValue>(columns ? CLSID_GPValueTable : CLSID_GPMultiValue);
+  const auto table = query<IGPValueTable>(value);
+  ComPtr<IGPMessage> refusal;
+  StringArray texts;
+  for (std::int32_t i = 0; i < columns; ++i) check(table->AddDataType(dataTypeByName(L"GPString").get()));
+  check(value->SetAsText(text, refusal.out()));
+  for (const ValuePart& part : membersOf(value.get())) texts.Add(textOf(part.value.get()));
+  return texts;
+}
+
+ComPtr<IDispatch> rowsOf(const StringArray& cells, std::int32_t columns) {
+  const auto rows = create<IArray>(CLSID_Array);
+  const auto list = make<GpEnumObject>();
+  for (std::int32_t first = 0; first < cells.GetCount(); first += columns) {
+    StringArray row;
+    for (std::int32_t i = first; i < first + columns; ++i) row.Add(cells[i]);
+    check(rows->Add(query<IUnknown>(make<GpEnumList>(std::move(row))).get()));
+  }
+  check(list->SetArray(rows.get()));
+  return query<IDispatch>(list);
+}
+
 }  // namespace
 
 ComPtr<IGeoprocessorScriptParameters> GpScriptBase::scriptParameters(HRESULT& hr) const {
@@ -99,6 +129,25 @@ HRESULT GpScriptBase::GetParameterAsText(std::int32_t index, BSTR* text) {
   HRESULT hr = S_OK;
   const auto parameters = scriptParameters(hr);
   return parameters ? parameters->GetParameterAsText(index, text) : hr;
+}
+HRESULT GpScriptBase::GetParameterValues(std::int32_t index, IDispatch** values) {
+  ComPtr<IGPValue> value;
+  BString text;
+  std::int32_t columns = 0;
+  if (!values) return E_POINTER;
+  *values = nullptr;
+  RETURN_IF_FAILED(GetParameter(index, value.out()));
+  RETURN_IF_FAILED(GetParameterAsText(index, text.out()));  // it means the script's own layers
+  return answer([&] {
+    if (const auto table = query<IGPValueTable>(value)) check(table->get_DataTypeCount(&columns));
+    if (columns) return rowsOf(textsIn(text, columns), columns).copyTo(values);
+    StringArray texts;
+    if (query<IGPMultiValue>(value))
+      texts = textsIn(text, 0);
+    else if (!text.IsEmpty())
+      texts.Add(text.c_str());
+    return query<IDispatch>(make<GpEnumList>(std::move(texts))).copyTo(values);
+  });
 }
 HRESULT GpScriptBase::SetParameterAsText(std::int32_t index, const wchar_t* text) {
   HRESULT hr = S_OK;
