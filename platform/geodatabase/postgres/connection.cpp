@@ -156,7 +156,7 @@ int Answer::numberOf(int column) const { return PQftablecol(result_, column); }
 std::size_t Answer::memory() const { return PQresultMemorySize(result_); }
 std::int64_t Answer::changed() const { return std::atoll(PQcmdTuples(result_)); }
 
-Connection::Connection(const ServerLogin& login) {
+Connection::Connection(const ServerLogin& login) : login_(login) {
   const std::string seconds = std::to_string(login.timeout.count());
   const std::string milliseconds = seconds + "000";
   std::vector<const char*> names, values;
@@ -211,6 +211,13 @@ Connection::Connection(const ServerLogin& login) {
 }
 Connection::~Connection() { PQfinish(handle_); }
 
+void Connection::keepAtOnce(const std::function<void(Connection&)>& steps) const {
+  Connection own(login_);
+  own.run("BEGIN");
+  steps(own);  // what fails ends with the connection
+  own.run("COMMIT");
+}
+
 void Connection::runForCaller(const std::string& sql) {
   hasForeignSettings_ = true;
   run(asUser());
@@ -234,7 +241,8 @@ void Connection::readUserSettings() {
       "pg_catalog.current_database()))");
   const AnswerRow row = found[0];
   const std::string path = row.utf8(0);
-  asUser_ = "SET LOCAL search_path = " + (path.empty() ? "''" : path) + "; ";
+  const bool isEmpty = path.empty() || path == "\"\"";  // what the server itself says it would not read
+  asUser_ = "SET LOCAL search_path = " + (isEmpty ? "''" : path) + "; ";
   schema_ = row.utf8(1);
   schemas_ = row.utf8(2);
   identity_ = row.utf8(3);

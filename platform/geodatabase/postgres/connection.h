@@ -148,6 +148,10 @@ class Connection {
   void runForCaller(const std::string& sql);
   void restoreSettings();
 
+  // Runs steps in a transaction of their own, beside the one that is open here: what they do is kept at once,
+  // and nobody waits for it. They must not need what this one has changed.
+  void keepAtOnce(const std::function<void(Connection&)>& steps) const;
+
   void settle();  // takes the answer that somebody left to be collected
   void forget() { collect_ = nullptr; }
 
@@ -177,6 +181,7 @@ class Connection {
   const std::string& postgis() const { return postgis_; }  // stands before its names: "public".
   void needPostgis();  // throws where the database has none, in words for its owner
   MomentaryTruth& hasOwnTables() { return hasOwnTables_; }  // owntables.h answers, and tells the next one too
+  MomentaryTruth& hasDomains() { return hasDomains_; }
   bool& hasEarlierLists() { return hasEarlierLists_; }
 
  private:
@@ -188,6 +193,7 @@ class Connection {
   Answer checked(pg_result* result);
   [[noreturn]] void refuse(const pg_result* result) const;
 
+  const ServerLogin login_;
   std::wstring server_;  // in words
   pg_conn* handle_ = nullptr;
   std::function<void()> collect_;
@@ -196,7 +202,7 @@ class Connection {
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
   std::string settings_, asUser_, schema_, schemas_, postgis_, identity_;
-  MomentaryTruth hasOwnTables_;
+  MomentaryTruth hasOwnTables_, hasDomains_;
   bool hasEarlierLists_ = false;
 };
 

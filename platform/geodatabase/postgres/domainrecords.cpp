@@ -79,8 +79,27 @@ std::int64_t writeDomain(Connection& connection, const DomainRecord& record) {
   return id;
 }
 
+std::int64_t addDomain(Connection& connection, const DomainRecord& record) {
+  std::int64_t id = 0;
+  const auto add = [&](Connection& own) {
+    if (own.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {record.name}).empty())
+      id = writeDomain(own, record);
+  };
+  // Another transaction would wait for what this one has changed in the list.
+  const Answer changed = connection.ask(
+      "SELECT FROM pg_locks WHERE pid = pg_backend_pid() AND relation = 'qiro_catalog.domains'::regclass AND mode "
+      "<> 'AccessShareLock'");
+  if (!changed.empty()) return add(connection), id;
+  try {
+    connection.keepAtOnce(add);
+  } catch (const RefusedValue&) {
+    return 0;  // somebody was quicker
+  }
+  return id;
+}
+
 ComPtr<IDomain> DomainsOfTable::named(const std::wstring& name) {
-  if (name.empty() || !hasOwnTables(connection_)) return nullptr;
+  if (name.empty() || !hasDomains(connection_)) return nullptr;
   const auto [known, isNew] = known_.try_emplace(String(name));
   if (!isNew) return known->second;
   const std::vector<ComPtr<IDomain>> found = readDomains(connection_, name);
@@ -89,7 +108,7 @@ ComPtr<IDomain> DomainsOfTable::named(const std::wstring& name) {
 
 std::vector<ComPtr<IDomain>> ServerStore::domains(std::wstring_view name) {
   const auto session = this->session();
-  if (!hasOwnTables(session->connection())) return {};
+  if (!hasDomains(session->connection())) return {};
   return readDomains(session->connection(), name);
 }
 
@@ -98,14 +117,15 @@ std::int32_t ServerStore::putDomain(IDomain* domain, bool replace) {
   std::int64_t id = 0;
   change([&](Connection& connection) {
     if (!hasPlaceFor(connection, L"The domain '" + record.name + L"'")) return;
+    if (!replace) {
+      id = addDomain(connection, record);
+      if (id == 0) throw Failure{E_INVALIDARG, L"There is a domain '" + record.name + L"' already."};
+      return;
+    }
     const Answer known = connection.ask(
         "DELETE FROM qiro_catalog.domains WHERE lower(name) = lower($1) RETURNING id", {record.name});
-    if (known.empty() == replace) {
-      throw Failure{E_INVALIDARG, L"There is " + std::wstring(replace ? L"no" : L"a") + L" domain '" +
-                                      record.name + (replace ? L"'." : L"' already.")};
-    }
+    if (known.empty()) throw Failure{E_INVALIDARG, L"There is no domain '" + record.name + L"'."};
     id = writeDomain(connection, record);
-    if (!replace) return;
     // The order of the domains stays.
     const std::int64_t old = known[0].integer(0);
     connection.ask("UPDATE qiro_catalog.domains SET id = $1 WHERE id = $2", {old, id});

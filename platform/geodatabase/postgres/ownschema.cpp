@@ -41,11 +41,11 @@ void addValue(IJSONObject& object, const Variant& given, qiroFieldType type) {
 }
 
 // A domain that comes along with a field must be in the workspace before the field names it.
-void addDomain(Connection& connection, IJSONObject& object, IDomain* domain) {
+void addDomainOf(Connection& connection, IJSONObject& object, IDomain* domain) {
   const std::wstring name = nameOfDomain(domain);
   if (name.empty() || !makeOwnTables(connection)) return;
   if (connection.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name}).empty())
-    writeDomain(connection, recordOf(domain));
+    addDomain(connection, recordOf(domain));
   addText(object, L"domain", name);
 }
 
@@ -85,7 +85,7 @@ void addRules(Connection& connection, IJSONObject& known, const TableInfo& info,
       check(rules->AddNewObject(entry.out()));
       check(entry->AddLong(L"code", subtype.code));
       addValue(*entry, rule.defaultValue, field.type);
-      addDomain(connection, *entry, rule.domain.get());
+      addDomainOf(connection, *entry, rule.domain.get());
     }
   }
   std::int32_t count = 0;
@@ -107,7 +107,7 @@ ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const Fi
   if (!isOwn && !field.editable && !field.computed) check(known->AddBoolean(L"editable", VARIANT_FALSE));
   if (!isOwn && field.required) check(known->AddBoolean(L"required", VARIANT_TRUE));
   if (field.domainFixed) check(known->AddBoolean(L"domainFixed", VARIANT_TRUE));
-  addDomain(connection, *known, field.domain.get());
+  addDomainOf(connection, *known, field.domain.get());
   addValue(*known, field.defaultValue, field.type);
   if (field.type == qiroFieldTypeGeometry) {
     // Its column may become one for any shapes.

@@ -163,6 +163,21 @@ bool hasOwnTables(Connection& connection) {
   return connection.hasOwnTables().valueOr([&] { return stateOf(connection) == State::usable; });
 }
 
+bool hasDomains(Connection& connection) {
+  // Plans and views call functions in indexes, rules and types; triggers wait for changes.
+  constexpr const char* arePlain = R"(
+SELECT count(*) = 2 FROM pg_class c WHERE relnamespace = to_regnamespace('qiro_catalog')
+  AND relname IN ('domains', 'domain_codes') AND relkind = 'r'
+  AND has_schema_privilege(relnamespace, 'USAGE') AND has_table_privilege(oid, 'SELECT')
+  AND NOT (relrowsecurity OR relhassubclass OR relhasrules) AND NOT EXISTS (
+    SELECT FROM (SELECT c.tableoid AS list, c.oid AS id UNION ALL SELECT classid, objid FROM pg_depend
+        WHERE refclassid = c.tableoid AND refobjid = c.oid AND classid <> 'pg_trigger'::regclass) own
+      JOIN pg_depend d ON d.classid = own.list AND d.objid = own.id WHERE d.refclassid IN ('pg_proc'::regclass,
+        'pg_type'::regclass, 'pg_operator'::regclass, 'pg_opclass'::regclass)))";
+  return hasOwnTables(connection) ||
+         connection.hasDomains().valueOr([&] { return connection.ask(arePlain)[0].truth(0); });
+}
+
 bool makeOwnTables(Connection& connection) {
   if (State state = stateOf(connection); state != State::missing) {
     if (state == State::usable) replacePolicies(connection);
@@ -170,14 +185,16 @@ bool makeOwnTables(Connection& connection) {
   }
   if (!connection.ask("SELECT has_database_privilege(current_database(), 'CREATE')")[0].truth(0))
     return false;
-  // Several clients may find them missing at once; the first makes them.
-  connection.run("SELECT pg_advisory_xact_lock(hashtextextended('qiro', 0))");
-  if (State state = stateOf(connection); state != State::missing) return state == State::usable;
-  std::string statements = std::string(ownTables) + ownGuard;
-  for (const OwnTable& own : allOwnTables) statements += guardOf(own);
-  connection.run(statements);
+  // Several clients may find them missing at once; the first makes them. Nobody waits for the rest of his work.
+  connection.keepAtOnce([](Connection& own) {
+    own.run("SELECT pg_advisory_xact_lock(hashtextextended('qiro', 0))");
+    if (stateOf(own) != State::missing) return;
+    std::string statements = std::string(ownTables) + ownGuard;
+    for (const OwnTable& table : allOwnTables) statements += guardOf(table);
+    own.run(statements);
+  });
   MomentaryTruth::forgetAll();
-  return true;
+  return stateOf(connection) == State::usable;
 }
 
 std::string noteNewName(Connection& connection, std::uint32_t table) {

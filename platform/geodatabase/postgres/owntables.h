@@ -13,6 +13,8 @@
 namespace qiro::store::postgres {
 
 bool hasOwnTables(Connection& connection);  // and may read them
+// Domains can be read whoever has laid them out, as long as reading them calls nothing of his.
+bool hasDomains(Connection& connection);
 bool makeOwnTables(
     Connection& connection);  // false where they are missing and may not be made, or not be trusted
 // For what has no other place: `what` begins the sentence that refuses it. A copy hears that and goes on

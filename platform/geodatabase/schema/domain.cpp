@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/schema/domainobject.h"
 #include "platform/text/objectstream.h"
@@ -227,8 +228,11 @@ ComPtr<IDomain> domainIn(IWorkspaceDomains& workspace, const ComPtr<IDomain>& do
     VARIANT_BOOL same = VARIANT_FALSE;
     check(own->get_Name(name.out()));
     if (FAILED(workspace.get_DomainByName(name, known.out())) || !known) {
-      check(workspace.AddDomain(own.get()));
-      return own;
+      const HRESULT added = workspace.AddDomain(own.get());
+      if (SUCCEEDED(added)) return own;
+      // Somebody else may have brought one of the name meanwhile.
+      const KeptError why;
+      if (FAILED(workspace.get_DomainByName(name, known.out())) || !known) throw added;
     }
     check(query<IClone>(own)->IsEqual(query<IClone>(known).get(), &same));
     if (same) return own;

@@ -2,6 +2,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geometry/spatialreference.h"
@@ -101,7 +102,11 @@ HRESULT GPFunctionBase::AddDomainsFromFields(IFields* fields, IWorkspace* worksp
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
     ComPtr<IDomain> domain, copy;
     if (FAILED(field->get_Domain(domain.out())) || !domain) continue;
-    AddDomain(domains.get(), domain.get(), copy.out());
+    // The field comes without it.
+    if (FAILED(AddDomain(domains.get(), domain.get(), copy.out()))) {
+      const Losses list(outputs::nameOf(field).str());
+      Losses::missing({L"the domain '" + nameOf(domain.get()).str() + L"', which the database refuses"});
+    }
     if (const auto edit = query<IFieldEdit>(field)) edit->putref_Domain(copy.get());
   }
   return S_OK;
