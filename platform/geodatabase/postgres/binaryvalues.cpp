@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/geodatabase/postgres/raisedshape.h"
 #include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -180,7 +181,8 @@ std::string fittedTo(const ShapeForm& column, WkbType type, std::string_view wkb
   const bool hasDimensions = !column.hasDimensions || (type.z == column.z && type.m == column.m);
   Shape shape;
   std::string fitted;
-  if ((isPlain && hasDimensions) || !readShapeForCopy(wkb, shape)) return fitted;
+  if (isPlain && hasDimensions) return fitted;
+  if (!readShapeForCopy(wkb, shape)) return hasDimensions ? fitted : raisedShape(wkb, column.z, column.m);
   if (column.hasDimensions) {
     countLostValues(shape, column.z, column.m);
     shape.setAware(column.z, column.m, false);

@@ -16,4 +16,13 @@ std::unique_ptr<RowReader> openReader(const std::shared_ptr<ServerTable>& table,
 std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,
                                       std::shared_ptr<const ServerSchema> schema);
 
+// Counts up when this thread has put new data in the place of a table: its readers look whether it was theirs.
+inline std::uint64_t& replacementsHere() {
+  thread_local std::uint64_t count = 0;
+  return count;
+}
+
+// A statement that has a sequence go on behind an id that somebody has chosen, and never back.
+std::string goOnBehind(const std::string& sequence, std::int64_t id);
+
 }  // namespace qiro::store::postgres

@@ -135,6 +135,7 @@ class Writer final : public RowWriter, public UnsentRows {
     const auto isWanted = [&](std::size_t i) {
       if (!schema_->columns[i].isWritten) return false;
       if (static_cast<std::int32_t>(i) == schema_->info.oid) return isIdKnown;
+      if (!schema_->columns[i].mayFill && row[i].isNull()) return false;
       const bool isFilled = row[i].isUnset || (row[i].isNull() && schema_->info.fields[i].filledByStore);
       return !schema_->columns[i].hasDefault || !isFilled;
     };
@@ -438,12 +439,7 @@ class Writer final : public RowWriter, public UnsentRows {
   // Ids that callers give are not given again.
   void keepSequenceAhead() {
     if (largestGiven_ <= keptAhead_) return;
-    if (!sequence().empty()) {
-      const std::string name = literal(sequence()), least = std::to_string(largestGiven_);
-      session_->ask("SELECT setval(" + name + ", " + least + ") FROM " + sequence() +
-                    " WHERE (last_value < " + least + " OR last_value = " + least +
-                    " AND NOT is_called) AND has_sequence_privilege(" + name + ", 'UPDATE')");
-    }
+    if (!sequence().empty()) session_->ask(goOnBehind(sequence(), largestGiven_));
     keptAhead_ = largestGiven_;
   }
 
@@ -474,6 +470,13 @@ class Writer final : public RowWriter, public UnsentRows {
 };
 
 }  // namespace
+
+std::string goOnBehind(const std::string& sequence, std::int64_t id) {
+  const std::string name = literal(sequence), least = std::to_string(id);
+  return "SELECT setval(" + name + ", " + least + ") FROM " + sequence + " WHERE (last_value < " + least +
+         " OR last_value = " + least + " AND NOT is_called) AND has_sequence_privilege(" + name +
+         ", 'UPDATE')";
+}
 
 std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,
                                       std::shared_ptr<const ServerSchema> schema) {

@@ -7,12 +7,8 @@
 namespace qiro::store::postgres {
 namespace {
 
-void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema& schema) {
-  const std::string& postgis = connection.postgis();
-  const Answer found = connection.ask("SELECT " + postgis + "postgis_typmod_type($1), " + postgis +
-                                          "postgis_typmod_srid($1), " + postgis + "postgis_typmod_dims($1)",
-                                      {modifier});
-  const AnswerRow row = found[0];
+// A kind of shapes by the server's name for it, the number of their system, and how many coordinates they have.
+void declare(const AnswerRow& row, ServerSchema& schema) {
   const std::string type = row.utf8(0);
   const std::int64_t dimensions = row.integer(2);
   schema.shape.type = shapeTypeNamed(type);
@@ -20,6 +16,28 @@ void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema
   schema.shape.z = dimensions == 4 || (dimensions == 3 && !schema.shape.m);
   schema.shapeForm = {shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1)), true, schema.shape.z,
                       schema.shape.m};
+}
+
+void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema& schema) {
+  const std::string& postgis = connection.postgis();
+  const Answer found = connection.ask("SELECT " + postgis + "postgis_typmod_type($1), " + postgis +
+                                          "postgis_typmod_srid($1), " + postgis + "postgis_typmod_dims($1)",
+                                      {modifier});
+  declare(found[0], schema);
+}
+
+// Older tables say by rules for their rows what later ones say by the type of the column. PostGIS reads them, and
+// looks at those of all tables.
+bool readRules(Connection& connection, ServerSchema& schema) {
+  const FieldInfo& field = schema.info.fields[static_cast<std::size_t>(schema.info.shape)];
+  const Answer found = connection.ask(
+      "SELECT type, srid, coord_dimension FROM " + connection.postgis() +
+          "geometry_columns WHERE f_table_schema = $1 AND f_table_name = $2 AND f_geometry_column = $3 AND srid > 0 "
+          "AND EXISTS (SELECT FROM pg_constraint WHERE conrelid = $4 AND contype = 'c')",
+      {schema.name.owner, schema.name.table, field.name, schema.name.id});
+  if (found.empty()) return false;
+  declare(found[0], schema);
+  return true;
 }
 
 // The first shapes tell what the others are like, and of a view, which may have to compute them, one does.
@@ -53,12 +71,13 @@ void readShapeColumn(References& references, Connection& connection, const Shape
   schema.postgis = connection.postgis();
   schema.isGeography = declaration.isGeography;
   schema.shapeValue = column.name + (declaration.isGeography ? "::" + schema.postgis + "geometry" : "");
+  const bool hasRules = declaration.modifier < 0 && !declaration.isGeography && readRules(connection, schema);
   if (declaration.modifier >= 0)
     readDeclaration(connection, declaration.modifier, schema);
-  else
+  else if (!hasRules && column.mayRead)
     readShapes(connection, schema.shapeValue, schema);
   if (declaration.isGeography && schema.shapeForm.reference == 0) schema.shapeForm.reference = 4326;
-  schema.isDeclared = declaration.modifier >= 0 || declaration.isGeography;
+  schema.isDeclared = declaration.modifier >= 0 || declaration.isGeography || hasRules;
 
   const bool mayDiffer = !schema.isDeclared && schema.shapeForm.reference > 0;
   const std::string brought = mayDiffer ? inSystemOfTable(schema, column.name) : column.name;

@@ -1,5 +1,7 @@
 #include "platform/geodatabase/postgres/tablecomments.h"
 
+#include "platform/com/createinstance.h"
+
 namespace qiro::store::postgres {
 namespace {
 
@@ -42,10 +44,15 @@ void writeKnown(Connection& connection, const TableName& table, const KnownToWri
                                             {table.id}))
     present[row.isNull(0) ? std::wstring() : row.text(0)] = row.utf8(1);
   std::string statements;
-  for (const auto& [column, object] : known) {
+  for (auto [column, object] : known) {
     const std::string before = present[column];
     std::string text = before;
-    if (knownIn(before)) {
+    if (const auto old = knownIn(before)) {
+      if (const std::wstring exchanged = textIn(old.get(), kExchanged);
+          !exchanged.empty() && textIn(object.get(), kExchanged).empty()) {
+        if (!object) object = create<IJSONObject>(CLSID_JSONObject);
+        check(object->AddText(kExchanged, exchanged.c_str()));
+      }
       const std::size_t end = before.rfind('\n');
       text = end == std::string::npos ? "" : before.substr(0, end);
     }

@@ -20,6 +20,10 @@ ComPtr<IJSONObject> knownIn(
 // Of a raster that belongs to a row of another table.
 inline constexpr const wchar_t* kOfRow = L"ofRow";
 
+// Another text each time that the table's rows were exchanged for those of a new one: their ids mean others
+// since. It stays until the next time.
+inline constexpr const wchar_t* kExchanged = L"exchanged";
+
 // By the numbers of columns; 0 is the table itself.
 using KnownOfTable = std::map<std::int32_t, ComPtr<IJSONObject>>;
 KnownOfTable readKnown(Connection& connection, std::uint32_t table);

@@ -12,14 +12,16 @@
 namespace qiro::store::postgres {
 namespace {
 
-// Where a table has its rows, and where its sequences have their numbers. Also for statements that are in the
-// user's names.
+// Where a table has its rows, where its sequences have their numbers, and when its rows were exchanged
+// (kExchanged). Also for statements that are in the user's names.
 constexpr const char* storedIn = R"(
   pg_catalog.pg_relation_filenode(c.oid)::pg_catalog.text, (SELECT pg_catalog.string_agg(
     pg_catalog.pg_relation_filenode(d.objid)::pg_catalog.text, ' ' ORDER BY d.objid) FROM pg_catalog.pg_depend d
     JOIN pg_catalog.pg_class s ON s.oid OPERATOR(pg_catalog.=) d.objid AND s.relkind OPERATOR(pg_catalog.=) 'S'
     WHERE d.refobjid OPERATOR(pg_catalog.=) c.oid AND d.classid OPERATOR(pg_catalog.=) c.tableoid
-    AND d.refclassid OPERATOR(pg_catalog.=) c.tableoid) FROM pg_catalog.pg_class c WHERE c.oid OPERATOR(pg_catalog.=) )";
+    AND d.refclassid OPERATOR(pg_catalog.=) c.tableoid),
+  pg_catalog.substring(pg_catalog.obj_description(c.oid, 'pg_class'), '"exchanged":"([0-9]+)')
+  FROM pg_catalog.pg_class c WHERE c.oid OPERATOR(pg_catalog.=) )";
 
 // What the table is, beside its columns.
 struct Facts {
@@ -56,6 +58,7 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
   schema.movesRows = row.truth(0) || row.truth(6);
   schema.identity.rows = row.utf8(7);
   schema.identity.sequences = row.utf8(8);
+  schema.identity.exchanged = row.utf8(9);
   return {row.truth(0), row.truth(1)};
 }
 
@@ -107,6 +110,8 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   if (column.form == Form::json || column.form == Form::decimal) column.read += "::pg_catalog.text";
   column.hasDefault = column.isWritten && row.truth(9);
   if (column.isWritten) field.defaultValue = defaultIn(row, 12, field.type);
+  column.mayFill = row.truth(13);
+  column.mayRead = row.truth(14);
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;
   field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
@@ -133,7 +138,8 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
               "pg_namespace n WHERE n.oid = base.typnamespace), a.atthasdef OR a.attidentity <> '' OR "
               "base.filled OR (SELECT relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum, "
               "a.atttypid, coalesce(replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $3), '''''', ''''), "
-              "substring(pg_get_expr(f.adbin, f.adrelid) FROM $4)) FROM pg_attribute a" +
+              "substring(pg_get_expr(f.adbin, f.adrelid) FROM $4)), has_column_privilege($1, a.attnum, "
+              "'INSERT'), has_column_privilege($1, a.attnum, 'SELECT') FROM pg_attribute a" +
               kBaseType +
               "LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum WHERE a.attrelid = "
               "$1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
@@ -165,7 +171,7 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
 // Object ids have room for 32 bits.
 bool fitsObjectIds(Connection& connection, const ServerSchema& schema) {
   const ServerColumn& column = schema.columns[static_cast<std::size_t>(schema.info.oid)];
-  if (column.form != Form::int8) return true;
+  if (column.form != Form::int8 || !column.mayRead) return true;
   using Limits = std::numeric_limits<std::int32_t>;
   const Answer range = connection.ask("SELECT coalesce(min(" + column.name + "), 0), coalesce(max(" +
                                       column.name + "), 0) FROM " + schema.name.quoted());
@@ -213,9 +219,11 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<NamedRo
   field.required = true;
   const ServerColumn& column = schema.columns[static_cast<std::size_t>(info.oid)];
   if (key.isWhole()) key.columns = {column.name}, schema.identity.key = {column.number};
+  schema.returnsRows = schema.returnsRows && column.mayRead;
   if (key.isWhole() && !column.hasDefault && !facts.hasTriggers)
     schema.newIds = NewIds::counted;
-  else if (!column.sequence.empty() && !facts.hasTriggers && column.form != Form::int2)  // small ones run out
+  else if (!column.sequence.empty() && !facts.hasTriggers && column.mayFill &&
+           column.form != Form::int2)  // small ones run out
     schema.newIds = NewIds::fromSequence;
   schema.identity.isNumbered = !key.isWhole();
   schema.identity.hasChildren = facts.hasChildren;
@@ -278,6 +286,7 @@ SELECT pg_catalog.to_regclass($1)::pg_catalog.oid,
   const AnswerRow row = found[0];
   if (row.isNull(0)) return Found::none;
   if (row.integer(0) != schema.name.id) return Found::other;
+  if (row.bytes(5) != schema.identity.exchanged) return Found::other;
   if (row.bytes(3) != schema.identity.rows && row.bytes(4) != schema.identity.sequences) return Found::other;
   if (!row.isNull(1)) refuseChangedField(schema, row.text(1));
   // A table that has lost its key has the same rows, and a new one gets its key behind them.

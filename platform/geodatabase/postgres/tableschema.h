@@ -20,6 +20,8 @@ struct ServerColumn {
   int number = 0;        // among the table's columns, also those that were dropped
   Form form = Form::text;
   bool isWritten = true;    // else the server computes it
+  bool mayFill = true;      // the user, in new rows
+  bool mayRead = true;      // the user
   bool hasDefault = false;  // new rows for which nobody chose a value get the server's
 
   // The type of a list of its values, and one of them as the column takes it.
@@ -51,10 +53,12 @@ struct TableIdentity {
   // What its rows and its sequences are stored in. Who empties the table and counts anew has both changed,
   // and gives old ids to new rows. Other work changes one of them.
   std::string rows, sequences;
+  std::string exchanged;  // for those of a new table, when it was overwritten the last time
 
   bool operator==(const TableIdentity& other) const {
     return table == other.table && key == other.key && isNumbered == other.isNumbered &&
-           hasChildren == other.hasChildren && (rows == other.rows || sequences == other.sequences);
+           exchanged == other.exchanged && hasChildren == other.hasChildren &&
+           (rows == other.rows || sequences == other.sequences);
   }
 };
 
