@@ -9,6 +9,7 @@
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/distribution.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {
@@ -99,8 +100,10 @@ HRESULT RasterUtil::OpenRasterDataset(const wchar_t* path, IRasterDataset** data
     const GPCatalogPath place(path);
     const String database = place.GetDatabase();
     const bool inMemory = database.CompareNoCase(L"in_memory") == 0;
+    const bool onServer = formatOf(database.view()).kind == DataFormatKind::connection;
     const auto factory = create<IWorkspaceFactory>(database.IsEmpty() ? CLSID_RasterWorkspaceFactory
                                                    : inMemory         ? CLSID_InMemoryWorkspaceFactory
+                                                   : onServer         ? CLSID_PldWorkspaceFactory
                                                               : CLSID_FileGeodatabaseWorkspaceFactory);
     ComPtr<IWorkspace> workspace;
     check(factory->OpenFromFile(database.IsEmpty() ? place.GetPath() : database, 0, workspace.out()));

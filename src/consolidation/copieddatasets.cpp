@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/name.h"
+#include "platform/geodatabase/reader.h"
 
 namespace qiro::consolidation {
 
@@ -14,7 +15,7 @@ bool isMadeOfTables(IName* source) { return query<IXYEventSourceName>(source) ||
 std::wstring CopiedDatasets::keyOf(IName* source) const {
   if (!isMadeOfTables(source)) {
     const Place place = Place::of(source);
-    return place ? place.identity() : std::wstring();
+    return place ? place.identity() + L"|" + readerAt(place) : std::wstring();
   }
   const auto found =
       std::ranges::find_if(made_, [&](const auto& each) { return isEqualObject(each.get(), source); });

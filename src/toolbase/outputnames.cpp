@@ -54,6 +54,13 @@ bool isFolder(IName* workspace) {
   return SUCCEEDED(workspace->Open(opened.out())) && !query<IWorkspace>(opened) && !query<IDataset>(opened);
 }
 
+// There a dot stands behind the schema, and not before an ending.
+bool isOnServer(IName* workspace) {
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  const auto name = query<IWorkspaceName>(workspace);
+  return name && SUCCEEDED(name->get_Type(&type)) && type == qiroRemoteDatabaseWorkspace;
+}
+
 bool makesFeatures(const String& dataType) {
   const auto type = dataTypeByName(dataType);
   ComPtr<IGPValue> value;
@@ -107,8 +114,10 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
   ComPtr<IName> container;
   RETURN_IF_FAILED(findWorkspace(utilities, environments, workspace, container));
   String extension;
-  takeExtension(suffix, extension);
-  takeExtension(prefix, extension);
+  if (!isOnServer(container.get())) {
+    takeExtension(suffix, extension);
+    takeExtension(prefix, extension);
+  }
   if (prefix.IsEmpty()) prefix = L"xx";
   if (extension.IsEmpty() && isFolder(container.get()) && makesFeatures(dataType)) extension = L".shp";
   FileSystemPath before(workspace);
@@ -129,6 +138,8 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
   }
   if (TakeFreeName(utilities, candidate)) return name = candidate, S_OK;
   RETURN_IF_FAILED(refuseFlaw(*utilities, candidate));
+  if (placeOf(*utilities, candidate).factory() == CLSID_PldWorkspaceFactory)
+    return TakeFirstFreeName(utilities, candidate, L"", name);
   return TakeFirstFreeName(utilities, candidate.GetPath(true) + candidate.GetBaseName(),
                            candidate.GetExtension(true), name);
 }

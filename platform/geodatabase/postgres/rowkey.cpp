@@ -39,7 +39,8 @@ std::string RowKey::listOf(std::span<const std::int64_t> ids) const {
 }
 
 std::string RowKey::isOneOf(const std::string& table, std::span<const std::int64_t> ids) const {
-  const bool isColumn = isWhole() || isOneColumn();  // then an index helps
+  const bool isArray = type.find("._") != type.npos || type.find(".\"_") != type.npos;  // none are of these
+  const bool isColumn = isWhole() || (isOneColumn() && !isArray);                       // then an index helps
   return (isColumn ? table + "." + columns[0] : of(table)) + equals + "ANY (" + listOf(ids) +
          (isColumn && !isWhole() ? "::" + type + "[]" : "") + ")";
 }

@@ -21,6 +21,7 @@ UNION ALL (SELECT 'shapes', NULL, attname FROM pg_attribute a JOIN pg_type t ON 
   WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped AND typname IN ('geometry', 'geography')
   ORDER BY attnum OFFSET 1)
 UNION ALL SELECT 'trigger', NULL, tgname FROM pg_trigger WHERE tgrelid = $1 AND NOT tgisinternal
+UNION ALL SELECT 'policy', NULL, polname FROM pg_policy WHERE polrelid = $1
 UNION ALL SELECT 'rule', NULL, conname FROM pg_constraint WHERE conrelid = $1 AND contype IN ('c', 'f', 'x'))";
 
 }  // namespace
@@ -39,6 +40,7 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
     }
     const wchar_t* const thing = kind == "shapes"    ? L"the second field of shapes '"
                                  : kind == "trigger" ? L"the trigger '"
+                                 : kind == "policy"  ? L"the policy '"
                                                      : L"the rule '";
     result.push_back({Kind::other, {}, thing + row.text(2) + L"'"});
   }

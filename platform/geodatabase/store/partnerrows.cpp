@@ -119,7 +119,8 @@ PartnerRows::PartnerRows(TableStore& table, const Wish& wish)
     return wish.table->fields[static_cast<std::size_t>(field)];
   };
   if (!wish.among.empty()) query.where = oneOf(wish.among, nameOf(key_), kind_);
-  if (wish.inOrderOfIds && wish.table->oid >= 0)
+  // Numbers that rows have here alone are in no column.
+  if (wish.inOrderOfIds && wish.table->oid >= 0 && !nameOf(wish.table->oid).computed)
     query.order = L"ORDER BY " + fromUtf8(identifier(nameOf(wish.table->oid).name));
 
   const auto earlier = [](const Entry& a, const Entry& b) {

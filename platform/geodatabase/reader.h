@@ -1,0 +1,10 @@
+// Whose rows are seen in a place: a server may show each of its users others of the same table.
+#pragma once
+
+#include "platform/geodatabase/place.h"
+
+namespace qiro {
+
+std::wstring readerAt(const Place& place);  // empty where everybody sees the same
+
+}  // namespace qiro

@@ -1,0 +1,22 @@
+// Kinds of geodatabases whose tables others use beside us, with views, rules and rights that only the server knows.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace qiro::store {
+
+class SharedTables {
+ public:
+  // Throws when nobody here could replace the table in the end (WorkspaceStore::takePlace).
+  virtual void testReplacing(std::wstring_view name) = 0;
+  // For an old table that comes back: `draft` has its name again, and the other one goes.
+  virtual void takeName(std::wstring_view draft, std::wstring_view name) = 0;
+  // Who is logged in, where others may see other rows of the table; empty where all see the same.
+  virtual std::wstring readerOf(std::wstring_view name) = 0;
+
+ protected:
+  ~SharedTables() = default;
+};
+
+}  // namespace qiro::store
