@@ -75,6 +75,16 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
   return result;
 }
 
+namespace {
+
+std::string attach(const TableName& attachments, const std::string& foreignKey, const TableName& table,
+                   const std::string& key) {
+  return "ALTER TABLE " + attachments.quoted() + " ADD FOREIGN KEY (" + foreignKey + ") REFERENCES " +
+         table.quoted() + " (" + key + ") ON DELETE CASCADE DEFERRABLE INITIALLY DEFERRED";
+}
+
+}  // namespace
+
 void ServerStore::createRelationship(const RelationshipInfo& relationship) {
   change([&](Connection& connection) {
     needOwnTables(connection, L"A relationship");
@@ -99,11 +109,38 @@ void ServerStore::createRelationship(const RelationshipInfo& relationship) {
     // Attachments go with their rows, whoever deletes these, and are found by them: by the key of a table
     // that may be new.
     session()->buildIndexes();
-    connection.run("CREATE INDEX ON " + destination.quoted() + " (" + identifier(foreignKey) +
-                   "); ALTER TABLE " + destination.quoted() + " ADD FOREIGN KEY (" + identifier(foreignKey) +
-                   ") REFERENCES " + origin.quoted() + " (" + identifier(key) +
-                   ") ON DELETE CASCADE DEFERRABLE INITIALLY DEFERRED");
+    connection.run("CREATE INDEX ON " + destination.quoted() + " (" + identifier(foreignKey) + "); " +
+                   attach(destination, identifier(foreignKey), origin, identifier(key)));
+    if (const std::string rights = rightsOf(connection, origin, destination); !rights.empty())
+      connection.run(rights);
   });
+}
+
+void ServerStore::takeBelongings(Connection& connection, const ServerSchema& old, const ServerSchema& made) {
+  const std::string oldId = std::to_string(old.name.id), newId = std::to_string(made.name.id);
+  renameAttachments(connection, made.name, old.name.table);
+  for (const std::uint32_t each : attachmentsOf(connection, made.name.id)) {
+    const TableName attachments = tableNumbered(connection, each);
+    const Answer key = connection.ask(
+        "SELECT k.conname, a.attname FROM pg_constraint k JOIN pg_attribute a ON attrelid = conrelid AND attnum = "
+        "conkey[1] WHERE contype = 'f' AND conrelid = $1 AND confrelid = $2",
+        {each, made.name.id});
+    if (key.empty()) continue;
+    connection.run("SET CONSTRAINTS ALL IMMEDIATE; ALTER TABLE " + attachments.quoted() +
+                   " DROP CONSTRAINT " + identifier(key[0].bytes(0)) + "; " +
+                   attach(attachments, identifier(key[0].bytes(1)), old.name, old.key.columns[0]));
+    connection.ask("UPDATE qiro_catalog.relationships SET primary_key = $1 WHERE destination = $2",
+                   {old.info.fields[static_cast<std::size_t>(old.info.oid)].name, each});
+  }
+  std::string statements;
+  for (const char* const list : {"metadata", "objects"})
+    statements += std::string("DELETE FROM qiro_catalog.") + list + " WHERE table_id = " + oldId +
+                  "; UPDATE qiro_catalog." + list + " SET table_id = " + oldId +
+                  " WHERE table_id = " + newId + "; ";
+  for (const char* const end : {"origin", "destination"})
+    statements += std::string("UPDATE qiro_catalog.relationships SET ") + end + " = " + oldId + " WHERE " +
+                  end + " = " + newId + "; ";
+  connection.run(statements);
 }
 
 std::vector<std::uint32_t> ServerStore::attachmentsOf(Connection& connection, std::uint32_t table) const {

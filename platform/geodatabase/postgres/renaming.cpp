@@ -56,13 +56,9 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
   });
 }
 
-// The names of attachments are made of their table's: the next table of the old name needs them.
 void ServerStore::renameTable(Connection& connection, const TableName& table, const std::string& newName) {
   locks_.refuseExcluded(table.id, fromUtf8(table.table));
   stopReaders(table.id);
-  const auto renamed = [&](const std::string& own) {
-    return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
-  };
   const std::vector<Overview> overviews = overviewsOf(connection, table);
   connection.run("ALTER " + table.kind + " " + table.quoted() + " RENAME TO " + identifier(newName) +
                  noteNewName(connection, table.id));
@@ -72,6 +68,15 @@ void ServerStore::renameTable(Connection& connection, const TableName& table, co
     connection.run(linkOverview(connection, overview, now));
     renameTable(connection, overview.table, nameOfOverview(connection, now, overview.factor));
   }
+  renameAttachments(connection, table, newName);
+}
+
+// Their names are made of their table's: the next table of the old name needs them.
+void ServerStore::renameAttachments(Connection& connection, const TableName& table,
+                                    const std::string& newName) {
+  const auto renamed = [&](const std::string& own) {
+    return own.starts_with(table.table) ? newName + own.substr(table.table.size()) : own;
+  };
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     const TableName own = tableNumbered(connection, attachments);
     if (renamed(own.table) != own.table)

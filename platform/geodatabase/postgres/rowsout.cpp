@@ -116,7 +116,13 @@ class Reader final : public RowReader, public OpenRows {
   }
 
  private:
+  // Who has replaced the table that he goes through is told, and does not go on with the ids of old rows.
+  void requireInPlace() {
+    if (std::exchange(replacements_, replacementsHere()) != replacementsHere()) table_->schemaOfRows();
+  }
+
   bool nextRow() {
+    requireInPlace();
     if (!isLocking_) return nextOfOwn();
     const std::uint64_t now = table_->store().lockPeriod();
     const bool areFree = now != 0 && now != lockPeriod_;
@@ -347,6 +353,7 @@ class Reader final : public RowReader, public OpenRows {
   bool isOwn_ = false;                // the session serves this reader alone
   bool isLocking_ = false;            // nobody else changes the rows before the transaction ends
   std::uint64_t lockPeriod_ = 0;      // in which they were locked
+  std::uint64_t replacements_ = replacementsHere();
   std::vector<std::int32_t> fields_;  // that were asked for
   std::unique_ptr<Reader> again_;     // has the next rows, once others could change them
   std::vector<std::int64_t> rest_;    // the rows that were left then

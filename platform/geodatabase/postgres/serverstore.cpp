@@ -383,6 +383,15 @@ bool ServerStore::isView(std::wstring_view name) {
   return found && found->kind != "TABLE";
 }
 
+std::wstring ServerStore::readerOf(std::wstring_view name) {
+  const auto session = this->session();
+  const auto found = findTable(session->connection(), name);
+  if (!found) return {};
+  const Answer guarded =
+      session->connection().ask("SELECT FROM pg_class WHERE oid = $1 AND relrowsecurity", {found->id});
+  return guarded.empty() ? std::wstring() : info_.user;
+}
+
 TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
   const TableName result = checkedName(connection, name);
   std::string present =
@@ -493,8 +502,8 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
   const std::string sql = tables +
                           (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
                           (hasEarlier ? earlier : "") + "WHERE " + isUserTable +
-                          " AND has_table_privilege(c.oid, 'SELECT') AND " + isNoOverview + amongTables +
-                          " ORDER BY n.nspname, c.relname";
+                          " AND has_any_column_privilege(c.oid, 'SELECT, INSERT') AND " + isNoOverview +
+                          amongTables + " ORDER BY n.nspname, c.relname";
   std::map<std::int32_t, std::wstring> featureDatasets;
   const auto featureDataset = [&](std::int32_t id) {
     const auto [known, isNew] = featureDatasets.try_emplace(id);
@@ -623,15 +632,19 @@ bool ServerStore::takeAnyShapes(Session& session, const ServerSchema& schema) {
   }
 }
 
-void ServerStore::dropTable(Connection& connection, const TableName& table, std::wstring_view name) {
-  locks_.refuseExcluded(table.id, name);
-  stopReaders(table.id);
-  // Attachments go with what they are attached to.
+// They go with what they are attached to.
+void ServerStore::dropAttachments(Connection& connection, const TableName& table) {
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     stopReaders(attachments);
     connection.run("DROP TABLE " + tableNumbered(connection, attachments).quoted());
     forgetTable(connection, attachments);
   }
+}
+
+void ServerStore::dropTable(Connection& connection, const TableName& table, std::wstring_view name) {
+  locks_.refuseExcluded(table.id, name);
+  stopReaders(table.id);
+  dropAttachments(connection, table);
   for (const Overview& overview : overviewsOf(connection, table)) dropTable(connection, overview.table, name);
   connection.run("DROP " + table.kind + " " + table.quoted());
   if (hasOwnTables(connection)) forgetTable(connection, table.id);

@@ -20,6 +20,7 @@
 #include "platform/geodatabase/postgres/serverlocks.h"
 #include "platform/geodatabase/postgres/session.h"
 #include "platform/geodatabase/store/rastertables.h"
+#include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/store/tablestates.h"
 
 namespace qiro::store::postgres {
@@ -43,6 +44,7 @@ std::string rightsOf(Connection& connection, const TableName& old, const TableNa
 
 class ServerStore final : public WorkspaceStore,
                           public TableStates,
+                          public SharedTables,
                           public RasterTables,
                           public std::enable_shared_from_this<ServerStore> {
  public:
@@ -63,6 +65,7 @@ class ServerStore final : public WorkspaceStore,
   void testNewName(std::wstring_view name) override;
   bool isNameTaken(std::wstring_view name) override;
   bool isView(std::wstring_view name) override;
+  std::wstring readerOf(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
@@ -70,6 +73,8 @@ class ServerStore final : public WorkspaceStore,
   void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
 
   void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) override;
+  void takeName(std::wstring_view draft, std::wstring_view name) override;
+  void testReplacing(std::wstring_view name) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   std::int32_t putDomain(IDomain* domain, bool replace) override;
@@ -175,7 +180,17 @@ class ServerStore final : public WorkspaceStore,
   // A new table of tiles, with the constraints that tell what they have in common.
   TableName writeTiles(Connection& connection, const TableName& table, std::int32_t srid,
                        const NextTile& next) const;
-  TableName holdAlone(Connection& connection, std::wstring_view name);  // until the transaction ends
+  TableName hold(Connection& connection, std::wstring_view name,
+                 const char* mode);  // until the transaction ends
+  void refuseReplacing(Connection& connection, const TableName& table) const;
+  void takeName(Connection& connection, const TableName& next, std::wstring_view name,
+                std::wstring_view aside);
+  std::optional<TableName> exchangeRows(Connection& connection, const TableName& next,
+                                        std::wstring_view name);
+  // Attachments, metadata and relationships of a new table become those of the one that has its rows.
+  void takeBelongings(Connection& connection, const ServerSchema& old, const ServerSchema& made);
+  void renameAttachments(Connection& connection, const TableName& table, const std::string& newName);
+  void dropAttachments(Connection& connection, const TableName& table);
   void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
   void renameTable(Connection& connection, const TableName& table, const std::string& newName);
 

@@ -25,15 +25,14 @@ Version versionOf(Connection& connection, std::uint32_t table, const std::string
       "string_agg(xmin::text, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0), "
       "(SELECT string_agg(xmin::text, ' ' ORDER BY objsubid) FROM pg_description WHERE objoid = $1 AND "
       "classoid = 'pg_class'::regclass)";
-  if (hasOwnTables(connection)) {
+  if (hasDomains(connection))
     sql +=
         ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
         "qiro_catalog.domains)";
-    for (const char* const each : kEarlierLists) {
-      if (!hasEarlierLists(connection)) break;
-      sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro_catalog.") +
-             each + " WHERE table_id = $1)";
-    }
+  for (const char* const each : kEarlierLists) {
+    if (!hasEarlierLists(connection)) break;
+    sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro_catalog.") +
+           each + " WHERE table_id = $1)";
   }
   const Answer found = connection.ask(sql + "), to_regclass(nullif($2, ''))::oid <> $1", {table, openedAs});
   return {found[0].utf8(0), found[0].truth(1)};
@@ -199,6 +198,21 @@ void ServerTable::follow(const TableName& name) {
 void ServerTable::unfollow() {
   const std::lock_guard lock(mutex_);
   if (std::exchange(isFollowed_, false)) openedAs_.clear(), version_.clear();
+}
+
+void ServerTable::moveTo(const TableName& name) {
+  {
+    const std::lock_guard lock(mutex_);
+    store_->schemaLocks().closed(id_);
+    id_ = name.id;
+    store_->schemaLocks().opened(id_);
+    openedAs_ = name.quoted();
+    version_.clear();
+    lookedAt_ = {};
+  }
+  const auto current = schema();
+  const std::lock_guard lock(mutex_);
+  opened_ = current->identity;
 }
 
 std::shared_ptr<const ServerSchema> ServerTable::schemaOfRows(const TableInfo* known) {

@@ -44,6 +44,8 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   // This program has renamed it, or has undone that.
   void follow(const TableName& name);
   void unfollow();
+  // Its rows are those of another table now.
+  void moveTo(const TableName& name);
 
  private:
   void readSchema(Connection& connection);  // unless it is the same
@@ -58,8 +60,8 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
 
   const std::shared_ptr<ServerStore> store_;
   std::atomic<std::uint32_t> id_;
-  TableIdentity opened_;  // by now it may be another one
   std::mutex mutex_;      // for what follows
+  TableIdentity opened_;  // by now it may be another one
   std::string openedAs_;  // its quoted name; empty where the next one that it is found under counts
   bool isFollowed_ = false, isNameTaken_ = false;  // by another table
   std::wstring name_;

@@ -1,18 +1,27 @@
-// A table takes the place of another one: its name, its views and triggers, its rights. Others see the old
-// table or the new.
+// A new table takes the place of another one. Where something hangs on the old one, that stays, and its rows
+// are exchanged (exchangerows.h). Else the new one gets its name and its rights. Rasters, and old tables that
+// come back, always do, with views, triggers and rules. Others see the old data or the new.
+#include <algorithm>
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/postgres/exchangerows.h"
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 
 std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft) {
   constexpr const char* statements = R"(
-WITH both_ AS (SELECT o.relowner AS owner, o.relacl AS rights, d.relacl AS given, o.relrowsecurity AS guarded,
-    o.relforcerowsecurity AS forced FROM pg_class o, pg_class d WHERE o.oid = $1 AND d.oid = $2),
+WITH both_ AS (SELECT o.relowner AS owner, o.relacl AS rights, d.relowner AS maker, d.relacl AS given,
+    o.relrowsecurity AS guarded, o.relforcerowsecurity AS forced FROM pg_class o, pg_class d WHERE o.oid = $1 AND d.oid = $2),
   role_ (id, name) AS (SELECT oid, quote_ident(rolname) FROM pg_roles UNION ALL SELECT 0, 'PUBLIC')
 SELECT string_agg(line, '; ' ORDER BY place) FROM (
-  SELECT 1 AS place, format('REVOKE ALL ON %s FROM %s', $3::text, name) AS line
-    FROM both_, aclexplode(given) g JOIN role_ ON id = grantee WHERE grantee <> owner
+  SELECT 0 AS place, format('ALTER TABLE %s OWNER TO %s', $3::text, name) AS line FROM both_ JOIN role_ ON id = owner
+    WHERE owner <> maker
+  UNION SELECT 1, format('REVOKE ALL ON %s FROM %s', $3::text, name)
+    FROM both_, aclexplode(given) g JOIN role_ ON id = grantee WHERE grantee NOT IN (owner, maker)
   UNION SELECT 2, format('GRANT %s ON %s TO %s', privilege_type, $3::text, name)
       || CASE WHEN is_grantable THEN ' WITH GRANT OPTION' ELSE '' END
     FROM both_, aclexplode(rights) g JOIN role_ ON id = grantee WHERE grantee <> owner
@@ -27,9 +36,7 @@ SELECT string_agg(line, '; ' ORDER BY place) FROM (
       || coalesce(' WITH CHECK (' || pg_get_expr(polwithcheck, polrelid) || ')', '')
     FROM pg_policy WHERE polrelid = $1 AND polname NOT IN (SELECT polname FROM pg_policy WHERE polrelid = $2)
   UNION SELECT 5, format('ALTER TABLE %s ENABLE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE guarded
-  UNION SELECT 6, format('ALTER TABLE %s FORCE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE forced
-  UNION SELECT 7, format('ALTER TABLE %s OWNER TO %s', $3::text, name) FROM both_ JOIN role_ ON id = owner
-    WHERE owner <> (SELECT relowner FROM pg_class WHERE oid = $2)) lines
+  UNION SELECT 6, format('ALTER TABLE %s FORCE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE forced) lines
 )";
   return connection.ask(statements, {old.id, draft.id, draft.quoted()})[0].utf8(0);
 }
@@ -37,13 +44,16 @@ SELECT string_agg(line, '; ' ORDER BY place) FROM (
 namespace {
 
 // Keys of other tables lead to rows that go, tables that inherit from it keep it from going, and those that
-// it inherits from or is a part of would lose its rows.
-void refuseReferred(Connection& connection, const TableName& table) {
+// it inherits from or is a part of would lose its rows. Attachments go with it.
+void refuseReferred(Connection& connection, const TableName& table,
+                    const std::vector<std::uint32_t>& attachments) {
+  std::vector<std::string> own = {std::to_string(table.id)};
+  for (const std::uint32_t each : attachments) own.push_back(std::to_string(each));
   const Answer found = connection.ask(
       "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
-      "$1 UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 UNION ALL SELECT "
+      "ALL ($2::oid[]) UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 UNION ALL SELECT "
       "inhparent::regclass FROM pg_inherits WHERE inhrelid = $1 LIMIT 1",
-      {table.id});
+      {table.id, arrayText(own)});
   if (found.empty()) return;
   throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(table.table) + L"' cannot be replaced: '" + found[0].text(0) +
                                     L"' refers to its rows."};
@@ -122,12 +132,33 @@ void define(Connection& connection, const Dependent& dependent, const TableName&
 
 }  // namespace
 
+// What would be refused at the end of the work.
+void ServerStore::refuseReplacing(Connection& connection, const TableName& table) const {
+  const std::wstring refusal = L"'" + fullName(table.owner, table.table) + L"' cannot be overwritten: ";
+  const Answer found = connection.ask(
+      "SELECT pg_has_role(relowner, 'USAGE'), pg_get_userbyid(relowner), row_security_active(oid) FROM pg_class WHERE "
+      "oid = $1",
+      {table.id});
+  if (found.empty()) return;
+  if (!found[0].truth(0))
+    throw Failure{E_ACCESSDENIED, refusal + L"it belongs to '" + found[0].text(1) + L"'."};
+  if (found[0].truth(2))
+    throw Failure{E_ACCESSDENIED, refusal + L"its row security may hide some of its rows from you."};
+  refuseReferred(connection, table, attachmentsOf(connection, table.id));
+}
+
+void ServerStore::testReplacing(std::wstring_view name) {
+  const auto session = this->session();
+  const auto table = findTable(session->connection(), name);
+  if (table && table->kind == "TABLE") refuseReplacing(session->connection(), *table);
+}
+
 // Whoever else is about to replace the table comes first: then it is his that is replaced.
-TableName ServerStore::holdAlone(Connection& connection, std::wstring_view name) {
+TableName ServerStore::hold(Connection& connection, std::wstring_view name, const char* mode) {
   for (TableName table = tableNamed(connection, name);;) {
     locks_.refuseExcluded(table.id, name);
     stopReaders(table.id);
-    if (table.kind == "TABLE") connection.run("LOCK TABLE " + table.quoted() + " IN ACCESS EXCLUSIVE MODE");
+    if (table.kind == "TABLE") connection.run("LOCK TABLE " + table.quoted() + " IN " + mode + " MODE");
     const TableName now = tableNamed(connection, name);
     if (now.id == table.id) return now;
     table = now;
@@ -135,24 +166,141 @@ TableName ServerStore::holdAlone(Connection& connection, std::wstring_view name)
 }
 
 void ServerStore::takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) {
+  std::optional<TableName> place;
+  std::shared_ptr<ServerTable> open;
   change([&](Connection& connection) {
-    const TableName old = holdAlone(connection, name);
-    const TableName next = tableNamed(connection, draft);
-    refuseReferred(connection, old);
-    const std::vector<Dependent> triggers = triggersOf(connection, old, next),
-                                 rules = rulesOf(connection, old, next), views = viewsOf(connection, old);
-    if (const std::string rights = rightsOf(connection, old, next); !rights.empty()) connection.run(rights);
-    renameTable(connection, old,
-                aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
-    renameTable(connection, next, old.table);
-    if (const auto open = openTable(next.id)) open->follow(old);
-    if (const auto open = aside.empty() ? nullptr : openTable(old.id))
-      open->follow(tableNumbered(connection, old.id));
-    for (const Dependent& view : views) define(connection, view, old);
-    for (const Dependent& trigger : triggers) define(connection, trigger, old);
-    for (const Dependent& rule : rules) define(connection, rule, old);
-    if (aside.empty()) dropTable(connection, tableNumbered(connection, old.id), name);
+    const TableName made = tableNamed(connection, draft);
+    if (aside.empty()) place = exchangeRows(connection, made, name);
+    if (!place) return takeName(connection, made, name, aside);
+    open = openTable(made.id);
   });
+  ++replacementsHere();
+  if (!open) return;
+  {
+    const std::lock_guard lock(mutex_);
+    tables_[place->id] = open;
+  }
+  open->moveTo(*place);
+}
+
+void ServerStore::takeName(std::wstring_view draft, std::wstring_view name) {
+  change([&](Connection& connection) { takeName(connection, tableNamed(connection, draft), name, L""); });
+}
+
+void ServerStore::takeName(Connection& connection, const TableName& next, std::wstring_view name,
+                           std::wstring_view aside) {
+  const TableName old = hold(connection, name, "ACCESS EXCLUSIVE");
+  refuseReferred(connection, old, attachmentsOf(connection, old.id));
+  const std::vector<Dependent> triggers = triggersOf(connection, old, next),
+                               rules = rulesOf(connection, old, next), views = viewsOf(connection, old);
+  if (const std::string rights = rightsOf(connection, old, next); !rights.empty()) connection.run(rights);
+  renameTable(connection, old,
+              aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
+  renameTable(connection, next, old.table);
+  if (const auto open = openTable(next.id)) open->follow(old);
+  if (const auto open = aside.empty() ? nullptr : openTable(old.id))
+    open->follow(tableNumbered(connection, old.id));
+  for (const Dependent& view : views) define(connection, view, old);
+  for (const Dependent& trigger : triggers) define(connection, trigger, old);
+  for (const Dependent& rule : rules) define(connection, rule, old);
+  if (aside.empty()) dropTable(connection, tableNumbered(connection, old.id), name);
+}
+
+namespace {
+
+bool isOfTiles(const ServerSchema& schema) {
+  return std::ranges::any_of(schema.columns, [](const auto& each) { return each.type.ends_with(".raster"); });
+}
+
+// Without waiting for those who read it.
+bool takeAlone(Session& session, const TableName& table) {
+  try {
+    session.together([&] {
+      session.connection().run("LOCK TABLE " + table.quoted() + " IN ACCESS EXCLUSIVE MODE NOWAIT");
+    });
+    return true;
+  } catch (const Failure&) {
+    if (session.connection().isLost()) throw;
+    return false;
+  }
+}
+
+// The office's own comments stay; where it has none, those of the new data come along.
+void takeComments(Connection& connection, const ServerSchema& old, const ServerSchema& made,
+                  const RowExchange& exchange) {
+  std::map<std::wstring, std::string> texts;
+  const auto read = [&](const ServerSchema& schema, auto take) {
+    for (
+        const AnswerRow row : connection.ask(
+            "SELECT objsubid, text FROM pg_description, regexp_replace(regexp_replace(description, $2, ''), $3, '') "
+            "text WHERE objoid = $1 AND classoid = 'pg_class'::regclass AND text <> ''",
+            {schema.name.id, kOwnLine, kKnownLine})) {
+      const auto column = std::ranges::find(schema.columns, row.integer(0), &ServerColumn::number);
+      const bool isField = row.integer(0) > 0 && column != schema.columns.end();
+      if (isField || row.integer(0) == 0)
+        take(isField ? static_cast<std::size_t>(column - schema.columns.begin()) : schema.columns.size(),
+             row.utf8(1));
+    }
+  };
+  read(made, [&](std::size_t field, const std::string& text) {
+    const bool isOfTable = field == made.columns.size();
+    if (const std::wstring name = isOfTable ? L"" : exchange.fieldFor(field); isOfTable || !name.empty())
+      texts[name] = text;
+  });
+  read(old, [&](std::size_t field, const std::string&) {
+    texts.erase(field == old.columns.size() ? L"" : old.info.fields[field].name);
+  });
+  std::string comments;
+  for (const auto& [field, text] : texts)
+    comments += "COMMENT ON " +
+                (field.empty() ? "TABLE " + old.name.quoted()
+                               : "COLUMN " + old.name.quoted() + "." + identifier(field)) +
+                " IS " + literal(text) + "; ";
+  if (!comments.empty()) connection.run(comments);
+}
+
+// What the new table's comments say of it and its fields goes over, in place of what was said of the old one.
+void takeKnown(Connection& connection, const ServerSchema& old, const ServerSchema& made,
+               const RowExchange& exchange) {
+  const KnownOfTable known = readKnown(connection, made.name.id);
+  const auto about = [&](int column) {
+    const auto found = known.find(column);
+    return found == known.end() ? nullptr : found->second;
+  };
+  KnownToWrite written{{L"", about(0)}};
+  for (const AnswerRow row : connection.ask(
+           "SELECT attname FROM pg_attribute WHERE attrelid = $1 AND attnum > 0 AND NOT attisdropped",
+           {old.name.id}))
+    written[row.text(0)] = nullptr;
+  for (std::size_t i = 0; i < made.columns.size(); ++i)
+    if (const std::wstring field = exchange.fieldFor(i); !field.empty())
+      written[field] = about(made.columns[i].number);
+  if (!written[L""]) written[L""] = create<IJSONObject>(CLSID_JSONObject);
+  check(written[L""]->AddText(kExchanged, std::to_wstring(made.name.id).c_str()));
+  takeComments(connection, old, made, exchange);
+  writeKnown(connection, old.name, written);
+}
+
+}  // namespace
+
+// Nothing where the new table may have the name: nobody would lose anything by that, or wait for it.
+std::optional<TableName> ServerStore::exchangeRows(Connection& connection, const TableName& next,
+                                                   std::wstring_view name) {
+  constexpr int ownTransaction = 2;  // that of the new data, and the one of this change
+  const ServerSchema made = readTableSchema(*this, connection, next);
+  if (isOfTiles(made) || tableNamed(connection, name).kind != "TABLE") return {};
+  const TableName place = hold(connection, name, "EXCLUSIVE");
+  refuseReplacing(connection, place);
+  const ServerSchema old = readTableSchema(*this, connection, place);
+  const auto session = this->session();
+  RowExchange exchange(*session, old, made);
+  if (!exchange.isNeeded() && session->depth() <= ownTransaction && takeAlone(*session, place)) return {};
+  dropAttachments(connection, place);
+  exchange.run();
+  takeKnown(connection, old, made, exchange);
+  if (hasOwnTables(connection)) takeBelongings(connection, old, made);
+  dropTable(connection, next, name);
+  return place;
 }
 
 }  // namespace qiro::store::postgres

@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/cursorobject.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -178,9 +179,11 @@ HRESULT TableObject::AddAttachments() {
     relationship.foreignKey = L"REL_OBJECTID";
     relationship.attachments = true;
     const auto fields = make<Fields>(attachmentFields());
-    workspace_->createTable(relationship.destination.c_str(), fields.get(), nullptr, nullptr, qiroFTSimple,
-                            nullptr, L"");
-    workspace_->store().createRelationship(relationship);
+    inTransaction(workspace_.get(), [&] {
+      workspace_->createTable(relationship.destination.c_str(), fields.get(), nullptr, nullptr, qiroFTSimple,
+                              nullptr, L"");
+      workspace_->store().createRelationship(relationship);
+    });
   });
 }
 

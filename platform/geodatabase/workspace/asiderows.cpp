@@ -6,6 +6,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/store/tablestates.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -41,7 +42,8 @@ void putBack(WorkspaceObject& workspace, const AsideRow& row, const ComPtr<IData
   const bool isOfRun = lying && isMade(workspace, row.name), isOfOthers = lying && !isOfRun;
   forgetMade(store, row);
   if (old && isOfRun && store.server()) {
-    workspace.takePlace(row.hidden, row.name, L"");  // others' views show the old table again
+    dynamic_cast<store::SharedTables&>(store).takeName(row.hidden,
+                                                       row.name);  // others' views show the old table again
   } else {
     if (isOfRun) check(lying->Delete());
     if (old && isOfOthers && row.isOfRun)

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
@@ -64,7 +65,8 @@ class NewData::InDatabase final : public Way {
     // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last, and
     // not even looked at in the transaction before.
     const bool isOnServer = workspace_->store().server() != nullptr;
-    if (isOnServer) wish.askForRoom();
+    if (isOnServer && wish.askForRoom())
+      dynamic_cast<store::SharedTables&>(workspace_->store()).testReplacing(place_.name().view());
     check(isOnServer ? all_.beginAll(workspace_.get(), place_.name()) : all_.beginAllAt(place_));
     level_ = workspace_->store().depth();
     if (isOnServer)

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/os/utf8.h"
@@ -34,6 +35,27 @@ class RightsOnServer : public GeodatabaseOnServer {
     return store::openServerGeodatabase(loginOf(*onServer->connection())).store;
   }
 
+  static ComPtr<IField> fieldWithDomain(const wchar_t* name) {
+    auto field = makeField(name, qiroFieldTypeInteger);
+    const auto domain = create<IDomain>(CLSID_RangeDomain);
+    domain->put_Name(L"Codes"), domain->put_FieldType(qiroFieldTypeInteger);
+    EXPECT_OK(query<IFieldEdit>(field)->putref_Domain(domain.get()));
+    return field;
+  }
+  static std::string domainOf(const ComPtr<ITable>& table, const wchar_t* name) {
+    ComPtr<IFields> fields;
+    ComPtr<IField> field;
+    ComPtr<IDomain> domain;
+    BString text;
+    std::int32_t at = -1;
+    table->get_Fields(fields.out());
+    fields->FindField(name, &at);
+    fields->get_Field(at, field.out());
+    field->get_Domain(domain.out());
+    if (domain) domain->get_Name(text.out());
+    return narrow(text.view());
+  }
+
  private:
   std::string user_;
 };
@@ -59,11 +81,8 @@ TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
   Losses::tellThrough([](const std::wstring& sentence) { told.push_back(sentence); });
   ASSERT_EQ(ask("GRANT CREATE ON SCHEMA public TO " + user()), "");
   const auto mine = openAsUser();
-  const auto field = makeField(L"code", qiroFieldTypeInteger);
+  const auto field = fieldWithDomain(L"code");
   query<IFieldEdit>(field)->put_AliasName(L"The code");
-  const auto domain = create<IDomain>(CLSID_RangeDomain);
-  domain->put_Name(L"Codes"), domain->put_FieldType(qiroFieldTypeInteger);
-  ASSERT_OK(query<IFieldEdit>(field)->putref_Domain(domain.get()));
   ComPtr<ITable> table;
   ASSERT_OK(mine->CreateTable(L"plain", makeFields({field}).get(), nullptr, nullptr, L"", table.out()));
   ComPtr<IRow> row;
@@ -214,14 +233,105 @@ TEST_F(RightsOnServer, ATableTakesThePlaceOfAnother) {
       ask("SELECT count(*) FROM pg_class WHERE relkind = 'r' AND relnamespace = 'public'::regnamespace"),
       "1");
 
-  // What does not fit is named, and all is as it was.
-  ASSERT_EQ(ask("CREATE TABLE draft (id serial PRIMARY KEY)"), "");
-  EXPECT_LT(answer([&] { server->takePlace(L"draft", L"roads", L""); }), 0);
-  EXPECT_NE(pendingError().find("the view 'public.small' does not fit"), std::string::npos);
-  EXPECT_EQ(ask("DROP VIEW smaller, small; CREATE TABLE signs (road bigint REFERENCES roads)"), "");
+  // What others show of a table stays when the new data lacks it, and keys that lead to its rows keep it.
+  ASSERT_EQ(ask("CREATE TABLE draft (id serial PRIMARY KEY); INSERT INTO draft VALUES (7)"), "");
+  server->takePlace(L"draft", L"roads", L"");
+  EXPECT_EQ(ask("SELECT count(*), count(\"NUM\"), max(\"OBJECTID\") FROM roads"), "1|0|7");
+  EXPECT_EQ(ask("CREATE TABLE draft (id int); CREATE TABLE signs (road bigint REFERENCES roads)"), "");
   EXPECT_LT(answer([&] { server->takePlace(L"draft", L"roads", L""); }), 0);
   EXPECT_NE(pendingError().find("'public.signs' refers to its rows"), std::string::npos);
-  EXPECT_EQ(ask("SELECT count(*) FROM roads"), "3");
+  EXPECT_EQ(ask("SELECT count(*) FROM roads"), "1");
+}
+
+// What is attached to rows is everybody's who has these.
+TEST_F(RightsOnServer, AttachmentsHaveTheRightsOfTheirRows) {
+  const auto points = createPoints(L"points", 2);
+  ASSERT_EQ(ask("GRANT SELECT, INSERT ON points TO " + user()), "");
+  ComPtr<ITable> theirs;
+  ASSERT_OK(openAsUser()->OpenTable(L"points", theirs.out()));
+  EXPECT_LT(query<ITableAttachments>(theirs)->AddAttachments(), 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE '%ATTACH'"), "0");
+  ASSERT_OK(query<ITableAttachments>(points)->AddAttachments());
+  EXPECT_EQ(
+      ask("SET ROLE " + user() +
+          "; INSERT INTO \"points__ATTACH\" VALUES (1, 1, 'text/plain', 'a.txt', 1, 'a'); SELECT count(*) FROM "
+          "\"points__ATTACH\""),
+      "1");
+}
+
+TEST_F(RightsOnServer, EverybodyReadsDomainsWhoeverHasMadeTheirPlace) {
+  ASSERT_EQ(ask("GRANT CREATE ON SCHEMA public TO " + user() + "; GRANT CREATE ON DATABASE " +
+                onServer->name() + " TO " + user()),
+            "");
+  ComPtr<ITable> table;
+  ASSERT_OK(openAsUser()->CreateTable(L"lots", makeFields({fieldWithDomain(L"code")}).get(), nullptr, nullptr,
+                                      L"", table.out()));
+  const auto domainSeen = [&] {
+    closeWorkspace(), openWorkspace();
+    ComPtr<ITable> seen;
+    EXPECT_OK(features->OpenTable(L"lots", seen.out()));
+    return domainOf(seen, L"code");
+  };
+  EXPECT_EQ(domainSeen(), "Codes");
+  ASSERT_EQ(ask("ALTER TABLE qiro_catalog.domains ENABLE ROW LEVEL SECURITY"), "");
+  EXPECT_EQ(domainSeen(), "") << "a policy would run with the reader's rights";
+}
+
+// Whoever comes second does not wait for the end of the first one's work.
+TEST_F(RightsOnServer, TwoBringTheSameDomainAtOnce) {
+  const auto first = query<IWorkspaceTransaction>(workspace);
+  const auto fields = makeFields({fieldWithDomain(L"code")});
+  ComPtr<ITable> mine, theirs;
+  ASSERT_OK(first->StartTransaction());
+  ASSERT_OK(features->CreateTable(L"mine", fields.get(), nullptr, nullptr, L"", mine.out()));
+  std::jthread([&] {
+    ComPtr<IWorkspace> other;
+    ASSERT_OK(factory->Open(onServer->connection().get(), 0, other.out()));
+    const auto begun = std::chrono::steady_clock::now();
+    ASSERT_OK(query<IFeatureWorkspace>(other)->CreateTable(L"theirs", fields.get(), nullptr, nullptr, L"",
+                                                           theirs.out()));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
+  }).join();
+  EXPECT_EQ(domainOf(theirs, L"code"), "Codes");
+  ASSERT_OK(first->AbortTransaction());
+  EXPECT_EQ(ask("SELECT name FROM qiro_catalog.domains"), "Codes") << "somebody else may use it by now";
+}
+
+TEST_F(RightsOnServer, FewRightsAreEnoughForNewRows) {
+  struct Case {
+    std::string grants, rows;
+    bool reads;
+  };
+  const Case cases[] = {
+      {"GRANT SELECT, INSERT (name) ON notes TO " + user(), "1|new|", true},
+      {"GRANT INSERT ON notes TO " + user() + "; GRANT USAGE ON notes_id_seq TO " + user(), "1|new|", false}};
+  for (const Case& one : cases) {
+    ASSERT_EQ(
+        ask("SET client_min_messages = error; DROP TABLE IF EXISTS notes; CREATE TABLE notes (id serial PRIMARY KEY, name text, secret text); GRANT "
+            "USAGE ON notes_id_seq TO " +
+            user() + "; " + one.grants),
+        "");
+    ComPtr<ITable> notes;
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    ASSERT_OK(openAsUser()->OpenTable(L"notes", notes.out())) << one.grants;
+    ASSERT_OK(notes->Insert(VARIANT_TRUE, rows.out())) << one.grants;
+    ASSERT_OK(notes->CreateRowBuffer(row.out()));
+    ASSERT_OK(setValue(row.get(), L"name", Variant(L"new")));
+    ASSERT_OK(rows->InsertRow(row.get(), nullptr)) << one.grants;
+    ASSERT_OK(rows->Flush()) << one.grants;
+    EXPECT_EQ(ask("SELECT * FROM notes"), one.rows) << one.grants;
+    EXPECT_EQ(one.reads ? count(notes.get()) : 1, 1);
+  }
+}
+
+TEST_F(RightsOnServer, ADatabaseWithoutASearchPathCanBeRead) {
+  createPoints(L"points", 2);
+  ASSERT_EQ(ask("ALTER DATABASE " + onServer->name() + " SET search_path = ''"), "");
+  closeWorkspace(), openWorkspace();
+  ComPtr<ITable> points;
+  ASSERT_OK(features->OpenTable(L"public.points", points.out()));
+  EXPECT_EQ(valuesOf(points.get(), L"NAME", where(L"NUM = 1").get()), "p1");
 }
 
 }  // namespace

@@ -1,0 +1,400 @@
+#include "platform/geodatabase/postgres/exchangerows.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "platform/com/losses.h"
+#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/rowaccess.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+constexpr std::size_t none = static_cast<std::size_t>(-1);
+
+std::size_t placeOf(const ServerSchema& schema, std::int32_t field) {
+  // Numbers that rows have here alone are in no column.
+  const auto at = static_cast<std::size_t>(field);
+  return field < 0 || schema.columns[at].name.empty() ? none : at;
+}
+
+bool isText(qiroFieldType type) { return type == qiroFieldTypeString || type == qiroFieldTypeXML; }
+
+// Whether a column of numbers takes those of another one as they are. Callers see whole numbers of 64 bits as
+// doubles.
+bool isNumber(Form form) { return form <= Form::decimal; }
+bool holdsNumbers(Form old, Form made) {
+  if (!isNumber(made)) return false;
+  if (old >= Form::float8) return true;
+  if (old == Form::float4) return made <= Form::int2 || made == old;
+  return made <= std::max(old, Form::int2);
+}
+
+// A column of single parts takes a list with one.
+constexpr const char* shapeNames[] = {"",           "Point",           "LineString",  "Polygon",
+                                      "MultiPoint", "MultiLineString", "MultiPolygon"};
+bool isOfParts(std::uint32_t kind) { return kind >= 4 && kind <= 6; }
+
+}  // namespace
+
+RowExchange::RowExchange(Session& session, const ServerSchema& old, const ServerSchema& made)
+    : session_(session), connection_(session.connection()), old_(old), made_(made) {
+  pairFields();
+  oldTypes_ = declaredTypes(old_.name);
+  madeTypes_ = declaredTypes(made_.name);
+  readTies();
+  for (Pair& pair : pairs_) pair.isChanged = !holds(pair);
+}
+
+void RowExchange::pairFields() {
+  std::set<std::size_t> taken;
+  const auto pair = [&](std::size_t old, std::size_t made) {
+    if (old == none || !taken.insert(old).second) return false;
+    pairs_.push_back({old, made});
+    return true;
+  };
+  const std::size_t oldKey = old_.key.isWhole() ? placeOf(old_, old_.info.oid) : none,
+                    oldShape = placeOf(old_, old_.info.shape), key = placeOf(made_, made_.info.oid),
+                    shape = placeOf(made_, made_.info.shape);
+  const auto named = [&](std::size_t field) {
+    return placeOf(old_, old_.info.find(made_.info.fields[field].name));
+  };
+  for (std::size_t i = 0; i < made_.columns.size(); ++i) {
+    if (i == key || i == shape || made_.columns[i].name.empty()) continue;
+    if (!pair(named(i), i)) added_.push_back(i);
+  }
+  hasSameKey_ = key != none && pair(oldKey, key);
+  if (key != none && !hasSameKey_) pair(named(key), key);
+  if (shape != none && !pair(oldShape, shape)) added_.push_back(shape);
+  for (std::size_t i = 0; i < old_.columns.size(); ++i)
+    if (!old_.columns[i].name.empty() && !taken.contains(i)) without_.push_back(i);
+}
+
+std::map<int, std::string> RowExchange::declaredTypes(const TableName& table) const {
+  std::map<int, std::string> types;
+  for (
+      const AnswerRow row : connection_.ask(
+          "SELECT attnum, format_type(atttypid, atttypmod) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0",
+          {table.id}))
+    types[static_cast<int>(row.integer(0))] = row.utf8(1);
+  return types;
+}
+
+// What the new table has too is no tie: the key, the spatial index, other indexes of the same columns.
+void RowExchange::readTies() {
+  constexpr const char* ties = R"(
+SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid, d.objid, d.objsubid)
+    ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL
+  FROM pg_class c JOIN pg_type t ON t.oid = c.reltype
+  CROSS JOIN LATERAL (VALUES (c.tableoid, c.oid), (t.tableoid, t.oid), (t.tableoid, t.typarray)) AS own (list, id)
+  JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id AND d.deptype <> 'i'
+  LEFT JOIN pg_rewrite r ON d.classid = r.tableoid AND r.oid = d.objid
+  LEFT JOIN pg_class v ON v.oid = r.ev_class AND v.oid <> c.oid
+  LEFT JOIN pg_constraint k ON d.classid = k.tableoid AND k.oid = d.objid
+  LEFT JOIN pg_index i ON d.classid = c.tableoid AND i.indexrelid = d.objid
+  WHERE c.oid = $1 AND (k.oid IS NULL OR k.contype <> 'n' AND k.conrelid = c.oid
+      AND NOT (k.contype = 'p' AND k.conkey = ARRAY[$3::int2]))
+    AND (i.indexrelid IS NULL OR NOT (i.indkey::text = $4 AND i.indpred IS NULL
+      AND (SELECT amname = 'gist' FROM pg_class x JOIN pg_am m ON m.oid = x.relam WHERE x.oid = i.indexrelid))
+      AND NOT EXISTS (SELECT FROM pg_index n WHERE n.indrelid = $2 AND n.indisunique = i.indisunique
+        AND coalesce(n.indpred, n.indexprs, i.indpred, i.indexprs) IS NULL
+        AND (SELECT array_agg(a.attname ORDER BY p) FROM unnest(n.indkey) WITH ORDINALITY AS f (n, p)
+            JOIN pg_attribute a ON a.attrelid = $2 AND a.attnum = f.n)
+          = (SELECT array_agg(a.attname ORDER BY p) FROM unnest(i.indkey) WITH ORDINALITY AS f (n, p)
+            JOIN pg_attribute a ON a.attrelid = $1 AND a.attnum = f.n))))";
+  const auto numberOf = [&](std::int32_t field) {
+    const std::size_t at = placeOf(old_, field);
+    return at == none ? 0 : old_.columns[at].number;
+  };
+  for (const AnswerRow row :
+       connection_.ask(ties, {old_.name.id, made_.name.id, numberOf(hasSameKey_ ? old_.info.oid : -1),
+                              std::to_string(numberOf(old_.info.shape))}))
+    ties_.push_back({static_cast<int>(row.integer(0)), row.text(1), row.truth(2)});
+
+  constexpr const char* more = R"(
+SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.relreplident <> 'd'
+    OR c.reltablespace <> n.reltablespace OR c.reloptions IS NOT NULL OR c.relrowsecurity
+    OR EXISTS (SELECT FROM pg_seclabel WHERE objoid = c.oid AND classoid = c.tableoid)
+    OR EXISTS (SELECT FROM pg_description WHERE objoid = c.oid AND classoid = c.tableoid
+      AND regexp_replace(regexp_replace(description, $3, ''), $4, '') <> ''),
+  EXISTS (SELECT FROM pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal AND tgenabled <> 'D')
+    OR EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D')
+  FROM pg_class c JOIN pg_class n ON n.oid = $2 WHERE c.oid = $1)";
+  const Answer found = connection_.ask(more, {old_.name.id, made_.name.id, kKnownLine, kOwnLine});
+  hasMore_ = found[0].truth(0);
+  hasTriggers_ = found[0].truth(1);
+}
+
+bool RowExchange::isNeeded() const {
+  const auto isOfOffice = [&](const Pair& pair) {
+    constexpr std::string_view ours[] = {"bool",      "int2",  "int4", "int8", "float4",  "float8",  "date",
+                                         "timestamp", "bytea", "uuid", "text", "varchar", "geometry"};
+    const std::string& type = old(pair).type;
+    const bool isOurs =
+        std::ranges::find(ours, std::string_view(type).substr(type.find('.') + 1)) != std::end(ours);
+    const bool isKey = hasSameKey_ && static_cast<std::int32_t>(pair.old) == old_.info.oid;
+    const bool isShape = static_cast<std::int32_t>(pair.old) == old_.info.shape;
+    const bool isSingle = old_.shapeForm.kind == 2 || old_.shapeForm.kind == 3;
+    return !pair.isChanged && (!isOurs || old(pair).typeId != old(pair).declaredId ||
+                               (isKey && old(pair).form != Form::int8) || (isShape && isSingle));
+  };
+  return hasMore_ || hasTriggers_ || !ties_.empty() || std::ranges::any_of(pairs_, isOfOffice);
+}
+
+std::wstring RowExchange::fieldFor(std::size_t made) const {
+  const auto pair = std::ranges::find(pairs_, made, &Pair::made);
+  if (pair != pairs_.end()) return old_.info.fields[pair->old].name;
+  const bool isAdded = std::ranges::find(added_, made) != added_.end();
+  return isAdded ? made_.info.fields[made].name : L"";
+}
+
+// The old type stays where it reads as the same type of field, or as a wider number.
+bool RowExchange::holds(const Pair& pair) const {
+  const ServerColumn &old = this->old(pair), &made = this->made(pair);
+  const qiroFieldType type = old_.info.fields[pair.old].type, newType = made_.info.fields[pair.made].type;
+  if (!old.isWritten || (hasSameKey_ && static_cast<std::int32_t>(pair.old) == old_.info.oid)) return true;
+  if (old.form == Form::shape || made.form == Form::shape) return old.form == made.form && holdsShapes();
+  if (old.form == Form::day && made.form == Form::moment) {
+    const std::string column = "made." + made.name;
+    return connection_
+        .ask("SELECT FROM " + made_.name.quoted() + " AS made WHERE " + column + "::date <> " + column +
+             " LIMIT 1")
+        .empty();
+  }
+  if (isNumber(old.form)) return holdsNumbers(old.form, made.form);
+  return isStillTrue(type, newType) || isStillTrue(newType, type) || (isText(type) && isText(newType));
+}
+
+bool RowExchange::holdsShapes() const {
+  const ShapeForm &old = old_.shapeForm, &made = made_.shapeForm;
+  if (old.reference > 0 && made.reference > 0 && old.reference != made.reference && old_.isDeclared)
+    return false;
+  if (!old_.isDeclared || old_.isGeography) return true;
+  if (old.hasDimensions && made.hasDimensions && ((made.z && !old.z) || (made.m && !old.m))) return false;
+  if (old.kind == 0 || old.kind == made.kind) return true;
+  return connection_
+      .ask("SELECT FROM " + made_.name.quoted() + " AS made WHERE " + made_.postgis + "ST_GeometryType(" +
+           shapeFor() + ") <> 'ST_" + shapeNames[old.kind] + "' LIMIT 1")
+      .empty();
+}
+
+std::string RowExchange::shapeFor() const {
+  const std::string& postgis = made_.postgis;
+  const ShapeForm &old = old_.shapeForm, &made = made_.shapeForm;
+  std::string shape = "made." + made_.columns[static_cast<std::size_t>(made_.info.shape)].name;
+  const auto with = [&](const std::string& function, const std::string& more = "") {
+    shape = postgis + function + "(" + shape + more + ")";
+  };
+  if (old.hasDimensions && ((old.z && !made.z) || (old.m && !made.m)))
+    with(old.z && old.m ? "ST_Force4D" : old.z ? "ST_Force3DZ" : "ST_Force3DM");
+  if (old.reference > 0 && made.reference == 0) with("ST_SetSRID", ", " + std::to_string(old.reference));
+  if (isOfParts(old.kind) && old.kind != made.kind) with("ST_Multi");
+  if (old.kind > 0 && !isOfParts(old.kind) && old.kind != made.kind)
+    shape = "CASE WHEN " + postgis + "ST_NumGeometries(" + shape + ") OPERATOR(pg_catalog.=) 1 THEN " +
+            postgis + "ST_GeometryN(" + shape + ", 1) ELSE " + shape + " END";
+  return shape;
+}
+
+// Assignments refuse what is too long for a column, and casts would cut it off: they name types without a
+// length.
+std::string RowExchange::valueFor(const Pair& pair) const {
+  const ServerColumn &old = this->old(pair), &made = this->made(pair);
+  std::string value = "made." + made.name;
+  if (old.form == Form::shape) return old_.isGeography ? shapeFor() + "::" + old.type : shapeFor();
+  if (old.form == Form::decimal && old.sent.name.empty() && old.typeId == old.declaredId)
+    return value + "::" + oldTypes_.at(old.number);
+  if (old.typeId == made.typeId) return value;
+  if (old.form == Form::boolean || made.form == Form::boolean) value += "::pg_catalog.int4";
+  return old.fromSent(value + (old.sent.name.empty() ? "" : "::" + old.sent.name)) +
+         (old.sent.name.empty() ? "::" + old.type : "");
+}
+
+const RowExchange::Tie* RowExchange::tieOf(const ServerColumn& column, bool forItsType) const {
+  const auto holds = [&](const Tie& tie) {
+    return (tie.column == column.number || (tie.column == 0 && !forItsType)) && !(forItsType && tie.isIndex);
+  };
+  const auto found = std::ranges::find_if(ties_, holds);
+  return found == ties_.end() ? nullptr : &*found;
+}
+
+// What the new data lacks goes, unless somebody may need the column.
+bool RowExchange::mayDrop(std::size_t field) const {
+  const ServerColumn& column = old_.columns[field];
+  return !hasTriggers_ && !column.hasDefault && !tieOf(column, false);
+}
+
+void RowExchange::refuseChanges() const {
+  for (const Pair& pair : pairs_) {
+    if (!pair.isChanged) continue;
+    const Tie* const tie = tieOf(old(pair), true);
+    if (!tie) continue;
+    throw Failure{E_INVALIDARG, L"'" + old_.info.name + L"' cannot be overwritten: its field '" +
+                                    old_.info.fields[pair.old].name + L"' is " +
+                                    fromUtf8(oldTypes_.at(old(pair).number)) + L", the new one " +
+                                    fromUtf8(madeTypes_.at(made(pair).number)) + L", and " + tie->name +
+                                    L" needs it as it is."};
+  }
+}
+
+bool RowExchange::staysEmpty(std::size_t field) const {
+  const ServerColumn& column = old_.columns[field];
+  return column.isWritten && !column.hasDefault && !hasTriggers_;
+}
+
+void RowExchange::tellEmpty() const {
+  std::wstring names;
+  for (const std::size_t field : without_)
+    if (staysEmpty(field) && !mayDrop(field))
+      names += (names.empty() ? L"'" : L", '") + old_.info.fields[field].name + L"'";
+  if (names.empty()) return;
+  const Losses list(old_.info.name);
+  Losses::tell(L"the new data lacks " + names + L", which others need: the table keeps it, empty");
+}
+
+void RowExchange::run() {
+  refuseChanges();
+  removeRows();
+  if (!added_.empty() || isChanged()) makeRoomForFields();
+  addRows();
+  requireAllRows();
+  dropFields();
+  raiseSequence();
+  tellEmpty();
+}
+
+bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }
+
+// Whether a row of the old table, `old` in a statement, is the one of the new data, `made`, that has its id.
+std::string RowExchange::isSame() const {
+  std::string old, made, rest;
+  for (const Pair& pair : pairs_) {
+    const ServerColumn& column = this->old(pair);
+    if (!column.isWritten) continue;
+    old += (old.empty() ? "old." : ", old.") + column.name + "::" + column.type;
+    made += (made.empty() ? "" : ", ") + valueFor(pair) + "::" + column.type;
+  }
+  for (const std::size_t field : added_) rest += " AND made." + made_.columns[field].name + " IS NULL";
+  for (const std::size_t field : without_)
+    if (staysEmpty(field)) rest += " AND old." + old_.columns[field].name + " IS NULL";
+  return hasSameId() + " AND pg_catalog.record_image_eq(ROW(" + old + "), ROW(" + made + "))" + rest;
+}
+
+std::string RowExchange::hasSameId() const {
+  return "old." + old_.key.columns[0] + " OPERATOR(pg_catalog.=) made." + made_.key.columns[0];
+}
+
+std::string RowExchange::differingRows() const {
+  const std::string all = " FROM " + old_.name.quoted() + " AS old";
+  if (!hasSameKey_ || isChanged()) return all;
+  return all + " WHERE NOT EXISTS (SELECT FROM " + made_.name.quoted() + " AS made WHERE " + isSame() + ")";
+}
+
+void RowExchange::removeRows() {
+  const std::string rows = differingRows();
+  session_.together([&] { connection_.run("DELETE" + rows); }, Session::Names::users);
+  if (!hasTriggers_) return;
+  const Answer left = connection_.ask("SELECT count(*)" + rows);
+  if (left[0].integer(0) > 0) refuseKept(left[0].text(0) + L" of its rows stay", 'd');
+}
+
+void RowExchange::addRows() {
+  std::string columns, values;
+  const auto add = [&](const std::string& column, const std::string& value) {
+    columns += (columns.empty() ? "" : ", ") + column;
+    values += (values.empty() ? "" : ", ") + value;
+  };
+  for (const Pair& pair : pairs_) {
+    if (!old(pair).isWritten) continue;
+    add(old(pair).name, pair.isChanged ? "made." + made(pair).name : valueFor(pair));
+  }
+  for (const std::size_t field : added_) add(made_.columns[field].name, "made." + made_.columns[field].name);
+  std::string rows = " FROM " + made_.name.quoted() + " AS made";
+  if (hasSameKey_)
+    rows += " WHERE NOT EXISTS (SELECT FROM " + old_.name.quoted() + " AS old WHERE " + hasSameId() + ")";
+  if (made_.key.isWhole()) rows += " ORDER BY made." + made_.key.columns[0];
+  session_.together(
+      [&] {
+        connection_.run("INSERT INTO " + old_.name.quoted() + " (" + columns +
+                        ") OVERRIDING SYSTEM VALUE SELECT " + values + rows +
+                        "; SET CONSTRAINTS ALL IMMEDIATE");
+      },
+      Session::Names::users);
+}
+
+// Triggers and rules may keep rows out in silence.
+void RowExchange::requireAllRows() const {
+  const Answer counts = connection_.ask("SELECT (SELECT count(*) FROM " + made_.name.quoted() +
+                                        "), (SELECT count(*) FROM " + old_.name.quoted() + ")");
+  const std::int64_t wanted = counts[0].integer(0), there = counts[0].integer(1);
+  if (there != wanted)
+    refuseKept(L"it would have " + std::to_wstring(there) + L" rows and not the " + std::to_wstring(wanted) +
+                   L" new ones",
+               'i');
+}
+
+void RowExchange::refuseKept(const std::wstring& what, char event) const {
+  const Answer found = connection_.ask(
+      "SELECT string_agg(quote_literal(name), ', ' ORDER BY name) FROM (SELECT tgname AS name FROM pg_trigger WHERE "
+      "tgrelid = $1 AND NOT tgisinternal AND tgenabled <> 'D' AND tgtype & $2::int <> 0 UNION ALL SELECT rulename "
+      "FROM pg_rewrite WHERE ev_class = $1 AND ev_enabled <> 'D' AND ev_type = $3) own",
+      {old_.name.id, event == 'd' ? 8 : 4, event == 'd' ? "4" : "3"});
+  throw Failure{E_ACCESSDENIED, L"'" + old_.info.name + L"' cannot be overwritten: " + what +
+                                    L", which its triggers or rules decide: " + found[0].text(0) + L"."};
+}
+
+// Others read on until they let go of the table for a moment; nobody waits behind us meanwhile.
+void RowExchange::lockAlone() const {
+  constexpr std::chrono::milliseconds patience(30'000), rest(200);
+  const std::string before = connection_.ask("SHOW lock_timeout")[0].utf8(0);
+  const auto end = std::chrono::steady_clock::now() + patience;
+  while (true) {
+    try {
+      return session_.together([&] {
+        connection_.run("SET LOCAL lock_timeout = 100; LOCK TABLE " + old_.name.quoted() +
+                        " IN ACCESS EXCLUSIVE MODE; SET LOCAL lock_timeout = " + literal(before));
+      });
+    } catch (const Failure& failure) {
+      if (failure.code != HRESULT_FROM_WIN32(33) || std::chrono::steady_clock::now() > end) throw;
+    }
+    std::this_thread::sleep_for(rest);
+  }
+}
+
+// Rows that are left have no value in a new field, and there are none where a type changes.
+void RowExchange::makeRoomForFields() {
+  std::string changes;
+  const auto add = [&](const std::string& change) { changes += (changes.empty() ? " " : ", ") + change; };
+  for (const Pair& pair : pairs_)
+    if (pair.isChanged)
+      add("ALTER COLUMN " + old(pair).name + " TYPE " + madeTypes_.at(made(pair).number) + " USING NULL");
+  for (const std::size_t field : added_)
+    add("ADD COLUMN " + made_.columns[field].name + " " + madeTypes_.at(made_.columns[field].number) +
+        (made_.info.fields[field].nullable ? "" : " NOT NULL"));
+  lockAlone();
+  connection_.run("SET CONSTRAINTS ALL IMMEDIATE; ALTER TABLE " + old_.name.quoted() + changes);
+  if (const std::size_t shape = placeOf(made_, made_.info.shape); std::ranges::count(added_, shape) > 0)
+    connection_.run("CREATE INDEX ON " + old_.name.quoted() + " USING gist (" + made_.columns[shape].name +
+                    ")");
+}
+
+void RowExchange::dropFields() {
+  std::string changes;
+  for (const std::size_t field : without_)
+    if (mayDrop(field))
+      changes += (changes.empty() ? " DROP COLUMN " : ", DROP COLUMN ") + old_.columns[field].name;
+  if (changes.empty()) return;
+  lockAlone();
+  connection_.run("ALTER TABLE " + old_.name.quoted() + changes);
+}
+
+void RowExchange::raiseSequence() const {
+  if (!hasSameKey_) return;
+  const ServerColumn& key = old_.columns[static_cast<std::size_t>(old_.info.oid)];
+  const Answer last = connection_.ask("SELECT max(" + key.name + ") FROM " + old_.name.quoted());
+  if (!key.sequence.empty() && !last[0].isNull(0))
+    connection_.run(goOnBehind(key.sequence, last[0].integer(0)));
+}
+
+}  // namespace qiro::store::postgres

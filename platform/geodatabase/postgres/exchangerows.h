@@ -1,0 +1,86 @@
+// Overwrites a table of the office by its rows: the table stays, with all that others have tied to it, known
+// here or not, and they go on reading the old rows until the transaction ends.
+//
+//   RowExchange exchange(session, old, made);  // nobody else writes to the old table any more
+//   if (exchange.isNeeded()) exchange.run();   // else the new table can have the name
+//
+// Fields go by name, then key to key and shapes to shapes. The rules of the table hold: what one of them
+// refuses, or keeps out in silence, is told, and all is as before.
+#pragma once
+
+#include <set>
+
+#include "platform/geodatabase/postgres/tableschema.h"
+
+namespace qiro::store::postgres {
+
+class RowExchange {
+ public:
+  RowExchange(Session& session, const ServerSchema& old, const ServerSchema& made);
+
+  // Whether something would be lost if a new table had the name: what others have tied to this one, a comment,
+  // a type that we would not have chosen.
+  bool isNeeded() const;
+  void run();
+  // What a field of the new table is called in the old one; empty for none.
+  std::wstring fieldFor(std::size_t made) const;
+
+ private:
+  struct Pair {
+    std::size_t old = 0, made = 0;  // fields
+    bool isChanged = false;         // the old column cannot hold the values
+  };
+  // Something that the server would not keep without the table or the column.
+  struct Tie {
+    int column = 0;  // 0 for the table as a whole, and so for each of its columns
+    std::wstring name;
+    bool isIndex = false;  // made anew by itself when a type changes
+  };
+
+  void pairFields();
+  std::map<int, std::string> declaredTypes(const TableName& table) const;
+  void readTies();
+  bool holds(const Pair& pair) const;
+  bool holdsShapes() const;
+  const Tie* tieOf(const ServerColumn& column, bool forItsType) const;
+  bool mayDrop(std::size_t field) const;
+  bool staysEmpty(std::size_t field) const;
+  bool isChanged() const;
+
+  // In statements that call the tables `old` and `made`.
+  const ServerColumn& old(const Pair& pair) const { return old_.columns[pair.old]; }
+  const ServerColumn& made(const Pair& pair) const { return made_.columns[pair.made]; }
+  std::string shapeFor() const;
+  std::string valueFor(const Pair& pair) const;  // as the old column takes it
+  std::string hasSameId() const;
+  std::string isSame() const;
+  std::string differingRows() const;
+
+  // The steps, in this order.
+  void refuseChanges() const;
+  void removeRows();
+  void makeRoomForFields();
+  void addRows();
+  void requireAllRows() const;
+  void dropFields();
+  void raiseSequence() const;
+  void tellEmpty() const;
+
+  void lockAlone() const;
+  [[noreturn]] void refuseKept(const std::wstring& what, char event) const;
+
+  Session& session_;
+  Connection& connection_;
+  const ServerSchema& old_;
+  const ServerSchema& made_;
+  std::vector<Pair> pairs_;
+  std::vector<std::size_t> added_;                   // fields of the new table
+  std::vector<std::size_t> without_;                 // fields of the old one that get nothing
+  bool hasSameKey_ = false;                          // rows of both tables are told apart by the same numbers
+  std::map<int, std::string> oldTypes_, madeTypes_;  // by the numbers of columns, as they are declared
+  std::vector<Tie> ties_;
+  bool hasTriggers_ = false;  // rows may become others on their way
+  bool hasMore_ = false;      // comments, settings, another owner
+};
+
+}  // namespace qiro::store::postgres

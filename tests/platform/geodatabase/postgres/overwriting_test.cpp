@@ -1,0 +1,213 @@
+// A member of an office overwrites a table of its group. All that others have tied to it stays.
+#include "platform/geodatabase/newdata.h"
+#include "platform/os/utf8.h"
+#include "tests/support/busyclient.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+class OverwritingOnServer : public GeodatabaseOnServer {
+ protected:
+  void SetUp() override {
+    GeodatabaseOnServer::SetUp();
+    office_ = onServer->name() + "_office", member_ = onServer->name() + "_member";
+    ASSERT_EQ(
+        ask("CREATE ROLE " + office_ + "; CREATE ROLE " + member_ + " LOGIN PASSWORD 'secret' IN ROLE " +
+            office_ + "; GRANT CREATE, USAGE ON SCHEMA public TO " + office_ +
+            "; ALTER DEFAULT PRIVILEGES FOR ROLE " + member_ + " GRANT SELECT ON TABLES TO PUBLIC"),
+        "");
+    const auto connection = onServer->connection();
+    connection->SetProperty(L"USER", Variant(fromUtf8(member_).c_str()));
+    connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"member", connection.get(), 0, nullptr));
+    lots_ = Place::at(folder.file(L"member.pld/public.lots").c_str(), L"", DataKind::features);
+  }
+  void TearDown() override {
+    closeWorkspace();
+    ask("DROP OWNED BY " + member_ + ", " + office_ + " CASCADE; DROP ROLE " + member_ + ", " + office_);
+  }
+
+  void makeTable(const std::string& more) {
+    ASSERT_EQ(
+        ask("SET client_min_messages = error; DROP SCHEMA IF EXISTS plan CASCADE; DROP TABLE IF EXISTS lots, signs CASCADE; CREATE SCHEMA plan; "
+            "CREATE TABLE lots (id serial PRIMARY KEY, geom geometry(Polygon, 25832), name varchar(20), pop int); "
+            "INSERT INTO lots (geom, name, pop) SELECT ST_MakeEnvelope(n, 0, n + 1, 1, 25832), 'old' || n, n FROM "
+            "generate_series(1, 2) n; ALTER TABLE lots OWNER TO " +
+            office_ + "; " + more),
+        "");
+  }
+  // What the new data is like: a lot for each name, with 10, 20, … people.
+  struct Lots {
+    std::vector<std::wstring> names = {L"a", L"b", L"c"};
+    qiroFieldType nameType = qiroFieldTypeString;
+    std::int32_t reference = 25832;
+  };
+  void overwrite(const Lots& lots) {
+    NewData made(lots_, DataKind::features, true);
+    fill(made.draft(), lots);
+    made.keep();
+  }
+  static void fill(const Place& place, const Lots& lots) {
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, lots.reference),
+                    makeField(L"name", lots.nameType, 40), makeField(L"pop", qiroFieldTypeInteger)});
+    ComPtr<IFeatureClass> made;
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    check(query<IFeatureWorkspace>(place.workspace())
+              ->CreateFeatureClass(place.name(), fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                   made.out()));
+    const auto table = query<ITable>(made);
+    check(table->CreateRowBuffer(row.out()));
+    check(table->Insert(VARIANT_TRUE, rows.out()));
+    int number = 0;
+    for (const std::wstring& name : lots.names) {
+      const double left = 10 * ++number;
+      const auto shape = makeGeometry(Shape::envelope({left, 0, left + 5, 5}), nullptr);
+      check(setValue(row.get(), L"Shape", Variant(static_cast<IUnknown*>(shape.get()))));
+      check(setValue(row.get(), L"name", Variant(name.c_str())));
+      check(setValue(row.get(), L"pop", Variant(number * 10)));
+      check(rows->InsertRow(row.get(), nullptr));
+    }
+    check(rows->Flush());
+  }
+  std::string office() const { return office_; }
+
+ private:
+  std::string office_, member_;
+  Place lots_;
+};
+
+TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
+  struct Case {
+    const char* what;
+    std::string setUp, question, answer;
+    Lots lots = {};
+  };
+  const Case cases[] = {
+      {"nothing", "", "SELECT count(*), min(id), sum(pop), min(ST_GeometryType(geom)) FROM lots",
+       "3|1|60|ST_Polygon"},
+      {"a view of the key", "CREATE VIEW plan.ids AS SELECT id FROM lots", "SELECT sum(id) FROM plan.ids",
+       "6"},
+      {"a view of the shapes", "CREATE VIEW plan.shapes AS SELECT geom FROM lots",
+       "SELECT sum(ST_Area(geom)) FROM plan.shapes", "75"},
+      {"a materialized view", "CREATE MATERIALIZED VIEW plan.names AS SELECT name FROM lots",
+       "REFRESH MATERIALIZED VIEW plan.names; SELECT max(name) FROM plan.names", "c"},
+      {"a rule for rows", "ALTER TABLE lots ADD CONSTRAINT positive CHECK (pop >= 0)",
+       "SELECT count(*) FROM pg_constraint WHERE conname = 'positive'", "1"},
+      {"a reference",
+       "CREATE TABLE signs (name text PRIMARY KEY); INSERT INTO signs VALUES ('a'), ('b'), ('c'), "
+       "('old1'), ('old2'); ALTER TABLE lots ADD FOREIGN KEY (name) REFERENCES signs",
+       "SELECT count(*) FROM pg_constraint WHERE conrelid = 'lots'::regclass AND contype = 'f'", "1"},
+      {"a default", "ALTER TABLE lots ADD who text DEFAULT 'office'", "SELECT min(who) FROM lots", "office"},
+      {"values that are unique", "ALTER TABLE lots ADD UNIQUE (name)",
+       "INSERT INTO lots (name) VALUES ('d') ON CONFLICT "
+       "(name) DO NOTHING RETURNING id",
+       "4"},
+      {"an index", "CREATE INDEX ON lots (lower(name))",
+       "SELECT count(*) FROM pg_indexes WHERE tablename = 'lots'", "2"},
+      {"comments", "COMMENT ON TABLE lots IS 'ours'; COMMENT ON COLUMN lots.pop IS 'people'",
+       "SELECT split_part(obj_description('lots'::regclass), E'\\n', 1), split_part(col_description('lots'::regclass, 4), E'\\n', 1)",
+       "ours|people"},
+      {"a publication", "CREATE PUBLICATION news FOR TABLE lots",
+       "SELECT count(*) FROM pg_publication_tables; DROP PUBLICATION news", "1"},
+      {"types of its own",
+       "ALTER TABLE lots ALTER name TYPE jsonb USING '1', ALTER pop TYPE numeric(9, 2)",
+       "SELECT min(jsonb_typeof(name)), max(pop) FROM lots",
+       "object|30.00",
+       {{L"{}", L"{}", L"{}"}}},
+      {"a trigger that fills a field",
+       "ALTER TABLE lots ADD updated_at timestamptz; CREATE OR REPLACE FUNCTION noted() RETURNS trigger LANGUAGE plpgsql AS "
+       "'BEGIN new.updated_at = now(); RETURN new; END'; CREATE TRIGGER noted BEFORE INSERT OR UPDATE ON lots FOR "
+       "EACH ROW EXECUTE FUNCTION noted()",
+       "UPDATE lots SET pop = 1; SELECT count(updated_at) FROM lots", "3"},
+      {"a function of its rows",
+       "CREATE FUNCTION plan.title(lots) RETURNS text LANGUAGE sql AS 'SELECT $1.name'",
+       "SELECT max(plan.title(lots)) FROM lots", "c"},
+      {"its owner and rights", "",
+       "SET ROLE " + office() +
+           "; UPDATE lots SET pop = 7; SELECT count(*), pg_get_userbyid(relowner) = current_user FROM lots, pg_class WHERE oid = 'lots'::regclass GROUP BY 2",
+       "3|t"},
+      {"a view of fields that the new data lacks",
+       "ALTER TABLE lots ADD street text DEFAULT NULL; UPDATE lots SET street = 'x'; CREATE VIEW plan.streets AS SELECT street FROM lots",
+       "SELECT count(*), count(street) FROM plan.streets", "3|0"},
+  };
+  for (const Case& one : cases) {
+    makeTable(one.setUp);
+    const std::string number = ask("SELECT 'lots'::regclass::oid");
+    EXPECT_OK(answer([&] { overwrite(one.lots); })) << one.what;
+    EXPECT_EQ(ask(one.question), one.answer) << one.what;
+    EXPECT_EQ(ask("SELECT 'lots'::regclass::oid"), number) << one.what;
+    EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'draft%'"), "0") << one.what;
+  }
+}
+
+// The old table is there, and somebody hears why.
+TEST_F(OverwritingOnServer, RefusesWhatTheOfficeDoesNotAllow) {
+  struct Case {
+    std::string setUp, reason;
+    Lots lots = {};
+  };
+  const Case cases[] = {
+      {"ALTER TABLE lots ADD CONSTRAINT small CHECK (pop < 30)", "violates check constraint \"small\""},
+      {"CREATE OR REPLACE FUNCTION drops() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN IF new.pop = 20 THEN RETURN "
+       "NULL; END IF; RETURN new; END'; CREATE TRIGGER sifted BEFORE INSERT ON lots FOR EACH ROW EXECUTE FUNCTION "
+       "drops()",
+       "'sifted'"},
+      {"CREATE OR REPLACE FUNCTION keeps() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'; CREATE "
+       "TRIGGER kept BEFORE DELETE ON lots FOR EACH ROW EXECUTE FUNCTION keeps()",
+       "'kept'"},
+      {"CREATE VIEW plan.names AS SELECT name FROM lots", "value too long", {{std::wstring(30, L'x')}}},
+      {"CREATE VIEW plan.names AS SELECT name FROM lots",
+       "'name' is character varying(20)",
+       {{L"1"}, qiroFieldTypeInteger}},
+      {"CREATE VIEW plan.names AS SELECT name FROM lots",
+       "the view 'plan.names'",
+       {{L"1"}, qiroFieldTypeInteger}},
+      {"CREATE VIEW plan.shapes AS SELECT geom FROM lots",
+       "the view 'plan.shapes'",
+       {{L"a"}, qiroFieldTypeString, 4326}},
+      {"CREATE TABLE signs (lot int REFERENCES lots)", "'public.signs' refers to its rows"},
+      {"ALTER TABLE lots OWNER TO qiro; GRANT ALL ON lots TO PUBLIC", "it belongs to 'qiro'"},
+      {"ALTER TABLE lots ENABLE ROW LEVEL SECURITY, FORCE ROW LEVEL SECURITY", "row security"},
+  };
+  for (const Case& one : cases) {
+    makeTable(one.setUp);
+    EXPECT_LT(answer([&] { overwrite(one.lots); }), 0) << one.setUp;
+    const std::string told = pendingError();
+    EXPECT_NE(told.find(one.reason), std::string::npos) << told;
+    EXPECT_EQ(ask("SELECT string_agg(name, ' ' ORDER BY id) FROM lots"), "old1 old2") << one.setUp;
+  }
+}
+
+TEST_F(OverwritingOnServer, WaitsForNobodyWhoReads) {
+  makeTable("");
+  BusyClient reader(*onServer, "BEGIN; SELECT count(*) FROM lots");
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_OK(answer([&] { overwrite({}); }));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
+  EXPECT_EQ(ask("SELECT count(*) FROM lots"), "3");
+}
+
+// Rows that somebody knows by their ids are others since.
+TEST_F(OverwritingOnServer, TellsWhoHasOldRowsInHand) {
+  makeTable("");
+  ComPtr<ITable> lots;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row, other;
+  ASSERT_OK(features->OpenTable(L"lots", lots.out()));
+  ASSERT_OK(lots->Search(nullptr, VARIANT_FALSE, rows.out()));
+  ASSERT_OK(rows->NextRow(row.out()));
+  EXPECT_OK(answer([&] { overwrite({}); }));
+  ASSERT_OK(setValue(row.get(), L"pop", Variant(99)));
+  EXPECT_LT(row->Store(), 0);
+  EXPECT_NE(pendingError().find("was written anew"), std::string::npos);
+  EXPECT_LT(rows->NextRow(other.out()), 0);
+  EXPECT_NE(pendingError().find("was written anew"), std::string::npos);
+  ASSERT_OK(features->OpenTable(L"lots", lots.out()));
+  EXPECT_EQ(valuesOf(lots.get(), L"pop"), "10 20 30");
+}
+
+}  // namespace
+}  // namespace qiro::test
