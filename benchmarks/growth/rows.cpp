@@ -1,6 +1,7 @@
 // Many rows that change, and the spatial index behind them.
 #include "benchmarks/growth/race.h"
 #include "benchmarks/places.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/support/latebound.h"
 
@@ -47,6 +48,33 @@ const GrowthRace moved("rows_moved", 100'000, [](int size) {
     }
     need(cursor->Flush(), "flush");
   });
+});
+
+// By an index that has them in another order than the file: one after the other, each comes from another page.
+const GrowthRace found("rows_found_by_index", 100'000, [](int size) {
+  double time = 0;
+  onPlaces(size, [&](const Place&, ITable& table) {
+    const auto indexed = create<IFieldsEdit>(CLSID_Fields);
+    const auto index = create<IIndexEdit>(CLSID_Index);
+    ComPtr<IFields> fields;
+    ComPtr<IField> kind;
+    need(table.get_Fields(fields.out()), "fields");
+    need(fields->get_Field(3, kind.out()), "field");
+    need(indexed->AddField(kind.get()), "field of the index");
+    need(index->put_Name(L"by_kind"), "name");
+    need(index->putref_Fields(query<IFields>(indexed).get()), "fields of the index");
+    need(table.AddIndex(query<IIndex>(index).get()), "index");
+    time = seconds([&] {
+      const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+      ComPtr<ICursor> cursor;
+      ComPtr<IRow> row;
+      need(filter->put_WhereClause(L"KIND >= 0"), "condition");
+      need(table.Search(filter.get(), VARIANT_TRUE, cursor.out()), "search");
+      while (cursor->NextRow(row.out()) == S_OK) {
+      }
+    });
+  });
+  return time;
 });
 
 }  // namespace

@@ -6,6 +6,8 @@
 // This is the only way by which text from callers gets into a statement: whatever is not in the language
 // below is refused with words, and what a Dialect writes is made from the tree alone.
 //
+// What a store gets comes from typedCondition (store/typedcondition.h), which also knows the fields.
+//
 // The language: fields, also as "NAME", [NAME] and table.NAME; texts, numbers, date '2024-05-31',
 // timestamp '2024-05-31 10:20:30', NULL, TRUE, FALSE; arithmetic, ||, comparisons, LIKE with ESCAPE, GLOB,
 // BETWEEN, IN, IS, AND, OR, NOT; CASE, CAST, EXTRACT, COLLATE NOCASE; the functions that conditionparser.cpp
@@ -140,9 +142,7 @@ class Dialect {
   virtual std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const;
   virtual std::string table(const std::vector<std::wstring>& name) const;
   virtual std::string text(const std::wstring& text) const;
-  // A moment as cells have it; `member` of a list behind IN.
-  virtual std::string date(const std::wstring& moment, bool member) const;
-  virtual std::string now(const std::wstring& which) const;
+  virtual std::string date(const std::wstring& moment) const;  // as cells have it
   virtual std::string call(std::string_view function, const std::vector<std::string>& arguments) const;
   virtual std::string cast(const std::string& value, CastType type) const;
   virtual std::string operation(Operator operation, const std::vector<std::string>& operands) const;

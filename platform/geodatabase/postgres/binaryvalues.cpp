@@ -150,7 +150,7 @@ Cell momentCell(std::int64_t milliseconds, std::string& buffer) {
   // Dates before year 0 and "infinity" have no place in a cell.
   constexpr std::int64_t least = -730'485 * millisecondsADay, most = 2'921'940 * millisecondsADay;
   if (milliseconds < least || milliseconds >= most) return {};
-  buffer = formatMoment(milliseconds + daysToServer * millisecondsADay);
+  buffer.assign(std::string_view(formatMoment(milliseconds + daysToServer * millisecondsADay)));
   return Cell::text(buffer);
 }
 

@@ -25,7 +25,7 @@ constexpr ColumnType columnTypes[] = {
     {"money", qiroFieldTypeDouble, Form::decimal, ColumnKind::plain, "numeric"},
     {"text", qiroFieldTypeString, Form::text},
     {"varchar", qiroFieldTypeString, Form::text},
-    {"bpchar", qiroFieldTypeString, Form::text},
+    {"bpchar", qiroFieldTypeString, Form::text, ColumnKind::plain, "text"},
     {"name", qiroFieldTypeString, Form::text},
     {"citext", qiroFieldTypeString, Form::text},
     {"json", qiroFieldTypeString, Form::text},

@@ -22,24 +22,7 @@ struct Nature {
   bool isColumn = false;
 };
 
-constexpr std::wstring_view functionsOfTexts[] = {L"upper",
-                                                  L"lower",
-                                                  L"substr",
-                                                  L"trim",
-                                                  L"ltrim",
-                                                  L"rtrim",
-                                                  L"hex",
-                                                  L"char",
-                                                  L"date",
-                                                  L"time",
-                                                  L"replace",
-                                                  L"typeof",
-                                                  L"datetime",
-                                                  L"strftime",
-                                                  L"group_concat",
-                                                  ServerDialect::kTextOfReal,
-                                                  ServerDialect::kTextOfDay,
-                                                  ServerDialect::kTextOfMoment};
+constexpr std::wstring_view functionsOfDates[] = {kMoment, kMomentIn, kDaysLater};
 // Which turn a number into a text, and a text into a number.
 constexpr std::wstring_view functionsOnTexts[] = {L"upper", L"lower", L"substr", L"trim",  L"ltrim",
                                                   L"rtrim", L"hex",   L"length", L"instr", L"replace"};
@@ -126,6 +109,7 @@ class Comparisons {
  private:
   // Its operands fit already.
   void fitOperation(Expression& expression) {
+    if (fitMoments(expression)) return;
     std::vector<Expression>& parts = expression.parts;
     const auto mixed =
         std::ranges::find_if(parts, [&](const Expression& part) { return isMixedChoice(part); });
@@ -225,9 +209,10 @@ class Comparisons {
       return value;
     }
     const Type type = natureOf(value).type;
-    const bool isDay = value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::day;
-    if (type == Type::date)
-      return call(isDay ? ServerDialect::kTextOfDay : ServerDialect::kTextOfMoment, std::move(value));
+    const Form form = value.kind == Kind::column ? dialect_.formOf(value.name, around_) : Form::other;
+    const bool isDay = form == Form::day;
+    if (form == Form::uuid) return call(kGuidIn, std::move(value));
+    if (type == Type::date) return call(isDay ? ServerDialect::kTextOfDay : kTextOfMoment, std::move(value));
     const bool isReal = type == Type::number && !isWhole(value);
     return isReal ? call(ServerDialect::kTextOfReal, std::move(value)) : value;
   }
@@ -236,6 +221,11 @@ class Comparisons {
     std::vector<Expression>& parts = expression.parts;
     if (expression.text == L"typeof" && parts.size() == 1) return fitTypeOf(expression);
     if (parts.empty()) return;
+    if (expression.text == kMoment && dialect_.formOf(parts[0].name, around_) == Form::day) {
+      Expression day = std::move(parts[0]);  // has no milliseconds
+      expression = std::move(day);
+      return;
+    }
     if (isOneOf(functionsOnTexts, expression.text)) parts[0] = textOf(std::move(parts[0]));
     if (isOneOf(functionsOnNumbers, expression.text)) parts[0] = numberAtBeginning(std::move(parts[0]));
   }
@@ -354,37 +344,55 @@ class Comparisons {
            has(Type::date, [](Type type) { return type == Type::text; });
   }
 
-  // A date is a text in files.
-  void fitDate(Expression& date, Expression& text) const {
-    if (text.kind == Kind::text) {
-      if (const auto moment = parseMoment(toUtf8(text.text))) return fitMoment(date, text, *moment);
-      Expression number = numberOf(text);
-      if (number.kind == Kind::number) {
-        date = call(ServerDialect::kBeyondNumbers, std::move(date));
-        text = std::move(number);
-        return;
+  // Servers keep microseconds, cells do not: a moment is all of its millisecond. Written so, an index serves.
+  bool fitMoments(Expression& comparison) const {
+    const std::vector<Expression>& parts = comparison.parts;
+    const bool isTurned = parts.size() == 2 && parts[0].kind == Kind::date;
+    const std::size_t value = isTurned ? 1 : 0;
+    if (parts.size() < 2 || parts[value].kind != Kind::call || parts[value].text != kMoment) return false;
+    if (std::ranges::count(parts, Kind::date, &Expression::kind) + 1 != std::ssize(parts)) return false;
+    const Expression field = parts[value].parts[0], date = parts[1 - value];
+    const auto from = [&](const Expression& first) { return operationOn({field, first}, Operator::atLeast); };
+    const auto until = [&](const Expression& end) { return operationOn({field, end}, Operator::less); };
+    const auto behind = [](Expression moment) {
+      moment.text = fromUtf8(formatMoment(parseMoment(toUtf8(moment.text)).value_or(0) + 1));
+      return moment;
+    };
+    const auto within = [&](const Expression& first, const Expression& last) {
+      return operationOn({from(first), until(behind(last))}, Operator::allOf);
+    };
+    switch (comparison.operation) {
+      case Operator::equal:
+        return comparison = within(date, date), true;
+      case Operator::unequal:
+        return comparison = operationOn({within(date, date)}, Operator::no), true;
+      case Operator::less:
+        return comparison = isTurned ? from(behind(date)) : until(date), true;
+      case Operator::atMost:
+        return comparison = isTurned ? from(date) : until(behind(date)), true;
+      case Operator::more:
+        return comparison = isTurned ? until(date) : from(behind(date)), true;
+      case Operator::atLeast:
+        return comparison = isTurned ? until(behind(date)) : from(date), true;
+      case Operator::between:
+        return comparison = within(date, parts[2]), true;
+      case Operator::inList: {
+        std::vector<Expression> members;
+        for (std::size_t i = 1; i < parts.size(); ++i) members.push_back(within(parts[i], parts[i]));
+        return comparison = operationOn(std::move(members), Operator::anyOf), true;
       }
+      default:
+        return false;
     }
-    date = textOf(std::move(date));
-  }
-
-  // Where the text itself is a date it stays one: then an index helps. As a text, a day stands before all
-  // times that it has.
-  void fitMoment(const Expression& date, Expression& text, std::int64_t moment) const {
-    constexpr std::int64_t day = 86'400'000;
-    const bool isDay = date.kind == Kind::column && dialect_.formOf(date.name, around_) == Form::day;
-    if (isDay || toUtf8(text.text) == formatMoment(moment)) return;
-    const std::int64_t start = moment - (moment % day + day) % day;
-    text.kind = Kind::date;
-    text.text = fromUtf8(formatMoment(start - 1).substr(0, 19) + ".999999Z");
   }
 
   void fitPair(Expression& a, Nature ofA, Expression& b, Nature ofB) const {
     if (isTruth(a) && ofB.type == Type::number) a = numberAtBeginning(std::move(a));
     if (isTruth(b) && ofA.type == Type::number) b = numberAtBeginning(std::move(b));
     if (!isMixed(ofA, ofB)) return;
-    if (ofA.type == Type::date && ofB.type == Type::text) return fitDate(a, b);
-    if (ofB.type == Type::date && ofA.type == Type::text) return fitDate(b, a);
+    // What is a date in one row and another text in the next.
+    if (ofA.type == Type::date && ofB.type == Type::text) return void(a = textOf(std::move(a)));
+    if (ofB.type == Type::date && ofA.type == Type::text) return void(b = textOf(std::move(b)));
     if (ofB.type == Type::number) return fitPair(b, ofB, a, ofA);
     if (ofB.type == Type::text && ofA.isColumn)
       b = numberOf(std::move(b));
@@ -425,7 +433,6 @@ class Comparisons {
       case Kind::text:
         return {Type::text};
       case Kind::date:
-      case Kind::now:
         return {Type::date};
       case Kind::column:
         return natureOf(dialect_.formOf(expression.name, around_));
@@ -476,7 +483,10 @@ class Comparisons {
   }
 
   Type typeOfCall(const Expression& expression) const {
-    if (isOneOf(functionsOfTexts, expression.text)) return Type::text;
+    if (answersText(expression.text) || expression.text == ServerDialect::kTextOfReal ||
+        expression.text == ServerDialect::kTextOfDay)
+      return Type::text;
+    if (isOneOf(functionsOfDates, expression.text)) return Type::date;
     if (expression.text.starts_with(L"st_")) return Type::unknown;
     if (!isOneOf(functionsOfTheirArguments, expression.text)) return Type::number;
     Type common = natureOf(expression.parts[0]).type;

@@ -227,7 +227,8 @@ class Reader final : public RowReader, public OpenRows {
 
     std::string sql = "SELECT " + columns + " FROM " + schema_->name.quoted() + " AS " + kSearched;
     const ServerDialect dialect(table_->store(), *schema_);
-    std::string order = sqlOf(withMeaningOfFiles(parsedOrder(query.order), dialect), dialect);
+    std::string order =
+        sqlOf(withMeaningOfFiles(typedOrder(query.order, schema_->info, dialect.tables()), dialect), dialect);
     if (query.inOrderOfIds && query.ids) {
       sql += " JOIN unnest(" + schema_->key.listOf(*query.ids) +
              ") WITH ORDINALITY AS wanted (wanted_id, wanted_place) ON " +
@@ -386,7 +387,8 @@ std::string selectionOf(ServerStore& store, Session& session, const ServerSchema
     text += (text.empty() ? " WHERE " : " AND ") + condition;
   };
   const ServerDialect dialect(store, schema);
-  const Expression condition = withMeaningOfFiles(parsedCondition(query.where), dialect);
+  const Expression condition =
+      withMeaningOfFiles(typedCondition(query.where, schema.info, dialect.tables()), dialect);
   if (!condition.isEmpty()) add("(" + sqlOf(condition, dialect) + ")");
   if (query.box && schema.info.shape >= 0) {
     const Box& box = *query.box;

@@ -61,13 +61,21 @@ constexpr Function functions[] = {
     {"hex", 1, "upper(encode(convert_to((%1)::text, 'UTF8'), 'hex'))"},
     {"char", 1, "CASE WHEN (%1) BETWEEN 1 AND 1114111 THEN chr((%1)::integer) END"},
     {"unicode", 1, "ascii(%1)"},
-    {"date", 0, "to_char(now(), 'YYYY-MM-DD')"},
     {"date", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
-    {"time", 0, "to_char(now(), 'HH24:MI:SS')"},
     {"time", 1, "to_char((%1)::timestamp, 'HH24:MI:SS')"},
-    {"datetime", 0, "to_char(now(), 'YYYY-MM-DD HH24:MI:SS')"},
     {"datetime", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD HH24:MI:SS')"},
     {"julianday", 1, "(extract(julian FROM (%1)::timestamp)::float8 - 0.5)"},
+    // Moments are those of cells: they end with the millisecond.
+    {"moment of", 1, "date_trunc('milliseconds', (%1)::timestamp)"},
+    {"moment in", 1,
+     "(SELECT CASE WHEN btrim(v) = '' THEN NULL WHEN v !~ '^ *\\d{4}([-/]\\d{1,2}[-/]\\d{1,2}|\\d{4})([T "
+     "]|$)' THEN ('''' || v || ''' is no date')::timestamp WHEN v ~ ':.*([-+]\\d|Z)' THEN v::timestamptz AT "
+     "TIME ZONE 'UTC' ELSE v::timestamp END FROM (SELECT (%1)::text AS v) given)"},
+    {"days later", 2, "((%1)::timestamp + round((%2)::float8 * 86400000) * interval '1 millisecond')"},
+    {"days between", 2, "(extract(epoch FROM (%1)::timestamp - (%2)::timestamp)::float8 / 86400)"},
+    {"guid in", 1,
+     "(SELECT CASE WHEN v ~* '^ *[{]?[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}[}]? *$' THEN '{' || "
+     "upper(btrim(v, ' {}')) || '}' ELSE v END FROM (SELECT (%1)::text AS v) given)"},
     {"total", 1, "coalesce(sum(%1), 0)::float8"},
     {"group_concat", 1, "string_agg((%1)::text, ',')"},
     {"group_concat", 2, "string_agg((%1)::text, %2)"},
@@ -188,6 +196,48 @@ std::string shifted(const std::string& value, const std::string& left) {
          value + ")::bigint AS v, (" + left + ")::bigint AS n) given)";
 }
 
+// A column of the extension citext begins with its type, "gis.citext(". What compares it is in the extension's schema,
+// where statements do not look.
+std::string_view citextOf(std::string_view value) {
+  constexpr std::string_view type = ".citext";
+  const std::size_t at = value.find(".citext(");
+  const bool isFirst = at != value.npos && at < value.find_first_of("( '");
+  return isFirst ? value.substr(0, at + type.size()) : std::string_view();
+}
+
+// Empty for operations that do not need the extension.
+std::string comparedByCitext(Operator operation, const std::vector<std::string>& operands,
+                             const std::string& type) {
+  const std::string schema = type.substr(0, type.rfind('.') + 1);
+  const auto compare = [&](std::size_t a, const char* sign, std::size_t b) {
+    return "(" + operands[a] + ")::" + type + " OPERATOR(" + schema + sign + ") (" + operands[b] +
+           ")::" + type;
+  };
+  switch (operation) {
+    case Operator::equal:
+      return compare(0, "=", 1);
+    case Operator::unequal:
+      return compare(0, "<>", 1);
+    case Operator::less:
+      return compare(0, "<", 1);
+    case Operator::atMost:
+      return compare(0, "<=", 1);
+    case Operator::more:
+      return compare(0, ">", 1);
+    case Operator::atLeast:
+      return compare(0, ">=", 1);
+    case Operator::between:
+      return compare(0, ">=", 1) + " AND " + compare(0, "<=", 2);
+    case Operator::inList: {
+      std::string members;
+      for (std::size_t i = 1; i < operands.size(); ++i) members += (i > 1 ? ", " : "") + operands[i];
+      return operands[0] + " OPERATOR(" + schema + "=) ANY (ARRAY[" + members + "]::" + type + "[])";
+    }
+    default:
+      return {};
+  }
+}
+
 bool isComparison(Operator operation) {
   return operation >= Operator::equal && operation <= Operator::inList && operation != Operator::isNull;
 }
@@ -196,6 +246,13 @@ bool isComparison(Operator operation) {
 
 std::shared_ptr<const ServerSchema> ServerDialect::schemaOf(const std::vector<std::wstring>& table) const {
   return std::static_pointer_cast<ServerTable>(store_.openTable(dotted(table)))->schema();
+}
+
+TableCalled ServerDialect::tables() const {
+  return [this](const std::vector<std::wstring>& name) -> std::shared_ptr<const TableInfo> {
+    const auto schema = schemaOf(name);
+    return {schema, &schema->info};
+  };
 }
 
 std::string ServerDialect::table(const std::vector<std::wstring>& name) const {
@@ -221,8 +278,10 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
     const std::string full = owner.empty() ? column.name : owner + "." + column.name;
     const bool isCast =
         column.form == Form::int8 || column.form == Form::decimal;  // and compares as a number
+    const bool isCitext = column.type.ends_with(".citext");
     return Found{column.form == Form::boolean ? full + "::integer"
                  : isCast                     ? column.asSent(full)
+                 : isCitext                   ? column.type + "(" + full + ")"
                                               : full,
                  column.form};
   };
@@ -238,9 +297,7 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
                 L"The table '" + searched_.info.name + L"' has no field '" + dotted(name) + L"'."};
 }
 
-std::string ServerDialect::date(const std::wstring& moment, bool) const {
-  return "timestamp " + literal(moment);
-}
+std::string ServerDialect::date(const std::wstring& moment) const { return "timestamp " + literal(moment); }
 
 std::string ServerDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
   if (arguments.size() > 1 && (function == "min" || function == "max")) return extremeOf(function, arguments);
@@ -286,6 +343,12 @@ std::string ServerDialect::cast(const std::string& value, CastType type) const {
 
 std::string ServerDialect::operation(Operator operation, const std::vector<std::string>& given) const {
   std::vector<std::string> operands = given;
+  for (const std::string& each : given) {
+    const std::string type(citextOf(each));
+    if (std::string compared = type.empty() ? "" : comparedByCitext(operation, given, type);
+        !compared.empty())
+      return "(" + compared + ")";
+  }
   if (isComparison(operation)) {
     const bool isBlind =
         std::ranges::any_of(operands, [](const std::string& each) { return each.starts_with(noCase); });

@@ -2,8 +2,8 @@
 // case, nothing fails for a division by zero, truths are numbers.
 #pragma once
 
-#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/postgres/tableschema.h"
+#include "platform/geodatabase/store/typedcondition.h"
 
 namespace qiro::store::postgres {
 
@@ -26,14 +26,14 @@ class ServerDialect final : public Dialect {
   static constexpr const wchar_t* kQuotient = L"quotient";
   static constexpr const wchar_t* kTextOfReal = L"text of real";
   static constexpr const wchar_t* kTextOfDay = L"text of day";
-  static constexpr const wchar_t* kTextOfMoment = L"text of moment";
 
   ServerDialect(ServerStore& store, const ServerSchema& searched) : store_(store), searched_(searched) {}
 
   std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override;
   Form formOf(const std::vector<std::wstring>& column, std::span<const TableUse> around) const;
+  TableCalled tables() const;  // that queries read
   std::string table(const std::vector<std::wstring>& name) const override;
-  std::string date(const std::wstring& moment, bool member) const override;
+  std::string date(const std::wstring& moment) const override;
   std::string call(std::string_view function, const std::vector<std::string>& arguments) const override;
   std::string cast(const std::string& value, CastType type) const override;
   std::string operation(Operator operation, const std::vector<std::string>& operands) const override;

@@ -1,6 +1,8 @@
 #include "platform/geodatabase/sqlite/condition.h"
 
 #include <algorithm>
+#include <limits>
+#include <optional>
 #include <span>
 
 #include "platform/base/characters.h"
@@ -9,6 +11,7 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/outsidecondition.h"
 #include "platform/os/utf8.h"
 
@@ -18,6 +21,8 @@ namespace {
 // Of a OR b OR c … SQLite makes a tree in which each operator stands above all before it, and refuses one of
 // a thousand levels.
 constexpr std::size_t kMostInARow = 100;
+
+using Kind = Expression::Kind;
 
 std::vector<std::string> inGroups(Operator operation, std::span<const std::string> operands) {
   std::vector<std::string> groups;
@@ -29,26 +34,88 @@ std::vector<std::string> inGroups(Operator operation, std::span<const std::strin
   return groups;
 }
 
-}  // namespace
+// No index serves qiro_moment(ts). But the dates in cells begin with their day, and no zone is a day away: where a
+// row must pass, the texts around that day leave out most others. They say nothing of cells that are no dates, so
+// they have no place under NOT.
+void addDays(Expression& comparison) {
+  constexpr std::int64_t day = 86'400'000;
+  const std::vector<Expression>& parts = comparison.parts;
+  const bool isTurned = parts[0].kind == Kind::date;
+  const Expression& value = parts[isTurned ? 1 : 0];
+  if (value.kind != Kind::call || value.text != kMoment || value.parts[0].kind != Kind::column) return;
+  auto first = std::numeric_limits<std::int64_t>::max(), last = std::numeric_limits<std::int64_t>::min();
+  for (const Expression& part : parts) {
+    if (&part == &value) continue;
+    const auto moment = part.kind == Kind::date ? parseMoment(toUtf8(part.text)) : std::nullopt;
+    if (!moment || part.text < L"0002" || part.text > L"9998") return;  // others have no order as texts
+    first = std::min(first, *moment), last = std::max(last, *moment);
+  }
+  if (first > last) return;
 
-std::string SqliteDialect::date(const std::wstring& moment, bool member) const {
-  const std::string quoted = literal(moment);
-  if (!member) return quoted + " COLLATE qiro_date";
-  // The members of a list are compared as texts, whatever order they ask for: there a date stands in all
-  // the forms that it may be stored in.
-  std::string forms = quoted;
-  if (moment.ends_with(L".000Z")) forms += ", " + literal(moment.substr(0, 19) + L"Z");
-  if (moment.ends_with(L"T00:00:00.000Z")) forms += ", " + literal(moment.substr(0, 10));
-  return forms;
+  std::vector<Expression> all;
+  const auto compare = [&](Operator operation, std::int64_t moment) {
+    Expression text;
+    text.kind = Kind::text;
+    text.text = fromUtf8(formatMoment(moment).substr(0, std::string_view("2024-05-31").size()));
+    all.push_back(operationOn({value.parts[0], std::move(text)}, operation));
+  };
+  const auto is = [&](Operator a, Operator b) {
+    return comparison.operation == a || comparison.operation == b;
+  };
+  const bool isBelow = is(Operator::less, Operator::atMost), isAbove = is(Operator::more, Operator::atLeast);
+  if (isTurned ? !isAbove : !isBelow) compare(Operator::atLeast, first - day);
+  if (isTurned ? !isBelow : !isAbove) compare(Operator::less, last + 2 * day);
+  all.push_back(std::move(comparison));
+  comparison = operationOn(std::move(all), Operator::allOf);
 }
 
-std::string SqliteDialect::now(const std::wstring& which) const {
-  return toUtf8(which) + " COLLATE qiro_date";
+void addDaysWhereRowsPass(Expression& condition) {
+  if (condition.kind != Kind::operation) return;
+  switch (condition.operation) {
+    case Operator::anyOf:
+    case Operator::allOf:
+      for (Expression& part : condition.parts) addDaysWhereRowsPass(part);
+      return;
+    case Operator::equal:
+    case Operator::less:
+    case Operator::atMost:
+    case Operator::more:
+    case Operator::atLeast:
+    case Operator::between:
+    case Operator::inList:
+      return addDays(condition);
+    default:
+      return;
+  }
+}
+
+}  // namespace
+
+std::string SqliteDialect::date(const std::wstring& moment) const {
+  return std::to_string(parseMoment(toUtf8(moment)).value_or(0));
 }
 
 std::string SqliteDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
-  const bool isOfLetters = function == "lower" || function == "upper";
-  return (isOfLetters ? "qiro_" : "") + Dialect::call(function, arguments);
+  struct Form {
+    const wchar_t* name;
+    std::string_view before, between, behind;
+  };
+  static constexpr Form forms[] = {
+      {kMoment, "qiro_moment(", "", ")"},
+      {kMomentIn, "qiro_moment_in(", "", ")"},
+      {kTextOfMoment, "qiro_date(", "", ")"},
+      {kGuidIn, "qiro_guid(", "", ")"},
+      {kDaysLater, "((", ") + CAST(round((", ") * 86400000.0) AS INTEGER))"},
+      {kDaysBetween, "(((", ") - (", ")) / 86400000.0)"},
+      {L"lower", "qiro_lower(", "", ")"},
+      {L"upper", "qiro_upper(", "", ")"},
+  };
+  const auto form = std::ranges::find(forms, fromUtf8(function), &Form::name);
+  if (form == std::end(forms)) return Dialect::call(function, arguments);
+  std::string written(form->before);
+  for (const std::string& argument : arguments)
+    written.append(&argument == arguments.data() ? "" : form->between).append(argument);
+  return written.append(form->behind);
 }
 
 std::string SqliteDialect::operation(Operator operation, const std::vector<std::string>& operands) const {
@@ -60,10 +127,14 @@ std::string SqliteDialect::operation(Operator operation, const std::vector<std::
          ")";
 }
 
-std::string sqliteCondition(std::wstring_view condition) {
-  return sqlOf(parsedCondition(condition), SqliteDialect());
+std::string sqliteCondition(std::wstring_view condition, const TableInfo& table, const TableCalled& others) {
+  Expression typed = typedCondition(condition, table, others);
+  addDaysWhereRowsPass(typed);
+  return sqlOf(typed, SqliteDialect());
 }
-std::string sqliteOrder(std::wstring_view order) { return sqlOf(parsedOrder(order), SqliteDialect()); }
+std::string sqliteOrder(std::wstring_view order, const TableInfo& table, const TableCalled& others) {
+  return sqlOf(typedOrder(order, table, others), SqliteDialect());
+}
 
 }  // namespace qiro::store
 
@@ -88,7 +159,7 @@ HRESULT parseWhereClause(const wchar_t* clause, IFields* fields, BSTR* parsed) {
       columns += (columns.empty() ? "" : ", ") + store::identifier(name);
     }
     scratch.run("CREATE TABLE rows (" + columns + ")");
-    scratch.prepareReading("SELECT 1 FROM rows WHERE (" + store::sqliteCondition(condition) + ")");
+    scratch.prepareReading("SELECT 1 FROM rows WHERE (" + store::sqliteCondition(condition, table) + ")");
     return answerText(condition, parsed);
   });
 }

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/sqlite/dateorder.h"
+#include "platform/geodatabase/sqlite/datefunctions.h"
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
@@ -290,7 +290,7 @@ void Database::open(Mode mode) {
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_FKEY, 0, nullptr);
   sqlite3_set_authorizer(handle_, &Database::authorize, nullptr);
   registerSpatialFunctions(handle_);
-  registerDateOrder(handle_);
+  registerDateFunctions(handle_);
   registerLetterFunctions(handle_);
   registerRowCells(handle_);
   dataVersion_ = prepare("PRAGMA data_version");

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
+#include <algorithm>
 #include <deque>
 #include <exception>
 
@@ -9,13 +10,24 @@
 namespace qiro::store {
 namespace {
 
+// Finding so many rows by an index, one after the other, costs no more than reading the whole table.
+constexpr std::size_t kFewRows = 10'000;
+
+TableCalled tablesOf(GeoPackageStore& store) {
+  return [&store](const std::vector<std::wstring>& name) -> std::shared_ptr<const TableInfo> {
+    const GeoPackageStore::ListedTable* const listed = store.findListed(name.back());
+    if (!listed || listed->isSystem) return nullptr;
+    const auto schema = store.schemaOf(name.back());
+    return {schema, &schema->info};
+  };
+}
+
 // The part of a statement from WHERE on, and the values in it.
 class Selection {
  public:
-  Selection(const TableSchema& schema, const RowQuery& query) {
-    if (const std::string condition = sqliteCondition(query.where); !condition.empty()) {
-      add("(" + condition + ")");
-    }
+  Selection(GeoPackageTable& table, const TableSchema& schema, const RowQuery& query) {
+    const std::string condition = sqliteCondition(query.where, schema.info, tablesOf(table.store()));
+    if (!condition.empty()) add("(" + condition + ")");
     if (query.box) addBox(schema, *query.box);
     if (query.ids) addIds(schema, *query.ids);
   }
@@ -72,7 +84,7 @@ class Reader final : public RowReader, public OpenReader {
       : store_(table.store().shared_from_this()),
         table_(table.weak_from_this()),
         schema_(table.schema()),
-        selection_(*schema_, query) {
+        selection_(table, *schema_, query) {
     std::string columns = hasKey() ? schema_->key : "0";
     positions_.assign(schema_->columns.size(), -1);
     const auto want = [&](std::size_t field) {
@@ -85,20 +97,12 @@ class Reader final : public RowReader, public OpenReader {
     for (const std::int32_t field : query.fields) want(static_cast<std::size_t>(field));
 
     Database& database = store_->database();
-    const std::string from = " FROM " + identifier(schema_->name);
-    const std::string order = query.order.empty() ? "" : "\n" + sqliteOrder(query.order);
+    std::string from = " FROM " + identifier(schema_->name);
+    const std::string order =
+        query.order.empty() ? "" : "\n" + sqliteOrder(query.order, schema_->info, tablesOf(*store_));
     if (hasKey()) selectById_ = "SELECT " + columns + from + " WHERE " + schema_->key + " = ?";
-    if (hasKey() && (query.stable || query.inOrderOfIds || isFoundByAttribute(table, query, from, order))) {
-      if (query.inOrderOfIds) {
-        constexpr std::size_t kFewPages = 10000;  // as many rows lie in, at most
-        chosen_ = *query.ids;
-        if (chosen_.size() > kFewPages) database.keepManyPages();  // each is met again and again
-      } else {
-        Statement ids = selection_.prepare(database, "SELECT " + schema_->key + from, order, query.where);
-        while (ids.step()) chosen_.push_back(ids.integer(0));
-      }
-      byId_ = true;
-    } else {
+    if (hasKey()) choose(table, query, from, order);
+    if (!byId_) {
       const bool goesBack = order == "\nORDER BY " + schema_->key + " DESC NULLS LAST";  // and meets none
       if (hasKey() && !goesBack) leaveOutLaterRows(database, from, !query.where.empty());
       statement_ = selection_.prepare(database, "SELECT " + columns + from, order, query.where);
@@ -155,6 +159,30 @@ class Reader final : public RowReader, public OpenReader {
 
  private:
   bool hasKey() const { return !schema_->key.empty(); }
+
+  // Takes the ids first where the rows need that. Where nobody waits for them and an index finds many, all rows
+  // are gone over instead.
+  void choose(GeoPackageTable& table, const RowQuery& query, std::string& from, const std::string& order) {
+    Database& database = store_->database();
+    if (query.inOrderOfIds) {
+      chosen_ = *query.ids;
+    } else if (query.stable || isFoundByAttribute(table, query, from, order)) {
+      const std::size_t most = query.stable || !order.empty() ? std::string::npos : kFewRows;
+      Statement ids = selection_.prepare(database, "SELECT " + schema_->key + from, order, query.where);
+      while (chosen_.size() <= most && ids.step()) chosen_.push_back(ids.integer(0));
+      if (chosen_.size() > most) {
+        chosen_.clear();
+        from += " NOT INDEXED";
+        return;
+      }
+      if (order.empty()) std::ranges::sort(chosen_);  // as they lie in the file
+    } else {
+      return;
+    }
+    byId_ = true;
+    const bool isMixed = query.inOrderOfIds || !order.empty();
+    if (isMixed && chosen_.size() > kFewRows) database.keepManyPages();  // each is met again and again
+  }
 
   // Whoever needs the file without readers has the connection: nobody begins to read meanwhile.
   void hold() {
@@ -255,7 +283,7 @@ std::unique_ptr<RowReader> openReader(GeoPackageTable& table, const RowQuery& qu
 
 std::int64_t countRows(GeoPackageTable& table, const RowQuery& query) {
   const auto schema = table.schema();
-  Selection selection(*schema, query);
+  Selection selection(table, *schema, query);
   Statement count = selection.prepare(table.store().database(),
                                       "SELECT count(*) FROM " + identifier(schema->name), "", query.where);
   return count.step() ? count.integer(0) : 0;

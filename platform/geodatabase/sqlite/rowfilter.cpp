@@ -43,6 +43,15 @@ std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fi
   return result;
 }
 
+// There is no other table, and a query over these rows would have no end.
+void refuseQueries(const Expression& condition) {
+  forEachPart(condition, [](const Expression& part) {
+    if (!part.query.empty())
+      throw Failure{E_INVALIDARG,
+                    L"The rows of files and joins are tested one by one: a condition on them has no query."};
+  });
+}
+
 // Answers for one row after the other, without an end, whether it passes. The condition cannot name these
 // rows.
 std::string passing(const TableInfo& table, const std::vector<std::int32_t>& fields,
@@ -77,13 +86,14 @@ RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std:
   impl_->box = query.box;
   impl_->ids = query.ids;
   if (impl_->ids) std::ranges::sort(*impl_->ids);
-  if (const Expression condition = parsedCondition(query.where); !condition.isEmpty()) {
+  if (const Expression condition = typedCondition(query.where, table); !condition.isEmpty()) {
+    refuseQueries(condition);
     if (table.oid >= 0)
       impl_->possible = idsWithin(condition, table.fields[static_cast<std::size_t>(table.oid)].name);
     addFieldsIn(condition, table, impl_->conditionFields);
     impl_->condition = impl_->database->prepareReading(passing(table, impl_->conditionFields, condition));
   }
-  if (const std::vector<OrderTerm> order = parsedOrder(query.order); !order.empty()) {
+  if (const std::vector<OrderTerm> order = typedOrder(query.order, table); !order.empty()) {
     for (const OrderTerm& term : order) addFieldsIn(term.value, table, impl_->orderFields);
     impl_->database->run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields) + ")");
     std::string places = "?";

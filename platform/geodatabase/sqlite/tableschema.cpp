@@ -212,8 +212,7 @@ void renameIndexes(Database& database, const std::string& table, const std::stri
 std::string ruleInSql(std::wstring_view rule) {
   // Other programs know no order of ours for dates.
   struct Plain final : Dialect {
-    std::string date(const std::wstring& moment, bool) const override { return literal(moment); }
-    std::string now(const std::wstring& which) const override { return toUtf8(which); }
+    std::string date(const std::wstring& moment) const override { return literal(moment); }
   };
   try {
     return "(" + sqlOf(parsedCondition(rule), Plain()) + ")";

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/store/celldate.h"
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cmath>
@@ -59,6 +60,21 @@ int takeZone(std::string_view& text) {
   return (east ? 1 : -1) * (hours * 60 + minutes);
 }
 
+void dropBlanks(std::string_view& text) {
+  while (text.starts_with(' ')) text.remove_prefix(1);
+  while (text.ends_with(' ')) text.remove_suffix(1);
+}
+
+// "7" and "07" as "07".
+std::string takeTwoDigits(std::string_view& text) {
+  const std::size_t digits =
+      std::min<std::size_t>(std::min(text.find_first_not_of("0123456789"), text.size()), 2);
+  std::string taken(2 - digits, '0');
+  taken += text.substr(0, digits);
+  text.remove_prefix(digits);
+  return digits == 0 ? "?" : taken;
+}
+
 }  // namespace
 
 std::string formatDate(DATE date) { return formatMoment(millisecondsOf(date)); }
@@ -105,6 +121,30 @@ std::optional<std::int64_t> parseMoment(std::string_view text) {
   const int zone = takeZone(text);
   if (!text.empty()) return {};
   return start + ((hour * 60 + minute - zone) * 60 + second) * std::int64_t{1000} + milliseconds;
+}
+
+std::optional<std::int64_t> parseWrittenMoment(std::string_view text) {
+  if (const auto moment = parseMoment(text)) return moment;
+  dropBlanks(text);
+  constexpr std::size_t year = 4, wholeDay = 8;
+  const std::size_t digits = text.find_first_not_of("0123456789");
+  const bool isWhole = std::min(digits, text.size()) == wholeDay;
+  if (!isWhole && digits != year) return {};
+  std::string strict(text.substr(0, year));
+  text.remove_prefix(year);
+  const char between = isWhole ? '\0' : text.front();
+  if (!isWhole && between != '-' && between != '/') return {};
+  for (int part = 0; part < 2; ++part) {
+    if (!isWhole && !take(text, between)) return {};
+    strict += "-" + takeTwoDigits(text);
+  }
+  if (text.empty()) return parseMoment(strict);
+  if (!take(text, 'T') && !take(text, ' ')) return {};
+  dropBlanks(text);
+  strict += "T" + takeTwoDigits(text);
+  strict += text;
+  std::erase(strict, ' ');  // before a zone
+  return parseMoment(strict);
 }
 
 std::optional<DATE> parseDate(std::string_view text) {

@@ -16,5 +16,8 @@ std::optional<DATE> parseDate(std::string_view text);
 // backwards within a day.
 std::optional<std::int64_t> parseMoment(std::string_view text);
 std::string formatMoment(std::int64_t milliseconds);
+// A date as people write it, the year first: "2024-07-05", "2024/7/5", "20240705", then perhaps "8:30" or
+// "08:30:15.5", and a zone.
+std::optional<std::int64_t> parseWrittenMoment(std::string_view text);
 
 }  // namespace qiro::store

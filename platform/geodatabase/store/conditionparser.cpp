@@ -86,6 +86,7 @@ struct Function {
   std::wstring_view name;
   std::size_t fewest, most;
   std::wstring_view meaning = {};  // the name it has in trees, when that is another
+  bool isOverRows = false;
 };
 constexpr std::size_t any = 100;
 constexpr Function functions[] = {
@@ -145,11 +146,11 @@ constexpr Function functions[] = {
     {L"min", 1, any},
     {L"max", 1, any},
     // over the rows of a query
-    {L"count", 0, 1},
-    {L"sum", 1, 1},
-    {L"avg", 1, 1},
-    {L"total", 1, 1},
-    {L"group_concat", 1, 2},
+    {L"count", 0, 1, {}, true},
+    {L"sum", 1, 1, {}, true},
+    {L"avg", 1, 1, {}, true},
+    {L"total", 1, 1, {}, true},
+    {L"group_concat", 1, 2, {}, true},
     // shapes
     {L"st_isempty", 1, 1},
     {L"st_minx", 1, 1},
@@ -371,7 +372,7 @@ class Parser {
   }
 
   Expression word() {
-    if (isOneOf(token_, reserved)) missing(L"a value");
+    if (isOneOf(token_, reserved)) refuseReserved();
     if (token_.isWord(L"NULL")) return taken(leaf(Kind::null));
     for (const wchar_t* const constant : {L"TRUE", L"FALSE"})
       if (token_.isWord(constant)) return taken(leaf(Kind::truth, constant));
@@ -385,6 +386,12 @@ class Parser {
     if (token_.isWord(L"EXTRACT")) return partOfDate();
     if (token_.isWord(L"EXISTS")) return exists();
     return call();
+  }
+
+  [[noreturn]] void refuseReserved() const {
+    if (infixHere()) missing(L"a value");
+    words_.refuse(L"a value is missing before " + here() + L". A field of that name needs quotes: \"" +
+                  std::wstring(token_.source) + L"\".");
   }
 
   Expression column() {
@@ -408,9 +415,9 @@ class Parser {
 
   Expression date() {
     step();
-    const auto moment = parseDate(toUtf8(token_.unquoted()));
+    const auto moment = parseWrittenMoment(toUtf8(token_.unquoted()));
     if (!moment) words_.refuse(L"the date " + here() + L" is not written as yyyy-mm-dd hh:mm:ss.");
-    return taken(leaf(Kind::date, fromUtf8(formatDate(*moment))));
+    return taken(leaf(Kind::date, fromUtf8(formatMoment(*moment))));
   }
 
   Expression choice() {
@@ -434,8 +441,21 @@ class Parser {
     result.parts.push_back(expression(loosest));
     require(L"AS");
     result.type = castType();
+    if (take(L"(")) result = cutToLength(std::move(result));
     require(L")");
     return result;
+  }
+  // VARCHAR(2) has two letters, DECIMAL(10, 1) one digit behind the point.
+  Expression cutToLength(Expression cast) {
+    const std::int64_t length = wholeNumber(), digits = take(L",") ? wholeNumber() : 0;
+    require(L")");
+    if (cast.type == CastType::integer || cast.type == CastType::real) return cast;
+    const bool isText = cast.type == CastType::text;
+    Expression cut = leaf(Kind::call, isText ? L"substr" : L"round");
+    cut.parts.push_back(std::move(cast));
+    if (isText) cut.parts.push_back(leaf(Kind::number, L"1"));
+    cut.parts.push_back(leaf(Kind::number, std::to_wstring(isText ? length : digits)));
+    return cut;
   }
   CastType castType() {
     struct Type {
@@ -453,10 +473,6 @@ class Parser {
     if (found == std::end(types)) missing(L"INTEGER, REAL, NUMERIC or TEXT");
     step();
     if (found->name == L"DOUBLE") take(L"PRECISION");
-    if (take(L"(")) {  // lengths: values are as long as they are
-      while (token_.kind == Token::Kind::number || token_.isSign(L",")) step();
-      require(L")");
-    }
     return found->type;
   }
 
@@ -513,15 +529,24 @@ class Parser {
     if (function == std::end(functions)) words_.refuse(L"there is no function '" + name + L"'.");
     if (result.parts.size() < function->fewest || result.parts.size() > function->most)
       words_.refuse(L"the function '" + name + L"' takes another number of values.");
+    if (queries_ == 0 && isOverRows(*function, result.parts.size()))
+      words_.refuse(L"'" + name + L"' is over the rows of a query: (SELECT " + name + L"(…) FROM …).");
     result.text = function->meaning.empty() ? function->name : function->meaning;
     return result;
+  }
+
+  static bool isOverRows(const Function& function, std::size_t arguments) {
+    const bool isExtreme = function.name == L"min" || function.name == L"max";
+    return function.isOverRows || (isExtreme && arguments == 1);
   }
 
   // Queries
 
   Expression queryValue() {
     Expression result = leaf(Kind::query);
+    ++queries_;
     result.query.push_back(query());
+    --queries_;
     return result;
   }
 
@@ -598,6 +623,7 @@ class Parser {
   std::optional<Token> ahead_;
   int depth_ = 0;
   int height_ = 0;
+  int queries_ = 0;  // that are being read
 };
 
 // By a query a client would ask tables that nobody has offered.

@@ -92,13 +92,12 @@ class Writer {
         return "NULL";
       case Kind::truth:
       case Kind::number:
+      case Kind::now:
         return toUtf8(expression.text);
       case Kind::text:
         return dialect_.text(expression.text);
       case Kind::date:
-        return dialect_.date(expression.text, false);
-      case Kind::now:
-        return dialect_.now(expression.text);
+        return dialect_.date(expression.text);
       case Kind::column:
         return dialect_.column(expression.name, around_);
       case Kind::operation:
@@ -148,14 +147,9 @@ class Writer {
     std::vector<std::string> operands;
     operands.reserve(expression.parts.size());
     for (const Expression& part : expression.parts) {
-      const bool member = expression.operation == Operator::inList && !operands.empty();
-      if (member && part.kind == Kind::date) {
-        operands.push_back(dialect_.date(part.text, true));
-      } else {
-        const bool apart = needsParentheses(part, operands.empty() ? form.first : form.others, expression);
-        const std::string written = expression.operation <= Operator::no ? condition(part) : write(part);
-        operands.push_back(apart ? "(" + written + ")" : written);
-      }
+      const bool apart = needsParentheses(part, operands.empty() ? form.first : form.others, expression);
+      const std::string written = expression.operation <= Operator::no ? condition(part) : write(part);
+      operands.push_back(apart ? "(" + written + ")" : written);
     }
     return dialect_.operation(expression.operation, operands);
   }
@@ -220,8 +214,7 @@ std::string Dialect::column(const std::vector<std::wstring>& name, std::span<con
 }
 std::string Dialect::table(const std::vector<std::wstring>& name) const { return dotted(name); }
 std::string Dialect::text(const std::wstring& text) const { return literal(text); }
-std::string Dialect::date(const std::wstring& moment, bool) const { return "timestamp " + literal(moment); }
-std::string Dialect::now(const std::wstring& which) const { return toUtf8(which); }
+std::string Dialect::date(const std::wstring& moment) const { return "timestamp " + literal(moment); }
 
 std::string Dialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
   const bool allRows = function == "count" && arguments.empty();

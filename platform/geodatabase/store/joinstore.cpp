@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/utf8.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -235,6 +236,15 @@ class JoinReader final : public RowReader {
   bool isSorted_ = false;
 };
 
+// "other.k" for "other.csv.k": only the names of such tables have their ending.
+bool isOfTextFile(std::wstring_view field, std::wstring_view name) {
+  const std::size_t dot = std::min(field.rfind(L'.'), field.size());
+  const DataFormat& format = formatOf(field.substr(0, dot));
+  if (format.kind != DataFormatKind::textTable) return false;
+  const std::size_t table = dot - format.ending.size();
+  return equalNoCase(std::wstring(field.substr(0, table)).append(field.substr(dot)), name);
+}
+
 std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
   const std::int32_t field = joinedField(table, name);
   if (field >= 0) return field;
@@ -250,7 +260,10 @@ std::int32_t joinedField(const TableInfo& joined, std::wstring_view name) {
   const std::wstring end = L"." + std::wstring(name);
   const auto found = std::ranges::find_if(
       joined.fields, [&](const FieldInfo& field) { return String(field.name).EndsWithNoCase(end); });
-  return found == joined.fields.end() ? -1 : static_cast<std::int32_t>(found - joined.fields.begin());
+  if (found != joined.fields.end()) return static_cast<std::int32_t>(found - joined.fields.begin());
+  for (std::size_t i = 0; i < joined.fields.size(); ++i)
+    if (isOfTextFile(joined.fields[i].name, name)) return static_cast<std::int32_t>(i);
+  return -1;
 }
 
 std::int32_t JoinStore::Layout::place(std::int32_t field) const {

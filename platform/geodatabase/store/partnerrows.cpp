@@ -26,10 +26,11 @@ class Key {
           setReal(*number);
         break;
       case KeyKind::moment:
-        if (const auto moment = parseMoment(cell.data)) setWhole(*moment);
+        if (const auto moment = parseWrittenMoment(cell.data)) setWhole(*moment);
         break;
       case KeyKind::guid:
         own_ = cell.data;
+        std::erase_if(own_, [](char c) { return c == '{' || c == '}' || c == ' '; });
         std::ranges::transform(own_, own_.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
         setText(own_);
         break;
@@ -93,8 +94,11 @@ std::wstring oneOf(const std::vector<Cell>& keys, const FieldInfo& field, KeyKin
 }  // namespace
 
 KeyKind keyKindOf(qiroFieldType a, qiroFieldType b) {
-  if (a == qiroFieldTypeDate && b == qiroFieldTypeDate) return KeyKind::moment;
-  if (isGuid(a) && isGuid(b)) return KeyKind::guid;
+  const auto meet = [&](auto is) {  // a text beside one is one, too
+    return (is(a) && (is(b) || b == qiroFieldTypeString)) || (is(b) && a == qiroFieldTypeString);
+  };
+  if (meet([](qiroFieldType type) { return type == qiroFieldTypeDate; })) return KeyKind::moment;
+  if (meet(isGuid)) return KeyKind::guid;
   return isNumber(a) || isNumber(b) ? KeyKind::number : KeyKind::text;
 }
 

@@ -13,7 +13,10 @@ inline int compareValues(const Variant& a, const Variant& b, bool caseSensitive)
     return String(textOf(a.bstrVal)).CompareNoCase(b.bstrVal);
   }
   if (a.isText() != b.isText()) return a.isText() ? 1 : -1;
-  const double left = a.number(), right = b.number();
+  const auto exact = [](const Variant& value) -> long double {  // has room for 64 bits
+    return value.vt == VT_I8 ? static_cast<long double>(value.llVal) : value.number();
+  };
+  const long double left = exact(a), right = exact(b);
   return left < right ? -1 : left > right;
 }
 

@@ -86,7 +86,8 @@ class DataStatistics final : public Object<IDataStatistics> {
     check(result);
     std::ranges::sort(unique_,
                       [](const Variant& a, const Variant& b) { return compareValues(a, b, true) < 0; });
-    const auto repeated = std::ranges::unique(unique_);
+    const auto repeated = std::ranges::unique(
+        unique_, [](const Variant& a, const Variant& b) { return a == b && compareValues(a, b, true) == 0; });
     unique_.erase(repeated.begin(), repeated.end());
     results_ = results;
   }

@@ -193,6 +193,15 @@ HRESULT tellCode(IGPUtilities* utilities, Message code, HRESULT hr) {
   return hr;
 }
 
+// "i, k DESC" would turn neither field round.
+HRESULT refuseCommas(const SortItem& item) {
+  String meant = item.field;
+  meant.Replace(L",", L";");
+  return reportError(E_INVALIDARG, L"The order '" + item.field.str() + L" " + item.direction.str() +
+                                       L"' has a comma: fields are separated by semicolons, as in '" +
+                                       meant.str() + L" D'.");
+}
+
 HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities,
                  OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
@@ -204,7 +213,10 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
 
   const std::vector<SortItem> items = sortItems(order);
   String names;
-  for (const SortItem& item : items) addName(names, item.field);
+  for (const SortItem& item : items) {
+    if (item.field.Find(L',') >= 0 && item.direction.StartsWith(L"D")) return refuseCommas(item);
+    addName(names, item.field);
+  }
   RETURN_IF_FAILED(sorter->put_Fields(names));
   for (const SortItem& item : items) {
     if (item.direction.StartsWithNoCase(L"A")) sorter->put_Ascending(item.field, VARIANT_TRUE);

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/com/answer.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
@@ -41,7 +42,7 @@ TEST(Condition, IsUnderstood) {
       {L"CASE left WHEN 1 THEN 'a' ELSE 'b' END || 'c'",
        R"(CASE "left" WHEN 1 THEN 'a' ELSE 'b' END || 'c')"},
       {L"iif(a, Substring(b, 1, 2), CAST(c AS varchar(20)))",
-       R"(CASE WHEN "a" THEN substr("b", 1, 2) ELSE CAST("c" AS TEXT) END)"},
+       R"(CASE WHEN "a" THEN substr("b", 1, 2) ELSE substr(CAST("c" AS TEXT), 1, 20) END)"},
       {L"a = (select max(x) from t) or exists (select * from \"T 2\" u join v on u.i = v.i where v.i = a "
        L"limit 1)",
        R"("a" = (SELECT max("x") FROM "t") OR EXISTS (SELECT * FROM "T 2" AS "u", "v" )"
@@ -235,7 +236,7 @@ TEST(Condition, MeansWhatItsTextMeans) {
       if (below(random, 8) == 0) text += below(random, 2) == 0 ? " NOT IN (1, 2)" : " BETWEEN 1 AND 2";
       if (terms > 1) text += " " + infixes[static_cast<std::size_t>(below(random, 21))] + " ";
     }
-    const std::string written = sqliteCondition(fromUtf8(text));
+    const std::string written = sqliteCondition(fromUtf8(text), {});
     ASSERT_EQ(evaluated(database, written), evaluated(database, text)) << text << "\n" << written;
   }
 }
@@ -258,7 +259,7 @@ TEST(Condition, IsRefusedOrWellFormedWhateverStandsInIt) {
               (below(random, 5) ? L" " : L"");
     std::string written;
     try {
-      written = sqliteCondition(text);
+      written = sqliteCondition(text, {});
     } catch (const Failure& failure) {
       ASSERT_FALSE(failure.words.empty());
       continue;

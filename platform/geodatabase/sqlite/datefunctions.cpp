@@ -1,0 +1,59 @@
+#include "platform/geodatabase/sqlite/datefunctions.h"
+
+#include <sqlite3.h>
+
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/typedcondition.h"
+#include "platform/os/utf8.h"
+
+namespace qiro::store {
+namespace {
+
+std::string_view textOf(sqlite3_value* value) {
+  const auto* const text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+  return text ? std::string_view(text, static_cast<std::size_t>(sqlite3_value_bytes(value)))
+              : std::string_view();
+}
+void answerText(sqlite3_context* context, std::string_view text) {
+  sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+void momentOfCell(sqlite3_context* context, int, sqlite3_value** values) {
+  if (sqlite3_value_type(values[0]) != SQLITE_TEXT) return;
+  if (const auto moment = parseMoment(textOf(values[0]))) sqlite3_result_int64(context, *moment);
+}
+
+void momentInText(sqlite3_context* context, int, sqlite3_value** values) {
+  const std::string_view text = textOf(values[0]);
+  if (text.find_first_not_of(' ') == std::string_view::npos) return;
+  if (const auto moment = parseWrittenMoment(text)) return sqlite3_result_int64(context, *moment);
+  const std::string words =
+      "'" + std::string(text) + "' is no date. Dates are written as 2024-07-05 or 2024-07-05 12:30:00.";
+  sqlite3_result_error(context, words.c_str(), -1);
+}
+
+void dateOfMoment(sqlite3_context* context, int, sqlite3_value** values) {
+  if (sqlite3_value_type(values[0]) != SQLITE_NULL)
+    answerText(context, formatMoment(sqlite3_value_int64(values[0])));
+}
+
+void guidInText(sqlite3_context* context, int, sqlite3_value** values) {
+  if (sqlite3_value_type(values[0]) == SQLITE_NULL) return;
+  const std::string guid = toUtf8(guidIn(fromUtf8(textOf(values[0]))));
+  answerText(context, guid.empty() ? textOf(values[0]) : guid);
+}
+
+}  // namespace
+
+void registerDateFunctions(sqlite3* handle) {
+  constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+  const auto add = [&](const char* name, void (*call)(sqlite3_context*, int, sqlite3_value**)) {
+    sqlite3_create_function_v2(handle, name, 1, flags, nullptr, call, nullptr, nullptr, nullptr);
+  };
+  add("qiro_moment", momentOfCell);
+  add("qiro_moment_in", momentInText);
+  add("qiro_date", dateOfMoment);
+  add("qiro_guid", guidInText);
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,520 @@
+// Goes up the tree: each part has its type when what stands around it asks. A date is undecided until then, since
+// it can be wanted as a moment (compared, counted in days) or as the text that a cell has (LIKE, ||, strftime).
+#include "platform/geodatabase/store/typedcondition.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <ctime>
+
+#include "platform/base/characters.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/conditionwords.h"
+#include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
+
+namespace qiro::store {
+namespace {
+
+using Kind = Expression::Kind;
+
+enum class Type : std::uint8_t { open, number, truth, text, date, guid, other };
+
+constexpr std::wstring_view functionsOfTexts[] = {
+    L"upper",    L"lower",    L"substr",       L"trim",       L"ltrim",   L"rtrim",
+    L"hex",      L"char",     L"date",         L"time",       L"replace", L"typeof",
+    L"datetime", L"strftime", L"group_concat", kTextOfMoment, kGuidIn};
+constexpr std::wstring_view functionsOfDates[] = {kMoment, kMomentIn, kDaysLater};
+constexpr std::wstring_view functionsOnDates[] = {L"date", L"time", L"datetime", L"julianday", L"strftime"};
+constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
+
+template <class List>
+bool isOneOf(const List& list, std::wstring_view wanted) {
+  return std::ranges::find(list, wanted) != std::end(list);
+}
+
+Expression leaf(Kind kind, std::wstring text) {
+  Expression result;
+  result.kind = kind;
+  result.text = std::move(text);
+  return result;
+}
+Expression call(const wchar_t* function, std::vector<Expression> parts) {
+  Expression result = leaf(Kind::call, function);
+  result.parts = std::move(parts);
+  return result;
+}
+Expression call(const wchar_t* function, Expression part) {
+  return call(function, std::vector<Expression>{std::move(part)});
+}
+
+Expression dateAt(std::int64_t moment) { return leaf(Kind::date, fromUtf8(formatMoment(moment))); }
+std::int64_t momentOf(const Expression& date) { return parseMoment(toUtf8(date.text)).value_or(0); }
+
+// What the user's clock shows.
+std::wstring timeNow() {
+  using std::chrono::milliseconds;
+  const auto now = std::chrono::floor<milliseconds>(std::chrono::system_clock::now()).time_since_epoch();
+  const std::time_t seconds = std::chrono::floor<std::chrono::seconds>(now).count();
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  char text[32];
+  const std::size_t length = std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S", &local);
+  const auto part = static_cast<int>(now.count() % 1000);
+  return fromUtf8(std::string(text, length) + "." + std::to_string(1000 + part).substr(1) + "Z");
+}
+constexpr std::size_t kDayLength = 10, kTimeLength = 8;  // of "2024-05-31" and "10:20:30"
+
+// 1, 0, or nothing for what is no truth.
+std::wstring truthIn(std::wstring_view text) {
+  constexpr std::wstring_view truths[] = {L"true", L"t", L"yes", L"y", L"on", L"1"};
+  constexpr std::wstring_view opposites[] = {L"false", L"f", L"no", L"n", L"off", L"0"};
+  const auto isIn = [&](std::span<const std::wstring_view> words) {
+    return std::ranges::any_of(words, [&](std::wstring_view word) { return equalNoCase(word, text); });
+  };
+  return isIn(truths) ? L"1" : isIn(opposites) ? L"0" : L"";
+}
+
+// The values that one is chosen from; none where it is computed.
+std::vector<Expression*> choicesOf(Expression& value) {
+  std::vector<Expression*> choices;
+  std::vector<Expression>& parts = value.parts;
+  const bool isMatch = value.kind == Kind::match;
+  if (isMatch || value.kind == Kind::choice) {
+    for (std::size_t i = isMatch ? 1 : 0; i < parts.size(); i += 2)
+      choices.push_back(&parts[std::min(i + 1, parts.size() - 1)]);
+  } else if (value.kind == Kind::call && isOneOf(functionsOfTheirArguments, value.text)) {
+    const std::size_t count = value.text == L"nullif" ? 1 : parts.size();
+    for (std::size_t i = 0; i < count; ++i) choices.push_back(&parts[i]);
+  } else if (value.kind == Kind::operation && value.operation >= Operator::noCase) {
+    choices.push_back(parts.data());
+  }
+  return choices;
+}
+
+class Typing {
+ public:
+  Typing(std::wstring_view text, const TableInfo& table, const TableCalled& others)
+      : words_(text), table_(table), others_(others) {}
+
+  void settle(Expression& part) {
+    for (Expression& each : part.parts) settle(each);
+    for (Query& query : part.query) within(query, [&] { settle(query); });
+    switch (part.kind) {
+      case Kind::column:
+        return nameId(part);
+      case Kind::now:
+        return workOutNow(part);
+      case Kind::match:
+        compare(comparedIn(part));
+        return settleChoice(part);
+      case Kind::choice:
+        return settleChoice(part);
+      case Kind::cast:
+        return makeTexts(part.parts);
+      case Kind::call:
+        return settleCall(part);
+      case Kind::operation:
+        return settleOperation(part);
+      default:
+        return;
+    }
+  }
+
+  // A field of dates goes by its text, so that an index serves.
+  void settle(std::vector<OrderTerm>& order) {
+    for (OrderTerm& term : order) {
+      settle(term.value);
+      if (term.value.kind != Kind::column && typeOf(term.value) == Type::date) makeMoment(term.value);
+    }
+  }
+
+ private:
+  struct Scope {
+    TableUse use;
+    std::shared_ptr<const TableInfo> table;  // null: not known
+  };
+
+  void settle(Query& query) {
+    for (Expression* const part : {&query.where, &query.having}) settle(*part);
+    for (std::vector<Expression>* const list : {&query.columns, &query.groups})
+      for (Expression& part : *list) settle(part);
+    settle(query.order);
+  }
+  template <class Steps>
+  void within(const Query& query, const Steps& steps) {
+    const std::size_t before = around_.size();
+    for (const TableUse& use : query.from) around_.push_back({use, others_ ? others_(use.name) : nullptr});
+    steps();
+    around_.resize(before);
+  }
+
+  // Types
+
+  const TableInfo* tableOf(const Expression& column) const {
+    const std::wstring* const owner = column.name.size() > 1 ? &column.name[column.name.size() - 2] : nullptr;
+    for (auto scope = around_.rbegin(); scope != around_.rend(); ++scope) {
+      const TableUse& use = scope->use;
+      if (owner && !equalNoCase(*owner, use.alias.empty() ? use.name.back() : use.alias)) continue;
+      if (!scope->table || owner || scope->table->find(column.name.back()) >= 0) return scope->table.get();
+    }
+    return &table_;
+  }
+
+  // Databases have names for the ids of rows that no list shows.
+  void nameId(Expression& column) const {
+    constexpr std::wstring_view names[] = {L"oid", L"rowid", L"_rowid_"};
+    std::wstring& name = column.name.back();
+    const TableInfo* const table = tableOf(column);
+    if (!table || table->oid < 0 || table->find(name) >= 0) return;
+    if (std::ranges::any_of(names, [&](std::wstring_view known) { return equalNoCase(known, name); }))
+      name = table->fields[static_cast<std::size_t>(table->oid)].name;
+  }
+
+  Type typeOfField(const Expression& column) const {
+    const TableInfo* const table = tableOf(column);
+    const std::int32_t at = table ? table->find(column.name.back()) : -1;
+    if (at < 0) return Type::open;
+    const FieldInfo& field = table->fields[static_cast<std::size_t>(at)];
+    if (field.column == ColumnKind::boolean) return Type::truth;
+    switch (field.type) {
+      case qiroFieldTypeDate:
+        return Type::date;
+      case qiroFieldTypeGUID:
+      case qiroFieldTypeGlobalID:
+        return Type::guid;
+      case qiroFieldTypeString:
+        return Type::text;
+      default:
+        return field.type <= qiroFieldTypeDouble || field.type == qiroFieldTypeOID ? Type::number
+                                                                                   : Type::other;
+    }
+  }
+
+  Type typeOf(Expression& value) {
+    switch (value.kind) {
+      case Kind::number:
+      case Kind::truth:
+        return Type::number;
+      case Kind::text:
+        return Type::text;
+      case Kind::date:
+        return Type::date;
+      case Kind::column:
+        return typeOfField(value);
+      case Kind::cast:
+        return value.type == CastType::text ? Type::text : Type::number;
+      case Kind::query: {
+        Query& query = value.query.front();
+        Type type = Type::open;
+        if (!query.columns.empty()) within(query, [&] { type = typeOf(query.columns.front()); });
+        return type;
+      }
+      case Kind::choice:
+      case Kind::match:
+        return commonType(choicesOf(value));
+      case Kind::operation:
+        if (value.operation >= Operator::noCase) return typeOf(value.parts[0]);
+        return value.operation == Operator::joined ? Type::text : Type::number;
+      case Kind::call:
+        if (isOneOf(functionsOfDates, value.text)) return Type::date;
+        if (isOneOf(functionsOfTheirArguments, value.text)) return commonType(choicesOf(value));
+        return answersText(value.text) ? Type::text : Type::number;
+      default:
+        return Type::open;
+    }
+  }
+  // Among dates, texts that are dates are dates, too.
+  Type commonType(const std::vector<Expression*>& values) {
+    Type common = Type::open;
+    bool areDates = true;
+    for (Expression* const value : values) {
+      const Type type = typeOf(*value);
+      if (type == Type::open) continue;
+      const bool isDate =
+          type == Type::date || (value->kind == Kind::text && parseWrittenMoment(toUtf8(value->text)));
+      areDates = areDates && isDate;
+      if (common != Type::open && common != type)
+        common = areDates ? Type::date : std::max(common, type) <= Type::truth ? Type::number : Type::text;
+      else
+        common = type;
+    }
+    return common;
+  }
+
+  // Comparisons
+
+  // CASE a WHEN b THEN …: a and b.
+  static std::vector<Expression*> comparedIn(Expression& match) {
+    std::vector<Expression*> compared{match.parts.data()};
+    for (std::size_t i = 1; i + 1 < match.parts.size(); i += 2) compared.push_back(&match.parts[i]);
+    return compared;
+  }
+  static std::vector<Expression*> allOf(std::vector<Expression>& parts) {
+    std::vector<Expression*> all;
+    for (Expression& part : parts) all.push_back(&part);
+    return all;
+  }
+
+  void compare(const std::vector<Expression*>& values) {
+    std::vector<Type> types;
+    for (Expression* const value : values) types.push_back(typeOf(*value));
+    const auto has = [&](Type type) { return std::ranges::find(types, type) != types.end(); };
+    if (has(Type::date)) {
+      const Expression known =
+          *values[static_cast<std::size_t>(std::ranges::find(types, Type::date) - types.begin())];
+      for (Expression* const value : values) makeMoment(*value, &known);
+    } else if (has(Type::guid)) {
+      makeGuids(values, types);
+    } else if (has(Type::truth)) {
+      for (Expression* const value : values) makeTruth(*value);
+    }
+  }
+
+  // Where the first moment of a month counts, the month says it.
+  void compareWithMonth(Expression& date, Expression& month) {
+    constexpr std::size_t monthLength = 7;
+    if (month.kind != Kind::text || month.text.size() != monthLength || typeOf(date) != Type::date) return;
+    const std::wstring firstDay = month.text + month.text[4] + L"01";
+    if (parseWrittenMoment(toUtf8(firstDay))) month.text = firstDay;
+  }
+
+  [[noreturn]] void refuse(const std::wstring& reason) const { words_.refuse(reason); }
+  [[noreturn]] void refuseDate(const std::wstring& what) const {
+    refuse(what + L" Dates are written as 2024-07-05 or 2024-07-05 12:30:00.");
+  }
+  static std::wstring written(const Expression& value) { return fromUtf8(sqlOf(value, Dialect())); }
+
+  // `beside`: the date that it is compared with.
+  void makeMoment(Expression& value, const Expression* beside = nullptr) {
+    if (value.kind == Kind::null || value.kind == Kind::date) return;
+    if (value.kind == Kind::text) {
+      const bool isNow = equalNoCase(value.text, L"now");
+      const auto moment = parseWrittenMoment(toUtf8(isNow ? timeNow() : value.text));
+      if (!moment) refuseDate(L"'" + value.text + L"' is no date.");
+      value = dateAt(*moment);
+      return;
+    }
+    if (value.kind == Kind::query && !value.query.front().columns.empty()) {
+      Query& query = value.query.front();
+      return within(query, [&] { makeMoment(query.columns.front(), beside); });
+    }
+    if (value.kind == Kind::operation && value.operation >= Operator::noCase) {  // moments have no letters
+      if (value.operation == Operator::distinct) return makeMoment(value.parts[0], beside);
+      Expression part = std::move(value.parts[0]);
+      value = std::move(part);
+      return makeMoment(value, beside);
+    }
+    const Type type = typeOf(value);
+    const std::vector<Expression*> choices = choicesOf(value);
+    if (!choices.empty() && (type == Type::date || value.text != L"nullif")) {
+      for (Expression* const choice : choices) makeMoment(*choice, beside);
+      return;
+    }
+    if (type == Type::date) {
+      if (value.kind == Kind::column) value = call(kMoment, std::move(value));
+    } else if (type == Type::text || type == Type::open) {
+      value = call(kMomentIn, std::move(value));
+    } else {
+      refuseDate((beside ? written(*beside) + L" is a date, and " : L"") + written(value) + L" is none.");
+    }
+  }
+
+  void makeText(Expression& value) {
+    if (typeOf(value) != Type::date) return;
+    if (value.kind == Kind::date) {
+      value.kind = Kind::text;
+    } else if (value.kind == Kind::query) {
+      Query& query = value.query.front();
+      within(query, [&] { makeText(query.columns.front()); });
+    } else if (value.kind == Kind::call && value.text != L"coalesce" && value.parts.size() > 1) {
+      value = call(kTextOfMoment, std::move(value));  // was compared
+    } else if (value.kind == Kind::call && isOneOf(functionsOfDates, value.text)) {
+      value = call(kTextOfMoment, std::move(value));
+    } else {
+      for (Expression* const choice : choicesOf(value)) makeText(*choice);
+    }
+  }
+  void makeTexts(std::vector<Expression>& values) {
+    for (Expression& value : values) makeText(value);
+  }
+
+  void makeGuids(const std::vector<Expression*>& values, const std::vector<Type>& types) const {
+    bool areRead = false;
+    for (std::size_t i = 0; i < values.size(); ++i)
+      areRead = areRead || (types[i] == Type::text && values[i]->kind != Kind::text);
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      Expression& value = *values[i];
+      if (types[i] == Type::number || types[i] == Type::truth) refuse(written(value) + L" is no GUID.");
+      if (value.kind == Kind::text) {
+        const std::wstring guid = guidIn(value.text);
+        if (guid.empty()) refuse(L"'" + value.text + L"' is no GUID.");
+        value.text = guid;
+      } else if (areRead && types[i] != Type::open) {
+        value = call(kGuidIn, std::move(value));
+      }
+    }
+  }
+
+  void makeTruth(Expression& value) const {
+    if (value.kind != Kind::text) return;
+    const std::wstring truth = truthIn(value.text);
+    if (truth.empty()) refuse(L"'" + value.text + L"' is neither true nor false.");
+    value = leaf(Kind::number, truth);
+  }
+
+  // Parts
+
+  static void workOutNow(Expression& now) {
+    const std::wstring time = timeNow();
+    const bool isTime = equalNoCase(now.text, L"CURRENT_TIME"),
+               isDay = equalNoCase(now.text, L"CURRENT_DATE");
+    now = isTime ? leaf(Kind::text, time.substr(kDayLength + 1, kTimeLength))
+                 : leaf(Kind::date, isDay ? time.substr(0, kDayLength) : time);
+  }
+
+  // With others among them, dates stay the texts that cells have.
+  void settleChoice(Expression& choice) {
+    if (typeOf(choice) == Type::date) return;
+    for (Expression* const value : choicesOf(choice)) makeText(*value);
+  }
+
+  void settleCall(Expression& call) {
+    std::vector<Expression>& parts = call.parts;
+    if (isOneOf(functionsOnDates, call.text)) workOutToday(call);
+    if (call.text == L"coalesce") return settleChoice(call);
+    if (!isOneOf(functionsOfTheirArguments, call.text)) return makeTexts(parts);
+    if (parts.size() == 1) return;
+    const auto areDates = [&] { return commonType(allOf(parts)) == Type::date; };
+    if (call.text == L"nullif" || areDates())
+      compare(allOf(parts));
+    else
+      makeTexts(parts);
+  }
+
+  // strftime('%Y', 'now'), date(): the user's time, as elsewhere.
+  static void workOutToday(Expression& call) {
+    std::vector<Expression>& parts = call.parts;
+    const std::size_t at = call.text == L"strftime" ? 1 : 0;
+    const auto isText = [&](std::size_t i, const wchar_t* text) {
+      return i < parts.size() && parts[i].kind == Kind::text && equalNoCase(parts[i].text, text);
+    };
+    if (parts.size() != at && !isText(at, L"now")) return;
+    parts.resize(std::max(parts.size(), at + 1));
+    parts[at] = leaf(Kind::text, timeNow());
+    if (isText(at + 1, L"localtime")) parts.erase(parts.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+  }
+
+  void settleOperation(Expression& operation) {
+    std::vector<Expression>& parts = operation.parts;
+    switch (operation.operation) {
+      case Operator::less:
+      case Operator::atLeast:
+        compareWithMonth(parts[0], parts[1]);
+        return compare(allOf(parts));
+      case Operator::atMost:
+      case Operator::more:
+        compareWithMonth(parts[1], parts[0]);
+        return compare(allOf(parts));
+      case Operator::equal:
+      case Operator::unequal:
+      case Operator::same:
+      case Operator::between:
+      case Operator::inList:
+      case Operator::inQuery:
+        return compare(allOf(parts));
+      case Operator::like:
+      case Operator::glob:
+      case Operator::joined:
+        return makeTexts(parts);
+      case Operator::add:
+      case Operator::subtract:
+        return countDays(operation);
+      case Operator::multiply:
+      case Operator::divide:
+      case Operator::remainder:
+      case Operator::bitAnd:
+      case Operator::bitOr:
+      case Operator::shiftLeft:
+      case Operator::shiftRight:
+      case Operator::minus:
+      case Operator::bitNot:
+        for (Expression& part : parts)
+          if (typeOf(part) == Type::date)
+            refuse(written(part) + L" is a date: only days can be added to it.");
+        return;
+      default:
+        return;
+    }
+  }
+
+  // Dates and days: a date ± days is a date, a date - a date is a number of days.
+  void countDays(Expression& operation) {
+    std::vector<Expression>& parts = operation.parts;
+    const Type first = typeOf(parts[0]), second = typeOf(parts[1]);
+    if (first != Type::date && second != Type::date) return;
+    const bool isSum = operation.operation == Operator::add;
+    const auto isDays = [](Type type) { return type == Type::number || type == Type::open; };
+    if (!isSum && !isDays(second)) {
+      for (Expression& part : parts) makeMoment(part);
+      operation = call(kDaysBetween, std::move(parts));
+      return;
+    }
+    const bool isTurned = isSum && second == Type::date;
+    if (isTurned) std::swap(parts[0], parts[1]);
+    if (!isDays(isTurned ? first : second))
+      refuse(written(parts[1]) + L" is no number of days that can be added to a date.");
+    makeMoment(parts[0]);
+    if (!isSum) parts[1] = operationOn({std::move(parts[1])}, Operator::minus);
+    const auto days = numberIn(parts[1]);
+    operation = parts[0].kind == Kind::date && days ? dateAt(momentOf(parts[0]) + millisecondsIn(*days))
+                                                    : call(kDaysLater, std::move(parts));
+  }
+  static std::int64_t millisecondsIn(double days) {
+    constexpr double aDay = 86'400'000, most = 4'000'000;  // from year 0 to year 9999
+    return std::llround(std::clamp(days, -most, most) * aDay);
+  }
+  static std::optional<double> numberIn(const Expression& value) {
+    if (value.kind == Kind::number) return leadingNumber(value.text.c_str());
+    if (value.kind != Kind::operation || value.operation != Operator::minus) return {};
+    const auto number = numberIn(value.parts[0]);
+    return number ? std::optional(-*number) : std::nullopt;
+  }
+
+  const ConditionWords words_;  // for refusals
+  const TableInfo& table_;
+  const TableCalled& others_;
+  std::vector<Scope> around_;  // tables of the queries that a part stands in, the innermost last
+};
+
+}  // namespace
+
+std::wstring guidIn(std::wstring_view text) {
+  while (text.starts_with(L' ')) text.remove_prefix(1);
+  while (text.ends_with(L' ')) text.remove_suffix(1);
+  if (text.starts_with(L'{') && text.ends_with(L'}')) text = text.substr(1, text.size() - 2);
+  constexpr std::wstring_view form = L"00000000-0000-0000-0000-000000000000";
+  std::wstring guid = L"{";
+  for (std::size_t i = 0; i < text.size() && text.size() == form.size(); ++i) {
+    const wchar_t letter = upperOf(text[i]);
+    const bool isDigit = (letter >= L'0' && letter <= L'9') || (letter >= L'A' && letter <= L'F');
+    if (form[i] == L'-' ? letter != L'-' : !isDigit) return {};
+    guid += letter;
+  }
+  return guid.size() == 1 ? std::wstring() : guid + L"}";
+}
+
+bool answersText(std::wstring_view function) { return isOneOf(functionsOfTexts, function); }
+
+Expression typedCondition(std::wstring_view text, const TableInfo& table, const TableCalled& others) {
+  Expression condition = parsedCondition(text);
+  Typing(text, table, others).settle(condition);
+  return condition;
+}
+std::vector<OrderTerm> typedOrder(std::wstring_view text, const TableInfo& table, const TableCalled& others) {
+  std::vector<OrderTerm> order = parsedOrder(text);
+  Typing(text, table, others).settle(order);
+  return order;
+}
+
+}  // namespace qiro::store
