@@ -292,7 +292,7 @@ class ForeignCopiesOnServer : public ForeignCopies {
 TEST_F(ForeignCopiesOnServer, KeepCommentsAndTellRulesAndDigits) {
   closeWorkspace();
   onServer->ask(
-      "CREATE TABLE t (id integer PRIMARY KEY, price numeric, n integer CHECK (n > 0), "
+      "CREATE TABLE t (id integer PRIMARY KEY, price numeric, n integer CHECK (n > 0), since time, "
       "place gis.geometry(Point), way gis.geometry(LineString)); "
       "INSERT INTO t VALUES (1, 1.25, 1), (2, 12345678901234567.89, 1); "
       "COMMENT ON TABLE t IS 'All prices'; COMMENT ON COLUMN t.n IS 'a number'; "
@@ -304,7 +304,8 @@ TEST_F(ForeignCopiesOnServer, KeepCommentsAndTellRulesAndDigits) {
     copyTable(*open(L"t"), L"u", *workspace);
   }
   expectTold({"1 value of 'price' was rounded to the digits of a double: in row 2", "the trigger 'noted'",
-              "the rule 't_n_check'", "the second field of shapes 'way'"});
+              "the rule 't_n_check'", "the type 'time' of the field 'since'",
+              "the second field of shapes 'way'"});
   EXPECT_EQ(ask("SELECT obj_description('u'::regclass), col_description('u'::regclass, 3)"),
             "All prices|a number");
 }

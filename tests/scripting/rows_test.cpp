@@ -60,6 +60,8 @@ TEST_P(ScriptRows, AreFoundSortedAndLimited) {
   for (const auto& c : cases) EXPECT_EQ(names(gp.call(L"SearchCursor", c.arguments)), c.names);
   EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path() + L"2"})));
   EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path(), L"", L"", L"", L"nothing"})));
+  EXPECT_TRUE(FAILED(gp.tryCall(L"SearchCursor", {path(), L"", L"", L"", L"name, NUM DESC"})));
+  EXPECT_GE(gp.thrown().Find(L"'name; NUM D'"), 0) << gp.thrown().c_str();
 }
 
 TEST_P(ScriptRows, AreChangedDeletedAndAdded) {

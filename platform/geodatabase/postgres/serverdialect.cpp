@@ -362,7 +362,7 @@ std::string ServerDialect::operation(Operator operation, const std::vector<std::
     case Operator::same:
       return operands[0] + " IS NOT DISTINCT FROM " + operands[1];
     case Operator::like:
-      return "(" + operands[0] + ")::text ILIKE " + operands[1] + " ESCAPE " +
+      return "(" + operands[0] + ")::text ILIKE (" + operands[1] + ")::text ESCAPE " +
              (operands.size() > 2 ? operands[2] : "''");
     case Operator::glob:
       return operands[0] + " ~ " + expressionOf(operands[1]);

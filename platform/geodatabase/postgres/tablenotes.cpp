@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/servertable.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
@@ -24,6 +25,17 @@ UNION ALL SELECT 'trigger', NULL, tgname FROM pg_trigger WHERE tgrelid = $1 AND 
 UNION ALL SELECT 'policy', NULL, polname FROM pg_policy WHERE polrelid = $1
 UNION ALL SELECT 'rule', NULL, conname FROM pg_constraint WHERE conrelid = $1 AND contype IN ('c', 'f', 'x'))";
 
+// Times, enumerations and texts without letter case are plain texts everywhere else.
+void addTypes(const ServerSchema& schema, std::vector<Note>& notes) {
+  for (std::size_t i = 0; i < schema.columns.size(); ++i) {
+    const ServerColumn& column = schema.columns[i];
+    std::string type = column.type.substr(column.type.rfind('.') + 1);
+    std::erase(type, '"');
+    if (column.form == Form::other || type == "citext")
+      notes.push_back({Kind::other, schema.info.fields[i].name, L"the type '" + fromUtf8(type) + L"'"});
+  }
+}
+
 }  // namespace
 
 std::vector<Note> ServerStore::notes(std::wstring_view table) {
@@ -44,6 +56,7 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
                                                      : L"the rule '";
     result.push_back({Kind::other, {}, thing + row.text(2) + L"'"});
   }
+  addTypes(*std::static_pointer_cast<ServerTable>(openTable(table))->schema(), result);
   return result;
 }
 

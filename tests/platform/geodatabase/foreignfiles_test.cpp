@@ -143,6 +143,32 @@ TEST_F(ForeignFiles, DatesAreComparedByTimeHoweverTheyAreWritten) {
   EXPECT_EQ(askSqlite(file(), "SELECT d FROM t WHERE id = 3"), "2020-01-05");
 }
 
+TEST_F(ForeignFiles, NumbersBeyondThoseOfDoublesAreToldApart) {
+  runElsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, big INTEGER); INSERT INTO t (big) VALUES (9007199254740993), "
+      "(9007199254740992), (9007199254740994), (9007199254740993)");
+  const auto t = table(L"t");
+  ComPtr<ICursor> rows;
+  ASSERT_OK(t->Search(nullptr, VARIANT_FALSE, rows.out()));
+  const auto statistics = create<IDataStatistics>(CLSID_DataStatistics);
+  Variant unique;
+  std::int32_t last = -1;
+  statistics->put_Field(L"big");
+  statistics->putref_Cursor(rows.get());
+  ASSERT_OK(statistics->get_UniqueValues(&unique));
+  ASSERT_OK(SafeArrayGetUBound(unique.parray, 1, &last));
+  EXPECT_EQ(last, 2);
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  sort->putref_Table(t.get());
+  sort->put_Fields(L"big");
+  ASSERT_OK(sort->Sort(nullptr));
+  ASSERT_OK(sort->get_Rows(rows.out()));
+  ComPtr<IRow> row;
+  std::string ids;
+  while (rows->NextRow(row.out()) == S_OK) ids += narrow(valueOf(row.get(), L"id").text().view());
+  EXPECT_EQ(ids, "2143");
+}
+
 TEST_F(ForeignFiles, CopiesKeepColumnsThatSayMoreThanAField) {
   runElsewhere(
       "CREATE TABLE t (id INTEGER PRIMARY KEY, big INTEGER, day DATE, yes BOOLEAN); "

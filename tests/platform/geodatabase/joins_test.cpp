@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "platform/com/clone.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/name.h"
@@ -164,6 +166,34 @@ TEST_P(Joins, ChainAndAreFoundByTheirNames) {
   ASSERT_OK(loaded->Open(opened.out()));
   EXPECT_EQ(fieldsOf(query<ITable>(opened).get()), fieldsOf(both.get()));
   EXPECT_EQ(valuesOf(query<ITable>(opened).get(), street.c_str()), "- - High - - - High");
+}
+
+// Texts beside dates and GUIDs are read as such. The table is called by its name, whatever its file's ending.
+TEST_P(Joins, KnowDatesAndGuidsInTexts) {
+  const auto events = createTable(
+      L"events", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"DAY", qiroFieldTypeDate),
+                             makeField(L"G", qiroFieldTypeGUID)}));
+  for (const int last : {1, 2, 3})
+    add(events.get(),
+        {{L"DAY", Variant::date(45478 + last)},
+         {L"G", Variant((L"{6F9619FF-8B86-D011-B42D-00CF4FC9640" + std::to_wstring(last) + L"}").c_str())}});
+  std::ofstream(folder.path() / "other.csv") << "day,g,k\n"
+                                                "2024/7/7,6f9619ff-8b86-d011-b42d-00cf4fc96401,5\n"
+                                                "2024-07-08 00:00,{6F9619FF-8b86-D011-B42D-00CF4FC96402},6\n";
+  ComPtr<IWorkspace> texts;
+  ComPtr<ITable> other;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, texts.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(texts)->OpenTable(L"other.csv", other.out()));
+  const auto byDay = joined(events.get(), related(other.get(), L"day", events.get(), L"DAY").get());
+  EXPECT_EQ(valuesOf(byDay.get(), L"other.csv.k"), "- 5 6");
+  EXPECT_EQ(valuesOf(byDay.get(), L"other.csv.k", where(L"other.k > 5 AND events.DAY > '2024-07-07'").get()),
+            "6");
+  const auto byGuid = joined(events.get(), related(other.get(), L"g", events.get(), L"G").get());
+  EXPECT_EQ(valuesOf(byGuid.get(), L"other.csv.k"), "5 6 -");
+  ComPtr<ICursor> rows;  // there is no query over joined rows, and this one would have no end
+  for (const wchar_t* const endless : {L"other.k > avg(other.k)", L"other.k > (SELECT avg(k))"})
+    EXPECT_TRUE(FAILED(byDay->Search(where(endless).get(), VARIANT_TRUE, rows.out()))) << narrow(endless);
 }
 
 TEST_P(Joins, RefuseWhatDoesNotBelongTogether) {

@@ -65,6 +65,25 @@ TEST_F(ColumnTypesOnServer, TimesAreThoseOfTheUsersZone) {
             "2 2024-07-05 12:00:00+09, 3 2024-07-06 12:00:00+09");
 }
 
+// The operators that mind no letter case are in the extension's schema.
+TEST_F(ColumnTypesOnServer, TextsWithoutLetterCaseAreFoundInAny) {
+  ASSERT_EQ(
+      ask("CREATE SCHEMA aside; CREATE EXTENSION citext SCHEMA aside; CREATE TABLE t (id serial PRIMARY KEY, "
+          "name aside.citext); INSERT INTO t (name) VALUES ('Oak'), ('elm'), ('ASH'), (NULL); CREATE INDEX ON t "
+          "(name)"),
+      "");
+  const auto table = open(L"t");
+  for (const auto& [condition, ids] : std::initializer_list<std::pair<const wchar_t*, const char*>>{
+           {L"name = 'oak'", "1"},
+           {L"name <> 'OAK'", "2 3"},
+           {L"'Elm' = name", "2"},
+           {L"name IN ('ELM', 'ash')", "2 3"},
+           {L"name > 'B'", "1 2"},
+           {L"name BETWEEN 'a' AND 'F'", "2 3"},
+           {L"upper(name) = 'OAK' OR name LIKE 'as%'", "1 3"}})
+    EXPECT_EQ(valuesOf(table.get(), L"id", where(condition).get()), ids) << narrow(condition);
+}
+
 TEST_F(ColumnTypesOnServer, AmountsAndServerNumbersAreNumbers) {
   ASSERT_EQ(ask("CREATE TABLE t (id serial PRIMARY KEY, cost money, about oid); INSERT INTO t (cost, about) "
                 "VALUES (1234.5, 4000000000)"),
