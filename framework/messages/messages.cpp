@@ -8,6 +8,7 @@
 #include "framework/messages/runningmessages.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
+#include "platform/com/shownnames.h"
 #include "platform/objects/persistent.h"
 #include "platform/text/bstring.h"
 #include "platform/text/stringtable.h"
@@ -54,7 +55,7 @@ class GPMessage final
   HRESULT put_Type(qiroGPMessageType type) override { return type_ = type, setDirty(), S_OK; }
   HRESULT put_ErrorCode(std::int32_t code) override { return code_ = code, setDirty(), S_OK; }
   HRESULT put_Description(const wchar_t* text) override {
-    return description_ = withoutPasswords(text ? text : L""), setDirty(), S_OK;
+    return description_ = withoutPasswords(ShownName::in(text ? text : L"")), setDirty(), S_OK;
   }
 
   HRESULT Initialise(qiroGPMessageType type, std::int32_t code) override {

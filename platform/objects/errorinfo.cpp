@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/shownnames.h"
 #include "platform/text/bstring.h"
 #include "platform/text/withoutpasswords.h"
 
@@ -57,7 +58,7 @@ class ErrorInfo final : public Object<IErrorInfo, ICreateErrorInfo, IErrorTextLi
   void append(const wchar_t* text) { texts_.push_back(shown(text)); }
 
  private:
-  static BString shown(const wchar_t* text) { return BString(withoutPasswords(text ? text : L"").c_str()); }
+  static BString shown(const wchar_t* text) { return BString(withoutPasswords(ShownName::in(text ? text : L"")).c_str()); }
 
   GUID guid_;
   BString source_;

@@ -413,5 +413,38 @@ TEST_F(Packing, SourcesStayAsTheyWere) {
   run("chmod -R u+w " + source);
 }
 
+// Whoever may see other rows brings them.
+TEST_F(PackedServers, OnServerEachLoginBringsTheRowsThatItSees) {
+  const std::string one = onServer->name() + "_one", two = onServer->name() + "_two";
+  ASSERT_EQ(
+      onServer->ask(
+          "CREATE ROLE " + one + " LOGIN PASSWORD 'x'; CREATE ROLE " + two +
+          " LOGIN PASSWORD 'x'; CREATE TABLE notes (id serial PRIMARY KEY, who name, note text); INSERT "
+          "INTO notes (who, note) VALUES ('" +
+          one + "', 'a'), ('" + two +
+          "', 'b'); ALTER TABLE notes ENABLE ROW LEVEL SECURITY; CREATE POLICY own ON notes USING (who = "
+          "current_user); GRANT SELECT ON notes TO PUBLIC"),
+      "");
+  std::vector<std::wstring> sources;
+  for (const std::string& user : {one, two}) {
+    const auto connection = onServer->connection();
+    connection->SetProperty(L"USER", Variant(fromUtf8(user).c_str()));
+    connection->SetProperty(L"PASSWORD", Variant(L"x"));
+    const std::wstring name = user == one ? L"one" : L"two";
+    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), name.c_str(), connection.get(), 0, nullptr));
+    sources.push_back(folder.file((name + L".pld/public.notes").c_str()));
+  }
+  ASSERT_OK(pack(sources, copyingAll()));
+  std::string notes;
+  for (const std::string& copy : copies) {
+    const std::string table = copy.substr(copy.rfind('/') + 1);
+    notes += askSqlite((package / copy.substr(0, copy.rfind('/')) / "geodatabase.gpkg").string(),
+                       "SELECT note FROM " + table);
+  }
+  EXPECT_EQ(notes, "ab") << copies[0] << " " << copies[1];
+  closeWorkspace();
+  onServer->ask("DROP OWNED BY " + one + ", " + two + " CASCADE; DROP ROLE " + one + ", " + two);
+}
+
 }  // namespace
 }  // namespace qiro::test

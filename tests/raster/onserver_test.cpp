@@ -4,6 +4,7 @@
 #include <fstream>
 #include <thread>
 
+#include "platform/carto/layerkinds.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/scriptobject.h"
@@ -410,6 +411,15 @@ TEST_F(RastersOnServer, SayWhatTheyLack) {
   const auto refused = Place::at(path(L"heights").c_str(), L"").refusal(DataKind::raster, true);
   ASSERT_TRUE(refused);
   EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'draft%'"), "0");
+}
+
+TEST_F(RastersOnServer, LayersAreMadeOfTheirPaths) {
+  ASSERT_OK(save(relief({}).get(), L"dem"));
+  const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
+  std::int32_t bands = 0;
+  ASSERT_OK(layer->CreateFromFilePath(path(L"dem").c_str()));
+  ASSERT_OK(layer->get_BandCount(&bands));
+  EXPECT_EQ(bands, 1);
 }
 
 }  // namespace

@@ -34,6 +34,8 @@ class ParameterTests : public test::Geodatabase {
 class InputsAndOutputs : public test::OfEveryKind<ParameterTests> {};
 INSTANTIATE_FOR_KINDS(InputsAndOutputs);
 
+using NamesOnServer = test::GeodatabaseOnServer;
+
 TEST_P(InputsAndOutputs, AreToldApart) {
   const auto points = createPoints(L"points", 1);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
@@ -249,6 +251,17 @@ TEST_F(ParameterTests, EachProcessThatAsksForANameGetsItsOwn) {
     waitpid(other, &result, 0);
     EXPECT_TRUE(name.EndsWithNoCase(L"xx0") && result == 0) << test::narrow(name.view());
   }
+}
+
+// There a dot stands behind the schema.
+TEST_F(NamesOnServer, StayInTheSchemaThatIsThere) {
+  ASSERT_EQ(ask("CREATE SCHEMA planning; CREATE TABLE planning.tmp (id int)"), "");
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  String name;
+  ASSERT_OK(CreateScratchNameBase(utilities.get(), nullptr, L"planning.tmp", L"", L"Table", path(), name));
+  EXPECT_EQ(name, path(L"planning.tmp0"));
+  ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, L"planning.tmp", path(), name));
+  EXPECT_EQ(name, path(L"planning.tmp0"));
 }
 
 TEST_F(ParameterTests, RasterNamesFollowTheirFormats) {

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/geodatabase/postgres/raisedshape.h"
 #include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
 #include "platform/geometry/wkbtype.h"

@@ -6,6 +6,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/os/utf8.h"
@@ -47,8 +48,8 @@ bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& 
   const store::FieldInfo& wanted = to.info->fields[static_cast<std::size_t>(target)];
   if (given.type != wanted.type) return false;
   if (target == to.info->shape) {
-    return source == from.info->shape && !from.output && from.shape.z == to.shape.z &&
-           from.shape.m == to.shape.m && from.shape.type == to.shape.type;
+    return source == from.info->shape && !from.output && from.shape.z <= to.shape.z &&
+           from.shape.m <= to.shape.m && from.shape.type == to.shape.type;
   }
   const bool unlimited = wanted.length <= 0;
   return given.type != qiroFieldTypeString || unlimited ||
@@ -58,7 +59,8 @@ bool fitsProjected(const RowLayout& from, std::int32_t source, const RowLayout& 
 bool fitsAsItIs(const RowLayout& from, std::int32_t source, const RowLayout& to, std::int32_t target) {
   return fitsProjected(from, source, to, target) &&
          (target != to.info->shape ||
-          store::sameReference(from.shape.reference.get(), to.shape.reference.get()));
+          (from.shape.z == to.shape.z && from.shape.m == to.shape.m &&
+           store::sameReference(from.shape.reference.get(), to.shape.reference.get())));
 }
 
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout)
@@ -320,15 +322,23 @@ void RowObject::takeRaster(const RowObject& source, std::int32_t target, std::st
 
 // As it is stored, or projected without making an object of it.
 void RowObject::takeShape(const RowObject& source, std::string_view blob) {
-  const store::ShapeBlob stored = store::readShapeBlob(blob);
+  store::ShapeBlob stored = store::readShapeBlob(blob);
   if (!stored.valid || !store::isWholeWkb(stored.wkb)) store::refuseShape(blob, source.nameOfShape());
+  const store::ShapeColumn &own = layout_->shape, &other = source.layout().shape;
+  const bool lacksSome = (own.z && !own.mayLackZ && !other.z) || (own.m && !own.mayLackM && !other.m);
+  std::string raised;
+  if (const std::string wkb = lacksSome ? store::raisedShape(stored.wkb, own.z, own.m) : ""; !wkb.empty()) {
+    store::appendShapeHeader(raised, stored.reference, stored.box, !stored.box.IsEmpty());
+    blob = raised += wkb;
+    stored = store::readShapeBlob(raised);
+  }
   const std::int32_t index = layout_->info->shape;
   ISpatialReference* const from = source.layout().shape.reference.get();
   const auto at = static_cast<std::size_t>(index);
-  const std::int32_t own = layout_->info->shapeReference == 0 ? table_->store().idOfReference(from) : 0;
-  if (own > 0) {
+  const std::int32_t ofRow = layout_->info->shapeReference == 0 ? table_->store().idOfReference(from) : 0;
+  if (ofRow > 0) {
     slots_[at].bytes.clear();
-    store::appendShapeHeader(slots_[at].bytes, own, stored.box, !stored.box.IsEmpty());
+    store::appendShapeHeader(slots_[at].bytes, ofRow, stored.box, !stored.box.IsEmpty());
     slots_[at].bytes += stored.wkb;
     return void(cells_[at] = Cell::bytes(slots_[at].bytes));
   }

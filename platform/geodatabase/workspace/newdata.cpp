@@ -1,9 +1,11 @@
 #include "platform/geodatabase/newdata.h"
 
 #include <chrono>
+#include <optional>
 #include <thread>
 #include <vector>
 
+#include "platform/com/shownnames.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -107,6 +109,7 @@ class NewData::InDatabase final : public Way {
     const std::wstring name = place_.name().str();
     const std::wstring next = name.substr(0, name.rfind(L'.') + 1) + Replacement::newName(L"draft_");
     draft = place_.called(next.c_str());
+    shown_.emplace(next.substr(next.rfind(L'.') + 1), name.substr(name.rfind(L'.') + 1));
   }
   // Where the connection is lost, nothing seems to lie in a place: the server is asked itself.
   ComPtr<IDataset> finishedDraft() {
@@ -129,6 +132,7 @@ class NewData::InDatabase final : public Way {
   ComPtr<WorkspaceObject> workspace_;
   int level_ = 0;
   bool isWithOthers_ = false, isKept_ = false;
+  std::optional<ShownName> shown_;  // the draft, in messages
   Replacement all_;
 };
 

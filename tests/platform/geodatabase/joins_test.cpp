@@ -203,5 +203,25 @@ TEST_P(Joins, RefuseWhatDoesNotBelongTogether) {
   EXPECT_EQ(joinTables(lots.get(), nullptr, qiroLeftOuterJoin, table.out()), E_POINTER);
 }
 
+// Their rows have no ids that the server knows.
+TEST_P(Joins, ShowRowsOfViewsAndOfTablesWithoutKeys) {
+  if (!onServer) GTEST_SKIP() << "files number all rows";
+  ASSERT_EQ(
+      ask("CREATE VIEW seen AS SELECT \"ID\", \"NAME\" FROM owners; CREATE MATERIALIZED VIEW kept AS SELECT * FROM "
+          "seen; CREATE TABLE plain AS SELECT * FROM seen; CREATE TABLE coded (code text PRIMARY KEY, \"ID\" int, "
+          "\"NAME\" text); INSERT INTO coded SELECT \"NAME\", \"ID\", \"NAME\" FROM seen"),
+      "");
+  for (const wchar_t* const name : {L"seen", L"kept", L"plain", L"coded"}) {
+    ComPtr<ITable> partner;
+    ASSERT_OK(features->OpenTable(name, partner.out()));
+    const auto table = joined(lots.get(), related(partner.get(), L"ID", lots.get(), L"OWNER").get());
+    EXPECT_EQ(valuesOf(table.get(), field(name, L"NAME").c_str(), where(L"OWNER = 1").get()), "Ann2 Ann2")
+        << name;
+    const auto back = joined(partner.get(), related(lots.get(), L"OWNER", partner.get(), L"ID").get());
+    EXPECT_EQ(count(back.get()), 4) << name;
+    EXPECT_EQ(valuesOf(back.get(), field(L"lots", L"NAME").c_str(), where(L"ID = 1").get()), "lot 1") << name;
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -1,4 +1,5 @@
 // Columns whose values other programs see otherwise: behind domains, in the zone of their user, as amounts.
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -103,6 +104,50 @@ TEST_F(ColumnTypesOnServer, AmountsAndServerNumbersAreNumbers) {
   ASSERT_OK(setValue(row.get(), L"about", Variant(5)));
   ASSERT_OK(row->Store());
   EXPECT_EQ(ask("SELECT cost::numeric, about FROM t ORDER BY id"), "0.25|4000000000\n7.50|5");
+}
+
+// Tables of older programs say by rules what their shapes are like.
+TEST_F(ColumnTypesOnServer, ShapesFollowRulesInPlaceOfATypeAndGetTheHeightsOfTheirColumn) {
+  ASSERT_EQ(
+      ask("SET client_min_messages = error; CREATE TABLE old (id serial PRIMARY KEY); DO $$ BEGIN PERFORM "
+          "AddGeometryColumn('public', 'old', 'geom', 25832, 'POLYGON', 2, false); END $$; CREATE TABLE high (id "
+          "serial PRIMARY KEY, geom geometry(GeometryZ, 25832)); CREATE TABLE many (id serial PRIMARY KEY, geom "
+          "geometry(Geometry, 25832)); INSERT INTO many (geom) VALUES ('SRID=25832;GEOMETRYCOLLECTION(POINT(1 2), "
+          "LINESTRING(3 4, 5 6))')"),
+      "");
+  ComPtr<IGeometryDef> definition;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  std::int32_t code = 0;
+  const auto old = open(L"old");
+  ASSERT_OK(old->get_Fields(fields.out()));
+  ASSERT_OK(fields->get_Field(1, field.out()));
+  ASSERT_OK(field->get_GeometryDef(definition.out()));
+  qiroGeometryType type = qiroGeometryAny;
+  ASSERT_OK(definition->get_GeometryType(&type));
+  ASSERT_OK(definition->get_SpatialReference(reference.out()));
+  ASSERT_OK(reference->get_FactoryCode(&code));
+  EXPECT_EQ(type, qiroGeometryPolygon);
+  EXPECT_EQ(code, 25832);
+  const auto put = [&](const ComPtr<ITable>& table, const Variant& shape) {
+    ComPtr<IRow> row;
+    ASSERT_OK(table->CreateRow(row.out()));
+    ASSERT_OK(setValue(row.get(), L"geom", shape));
+    ASSERT_OK(row->Store());
+  };
+  put(old, Variant(static_cast<IUnknown*>(makeGeometry(Shape::envelope({0, 0, 1, 1}), nullptr).get())));
+  EXPECT_EQ(ask("SELECT ST_AsEWKT(geom) LIKE 'SRID=25832;POLYGON%' FROM old"), "t");
+  EXPECT_OK(answer([&] { copyRows(*open(L"many"), *open(L"high"), {}); }));
+  EXPECT_EQ(ask("SELECT ST_AsText(ST_Force2D(geom)), ST_NDims(geom) FROM high"),
+            "GEOMETRYCOLLECTION(POINT(1 2),LINESTRING(3 4,5 6))|3");
+}
+
+TEST_F(ColumnTypesOnServer, RowsAreDeletedByKeysThatAreArrays) {
+  ASSERT_EQ(ask("CREATE TABLE t (k int[] PRIMARY KEY, n int); INSERT INTO t VALUES ('{1,2}', 1), ('{3}', 2)"),
+            "");
+  ASSERT_OK(open(L"t")->DeleteSearchedRows(where(L"n = 1").get()));
+  EXPECT_EQ(ask("SELECT k FROM t"), "{3}");
 }
 
 }  // namespace

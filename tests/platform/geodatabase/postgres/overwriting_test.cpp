@@ -72,6 +72,7 @@ class OverwritingOnServer : public GeodatabaseOnServer {
     }
     check(rows->Flush());
   }
+  const Place& lots() const { return lots_; }
   std::string office() const { return office_; }
 
  private:
@@ -207,6 +208,17 @@ TEST_F(OverwritingOnServer, TellsWhoHasOldRowsInHand) {
   EXPECT_NE(pendingError().find("was written anew"), std::string::npos);
   ASSERT_OK(features->OpenTable(L"lots", lots.out()));
   EXPECT_EQ(valuesOf(lots.get(), L"pop"), "10 20 30");
+}
+
+// Nobody knows what a draft is called.
+TEST_F(OverwritingOnServer, MessagesCallNewDataByItsName) {
+  makeTable("");
+  NewData made(lots(), DataKind::features, true);
+  fill(made.draft(), {});
+  const auto table = query<ITable>(made.draft().open());
+  EXPECT_LT(query<IClass>(table)->AddField(makeField(L"pop", qiroFieldTypeInteger).get()), 0);
+  const std::string told = pendingError();
+  EXPECT_NE(told.find("public.lots' has a field 'pop'"), std::string::npos) << told;
 }
 
 }  // namespace

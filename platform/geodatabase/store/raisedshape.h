@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-namespace qiro::store::postgres {
+namespace qiro::store {
 
 // Well-known binary with z and m as wanted, where that adds some and takes none away; else, and for damaged
 // bytes, an empty text.
 std::string raisedShape(std::string_view wkb, bool z, bool m);
 
-}  // namespace qiro::store::postgres
+}  // namespace qiro::store

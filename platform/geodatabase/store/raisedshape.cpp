@@ -1,11 +1,11 @@
-#include "platform/geodatabase/postgres/raisedshape.h"
+#include "platform/geodatabase/store/raisedshape.h"
 
 #include <limits>
 
 #include "platform/geometry/wkbbytes.h"
 #include "platform/geometry/wkbtype.h"
 
-namespace qiro::store::postgres {
+namespace qiro::store {
 namespace {
 
 class Raising : WkbBytes {
@@ -61,4 +61,4 @@ class Raising : WkbBytes {
 
 std::string raisedShape(std::string_view wkb, bool z, bool m) { return Raising(wkb, z, m).result(); }
 
-}  // namespace qiro::store::postgres
+}  // namespace qiro::store
