@@ -58,7 +58,9 @@ class ErrorInfo final : public Object<IErrorInfo, ICreateErrorInfo, IErrorTextLi
   void append(const wchar_t* text) { texts_.push_back(shown(text)); }
 
  private:
-  static BString shown(const wchar_t* text) { return BString(withoutPasswords(ShownName::in(text ? text : L"")).c_str()); }
+  static BString shown(const wchar_t* text) {
+    return BString(withoutPasswords(ShownName::in(text ? text : L"")).c_str());
+  }
 
   GUID guid_;
   BString source_;
