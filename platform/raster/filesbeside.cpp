@@ -88,12 +88,11 @@ SaidBeside FilesBeside::said() const {
 bool FilesBeside::sayAnything() const {
   const auto [extras, statistics] = said();
   const auto isNamed = [](const BandMeaning& band) {
-    return !band.categories.empty() || !band.name.empty() || band.scale != 1 || band.offset != 0 ||
-           !band.unit.empty();
+    return band.color >= kRed || !band.categories.empty() || !band.name.empty() || band.scale != 1 ||
+           band.offset != 0 || !band.unit.empty();
   };
-  return !extras.colors.empty() || !extras.properties.empty() || extras.hasAlpha ||
-         std::ranges::any_of(extras.bands, isNamed) || std::ranges::any_of(statistics, hasValue) ||
-         FileExists(path_ + kTableEnding + L".dbf");
+  return !extras.colors.empty() || !extras.properties.empty() || std::ranges::any_of(extras.bands, isNamed) ||
+         std::ranges::any_of(statistics, hasValue) || FileExists(path_ + kTableEnding + L".dbf");
 }
 
 std::string FilesBeside::packed() const {

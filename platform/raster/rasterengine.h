@@ -38,10 +38,13 @@ struct BandStatistics {
   double minimum = 0, maximum = 0, mean = 0, deviation = 0;
 };
 
+// As the library below counts them, which knows some more.
+enum BandColor : std::int32_t { kNoColor, kRed = 3, kGreen, kBlue, kOpacity };
+
 // What the numbers of a band stand for.
 struct BandMeaning {
   std::string name;
-  std::int32_t color = 0;  // red, green, alpha, …, as the library below counts them; 0 for none
+  std::int32_t color = kNoColor;
   double scale = 1, offset = 0;
   std::string unit = {};
   std::vector<std::string> categories = {};  // what its values stand for, from 0

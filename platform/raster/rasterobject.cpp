@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
 #include "platform/com/trackcancel.h"
+#include "platform/geometry/heightsystem.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterstatus.h"
@@ -203,7 +204,7 @@ HRESULT RasterObject::putref_SpatialReference(ISpatialReference* reference) {
   return change([&] {
     const auto system = coordinateSystemOf(reference);
     grid() = raster::projected(grid(), view_.layout.system.get(), system.get());
-    view_.layout.system = system;
+    view_.layout.system = withHeightsOf(view_.layout.system.get(), system);  // cells stay as high as they are
     reference_ = reference;
   });
 }
@@ -264,7 +265,7 @@ static raster::BandMeaning meaningOf(const BandOf& band) {
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(band.cells);
   if (file && place < file->extras().bands.size()) meaning = file->extras().bands[place];
   meaning.name = toUtf8(band.name);
-  meaning.color = 0;
+  meaning.color = raster::kNoColor;
   return meaning;
 }
 
@@ -301,7 +302,7 @@ HRESULT RasterObject::SaveAs(const wchar_t* name, IWorkspace* workspace, const w
 }
 
 ComPtr<ISpatialReference> referenceOf(const Layout& layout) {
-  return layout.system ? spatialReferenceOf(fromUtf8(layout.system->wkt2())) : unknownSpatialReference();
+  return layout.system ? spatialReferenceOf(fromUtf8(layout.system->whole())) : unknownSpatialReference();
 }
 
 ComPtr<IRasterKeyProperties> keyPropertiesOf(const raster::Extras& extras) {
@@ -360,6 +361,14 @@ ComPtr<IRaster> rasterOf(std::shared_ptr<CellSource> cells, IRaster* origin) {
   if (origin) origin->get_RasterDataset(dataset.out());
   return make<RasterObject>(std::move(cells), std::move(dataset),
                             source ? source->extras() : raster::Extras());
+}
+
+ComPtr<IRaster> pictureOf(std::shared_ptr<CellSource> cells) {
+  raster::Extras extras;
+  for (const std::int32_t color : {raster::kRed, raster::kGreen, raster::kBlue, raster::kOpacity})
+    extras.bands.push_back({.name = "", .color = color});
+  extras.hasAlpha = true;
+  return make<RasterObject>(std::move(cells), nullptr, std::move(extras));
 }
 
 namespace {

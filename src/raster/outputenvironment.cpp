@@ -1,7 +1,9 @@
 // The environment of the outputs: that of the analysis, with what the inputs and the snap raster add to it.
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/heightsystem.h"
 #include "platform/geometry/shape.h"
+#include "platform/os/utf8.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/givenextent.h"
@@ -29,6 +31,17 @@ bool hasSystem(IEnvelope* extent) {
   return GEOUTIL_IsValidSpatialReference(reference.get());
 }
 
+// Cells are no heights to a tool: whatever heights the system of the settings names, the output has those of its
+// input.
+void keepHeights(IRasterAnalysisEnvironment& environment, ISpatialReference* ofInput) {
+  const auto wanted = coordinateSystemOf(referenceOf(&environment).get()),
+             given = coordinateSystemOf(ofInput);
+  if (!wanted || !given) return;
+  const auto kept = withHeightsOf(given.get(), wanted);
+  if (kept != wanted)
+    environment.putref_OutSpatialReference(spatialReferenceOf(fromUtf8(kept->whole())).get());
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* inputDatasets) {
@@ -39,6 +52,11 @@ HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* in
   if (!m_outputEnvironment) return E_FAIL;
   placeGivenExtent(parameters, inputDatasets);
   if (m_analysisEnvironment) m_outputEnvironment->CopySettings(m_analysisEnvironment.get());
+  ComPtr<IArray> inputs(inputDatasets);
+  if (!inputs) CollectionInputGeos(parameters, -1, inputs.out(), false);
+  ComPtr<ISpatialReference> ofInput;
+  DetermineSpatialReference(inputs.get(), nullptr, ofInput.out());
+  keepHeights(*m_outputEnvironment, ofInput.get());
 
   std::int32_t extentKind = 0, sizeKind = 0;
   double size = 0;
@@ -51,8 +69,6 @@ HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* in
   const bool isSized = sizeKind == qiroGivenSetting && size > 0;
   if (isPlaced && isSized) return S_OK;
 
-  ComPtr<IArray> inputs(inputDatasets);
-  if (!inputs) CollectionInputGeos(parameters, -1, inputs.out(), false);
   if (countOf(inputs.get()) == 0) return S_OK;
   DetermineSpatialReference(inputs.get(), m_outputEnvironment.get(), reference.out());
   if (GEOUTIL_IsValidSpatialReference(reference.get()))

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <fstream>
 
-#include "platform/text/numbers.h"
 #include "tests/raster/scripttools.h"
 
 namespace qiro::test {
@@ -56,27 +55,8 @@ class AgainstGdal : public RasterTools, public ::testing::WithParamInterface<Kin
 
   // What gdalwarp makes of the source on the cells of our raster.
   std::string theirs(const wchar_t* system) {
-    const auto ours = open(L"ours.tif");
-    const auto properties = query<IRasterProps>(ours);
-    ComPtr<IEnvelope> extent;
-    Variant noData;
-    std::int32_t columns = 0, rows = 0;
-    properties->get_Extent(extent.out());
-    properties->get_Width(&columns), properties->get_Height(&rows);
-    properties->get_NoDataValue(noData.out());
-    const WKSEnvelope box = envelopeOf(extent.get());
-    rstPixelType type = PixelUnknown;
-    properties->get_PixelType(&type);
-    constexpr const char* kTypes[] = {"Byte",  "Byte",   "Byte",  "Byte",    "Int16",  "UInt16",
-                                      "Int16", "UInt32", "Int32", "Float32", "Float64"};
-    char place[300];
-    std::snprintf(place, sizeof place, " -te %.17g %.17g %.17g %.17g -ts %d %d -ot %s ", box.XMin, box.YMin,
-                  box.XMax, box.YMax, columns, rows, kTypes[type]);
-    std::string command = "gdalwarp -q -overwrite -nosrcalpha -t_srs EPSG:";
-    command += *system ? toUtf8(system) : "32633";
-    command += place;
-    if (!noData.isEmpty()) command += "-dstnodata " + toUtf8(ToString(noData.number()).view());
-    return command + " " + file("source.tif") + " " + file("theirs.tif");
+    return "gdalwarp -q -overwrite -nosrcalpha -t_srs EPSG:" + (*system ? toUtf8(system) : "32633") +
+           onCellsOf(L"ours.tif") + file("source.tif") + " " + file("theirs.tif");
   }
 };
 

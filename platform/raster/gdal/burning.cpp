@@ -2,7 +2,6 @@
 #include <cpl_conv.h>
 #include <gdal.h>
 #include <gdal_alg.h>
-#include <gdal_frmts.h>
 #include <ogr_api.h>
 
 #include "platform/geometry/wkb.h"
@@ -11,17 +10,6 @@
 
 namespace qiro::raster {
 namespace {
-
-// Datasets in memory. Nobody else gets the driver: with it a path could name any memory.
-GDALDriverH memoryDriver() {
-  static const GDALDriverH driver = [] {
-    GDALRegister_MEM();
-    const GDALDriverH own = GDALGetDriverByName("MEM");
-    GDALDeregisterDriver(own);
-    return own;
-  }();
-  return driver;
-}
 
 struct DestroyGeometry {
   void operator()(void* geometry) const { OGR_G_DestroyGeometry(static_cast<OGRGeometryH>(geometry)); }
@@ -52,7 +40,8 @@ int toCells(void* arg, int backwards, int count, double* x, double* y, double*, 
 
 void burn(const CellGrid& grid, std::span<const NumberedShape> shapes, std::int32_t* cells) {
   const Errors errors;
-  const Dataset dataset(GDALCreate(memoryDriver(), "", grid.columns, grid.rows, 0, GDT_Int32, nullptr));
+  const Dataset dataset(
+      GDALCreate(GDALGetDriverByName("MEM"), "", grid.columns, grid.rows, 0, GDT_Int32, nullptr));
   char place[64] = "DATAPOINTER=";
   place[12 + CPLPrintPointer(place + 12, cells, sizeof place - 13)] = 0;
   char* options[] = {place, nullptr};

@@ -86,9 +86,13 @@ bool isComputed(const CellSource& source) {
   return !own || own->isComputed();
 }
 
+Dataset computed(std::shared_ptr<CellSource> source) {
+  return Dataset(GDALDataset::ToHandle(new ComputedDataset(std::move(source))));
+}
+
 std::shared_ptr<void> datasetOf(const std::shared_ptr<CellSource>& source) {
   if (const auto own = std::dynamic_pointer_cast<DatasetSource>(source)) return {own, own->dataset()};
-  return {GDALDataset::ToHandle(new ComputedDataset(source)), CloseDataset()};
+  return computed(source);
 }
 
 }  // namespace qiro::raster

@@ -42,6 +42,8 @@ Dataset openCheckedDataset(const std::wstring& path, bool update);
 
 bool isComputed(const CellSource& source);  // as its dataset says, or as it has none
 
+// A dataset that asks the source for its cells.
+Dataset computed(std::shared_ptr<CellSource> source);
 // The source's own dataset, or one that asks the source for its cells; it lives as long as the answer.
 std::shared_ptr<void> datasetOf(const std::shared_ptr<CellSource>& source);
 
@@ -52,7 +54,10 @@ void readCells(DatasetHandle dataset, std::int32_t band, const Window& window, r
 void putLayout(DatasetHandle dataset, const Layout& layout);  // place, system and NoData value
 void putExtras(DatasetHandle dataset, const Extras& extras);
 
-bool isSignedByte(void* band);                 // a GDALRasterBandH
+// Of bands, which are GDALRasterBandHs.
+bool isSignedByte(void* band);
+bool needsDoubles(void* band);  // numbers that those of 32 bits, which the library below likes, cannot hold
+
 bool hasSeveralNoData(DatasetHandle dataset);  // formats such as IMAGINE have a value for each band
 // Whether the file has a mask of its own, beside all bands: neither a NoData value nor an alpha band.
 bool hasMask(DatasetHandle dataset);

@@ -145,7 +145,7 @@ Extras extrasOf(GDALDatasetH dataset) {
     for (char** name = GDALGetRasterCategoryNames(band); name && *name; ++name)
       extras.bands.back().categories.emplace_back(*name);
   }
-  extras.hasAlpha = !extras.bands.empty() && extras.bands.back().color == GCI_AlphaBand;
+  extras.hasAlpha = !extras.bands.empty() && extras.bands.back().color == kOpacity;
   if (const GDALColorTableH table = GDALGetRasterColorTable(GDALGetRasterBand(dataset, 1))) {
     for (int value = 0; value < GDALGetColorEntryCount(table); ++value) {
       GDALColorEntry color{};
@@ -305,6 +305,11 @@ bool isSignedByte(GDALRasterBandH band) {
   return GDALGetRasterDataType(band) == GDT_Byte && kind && EQUAL(kind, "SIGNEDBYTE");
 }
 
+bool needsDoubles(GDALRasterBandH band) {
+  const GDALDataType type = GDALGetRasterDataType(band);
+  return type == GDT_Float64 || (GDALGetDataTypeSizeBits(type) >= 32 && GDALDataTypeIsInteger(type));
+}
+
 void CloseDataset::operator()(DatasetHandle dataset) const { GDALClose(dataset); }
 
 std::int32_t dataTypeOf(rstPixelType type) {
@@ -327,7 +332,7 @@ void readCells(GDALDatasetH dataset, std::int32_t band, const Window& window, rs
 void putLayout(GDALDatasetH dataset, const Layout& layout) {
   double place[] = {layout.grid.xMin, layout.grid.cellX, 0, layout.grid.yMax, 0, -layout.grid.cellY};
   GDALSetGeoTransform(dataset, place);
-  if (layout.system) GDALSetProjection(dataset, layout.system->wkt2().c_str());
+  if (layout.system) GDALSetProjection(dataset, layout.system->whole().c_str());
   for (int band = 1; layout.noData && band <= GDALGetRasterCount(dataset); ++band) {
     GDALSetRasterNoDataValue(GDALGetRasterBand(dataset, band), *layout.noData);
   }

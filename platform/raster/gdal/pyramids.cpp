@@ -5,6 +5,7 @@
 // opening of the raster's folder.
 #include <cpl_conv.h>
 #include <gdal.h>
+#include <gdal_vrt.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -70,6 +71,38 @@ class Setting {
   const char* name_;
 };
 
+// A band with nothing around it, its cells at 0, 0.
+Dataset alone(GDALRasterBandH band, const Layout& layout) {
+  Dataset result(VRTCreate(layout.grid.columns, layout.grid.rows));
+  GDALAddBand(result.get(), GDALGetRasterDataType(band), nullptr);
+  VRTAddSimpleSource(GDALGetRasterBand(result.get(), 1), band, 0, 0, layout.grid.columns, layout.grid.rows, 0,
+                     0, layout.grid.columns, layout.grid.rows, "near", VRT_NODATA_UNSET);
+  putLayout(result.get(), layout);
+  return result;
+}
+
+// Each level from the one before it.
+void fillLevels(GDALRasterBandH band, rstResamplingTypes resampling, const Progress& progress) {
+  int has = FALSE;
+  const double missing = GDALGetRasterNoDataValue(band, &has);
+  const int columns = GDALGetRasterBandXSize(band), rows = GDALGetRasterBandYSize(band);
+  Layout layout{{0, 1.0 * rows, 1, 1, columns, rows}, nullptr, PixelF64, 1, {}};
+  if (has) layout.noData = missing;
+  GDALRasterBandH last = band;
+  for (int level = 0; level < GDALGetOverviewCount(band); ++level) {
+    const Dataset source = alone(last, layout);
+    View view{std::make_shared<MissingCells>(layout), {}, layout, resampling};
+    last = GDALGetOverview(band, level);
+    view.layout.grid = layout.grid =
+        CellGrid::over(layout.grid.extent(), GDALGetRasterBandXSize(last), GDALGetRasterBandYSize(last));
+    const Dataset shown = computedCells(view, source.get());
+    const Errors errors;
+    if (GDALRasterBandCopyWholeRaster(GDALGetRasterBand(shown.get(), 1), last, nullptr, &tellProgress,
+                                      const_cast<Progress*>(&progress)) != CE_None)
+      errors.fail(L"The pyramids cannot be written");
+  }
+}
+
 void build(const std::wstring& path, const Pyramids& pyramids, const Progress& progress) {
   constexpr const char* methods[] = {"NEAREST", "BILINEAR", "CUBIC"};
   const std::string quality = std::to_string(std::clamp(pyramids.quality, 1, 100));
@@ -79,11 +112,15 @@ void build(const std::wstring& path, const Pyramids& pyramids, const Progress& p
   Dataset dataset = openCheckedDataset(path, false);
   const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression));
   std::vector<int> factors = factorsOf(dataset.get(), pyramids);
+  // The library below makes 32-bit numbers of all cells.
+  const bool isOurs = needsDoubles(GDALGetRasterBand(dataset.get(), 1)) && !hasMask(dataset.get());
   if (!factors.empty() &&
-      GDALBuildOverviews(dataset.get(), methods[std::clamp<int>(pyramids.resampling, 0, 2)],
+      GDALBuildOverviews(dataset.get(), isOurs ? "NONE" : methods[std::clamp<int>(pyramids.resampling, 0, 2)],
                          static_cast<int>(factors.size()), factors.data(), 0, nullptr, &tellProgress,
                          const_cast<Progress*>(&progress)) != CE_None)
     errors.fail(L"The pyramids of '" + path + L"' cannot be built");
+  for (int band = 1; isOurs && !factors.empty() && band <= GDALGetRasterCount(dataset.get()); ++band)
+    fillLevels(GDALGetRasterBand(dataset.get(), band), pyramids.resampling, progress);
   dataset.reset();
   errors.check(L"The pyramids of '" + path + L"' cannot be built");
 }

@@ -41,14 +41,45 @@ bool holds(rstPixelType type, double value) {
 
 bool same(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
 
-// The cells of one band, where missing ones may have to be told from others to get their new value.
+// One band with another number for its missing cells, which are told from the others as they are stored.
+class ToldCells final : public CellSource {
+ public:
+  ToldCells(GDALRasterBandH band, double missing, double noData) : band_(band), missing_(missing) {
+    const int columns = GDALGetRasterBandXSize(band), rows = GDALGetRasterBandYSize(band);
+    layout_ = {{0, 1.0 * rows, 1, 1, columns, rows}, nullptr, PixelF64, 1, noData};
+  }
+  const Layout& layout() const override { return layout_; }
+  void read(std::int32_t, const Window& window, void* cells) override {
+    const std::span numbers(static_cast<double*>(cells), window.cells());
+    const Errors errors;
+    if (GDALRasterIO(band_, GF_Read, window.column, window.row, window.columns, window.rows, cells,
+                     window.columns, window.rows, GDT_Float64, 0, 0) != CE_None)
+      errors.fail(L"The cells cannot be read");
+    for (double& number : numbers) {
+      if (same(number, missing_)) number = *layout_.noData;
+    }
+  }
+
+ private:
+  GDALRasterBandH band_;
+  double missing_;
+  Layout layout_;
+};
+
+// The cells of one band, where missing ones may have to be told from others to get their new value. Those that
+// get less room are told before: numbers of 64 bits are infinite, or equal, in 32.
 void showBand(GDALRasterBandH target, GDALRasterBandH source, const Run& x, const Run& y,
               const Layout& wanted) {
   int has = FALSE;
   const double missing = GDALGetRasterNoDataValue(source, &has);
   const bool renamed =
       has && wanted.noData && (!same(missing, *wanted.noData) || !holds(wanted.type, missing));
-  if (renamed) {
+  if (renamed && needsDoubles(source) && !needsDoubles(target)) {
+    Dataset told = computed(std::make_shared<ToldCells>(source, missing, *wanted.noData));
+    VRTAddSimpleSource(target, GDALGetRasterBand(told.get(), 1), x.from, y.from, x.count, y.count, x.to, y.to,
+                       x.count, y.count, "near", VRT_NODATA_UNSET);
+    GDALReleaseDataset(told.release());  // the target holds it
+  } else if (renamed) {
     VRTAddComplexSource(target, source, x.from, y.from, x.count, y.count, x.to, y.to, x.count, y.count, 0, 1,
                         missing);
   } else {
@@ -109,7 +140,28 @@ std::string scaleOf(double sourceCell, double targetCell) {
   return numberText(scale > 0.95 ? 1 : scale);
 }
 
-// What all ways of computing cells have in common. Pyramids of the source would change the values.
+// Whether the target's system shows places of the grid that it has no room for as if they lay elsewhere: beyond
+// the edge of the map, that is.
+bool reachesBeyondMap(const CellGrid& grid, const CoordinateSystem& from, const CoordinateSystem& to) {
+  constexpr std::int32_t kMostRows = 256;
+  const std::int32_t rows = std::min(grid.rows, kMostRows);
+  std::vector<WKSPoint> ends;
+  for (std::int32_t i = 0; i < rows; ++i) {
+    const double row = std::floor((i + 0.5) * grid.rows / rows), y = grid.yMax - (row + 0.5) * grid.cellY;
+    ends.push_back({grid.xMin + 0.5 * grid.cellX, y});
+    ends.push_back({grid.xMin + (grid.columns - 0.5) * grid.cellX, y});
+  }
+  std::vector<WKSPoint> back = ends;
+  transformPlaces(back, to, from);
+  transformPlaces(back, from, to);
+  return !std::ranges::equal(ends, back, [&](const WKSPoint& end, const WKSPoint& same) {
+    return !std::isfinite(same.X) || !std::isfinite(same.Y) ||
+           (std::abs(end.X - same.X) < grid.cellX && std::abs(end.Y - same.Y) < grid.cellY);
+  });
+}
+
+// What all ways of computing cells have in common. Pyramids of the source would change the values. Cells are no
+// heights, whatever the systems say of those.
 void describeWarp(Words& words, const View& view) {
   const Layout& wanted = view.layout;
   const Layout& source = view.source->layout();
@@ -119,7 +171,12 @@ void describeWarp(Words& words, const View& view) {
   words.add({"-wo", "XSCALE=" + scaleOf(there.cellX, wanted.grid.cellX)});
   words.add({"-wo", "YSCALE=" + scaleOf(there.cellY, wanted.grid.cellY)});
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
+  words.add({"-novshift"});
   if (!source.system || !wanted.system) return;
+  // Otherwise places between others are taken for what lies between theirs, which those beyond the edge mislead;
+  // and which cells of the source are needed is guessed from the outermost places alone.
+  if (reachesBeyondMap(wanted.grid, *source.system, *wanted.system))
+    words.add({"-et", "0", "-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
   if (const std::string way = chosenWay(*source.system, *wanted.system); !way.empty())
     words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
 }

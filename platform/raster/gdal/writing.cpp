@@ -5,6 +5,7 @@
 #include <gdal_vrt.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
@@ -81,15 +82,13 @@ void describeTarget(Options& options, const TargetFile& file, const Layout& layo
   if (file.threads > 1) options.set("NUM_THREADS", std::to_string(file.threads));
 }
 
-// What the bands are is said when the file is made: one of four bytes takes them for a picture with an alpha
-// band otherwise.
+// What the bands are is said when the file is made: one of three or four bytes takes them for a picture, and the
+// last one for its opacity, where nobody says it.
 void describeColors(Options& options, const std::vector<BandMeaning>& bands) {
-  const bool known = std::ranges::any_of(bands, [](const BandMeaning& band) { return band.color != 0; });
-  if (!known || bands.size() < 2) return;
-  const bool isPicture = bands.size() > 2 && bands[0].color == GCI_RedBand &&
-                         bands[1].color == GCI_GreenBand && bands[2].color == GCI_BlueBand;
+  constexpr std::int32_t kPicture[] = {kRed, kGreen, kBlue};
+  const bool isPicture = std::ranges::equal(bands | std::views::take(3), kPicture, {}, &BandMeaning::color);
   options.set("PHOTOMETRIC", isPicture ? "RGB" : "MINISBLACK");
-  options.set("ALPHA", bands.back().color == GCI_AlphaBand ? "YES" : "NO");
+  options.set("ALPHA", !bands.empty() && bands.back().color == kOpacity ? "YES" : "NO");
 }
 
 GDALDriverH driverOf(const TargetFile& file) {
@@ -165,10 +164,9 @@ Dataset newDataset(const TargetFile& file, const Layout& layout, const StoredCel
     options.set("NBITS", cells.bits);
   if (cells.isSigned) options.set("PIXELTYPE", "SIGNEDBYTE");
   if (isDriver(file, "GTiff")) {
-    if (!extras)
-      options.set("SPARSE_OK", "TRUE");
-    else if (extras->bands.size() == static_cast<std::size_t>(layout.bands))
-      describeColors(options, extras->bands);
+    if (!extras) options.set("SPARSE_OK", "TRUE");
+    const bool isSaid = extras && extras->bands.size() == static_cast<std::size_t>(layout.bands);
+    if (layout.bands > 1) describeColors(options, isSaid ? extras->bands : std::vector<BandMeaning>());
   }
   const Errors errors;
   Dataset result = isDriver(file, "MRF")

@@ -1,0 +1,196 @@
+// What rasters lost that were told to be whole: each case against GDAL's programs on the same file.
+#include <cmath>
+
+#include "tests/raster/scripttools.h"
+
+namespace qiro::test {
+namespace {
+
+struct Case {
+  const char *name, *source;  // a command that makes "source.*" of "relief.tif", in their folder
+  const wchar_t *input, *system;
+  std::initializer_list<const wchar_t*> tool;  // its name, and what it takes behind the input; %: the output
+  const char *theirs, *options;                // "gdalwarp" works on the cells of our output
+  std::int32_t bands = 1;
+};
+constexpr const char* kInfrared =
+    "gdal_translate -q -b 1 -b 1 -b 1 -b 1 -ot Byte -scale_1 0 200 -scale_2 0 200 -scale_3 0 200 "
+    "-scale_4 100 200 ";
+constexpr const char* kGap =
+    "gdalwarp -q -ot Float64 -dstnodata -1.7976931348623157e308 relief.tif source.tif";
+constexpr const char* kHeights =
+    "gdalwarp -q -t_srs EPSG:4326 relief.tif flat.tif && gdal_translate -q -a_srs EPSG:4326+5773 flat.tif "
+    "source.tif";
+
+const Case kCases[] = {
+    {"bandsOfAnImg",
+     "-of HFA relief.tif source.img",
+     L"source.img",
+     L"",
+     {L"CopyRaster_management", L"%"},
+     "gdalwarp",
+     "-nosrcalpha",
+     4},
+    {"bandsOfABil",
+     "-of EHdr relief.tif source.bil",
+     L"source.bil",
+     L"3857",
+     {L"CopyRaster_management", L"%"},
+     "gdalwarp",
+     "-nosrcalpha -t_srs EPSG:3857",
+     4},
+    {"gapsOf64Bits", kGap, L"source.tif", L"", {L"MovingWindow_raster", L"%", L"1"}, "gdalwarp", ""},
+    {"gapsOf64BitsElsewhere",
+     kGap,
+     L"source.tif",
+     L"3857",
+     {L"MovingWindow_raster", L"%", L"1"},
+     "gdalwarp",
+     "-t_srs EPSG:3857"},
+    {"slopesAroundGaps", kGap, L"source.tif", L"", {L"Slope_raster", L"%"}, "gdaldem slope", "-q"},
+    {"heightsWithoutThem",
+     kHeights,
+     L"source.tif",
+     L"3857",
+     {L"MovingWindow_raster", L"%", L"1"},
+     "gdalwarp",
+     "-novshift -t_srs EPSG:3857"},
+    {"heightsWithOthers",
+     kHeights,
+     L"source.tif",
+     L"EPSG:32633+3855",
+     {L"ReplaceValues_raster", L"-9 -8 -9", L"%"},
+     "gdalwarp",
+     "-novshift -t_srs EPSG:32633"},
+    {"copiedHeights",
+     kHeights,
+     L"source.tif",
+     L"32633",
+     {L"CopyRaster_management", L"%"},
+     "gdalwarp",
+     "-novshift -t_srs EPSG:32633"},
+};
+
+class CellsStay : public RasterTools, public ::testing::WithParamInterface<Case> {
+ protected:
+  // Missing cells are alike, whatever number stands for them.
+  std::vector<double> shown(const char* name, std::int32_t band) {
+    std::vector<double> cells = cellsOf(name, band);
+    Variant missing;
+    query<IRasterProps>(open(fromUtf8(name).c_str()))->get_NoDataValue(missing.out());
+    for (double& cell : cells) {
+      if (!missing.isEmpty() && cell == missing.number()) cell = NAN;
+    }
+    return cells;
+  }
+  void expectSameCells(const std::string& what, std::int32_t bands = 1) {
+    for (std::int32_t band = 0; band < bands; ++band) {
+      const auto ours = shown("ours.tif", band), theirs = shown("theirs.tif", band);
+      ASSERT_EQ(ours.size(), theirs.size()) << what;
+      std::size_t others = 0;
+      for (std::size_t i = 0; i < ours.size(); ++i)
+        others += std::isnan(ours[i]) != std::isnan(theirs[i]) || std::abs(ours[i] - theirs[i]) > 1e-3;
+      EXPECT_EQ(others, 0U) << what << ": of " << ours.size() << " in band " << band;
+    }
+  }
+};
+
+TEST_P(CellsStay, AsGdalHasThem) {
+  const Case& one = GetParam();
+  save(relief().get(), L"relief.tif", L"TIFF");
+  const std::string make = one.source[0] == '-' ? std::string(kInfrared) + one.source : one.source;
+  run("cd " + file("") + " && " + make);
+  gp.put(L"outputCoordinateSystem", one.system);
+  std::vector<Variant> values{Variant(one.input)};
+  for (const wchar_t* const value : std::span(one.tool).subspan(1))
+    values.emplace_back(*value == L'%' ? L"ours.tif" : value);
+  Variant result;
+  ASSERT_EQ(gp.call(*one.tool.begin(), values, result), S_OK);
+  const bool warps = std::string_view(one.theirs) == "gdalwarp";
+  run("cd " + file("") + " && " + one.theirs + " " + one.options + (warps ? onCellsOf(L"ours.tif") : " ") +
+      toUtf8(one.input) + " theirs.tif");
+  expectSameCells(one.name, one.bands);
+}
+
+INSTANTIATE_TEST_SUITE_P(Losses, CellsStay, ::testing::ValuesIn(kCases),
+                         [](const auto& test) { return std::string(test.param.name); });
+
+// Places between others are no guide where the edge of a map lies between them.
+class WholeWorlds : public CellsStay {
+ protected:
+  // Whether the cells' centres lie on the map: then they come back from where they are.
+  static std::vector<bool> onMap(const raster::CellGrid& grid, const char* system) {
+    const auto map = CoordinateSystem::fromText(system), world = CoordinateSystem::fromCode(4326);
+    std::vector<WKSPoint> centres;
+    for (std::int32_t row = 0; row < grid.rows; ++row) {
+      for (std::int32_t column = 0; column < grid.columns; ++column)
+        centres.push_back({grid.xMin + (column + 0.5) * grid.cellX, grid.yMax - (row + 0.5) * grid.cellY});
+    }
+    std::vector<WKSPoint> back = centres;
+    transformPlaces(back, *map, *world);
+    transformPlaces(back, *world, *map);
+    std::vector<bool> result;
+    for (std::size_t i = 0; i < back.size(); ++i) result.push_back(back[i].Distance(centres[i]) < grid.cellX);
+    return result;
+  }
+};
+
+TEST_F(WholeWorlds, HaveEachPlaceOnTheirMaps) {
+  for (const char* const system : {"EPSG:8857", "ESRI:54012", "ESRI:54008", "ESRI:54042", "ESRI:54009"}) {
+    gp.put(L"outputCoordinateSystem", fromUtf8(system).c_str());
+    for (const int columns : {50, 72, 150, 360, 500}) {
+      const std::string what = system + (" " + std::to_string(columns));
+      save(relief({.columns = columns,
+                   .rows = columns / 2,
+                   .code = 4326,
+                   .cell = 360.0 / columns,
+                   .xMin = -180,
+                   .yMax = 90})
+               .get(),
+           L"world.tif", L"TIFF");
+      for (const bool copies : {true, false}) {
+        ASSERT_EQ(copies ? tool(L"CopyRaster_management", {L"world.tif", L"ours.tif"})
+                         : tool(L"ReplaceValues_raster", {L"world.tif", L"-9 -8 -9", L"ours.tif"}),
+                  S_OK)
+            << what << messages;
+        run("gdalwarp -q -overwrite -et 0 -t_srs " + std::string(system) + onCellsOf(L"ours.tif") +
+            file("world.tif") + " " + file("theirs.tif"));
+        const auto ours = shown("ours.tif", 0), theirs = shown("theirs.tif", 0);
+        const auto counts = onMap(qiro::cellsOf(open(L"ours.tif").get())->layout().grid, system);
+        ASSERT_EQ(ours.size(), theirs.size()) << what;
+        std::size_t others = 0;
+        for (std::size_t i = 0; i < ours.size(); ++i)
+          others += counts[i] && !(ours[i] == theirs[i] || (std::isnan(ours[i]) && std::isnan(theirs[i])));
+        EXPECT_EQ(others, 0U) << what << " of " << ours.size() << (copies ? " copied" : " computed");
+      }
+    }
+  }
+}
+
+TEST_F(RasterTools, FeaturesOverCellsLeaveTheLibraryAsItWas) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  run("gdal_polygonize.py -q " + file("dem.tif") + " -f 'ESRI Shapefile' " + file("areas.shp"));
+  gp.put(L"mask", L"areas.shp");
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"slope.tif"}), S_OK) << messages;
+  gp.put(L"mask", L"");
+  gp.put(L"cellSize", L"900");
+  gp.put(L"outputCoordinateSystem", L"3857");
+  EXPECT_EQ(tool(L"Slope_raster", {L"dem.tif", L"slope.tif"}), S_OK) << messages;
+}
+
+TEST_F(RasterTools, PyramidsKnowNumbersOf64Bits) {
+  save(relief({.columns = 600, .rows = 600}).get(), L"relief.tif", L"TIFF");
+  run("gdalwarp -q -ot Float64 -dstnodata -1.7976931348623157e308 " + file("relief.tif") + " " +
+      file("dem.tif"));
+  for (const wchar_t* const method : {L"NEAREST", L"BILINEAR"}) {
+    gp.put(L"pyramid", (std::wstring(L"PYRAMIDS 2 ") + method).c_str());
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"dem.tif", L"copy.tif"}), S_OK) << messages;
+    run("gdal_translate -q -outsize 50% 50% " + file("copy.tif") + " " + file("half.tif"));
+    const auto cells = cellsOf("half.tif");
+    EXPECT_EQ(std::ranges::count(cells, -HUGE_VAL), 0);
+    EXPECT_EQ(std::ranges::count(cells, std::numeric_limits<double>::lowest()), 2) << toUtf8(method);
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
