@@ -40,7 +40,7 @@ fi
 
 if [ "${2-}" = library ]; then
   mkdir "$place"/{library,scratch}
-  cp tests/outside/* examples/toolbox/{parameters,tooltable}.* "$place/library"
+  cp tests/outside/* "$place/library"
   build_part library
   "$place/library/steps.sh" "$place/qiro" "$place/library/build" "$place/scratch" examples/data/africa.gpkg
   exit
@@ -50,7 +50,7 @@ cp examples/toolbox/* "$place/toolbox"
 snippet() { sed -n "/^#include $1/,/^\`\`\`/{/^\`\`\`/d;p}" README.md; }
 snippet '<cstdio>' >"$place/program/first.cpp"
 snippet '"platform.gp.toolbox.h"' >"$place/program/model.cpp"
-snippet '"parameters.h"' >"$place/toolbox/countrows.cpp"
+snippet '"qiro.toolbase.parameters.h"' >"$place/toolbox/countrows.cpp"
 cat >"$place/program/CMakeLists.txt" <<'CMAKE'
 cmake_minimum_required(VERSION 3.25)
 project(first LANGUAGES CXX)

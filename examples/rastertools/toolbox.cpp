@@ -1,5 +1,5 @@
 // The toolbox of raster tools. A new tool needs its class, and a line in this table.
-#include "platform/com/createinstance.h"
+#include "qiro/toolbase/tooltable.h"
 #include "rastertool.h"
 
 namespace rastertools {
@@ -11,12 +11,6 @@ ComPtr<IGPFunction> makeZoneTable();
 
 namespace {
 
-struct ToolEntry {
-  const wchar_t* name;
-  const wchar_t* displayName;
-  const wchar_t* description;
-  ComPtr<IGPFunction> (*make)();
-};
 constexpr ToolEntry kTools[] = {
     {L"MovingWindow", L"Moving Window", L"Tells something about the cells around each cell.",
      makeMovingWindow},
@@ -27,48 +21,8 @@ constexpr ToolEntry kTools[] = {
      makeZoneTable},
 };
 
-const ToolEntry* findTool(const wchar_t* name) {
-  for (const ToolEntry& tool : kTools) {
-    if (String(name).CompareNoCase(tool.name) == 0) return &tool;
-  }
-  return nullptr;
-}
-
-class RasterToolbox final : public Object<IGPFunctionFactory> {
- public:
-  HRESULT get_CLSID(CLSID* classId) override { return answerValue(CLSID_RasterToolbox, classId); }
-  HRESULT get_Name(BSTR* name) override { return answerText(L"Raster Tools", name); }
-  HRESULT get_Alias(BSTR* alias) override { return answerText(L"raster", alias); }
-
-  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override {
-    if (!function) return E_POINTER;
-    const ToolEntry* const tool = findTool(name);
-    *function = nullptr;
-    return tool ? answer([&] { return tool->make().copyTo(function); }) : S_FALSE;
-  }
-  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override {
-    if (!functionName) return E_POINTER;
-    const ToolEntry* const tool = findTool(name);
-    *functionName = nullptr;
-    if (!tool) return S_FALSE;
-    const auto made = create<IGPName>(CLSID_GPFunctionName);
-    if (!made) return E_FAIL;
-    made->put_Name(tool->name);
-    made->put_DisplayName(tool->displayName);
-    made->put_Description(tool->description);
-    made->putref_Factory(this);
-    return made.copyTo(functionName);
-  }
-  HRESULT GetFunctionNames(IArray** names) override {
-    const auto list = create<IArray>(CLSID_Array);
-    if (!list) return E_FAIL;
-    for (const ToolEntry& tool : kTools) {
-      ComPtr<IGPName> name;
-      RETURN_IF_FAILED(GetFunctionName(tool.name, name.out()));
-      RETURN_IF_FAILED(list->Add(name.get()));
-    }
-    return list.copyTo(names);
-  }
+struct RasterToolbox final : Object<ToolTable> {
+  RasterToolbox() : Object(CLSID_RasterToolbox, L"Raster Tools", L"raster", kTools) {}
 };
 
 const ClassRegistration registration =

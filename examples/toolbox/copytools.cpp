@@ -1,5 +1,4 @@
 // Copy Features, Append and Delete Features: tools whose work is done by the copy engine.
-#include "parameters.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
@@ -10,6 +9,7 @@
 #include "qiro/copying/selections.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/toolbase/newoutput.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {

@@ -2,12 +2,12 @@
 #include <map>
 
 #include "outputtable.h"
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/toolbase/newoutput.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -25,7 +25,7 @@ class CountFeatures final : public Object<GPFunctionBase> {
   HRESULT get_ParameterInfo(IArray** out) override {
     return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
                        {L"field", L"Field", L"Field", kRequired, L"in_features"},
-                       {L"out_table", L"Output Table", L"DETable", Use::kOutput}},
+                       {L"out_table", L"Output Table", L"DETable", ParameterUse::kOutput}},
                       out);
   }
 

@@ -1,11 +1,11 @@
 // Describe Dataset: what a table or feature class holds, as messages; its number of rows as the result.
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {

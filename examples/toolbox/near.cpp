@@ -5,7 +5,6 @@
 #include <array>
 
 #include "outputtable.h"
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
@@ -19,6 +18,7 @@
 #include "qiro/spatialindex/lineindex.h"
 #include "qiro/spatialindex/rownumbers.h"
 #include "qiro/toolbase/newoutput.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -37,7 +37,7 @@ class Near final : public Object<GPFunctionBase> {
   HRESULT get_ParameterInfo(IArray** out) override {
     return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
                        {L"near_features", L"Near Features", L"GPFeatureLayer"},
-                       {L"out_table", L"Output Table", L"DETable", Use::kOutput},
+                       {L"out_table", L"Output Table", L"DETable", ParameterUse::kOutput},
                        {L"search_radius", L"Search Radius", L"GPDouble", kOptional, nullptr, 0}},
                       out);
   }

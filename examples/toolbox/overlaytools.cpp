@@ -2,12 +2,12 @@
 // differ in what they keep; OverlayRun does the work.
 #include "outputtable.h"
 #include "overlayrun.h"
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/toolbase/newoutput.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {

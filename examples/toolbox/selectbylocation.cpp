@@ -1,10 +1,10 @@
 // Select By Location: selects the features of a layer that are in, near or across others. Data that is no
 // layer yet becomes one, under its own name; tools that follow work on its selected features.
 #include "qiro/overlay/selectbylocation.h"
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
 #include "qiro/copying/spatialreferences.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {

@@ -1,6 +1,6 @@
 #include "toolbox.h"
 
-#include "tooltable.h"
+#include "qiro/toolbase/tooltable.h"
 
 namespace sample {
 namespace {

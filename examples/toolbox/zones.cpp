@@ -2,7 +2,6 @@
 // borders. It works partition by partition, and on all cores where the machine's settings say so
 // (GPPartitionFunction).
 #include "outputtable.h"
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
@@ -13,6 +12,7 @@
 #include "platform/geometry/operations.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/gppartitionfunction.h"
+#include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
 namespace sample {
@@ -39,10 +39,11 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
   Zones() : Object(L"Zones", CLSID_SampleToolbox) {}
 
   HRESULT get_ParameterInfo(IArray** out) override {
-    return parameters({{L"in_features", L"Input Features", L"GPFeatureLayer"},
-                       {L"out_feature_class", L"Output Feature Class", L"DEFeatureClass", Use::kOutput},
-                       {L"distance", L"Distance", L"GPDouble", kRequired, nullptr, 0}},
-                      out);
+    return parameters(
+        {{L"in_features", L"Input Features", L"GPFeatureLayer"},
+         {L"out_feature_class", L"Output Feature Class", L"DEFeatureClass", ParameterUse::kOutput},
+         {L"distance", L"Distance", L"GPDouble", kRequired, nullptr, 0}},
+        out);
   }
   HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
     proposeOutput(this, environments, values, Parameter::kOutput, kFeatures);

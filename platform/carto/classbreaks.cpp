@@ -157,8 +157,6 @@ const Method* find(REFCLSID id) {
 
 }  // namespace
 
-bool isClassificationMethod(REFCLSID method) { return find(method) != nullptr; }
-
 std::vector<double> classBreaks(REFCLSID id, const Distribution& values, std::int32_t classes) {
   const Method* const method = find(id);
   if (!method) throw Failure{E_INVALIDARG, L"There is no such method of classification."};

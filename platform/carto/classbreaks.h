@@ -13,8 +13,7 @@
 
 namespace qiro {
 
-bool isClassificationMethod(REFCLSID method);  // renderer.h has the ids
-// E_INVALIDARG for an unknown method, fewer classes than 1 or no values.
+// `method` is an id of renderer.h. E_INVALIDARG for an unknown one, fewer classes than 1 or no values.
 std::vector<double> classBreaks(REFCLSID method, const raster::Distribution& values, std::int32_t classes);
 // Always so many classes, some of which may hold nothing: of one width between two values, and with as many
 // cells in each.

@@ -506,16 +506,6 @@ double geodesicDistance(WKSPoint a, WKSPoint b, const CoordinateSystem& system) 
   return distance;
 }
 
-double geodesicLength(const Shape& line, const CoordinateSystem& system) {
-  double length = 0;
-  for (std::size_t part = 0; part < line.parts.size(); ++part) {
-    for (std::size_t i = line.parts[part].start; i + 1 < line.partEnd(part); ++i) {
-      length += geodesicDistance(line.xy[i], line.xy[i + 1], system);
-    }
-  }
-  return length;
-}
-
 double geodesicArea(const Shape& polygon, const CoordinateSystem& system) {
   const geod_geodesic ellipsoid = ellipsoidOf(system);
   double total = 0;

@@ -126,7 +126,6 @@ WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, c
 
 // On the ellipsoid of a geographic system, whose coordinates the shapes have.
 double geodesicDistance(WKSPoint a, WKSPoint b, const CoordinateSystem& system);  // metres
-double geodesicLength(const Shape& line, const CoordinateSystem& system);         // metres
 double geodesicArea(const Shape& polygon, const CoordinateSystem& system);        // square metres
 
 }  // namespace qiro

@@ -71,7 +71,6 @@ HANDLE openFile(std::wstring_view path) {
 
 HANDLE standardInput() { return handleOf(STDIN_FILENO); }
 HANDLE standardOutput() { return handleOf(STDOUT_FILENO); }
-bool isConsole(HANDLE handle) { return ::isatty(descriptorOf(handle)) == 1; }
 
 bool ReadFile(HANDLE handle, void* buffer, DWORD bytes, DWORD* done) {
   DWORD count = 0;

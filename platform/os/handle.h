@@ -18,7 +18,6 @@ HANDLE createFile(std::wstring_view path, bool scratch = false);
 HANDLE openFile(std::wstring_view path);
 HANDLE standardInput();
 HANDLE standardOutput();
-bool isConsole(HANDLE handle);
 
 // Reads at least one byte, at most `bytes`. The end of a file is a success with 0 bytes; that of a
 // pipe, when the other side is gone, is a failure: nobody can wait for ever for more.

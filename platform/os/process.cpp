@@ -94,11 +94,6 @@ DWORD GetTickCount() {
 
 void Sleep(DWORD milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
 
-std::int32_t processorCount() {
-  const unsigned count = std::thread::hardware_concurrency();
-  return count ? static_cast<std::int32_t>(count) : 1;
-}
-
 void setForPrograms(const std::string& variable, std::wstring_view value) {
   Children& known = children();
   const std::lock_guard lock(known.mutex);

@@ -19,7 +19,6 @@ bool readEnvironment(const char* name, std::wstring& value, std::size_t most = 2
 // Milliseconds since the machine started; goes round after 49 days.
 DWORD GetTickCount();
 void Sleep(DWORD milliseconds);
-std::int32_t processorCount();
 
 // Starts a program with this process's environment and folder; its id, or 0 and lastError().
 // The program is named by its path and run without a shell. It reads `input` as its standard input, from

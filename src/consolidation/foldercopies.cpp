@@ -483,17 +483,6 @@ ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
   return elementAt(run, target.workspacePath());
 }
 
-void copyGeodatabase(PackageRun& run, IWorkspaceName& source) {
-  const auto name = query<IName>(&source);
-  ComPtr<IUnknown> opened;
-  check(name->Open(opened.out()));
-  const auto workspace = query<IWorkspace>(opened);
-  if (!workspace) throw Failure{E_FAIL, L"A geodatabase to be packaged does not open."};
-  const bool isThere = isInDataStore(name.get(), false) || run.targets.isOne(placeOf(*workspace)) ||
-                       run.targets.isCopiedWhole(workspace.get());
-  if (!isThere) copyWholeWorkspace(run, workspace);
-}
-
 ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool intoTargetFolder) {
   const ComPtr<IDataElement> itself(&source);
   const String path = pathOf(source);

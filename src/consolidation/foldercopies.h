@@ -27,8 +27,6 @@ void copyFileAsItMayTravel(const String& from, const String& to);
 
 // A workspace or folder with all that it holds, for elements of one. Marks its target as copied whole.
 ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source);
-// The same for the name of a file geodatabase.
-void copyGeodatabase(PackageRun& run, IWorkspaceName& source);
 
 // A plain file, a map document or a layer file. `intoTargetFolder`: beside what uses it, not into the common
 // data.

@@ -5,7 +5,6 @@
 #include <cwchar>
 #include <fstream>
 
-#include "parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
@@ -15,8 +14,9 @@
 #include "platform/xml/xmlserialize.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/gppartitionfunction.h"
+#include "qiro/toolbase/parameters.h"
+#include "qiro/toolbase/tooltable.h"
 #include "qiro/values/gpdomain.h"
-#include "tooltable.h"
 
 namespace weather {
 namespace {
@@ -145,10 +145,10 @@ class Warm final : public Object<GPFunctionBase> {
  public:
   Warm() : Object(L"Warm", kToolbox) {}
   HRESULT get_ParameterInfo(IArray** out) override {
-    RETURN_IF_FAILED(sample::parameters({{L"start", L"Start", L"Temperature"},
-                                         {L"by", L"By", L"GPDouble"},
-                                         {L"end", L"End", L"Temperature", sample::kDerived}},
-                                        out));
+    RETURN_IF_FAILED(parameters({{L"start", L"Start", L"Temperature"},
+                                 {L"by", L"By", L"GPDouble"},
+                                 {L"end", L"End", L"Temperature", kDerived}},
+                                out));
     const auto start = elementAt<IGPParameterEdit>(*out, 0);
     return start->putref_Domain(create<IGPDomain>(kAboveZero).get());
   }
@@ -164,9 +164,9 @@ class Warmest final : public Object<GPFunctionBase> {
  public:
   Warmest() : Object(L"Warmest", kToolbox) {}
   HRESULT get_ParameterInfo(IArray** out) override {
-    return sample::parameters({{L"all", L"All", L"GPMultiValue(Temperature)"},
-                               {L"warmest", L"Warmest", L"Temperature", sample::kDerived}},
-                              out);
+    return parameters(
+        {{L"all", L"All", L"GPMultiValue(Temperature)"}, {L"warmest", L"Warmest", L"Temperature", kDerived}},
+        out);
   }
   HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
     const auto all = query<IGPMultiValue>(valueAt(values, 0));
@@ -187,8 +187,7 @@ class Measure final : public Object<GPFunctionBase>, GPPartitionFunction {
  public:
   Measure() : Object(L"Measure", kToolbox) {}
   HRESULT get_ParameterInfo(IArray** out) override {
-    return sample::parameters(
-        {{L"temperature", L"Temperature", L"Temperature"}, {L"log", L"Log", L"GPString"}}, out);
+    return parameters({{L"temperature", L"Temperature", L"Temperature"}, {L"log", L"Log", L"GPString"}}, out);
   }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
@@ -208,13 +207,13 @@ class Measure final : public Object<GPFunctionBase>, GPPartitionFunction {
   HRESULT OnOutOfMemory() override { return S_OK; }
 };
 
-constexpr sample::ToolEntry kTools[] = {
+constexpr ToolEntry kTools[] = {
     {L"Warm", L"Warm", L"Makes it warmer.", [] { return ComPtr<IGPFunction>(make<Warm>()); }},
     {L"Warmest", L"Warmest", L"Finds the highest temperature.",
      [] { return ComPtr<IGPFunction>(make<Warmest>()); }},
     {L"Measure", L"Measure", L"Reads a thermometer.", [] { return ComPtr<IGPFunction>(make<Measure>()); }},
 };
-struct Toolbox final : Object<sample::ToolTable> {
+struct Toolbox final : Object<ToolTable> {
   Toolbox() : Object(kToolbox, L"Weather", L"weather", kTools) {}
 };
 

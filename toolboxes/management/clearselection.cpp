@@ -8,8 +8,6 @@
 namespace management {
 namespace {
 
-using namespace sample;
-
 class ClearSelectionOfLayer final : public Object<GPFunctionBase> {
  public:
   ClearSelectionOfLayer() : Object(L"ClearSelection", CLSID_ManagementToolbox) {}

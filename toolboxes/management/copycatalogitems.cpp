@@ -7,8 +7,6 @@
 namespace management {
 namespace {
 
-using namespace sample;
-
 class CopyRasterCatalogItems final : public Object<GPFunctionBase> {
  public:
   CopyRasterCatalogItems() : Object(L"CopyRasterCatalogItems", CLSID_ManagementToolbox) {}

@@ -7,8 +7,6 @@
 namespace management {
 namespace {
 
-using namespace sample;
-
 class CopyRaster final : public Object<GPFunctionBase> {
  public:
   CopyRaster() : Object(L"CopyRaster", CLSID_ManagementToolbox) {}

@@ -7,8 +7,6 @@
 namespace management {
 namespace {
 
-using namespace sample;
-
 class CreateFileGDB final : public Object<GPFunctionBase> {
  public:
   CreateFileGDB() : Object(L"CreateFileGDB", CLSID_ManagementToolbox) {}

@@ -1,11 +1,11 @@
 // The table of the toolbox. A new tool needs its class, and a line here.
-#include "examples/toolbox/tooltable.h"
+#include "qiro/toolbase/tooltable.h"
 #include "toolboxes/management/tools.h"
 
 namespace management {
 namespace {
 
-constexpr sample::ToolEntry kTools[] = {
+constexpr ToolEntry kTools[] = {
     {L"ClearSelection", L"Clear Selection", L"Ends what is selected in a layer.", makeClearSelection},
     {L"CopyRaster", L"Copy Raster", L"Saves a raster in the format that its new name tells.", makeCopyRaster},
     {L"CopyRasterCatalogItems", L"Copy Raster Catalog Items",
@@ -14,7 +14,7 @@ constexpr sample::ToolEntry kTools[] = {
     {L"CreateFileGDB", L"Create File GDB", L"Makes an empty geodatabase in a folder.", makeCreateFileGDB},
 };
 
-struct ManagementToolbox final : Object<sample::ToolTable> {
+struct ManagementToolbox final : Object<ToolTable> {
   ManagementToolbox() : Object(CLSID_ManagementToolbox, L"Data Management Tools", L"management", kTools) {}
 };
 

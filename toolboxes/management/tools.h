@@ -2,12 +2,12 @@
 // the helpers that the sample toolbox shows.
 #pragma once
 
-#include "examples/toolbox/parameters.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/environment.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/parameters.h"
 
 namespace management {
 

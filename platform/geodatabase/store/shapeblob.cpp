@@ -118,14 +118,6 @@ bool lacksPlaces(std::string_view wkb) {
   return kind > wkbPoint && kind <= wkbMultiPolygon && !readWkb(wkb, shape);
 }
 
-Dimensions dimensionsOfWkb(std::string_view wkb) {
-  ByteReader in(wkb);
-  if (!in.has(5)) return {};
-  in.order(in.byte() == 1);
-  const WkbType type = wkbTypeOf(in.word());
-  return {type.z, type.m};
-}
-
 ShapeBlob readShapeBlob(std::string_view blob) {
   ShapeBlob result;
   if (blob.size() < fixedHeader || blob[0] != 'G' || blob[1] != 'P') return result;

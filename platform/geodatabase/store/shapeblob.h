@@ -31,11 +31,4 @@ bool lacksPlaces(std::string_view wkb);
 // The header for a geometry: points go without an envelope, as their coordinates say it all.
 void appendShapeHeader(std::string& blob, std::int32_t reference, const Box& box, bool withBox);
 
-// Whether the coordinates have z and m values.
-struct Dimensions {
-  bool z = false;
-  bool m = false;
-};
-Dimensions dimensionsOfWkb(std::string_view wkb);
-
 }  // namespace qiro::store

@@ -1,11 +1,9 @@
-#include "tooltable.h"
+#include "qiro/toolbase/tooltable.h"
 
 #include "platform/text/bstring.h"
 #include "platform/text/string.h"
 
-namespace sample {
-
-using namespace qiro;
+namespace qiro {
 
 ToolTable::ToolTable(const CLSID& classId, const wchar_t* name, const wchar_t* alias,
                      std::span<const ToolEntry> tools)
@@ -26,7 +24,7 @@ HRESULT ToolTable::GetFunction(const wchar_t* name, IGPFunction** function) {
   if (!function) return E_POINTER;
   const ToolEntry* const tool = find(name);
   *function = nullptr;
-  return tool ? tool->make().copyTo(function) : S_FALSE;
+  return tool ? answer([&] { return tool->make().copyTo(function); }) : S_FALSE;
 }
 
 HRESULT ToolTable::GetFunctionName(const wchar_t* name, IGPName** functionName) {
@@ -54,4 +52,4 @@ HRESULT ToolTable::GetFunctionNames(IArray** names) {
   return list.copyTo(names);
 }
 
-}  // namespace sample
+}  // namespace qiro

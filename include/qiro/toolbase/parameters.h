@@ -14,27 +14,27 @@
 #include "platform/gp/function.h"
 #include "platform/gp/parameter.h"
 
-namespace sample {
+namespace qiro {
 
-enum Use { kRequired, kOptional, kOutput, kDerived };
+enum ParameterUse { kRequired, kOptional, kOutput, kDerived };
 
 struct ParameterInfo {
   const wchar_t* name;
   const wchar_t* label;
   const wchar_t* dataType;
-  Use use = kRequired;
+  ParameterUse use = kRequired;
   const wchar_t* dependsOn = nullptr;                // the parameter whose fields or schema this one follows
   std::optional<double> least = {};                  // of a number
   std::initializer_list<const wchar_t*> words = {};  // those that a text may be, in any letter case
 };
 
 // A new array of parameters, ready to be handed out.
-qiro::HRESULT parameters(std::initializer_list<ParameterInfo> infos, qiro::IArray** out);
+HRESULT parameters(std::initializer_list<ParameterInfo> infos, IArray** out);
 
 // For UpdateParameters: an output that nobody named gets a free path in the scratch workspace, or else in the
 // current one, after its input and the tool. `ending`: of files; left out, it is that of tables and feature
 // classes.
-void proposeOutput(qiro::IGPFunction* tool, qiro::IGPEnvironmentManager* environments, qiro::IArray* values,
+void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArray* values,
                    std::int32_t output, std::int32_t input, const wchar_t* ending = L"");
 
-}  // namespace sample
+}  // namespace qiro

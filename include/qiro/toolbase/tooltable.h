@@ -15,34 +15,34 @@
 #include "platform/com/object.h"
 #include "platform/gp/function.h"
 
-namespace sample {
+namespace qiro {
 
 struct ToolEntry {
   const wchar_t* name;
   const wchar_t* displayName;
   const wchar_t* description;
-  qiro::ComPtr<qiro::IGPFunction> (*make)();
+  ComPtr<IGPFunction> (*make)();
 };
 
-class ToolTable : public qiro::IGPFunctionFactory {
+class ToolTable : public IGPFunctionFactory {
  public:
   // `tools` stays where it is. The alias stands behind the names of tools: "Clip_mine".
-  ToolTable(const qiro::CLSID& classId, const wchar_t* name, const wchar_t* alias,
+  ToolTable(const CLSID& classId, const wchar_t* name, const wchar_t* alias,
             std::span<const ToolEntry> tools);
 
-  qiro::HRESULT get_CLSID(qiro::CLSID* classId) override;
-  qiro::HRESULT get_Name(qiro::BSTR* name) override;
-  qiro::HRESULT get_Alias(qiro::BSTR* alias) override;
-  qiro::HRESULT GetFunction(const wchar_t* name, qiro::IGPFunction** function) override;
-  qiro::HRESULT GetFunctionName(const wchar_t* name, qiro::IGPName** functionName) override;
-  qiro::HRESULT GetFunctionNames(qiro::IArray** names) override;
+  HRESULT get_CLSID(CLSID* classId) override;
+  HRESULT get_Name(BSTR* name) override;
+  HRESULT get_Alias(BSTR* alias) override;
+  HRESULT GetFunction(const wchar_t* name, IGPFunction** function) override;
+  HRESULT GetFunctionName(const wchar_t* name, IGPName** functionName) override;
+  HRESULT GetFunctionNames(IArray** names) override;
 
  private:
   const ToolEntry* find(const wchar_t* name) const;
 
-  qiro::CLSID classId_;
+  CLSID classId_;
   const wchar_t *name_, *alias_;
   std::span<const ToolEntry> tools_;
 };
 
-}  // namespace sample
+}  // namespace qiro

@@ -1,13 +1,11 @@
-#include "parameters.h"
+#include "qiro/toolbase/parameters.h"
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/domain.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
-namespace sample {
-
-using namespace qiro;
+namespace qiro {
 
 namespace {
 
@@ -77,4 +75,4 @@ void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArra
                                               ending, 0);
 }
 
-}  // namespace sample
+}  // namespace qiro
