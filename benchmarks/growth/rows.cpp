@@ -50,10 +50,10 @@ const GrowthRace moved("rows_moved", 100'000, [](int size) {
   });
 });
 
-// By an index that has them in another order than the file: one after the other, each comes from another page.
-const GrowthRace found("rows_found_by_index", 100'000, [](int size) {
+// Reads all rows of places with an index of KIND, which has them in another order than the file.
+double readIndexed(int rows, const wchar_t* condition) {
   double time = 0;
-  onPlaces(size, [&](const Place&, ITable& table) {
+  onPlaces(rows, [&](const Place&, ITable& table) {
     const auto indexed = create<IFieldsEdit>(CLSID_Fields);
     const auto index = create<IIndexEdit>(CLSID_Index);
     ComPtr<IFields> fields;
@@ -64,17 +64,22 @@ const GrowthRace found("rows_found_by_index", 100'000, [](int size) {
     need(index->put_Name(L"by_kind"), "name");
     need(index->putref_Fields(query<IFields>(indexed).get()), "fields of the index");
     need(table.AddIndex(query<IIndex>(index).get()), "index");
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    need(filter->put_WhereClause(condition), "condition");
     time = seconds([&] {
-      const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
       ComPtr<ICursor> cursor;
       ComPtr<IRow> row;
-      need(filter->put_WhereClause(L"KIND >= 0"), "condition");
       need(table.Search(filter.get(), VARIANT_TRUE, cursor.out()), "search");
       while (cursor->NextRow(row.out()) == S_OK) {
       }
     });
   });
   return time;
-});
+}
+
+// One after the other, each row would come from another page: measured by SQLite's way through the whole table.
+const GrowthRace found(
+    "rows_found_by_index", 100'000, [](int size) { return readIndexed(size, L"KIND >= 0"); },
+    [](int size) { return readIndexed(size, L""); }, 2);
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/store/partnerrows.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/geodatabase/store/typedcondition.h"
 #include "platform/os/utf8.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/string.h"
@@ -263,7 +264,7 @@ std::int32_t joinedField(const TableInfo& joined, std::wstring_view name) {
   if (found != joined.fields.end()) return static_cast<std::int32_t>(found - joined.fields.begin());
   for (std::size_t i = 0; i < joined.fields.size(); ++i)
     if (isOfTextFile(joined.fields[i].name, name)) return static_cast<std::int32_t>(i);
-  return -1;
+  return fieldMeant(joined, name);
 }
 
 std::int32_t JoinStore::Layout::place(std::int32_t field) const {

@@ -11,6 +11,7 @@
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/conditionwords.h"
 #include "platform/os/utf8.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {
@@ -102,7 +103,7 @@ class Typing {
     for (Query& query : part.query) within(query, [&] { settle(query); });
     switch (part.kind) {
       case Kind::column:
-        return nameId(part);
+        return nameField(part);
       case Kind::now:
         return workOutNow(part);
       case Kind::match:
@@ -161,14 +162,19 @@ class Typing {
     return &table_;
   }
 
-  // Databases have names for the ids of rows that no list shows.
-  void nameId(Expression& column) const {
-    constexpr std::wstring_view names[] = {L"oid", L"rowid", L"_rowid_"};
-    std::wstring& name = column.name.back();
+  void nameField(Expression& column) const {
     const TableInfo* const table = tableOf(column);
-    if (!table || table->oid < 0 || table->find(name) >= 0) return;
-    if (std::ranges::any_of(names, [&](std::wstring_view known) { return equalNoCase(known, name); }))
-      name = table->fields[static_cast<std::size_t>(table->oid)].name;
+    const std::int32_t field = table ? fieldMeant(*table, column.name.back()) : -1;
+    if (field < 0) return;
+    column.name.back() = table->fields[static_cast<std::size_t>(field)].name;
+    if (around_.empty() && isCalled(table_.name, column.name)) column.name = {column.name.back()};
+  }
+  // "roads.NAME" for a file "roads.shp".
+  static bool isCalled(std::wstring_view table, const std::vector<std::wstring>& column) {
+    std::wstring owner;
+    for (std::size_t i = 0; i + 1 < column.size(); ++i) owner += (i > 0 ? L"." : L"") + column[i];
+    return equalNoCase(owner, table) ||
+           equalNoCase(owner, table.substr(0, table.size() - formatOf(table).ending.size()));
   }
 
   Type typeOfField(const Expression& column) const {
@@ -502,6 +508,13 @@ std::wstring guidIn(std::wstring_view text) {
     guid += letter;
   }
   return guid.size() == 1 ? std::wstring() : guid + L"}";
+}
+
+std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column) {
+  constexpr std::wstring_view ids[] = {L"oid", L"rowid", L"_rowid_"};
+  const std::int32_t field = table.find(column);
+  const bool isId = std::ranges::any_of(ids, [&](std::wstring_view id) { return equalNoCase(id, column); });
+  return field < 0 && isId ? table.oid : field;
 }
 
 bool answersText(std::wstring_view function) { return isOneOf(functionsOfTexts, function); }

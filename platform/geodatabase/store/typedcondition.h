@@ -34,6 +34,9 @@ Expression typedCondition(std::wstring_view text, const TableInfo& table, const 
 std::vector<OrderTerm> typedOrder(std::wstring_view text, const TableInfo& table,
                                   const TableCalled& others = {});
 
+// The field that a column means: databases have names for the ids of rows that no list shows. -1 for none.
+std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column);
+
 bool answersText(std::wstring_view function);
 // In braces and large letters, as cells have it; empty for a text that is no GUID.
 std::wstring guidIn(std::wstring_view text);

@@ -10,6 +10,7 @@ namespace {
 
 TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
   TableInfo table;
+  table.name = L"towns.dbf";
   for (const wchar_t* name : {L"FID", L"POP", L"NAME"}) table.fields.emplace_back().name = name;
   table.fields[0].type = table.fields[1].type = qiroFieldTypeInteger;
   table.fields[2].type = qiroFieldTypeString;
@@ -26,6 +27,7 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
       {L"NAME LIKE 'A%'", L"ORDER BY POP", {3, 1}},
       {L"", L"ORDER BY FID DESC", {3, 2, 1, 0}},
       {L"POP = '7' OR NAME = 12", L"ORDER BY FID", {2, 3}},
+      {L"Towns.POP = 7 OR \"towns.dbf\".NAME = 'b'", L"ORDER BY towns.FID", {0, 3}},
   };
   for (const auto& each : cases) {
     RowQuery query;
@@ -42,7 +44,8 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
     }
     EXPECT_EQ(filter.idsInOrder(), each.ids);
   }
-  for (const wchar_t* const where : {L"AREA > 1", L"POP IN (SELECT POP FROM qiro_rows)"}) {
+  for (const wchar_t* const where :
+       {L"AREA > 1", L"roads.POP > 1", L"POP > (SELECT avg(POP))", L"POP IN (SELECT POP FROM qiro_rows)"}) {
     RowQuery bad;
     bad.where = where;
     EXPECT_THROW(RowFilter(table, bad), Failure) << where;
