@@ -111,9 +111,27 @@ void ServerStore::createRelationship(const RelationshipInfo& relationship) {
     session()->buildIndexes();
     connection.run("CREATE INDEX ON " + destination.quoted() + " (" + identifier(foreignKey) + "); " +
                    attach(destination, identifier(foreignKey), origin, identifier(key)));
-    if (const std::string rights = rightsOf(connection, origin, destination); !rights.empty())
-      connection.run(rights);
+    shareWithRows(connection, origin);
   });
+}
+
+void ServerStore::shareWithRows(Connection& connection, const TableName& table) {
+  for (const std::uint32_t each : attachmentsOf(connection, table.id)) {
+    const TableName attachments = tableNumbered(connection, each);
+    if (const std::string rights = rightsOf(connection, table, attachments, false); !rights.empty())
+      connection.run(rights);
+    const Answer guarded = connection.ask(
+        "SELECT quote_ident(p.attname), quote_ident(f.attname) FROM pg_class c JOIN pg_constraint k ON confrelid = "
+        "c.oid AND conrelid = $2 JOIN pg_attribute p ON p.attrelid = c.oid AND p.attnum = confkey[1] JOIN pg_attribute "
+        "f ON f.attrelid = conrelid AND f.attnum = conkey[1] WHERE c.oid = $1 AND relrowsecurity",
+        {table.id, each});
+    if (guarded.empty()) continue;
+    // Who does not see a row does not see what is attached to it.
+    connection.run("DROP POLICY IF EXISTS of_rows ON " + attachments.quoted() +
+                   "; CREATE POLICY of_rows ON " + attachments.quoted() + " USING (EXISTS (SELECT FROM " +
+                   table.quoted() + " AS rows WHERE rows." + guarded[0].utf8(0) + " = " + guarded[0].utf8(1) +
+                   ")); ALTER TABLE " + attachments.quoted() + " ENABLE ROW LEVEL SECURITY");
+  }
 }
 
 void ServerStore::takeBelongings(Connection& connection, const ServerSchema& old, const ServerSchema& made) {
@@ -141,6 +159,7 @@ void ServerStore::takeBelongings(Connection& connection, const ServerSchema& old
     statements += std::string("UPDATE qiro_catalog.relationships SET ") + end + " = " + oldId + " WHERE " +
                   end + " = " + newId + "; ";
   connection.run(statements);
+  shareWithRows(connection, old.name);
 }
 
 std::vector<std::uint32_t> ServerStore::attachmentsOf(Connection& connection, std::uint32_t table) const {

@@ -131,9 +131,9 @@ bool RowExchange::isNeeded() const {
   const auto isOfOffice = [&](const Pair& pair) {
     constexpr std::string_view ours[] = {"bool",      "int2",  "int4", "int8", "float4",  "float8",  "date",
                                          "timestamp", "bytea", "uuid", "text", "varchar", "geometry"};
-    const std::string& type = old(pair).type;
-    const bool isOurs =
-        std::ranges::find(ours, std::string_view(type).substr(type.find('.') + 1)) != std::end(ours);
+    std::string type = old(pair).type.substr(old(pair).type.find('.') + 1);
+    std::erase(type, '"');  // around words of the language
+    const bool isOurs = std::ranges::find(ours, type) != std::end(ours);
     const bool isKey = hasSameKey_ && static_cast<std::int32_t>(pair.old) == old_.info.oid;
     const bool isShape = static_cast<std::int32_t>(pair.old) == old_.info.shape;
     const bool isSingle = old_.shapeForm.kind == 2 || old_.shapeForm.kind == 3;

@@ -40,7 +40,8 @@ struct TableName {
 
 // Who has which rights on a table, as statements for another one (takeplace.cpp). Rights on columns come along
 // where that has them.
-std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft);
+std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft,
+                     bool withPolicies = true);
 
 class ServerStore final : public WorkspaceStore,
                           public TableStates,
@@ -189,6 +190,8 @@ class ServerStore final : public WorkspaceStore,
                                         std::wstring_view name);
   // Attachments, metadata and relationships of a new table become those of the one that has its rows.
   void takeBelongings(Connection& connection, const ServerSchema& old, const ServerSchema& made);
+  // Attachments have the owner and the rights of the rows that they belong to.
+  void shareWithRows(Connection& connection, const TableName& table);
   void renameAttachments(Connection& connection, const TableName& table, const std::string& newName);
   void dropAttachments(Connection& connection, const TableName& table);
   void dropTable(Connection& connection, const TableName& table, std::wstring_view name);

@@ -12,7 +12,8 @@
 
 namespace qiro::store::postgres {
 
-std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft) {
+std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft,
+                     bool withPolicies) {
   constexpr const char* statements = R"(
 WITH both_ AS (SELECT o.relowner AS owner, o.relacl AS rights, d.relowner AS maker, d.relacl AS given,
     o.relrowsecurity AS guarded, o.relforcerowsecurity AS forced FROM pg_class o, pg_class d WHERE o.oid = $1 AND d.oid = $2),
@@ -37,8 +38,9 @@ SELECT string_agg(line, '; ' ORDER BY place) FROM (
     FROM pg_policy WHERE polrelid = $1 AND polname NOT IN (SELECT polname FROM pg_policy WHERE polrelid = $2)
   UNION SELECT 5, format('ALTER TABLE %s ENABLE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE guarded
   UNION SELECT 6, format('ALTER TABLE %s FORCE ROW LEVEL SECURITY', $3::text) FROM both_ WHERE forced) lines
+  WHERE $4::boolean OR place < 4
 )";
-  return connection.ask(statements, {old.id, draft.id, draft.quoted()})[0].utf8(0);
+  return connection.ask(statements, {old.id, draft.id, draft.quoted(), withPolicies})[0].utf8(0);
 }
 
 namespace {
@@ -197,6 +199,7 @@ void ServerStore::takeName(Connection& connection, const TableName& next, std::w
   renameTable(connection, old,
               aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
   renameTable(connection, next, old.table);
+  shareWithRows(connection, tableNumbered(connection, next.id));
   if (const auto open = openTable(next.id)) open->follow(old);
   if (const auto open = aside.empty() ? nullptr : openTable(old.id))
     open->follow(tableNumbered(connection, old.id));

@@ -1,5 +1,6 @@
 // A member of an office overwrites a table of its group. All that others have tied to it stays.
 #include "platform/geodatabase/newdata.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/os/utf8.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
@@ -73,6 +74,7 @@ class OverwritingOnServer : public GeodatabaseOnServer {
     check(rows->Flush());
   }
   const Place& lots() const { return lots_; }
+  std::string member() const { return member_; }
   std::string office() const { return office_; }
 
  private:
@@ -219,6 +221,43 @@ TEST_F(OverwritingOnServer, MessagesCallNewDataByItsName) {
   EXPECT_LT(query<IClass>(table)->AddField(makeField(L"pop", qiroFieldTypeInteger).get()), 0);
   const std::string told = pendingError();
   EXPECT_NE(told.find("public.lots' has a field 'pop'"), std::string::npos) << told;
+}
+
+// Old photos must not hang on new rows that have their ids.
+TEST_F(OverwritingOnServer, AttachmentsAreThoseOfTheNewData) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"CREATE VIEW plan.ids AS SELECT id FROM lots", "id"},
+      // Nothing hangs on this one: the new table gets its name.
+      {"ALTER TABLE lots ALTER id DROP DEFAULT, ALTER id TYPE bigint, ALTER geom TYPE geometry(MultiPolygon, 25832) "
+       "USING ST_Multi(geom), OWNER TO " +
+           member() + "; DROP SEQUENCE lots_id_seq; GRANT ALL ON lots TO " + office(),
+       "OBJECTID"}};
+  for (const auto& [setUp, key] : cases) {
+    makeTable(setUp);
+    ComPtr<ITable> old;
+    ASSERT_OK(features->OpenTable(L"lots", old.out()));
+    ASSERT_OK(query<ITableAttachments>(old)->AddAttachments());
+    ASSERT_EQ(ask("INSERT INTO \"lots__ATTACH\" VALUES (1, 1, 'text/plain', 'old', 1, 'a')"), "");
+    {
+      NewData made(lots(), DataKind::features, true);
+      fill(made.draft(), {});
+      ComPtr<IAttachmentManager> attachments;
+      const auto table = query<ITableAttachments>(made.draft().open());
+      const auto photo = create<IAttachment>(CLSID_Attachment);
+      ASSERT_OK(query<IAttachmentEdit>(photo)->put_Name(L"new"));
+      ASSERT_OK(query<IAttachmentEdit>(photo)->put_ContentType(L"text/plain"));
+      ASSERT_OK(table->AddAttachments());
+      ASSERT_OK(table->get_AttachmentManager(attachments.out()));
+      ASSERT_OK(attachments->AddAttachment(2, photo.get(), nullptr));
+      EXPECT_OK(answer([&] { made.keep(); })) << setUp;
+    }
+    EXPECT_EQ(ask("SET ROLE " + office() + "; SELECT \"REL_OBJECTID\", \"ATT_NAME\" FROM \"lots__ATTACH\""),
+              "2|new");
+    EXPECT_EQ(ask("DELETE FROM lots WHERE name = 'b'; SELECT count(*) FROM \"lots__ATTACH\""), "0") << setUp;
+    EXPECT_EQ(ask("SELECT name, primary_key FROM qiro_catalog.relationships"),
+              std::string("lots__ATTACHREL|") + key);
+    ASSERT_OK(query<ITableAttachments>(query<ITable>(lots().open()))->DeleteAttachments());
+  }
 }
 
 }  // namespace
