@@ -26,6 +26,8 @@ constexpr std::size_t kMarkAt = 16;  // bytes that were meant for networks long 
 constexpr std::size_t kLanguageByte = 29;
 constexpr char kEnd = '\x1A';  // behind the last row
 constexpr std::size_t kLongestName = 10, kWidestText = 254;
+// Others take wider columns for those of real numbers. Nearly all whole ones have room, and columns grow.
+constexpr std::size_t kUsualWhole = 18, kWidestWhole = 20;
 // Four bytes of a field's descriptor mean nothing to others: there stand two letters, our type and the
 // length of a text, which the column's width does not tell exactly.
 constexpr char kOurs[] = {'q', 'i'};
@@ -56,9 +58,9 @@ Form formOf(const FieldInfo& field) {
       return {'N', 15, 6};
     case qiroFieldTypeDouble:
       // Columns of whole numbers that are too long for an integer stay what they are.
-      if (field.scale == 0 && field.precision > 9 && field.precision <= 20)
-        return {'N', static_cast<std::size_t>(field.precision)};
-      if (field.column == ColumnKind::bigInteger) return {'N', 20};
+      if (field.scale == 0 && field.precision > 9 && field.precision <= static_cast<int>(kWidestWhole))
+        return {'N', std::min(static_cast<std::size_t>(field.precision), kUsualWhole)};
+      if (field.column == ColumnKind::bigInteger) return {'N', kUsualWhole};
       return {'N', 24, 15};
     case qiroFieldTypeDate:
       return {'D', 8};
@@ -164,8 +166,8 @@ std::string dayOf(const Cell& cell, const FieldInfo& field) {
   return text;
 }
 
-[[noreturn]] void doesNotFit(const FieldInfo& field) {
-  throw Failure{E_INVALIDARG, L"A value is too long for the field '" + field.name + L"' of a dBASE table."};
+Failure doesNotFit(const FieldInfo& field) {
+  return {E_INVALIDARG, L"A value is too long for the field '" + field.name + L"' of a dBASE table."};
 }
 
 }  // namespace
@@ -330,7 +332,10 @@ void DbfFile::encode(const Cell& cell, std::size_t field, char* place) {
     default:
       text = cell.kind == Cell::Kind::text ? textOf(cell.data, field) : digitsOf(cell, field);
   }
-  if (text.size() > column.width) doesNotFit(info);
+  const bool canGrow = column.ours && info.column == ColumnKind::bigInteger && column.width < kWidestWhole;
+  if (text.size() > column.width && canGrow && text.size() <= kWidestWhole)
+    throw TooNarrow{doesNotFit(info), field};
+  if (text.size() > column.width) throw doesNotFit(info);
   const bool toTheRight = column.type == 'N' || column.type == 'F' || cell.kind != Cell::Kind::text;
   std::ranges::copy(text, toTheRight ? place + column.width - text.size() : place);
 }
@@ -440,7 +445,7 @@ void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
     std::vector<FieldInfo> fields = infos_;
     fields.push_back(*changes.added);
     const auto name = encoding_.fromUtf8(shortNames(fields).back());
-    if (!name) doesNotFit(*changes.added);
+    if (!name) throw doesNotFit(*changes.added);
     head.insert(kHeader + columns_.size() * kDescriptor, descriptorOf(*changes.added, *name));
     added.assign(formOf(*changes.added).width, ' ');
   }
@@ -449,7 +454,15 @@ void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
     cutStart = columns_[*changes.dropped].start;
     cutWidth = columns_[*changes.dropped].width;
   }
-  const std::size_t rowSize = rowSize_ - cutWidth + added.size();
+  std::string room;  // in front of the numbers of a column
+  if (changes.widened) {
+    constexpr std::size_t kWidthAt = 16;
+    const Column& column = columns_[*changes.widened];
+    head[kHeader + *changes.widened * kDescriptor + kWidthAt] = static_cast<char>(kWidestWhole);
+    room.assign(kWidestWhole - column.width, ' ');
+    cutStart = column.start;
+  }
+  const std::size_t rowSize = rowSize_ - cutWidth + room.size() + added.size();
   if (head.size() > 0xFFFF || rowSize > 0xFFFF)
     throw Failure{E_INVALIDARG, L"'" + file_.path() + L"' has no room for another field."};
   std::string sizes;
@@ -464,7 +477,8 @@ void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
   for (std::uint32_t number = 0; number < count_; ++number) {
     const std::string_view row = window_.read(offsetOf(number), rowSize_);
     if (changes.withoutDeleted && row[0] == '*') continue;
-    block.append(row.substr(0, cutStart)).append(row.substr(cutStart + cutWidth)).append(added);
+    block.append(row.substr(0, cutStart)).append(room);
+    block.append(row.substr(cutStart + cutWidth)).append(added);
     ++kept;
     if (block.size() < kBlock) continue;
     target.write(written, block);

@@ -6,6 +6,7 @@
 
 #include <span>
 
+#include "platform/com/answer.h"
 #include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/randomfile.h"
@@ -33,6 +34,11 @@ class DbfFile final : public RecordFile {
   std::uint64_t mark() const;
   void putMark(std::uint64_t mark);
 
+  // These throw it for a whole number that has no room in its column, which can grow by `copyTo`. Nothing is
+  // written then.
+  struct TooNarrow : Failure {
+    std::size_t field = 0;
+  };
   void append(std::span<const Cell> cells);
   void appendDeleted();
   // All of the fields, or none when one of them cannot take its value.
@@ -47,6 +53,7 @@ class DbfFile final : public RecordFile {
     bool withoutDeleted = false;
     const FieldInfo* added = nullptr;         // a new field at the end, empty in all rows
     std::optional<std::size_t> dropped = {};  // a field that goes
+    std::optional<std::size_t> widened = {};  // one of whole numbers, which gets room for all of them
   };
   void copyTo(const std::wstring& base, const Changes& changes);
 

@@ -459,8 +459,13 @@ std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo&
     parts_.shapes->put(id, recordOf(row[static_cast<std::size_t>(known.shape)]));
   }
   attributesChange();
-  parts_.attributes->append(row.subspan(static_cast<std::size_t>(parts_.firstAttribute())));
-  return id;
+  try {
+    parts_.attributes->append(row.subspan(static_cast<std::size_t>(parts_.firstAttribute())));
+    return id;
+  } catch (const DbfFile::TooNarrow& column) {
+    widen(column.field);
+  }
+  return insert(row, known, wanted);
 }
 
 void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> fields,
@@ -482,7 +487,12 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   }
   if (!changed.empty()) {
     attributesChange();
-    parts_.attributes->replace(row, changed, cells);
+    try {
+      parts_.attributes->replace(row, changed, cells);
+    } catch (const DbfFile::TooNarrow& column) {
+      widen(column.field);
+      return update(id, fields, values);
+    }
     if (!parts_.shapes) knownRecords_.forget(row, row + 1);
   }
   if (!shape) return;
@@ -613,8 +623,14 @@ void ShapefileTable::changeFields(const DbfFile::Changes& changes) {
   }
   const std::lock_guard lock(mutex_);
   parts_.attributes = std::make_shared<DbfFile>(base_, mode_);
-  describe();
+  if (!changes.widened) describe();  // it is the same field
   lock_.share();
+}
+
+// What is written so far counts first: its number is in the file that is written anew.
+void ShapefileTable::widen(std::size_t attribute) {
+  flush();
+  changeFields({.widened = attribute});
 }
 
 void ShapefileTable::renamed(const std::wstring& base, const std::wstring& name) {

@@ -79,6 +79,7 @@ class ShapefileTable final : public TableStore,
   void findExtent();
   std::optional<std::vector<std::int64_t>> rowsMeeting(const Box& area);
   void changeFields(const DbfFile::Changes& changes);
+  void widen(std::size_t attribute);
 
   // Changes see what other programs have written, and keep them out until they are flushed.
   class Changing;

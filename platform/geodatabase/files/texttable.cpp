@@ -300,23 +300,34 @@ void TextRows::findRows(FileWindow& file) {
   starts_.push_back(size);
 }
 
+// Blanks around a value are the separators': "Mainz, 50". Those inside quotes are its own.
 std::vector<std::string> TextRows::split(std::string_view line) const {
   std::vector<std::string> values(1);
   bool quoted = false;
+  std::size_t own = 0;  // what was in quotes, of the last value
+  const auto end = [&] {
+    while (values.back().size() > own && values.back().back() == ' ') values.back().pop_back();
+    own = 0;
+  };
   for (std::size_t i = 0; i < line.size(); ++i) {
     const char c = line[i];
     if (quoted && c == '"' && i + 1 < line.size() && line[i + 1] == '"') {
       values.back() += '"', ++i;
     } else if (c == '"') {
       quoted = !quoted;
+      own = values.back().size();
     } else if (!quoted && c == separator_) {
+      end();
       values.emplace_back();
+    } else if (!quoted && c == ' ' && values.back().empty()) {
+      continue;
     } else if (!quoted && (c == '\n' || c == '\r')) {
       break;
     } else {
       values.back() += c;
     }
   }
+  end();
   return values;
 }
 

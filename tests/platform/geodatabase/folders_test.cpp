@@ -533,6 +533,15 @@ TEST_F(Folders, EachColumnOfATextTableIsFoundByAName) {
   for (int i = 0; i < 4; ++i) EXPECT_EQ(valuesOf(sums.get(), names[i]), std::to_string(i + 1));
 }
 
+TEST_F(Folders, BlanksBesideSeparatorsBelongToNoValue) {
+  std::ofstream(folder.path() / "towns.csv") << "name, pop ,note\nMainz, 50, \" a \"\nBad Ems , 7,\"b\" \n";
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  ComPtr<ITable> towns;
+  ASSERT_OK(workspace->OpenTable(L"towns.csv", towns.out()));
+  EXPECT_EQ(valuesOf(towns.get(), L"name", where(L"pop > 40").get()), "Mainz");
+  EXPECT_EQ(valuesOf(towns.get(), L"note", where(L"name = 'Bad Ems' OR note = ' a '").get()), " a  b");
+}
+
 TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
   std::ofstream(folder.path() / "places.csv") << "\xEF\xBB\xBF"
                                                  "code,name,count,share\r\n007,\"Saint \"\"A\"\", "

@@ -106,6 +106,39 @@ TEST_F(Shapefiles, KeepWholeNumbersAndRoundOthersToTheirColumn) {
   EXPECT_NE(bytesOf("back.dbf").find(" 9007199254740993"), std::string::npos);
 }
 
+// As wide as others make them, who take wider ones for columns of real numbers: until a number needs more.
+TEST_F(Shapefiles, ColumnsOfLargeNumbersGrow) {
+  std::ofstream(folder.path() / "ways.csv") << "osm,name,run\n11205175001,a,5000000000\n11205175002,b,6\n";
+  ComPtr<IWorkspace> texts;
+  ComPtr<ITable> ways;
+  ComPtr<IDataset> copy;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, texts.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(texts)->OpenTable(L"ways.csv", ways.out()));
+  ASSERT_OK(query<IDataset>(ways)->Copy(L"copy", query<IWorkspace>(workspace()).get(), copy.out()));
+  const auto widths = [&] {
+    const std::string bytes = bytesOf("copy.dbf");
+    return std::pair(int{bytes.at(32 + 16)}, int{bytes.at(32 * 3 + 16)});
+  };
+  EXPECT_EQ(widths(), std::pair(18, 18));
+  const auto table = query<ITable>(copy);
+  ComPtr<ICursor> reading;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, reading.out()));
+  ASSERT_EQ(reading->NextRow(row.out()), S_OK);
+  ASSERT_OK(insert(table.get(), {{L"osm", Variant(L"9223372036854775807")}, {L"name", Variant(L"c")}}));
+  ASSERT_EQ(reading->NextRow(row.out()), S_OK);
+  EXPECT_EQ(valueOf(row.get(), L"name"), Variant(L"b"));
+  ComPtr<IRow> last;
+  ASSERT_OK(table->GetRow(1, last.out()));
+  ASSERT_OK(setValue(last.get(), L"run", Variant(L"-9223372036854775807")));
+  ASSERT_OK(last->Store());
+  EXPECT_EQ(widths(), std::pair(20, 20));
+  EXPECT_EQ(valuesOf(table.get(), L"osm"), "11205175001 11205175002 9223372036854775807");
+  EXPECT_EQ(valuesOf(table.get(), L"run"), "5000000000 -9223372036854775807 -");
+  EXPECT_EQ(valuesOf(table.get(), L"name"), "a b c");
+}
+
 TEST_F(Shapefiles, AttributesHaveNamesBesideTheFilesOwn) {
   copyData("shapefiles/russian", folder.path());
   const auto towns = open(L"russian");
