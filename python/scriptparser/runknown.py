@@ -9,7 +9,7 @@ from saidpaths import OPEN
 from scripttexts import arguments_of, member_of
 
 # Names through which something comes from the script's user, and from a file or what lies in a folder.
-USERS = {"GetParameterAsText", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args"}
+USERS = {"GetParameterAsText", "GetParameterValues", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args"}
 _READ = {"read", "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor",
          "UpdateCursor", "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser", "safe_load",
          "read_csv"}
