@@ -1,5 +1,6 @@
 // Count Features: how many features there are for each value of a field, as a table.
 #include <map>
+#include <optional>
 
 #include "outputtable.h"
 #include "platform/com/createinstance.h"
@@ -14,7 +15,7 @@ namespace sample {
 namespace {
 
 enum Parameter { kFeatures, kField, kOutput };
-using Counts = std::map<String, std::int32_t>;
+using Counts = std::map<std::optional<String>, std::int32_t>;  // nothing for missing values
 
 constexpr ColumnInfo kColumns[] = {{L"VALUE", qiroFieldTypeString}, {L"FEATURES", qiroFieldTypeInteger}};
 
@@ -54,7 +55,11 @@ class CountFeatures final : public Object<GPFunctionBase> {
     GetTrueFieldname(features.get(), shownName, field.out());  // a layer may have names of its own
     RETURN_IF_FAILED(count(table.get(), filter.get(), field, cancel, counts));
     for (const auto& [value, number] : counts)
-      messages->AddMessage(String::formatted(L"%s: %d", value.IsEmpty() ? String(L"(none)") : value, number));
+      messages->AddMessage(String::formatted(L"%s: %d",
+                                             !value             ? String(L"(none)")
+                                             : value->IsEmpty() ? String(L"(empty)")
+                                                                : *value,
+                                             number));
 
     ComPtr<IGPValue> output;
     RETURN_IF_FAILED(UnpackGPValue(values, Parameter::kOutput, output.out()));
@@ -80,7 +85,7 @@ class CountFeatures final : public Object<GPFunctionBase> {
       Variant value;
       RETURN_IF_FAILED(CheckTrackCancel(cancel, nullptr));
       RETURN_IF_FAILED(row->get_Value(index, value.out()));
-      ++counts[value.text()];
+      ++counts[value.isEmpty() ? std::nullopt : std::optional(value.text())];
     }
     return FAILED(hr) ? hr : S_OK;
   }
@@ -97,7 +102,7 @@ class CountFeatures final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(table->CreateRowBuffer(row.out()));
     for (const auto& [text, count] : counts) {
       Variant id;
-      RETURN_IF_FAILED(row->put_Value(value, Variant(text)));
+      RETURN_IF_FAILED(row->put_Value(value, text ? Variant(*text) : Variant::null()));
       RETURN_IF_FAILED(row->put_Value(number, Variant(count)));
       RETURN_IF_FAILED(cursor->InsertRow(row.get(), id.out()));
     }

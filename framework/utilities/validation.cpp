@@ -217,8 +217,7 @@ class ParameterTest {
       return setError(&message_, kUnusableName, label, String(L"Another output has the same place."));
     if (outputs) outputs->push_back(place);
     const auto fault = place.refusal(wanted, true);
-    if (fault && fault->reason == Fault::noContainer)
-      return setError(&message_, kDoesNotExist, fault->subject);
+    if (fault && fault->reason == Fault::noContainer) return refuseMissing(fault->subject);
     if (const String ending = foreignEnding(place, wanted); !ending.IsEmpty())
       return setError(&message_, features ? kNoShapefile : kNoTableFile, label, ending);
     if (fault && fault->reason == Fault::nameTaken)

@@ -70,14 +70,21 @@ class GeodatabaseFactory : public FactoryBase {
       if (const auto known = KeptWorkspaces::find(path, classId_)) return known.copyTo(workspace);
       const fs::path place = pathOf(path);
       const auto open = [&] {
-        if (!exists(place)) {
-          throw Failure{STG_E_FILENOTFOUND, L"'" + std::wstring(path) + L"' is no " + description_ + L"."};
-        }
+        if (!exists(place)) throw notOne(path, place);
         return std::make_shared<GeoPackageStore>(textOf(place), textOf(fileIn(place)), Database::Mode::open,
                                                  classId_);
       };
       return openWorkspace(workspaceKey(path), open, path).copyTo(workspace);
     });
+  }
+
+  // Folders of other programs end in the same way.
+  Failure notOne(const std::wstring& path, const fs::path& place) const {
+    if (!fs::is_directory(place) || !isGeodatabaseFolder(textOf(place)))
+      return {STG_E_FILENOTFOUND, L"'" + path + L"' is no " + description_ + L"."};
+    return {STG_E_FILENOTFOUND, L"'" + path +
+                                    L"' holds nothing that can be read here. Where another program has made "
+                                    L"it, save its data as a GeoPackage there."};
   }
 
   HRESULT Create(const wchar_t* parentFolder, const wchar_t* name, IPropertySet*, std::int32_t,

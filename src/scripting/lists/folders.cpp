@@ -93,6 +93,8 @@ void listFiles(NameList& list) {
 
 void listWorkspaces(NameList& list) {
   if (!FileSystemPath(list.wanted().path).IsDirectory()) return;
+  const auto geodatabases = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  if (accepts(geodatabases.get(), list.wanted().path)) return;  // what lies in its folder is its own
   const WorkspaceTest isWanted(meaningOf(kWords, list.wanted().type, L"Workspace type is invalid"));
   for (const String& name : entriesOf(list.wanted().path)) {
     if (!list.matches(name)) continue;
