@@ -366,5 +366,27 @@ def rows_that_change_meanwhile():
     print(attempt(read), len(seen))
 
 
+def folders_that_end_alike():
+    """A geodatabase holds no workspaces; what another program made is told as such."""
+    tovask.CreateFileGDB_management(".", "own")
+    os.makedirs("other.gdb")
+    with open("other.gdb/table", "w"):
+        tovask.env.workspace = "own.gdb"
+    print(tovask.ListWorkspaces())
+    print(attempt(tovask.CopyFeatures_sample, os.path.abspath("other.gdb/lots"), "copy"))
+    print(attempt(tovask.CopyFeatures_sample, os.path.abspath(CITIES), os.path.abspath("other.gdb/copy")))
+
+
+def missing_and_empty():
+    tovask.CopyFeatures_sample(CITIES, "in_memory/copy")
+    for name, where in (None, "name < 'B'"), ("", "name >= 'B'"):
+        with tovask.UpdateCursor("in_memory/copy", where) as rows:
+            for row in rows:
+                row.name = name
+                rows.UpdateRow(row)
+    tovask.CountFeatures_sample("in_memory/copy", "name", "in_memory/counts")
+    print([(row.VALUE, row.FEATURES) for row in tovask.SearchCursor("in_memory/counts")])
+
+
 if __name__ == "__main__":
     globals()[sys.argv[1]]()

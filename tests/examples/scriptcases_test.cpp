@@ -112,6 +112,13 @@ constexpr Case kCases[] = {
      "It takes a number, like 12.5.\n"
      "refused: '8;-5;12;5' is no area. Use a text like 8 45 12 50.\n"
      "refused: '8;-5;12;5' is no value for the environment setting extent. Use XMIN YMIN XMAX YMAX like 8 45 12 50, a dataset, MAXOF, MINOF or DEFAULT.\n"},
+    {"folders_that_end_alike",
+     "[]\n"
+     "refused: The parameters of the tool Copy Features are not valid.\n"
+     "other.gdb/lots cannot be opened. 'other.gdb' holds nothing that can be read here. Where another program has made it, save its data as a GeoPackage there.\n"
+     "refused: The parameters of the tool Copy Features are not valid.\n"
+     "other.gdb cannot be opened. 'other.gdb' holds nothing that can be read here. Where another program has made it, save its data as a GeoPackage there.\n"},
+    {"missing_and_empty", "[(None, 37), ('', 363)]\n"},
     {"rows_that_change_meanwhile",
      "242 [143, 132, 11]\n"
      "242 [143, 132, 11]\n"
