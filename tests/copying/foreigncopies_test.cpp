@@ -297,14 +297,14 @@ TEST_F(ForeignCopiesOnServer, KeepCommentsAndTellRulesAndDigits) {
       "INSERT INTO t VALUES (1, 1.25, 1), (2, 12345678901234567.89, 1); "
       "COMMENT ON TABLE t IS 'All prices'; COMMENT ON COLUMN t.n IS 'a number'; "
       "CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'; "
-      "CREATE TRIGGER noted BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION f()");
+      "CREATE TRIGGER noted BEFORE INSERT ON t FOR EACH ROW EXECUTE FUNCTION f(); CREATE POLICY own ON t USING (true)");
   openWorkspace();
   {
     const RunningMessages running(messages.get());
     copyTable(*open(L"t"), L"u", *workspace);
   }
   expectTold({"1 value of 'price' was rounded to the digits of a double: in row 2", "the trigger 'noted'",
-              "the rule 't_n_check'", "the type 'time' of the field 'since'",
+              "the policy 'own'", "the rule 't_n_check'", "the type 'time' of the field 'since'",
               "the second field of shapes 'way'"});
   EXPECT_EQ(ask("SELECT obj_description('u'::regclass), col_description('u'::regclass, 3)"),
             "All prices|a number");

@@ -21,6 +21,9 @@ class RowExchange {
   // Whether something would be lost if a new table had the name: what others have tied to this one, a comment,
   // a type that we would not have chosen.
   bool isNeeded() const;
+  // A field that would have to change, while others need it as it is. `run` asks too; here nobody has filled the new table
+  // yet.
+  void refuseChanges() const;
   void run();
   // What a field of the new table is called in the old one; empty for none.
   std::wstring fieldFor(std::size_t made) const;
@@ -57,7 +60,6 @@ class RowExchange {
   std::string differingRows() const;
 
   // The steps, in this order.
-  void refuseChanges() const;
   void removeRows();
   void makeRoomForFields();
   void addRows();

@@ -75,7 +75,7 @@ class ServerStore final : public WorkspaceStore,
 
   void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) override;
   void takeName(std::wstring_view draft, std::wstring_view name) override;
-  void testReplacing(std::wstring_view name) override;
+  void testReplacing(std::wstring_view name, std::wstring_view draft) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   std::int32_t putDomain(IDomain* domain, bool replace) override;
@@ -183,6 +183,7 @@ class ServerStore final : public WorkspaceStore,
                        const NextTile& next) const;
   TableName hold(Connection& connection, std::wstring_view name,
                  const char* mode);  // until the transaction ends
+  void refuseFields(Connection& connection, const TableName& draft);
   void refuseReplacing(Connection& connection, const TableName& table) const;
   void takeName(Connection& connection, const TableName& next, std::wstring_view name,
                 std::wstring_view aside);
@@ -212,6 +213,8 @@ class ServerStore final : public WorkspaceStore,
   std::set<std::uint32_t> made_;               // tables that were made here
   std::map<std::uint32_t, NewIndexes> empty_;  // those of them that nobody has written to
   std::map<std::uint32_t, std::weak_ptr<ServerTable>> tables_;
+  // Tables that drafts are for, until these are made.
+  std::map<std::string, std::shared_ptr<const ServerSchema>> awaited_;
 };
 
 }  // namespace qiro::store::postgres

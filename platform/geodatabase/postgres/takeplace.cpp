@@ -149,10 +149,24 @@ void ServerStore::refuseReplacing(Connection& connection, const TableName& table
   refuseReferred(connection, table, attachmentsOf(connection, table.id));
 }
 
-void ServerStore::testReplacing(std::wstring_view name) {
+void ServerStore::testReplacing(std::wstring_view name, std::wstring_view draft) {
   const auto session = this->session();
   const auto table = findTable(session->connection(), name);
-  if (table && table->kind == "TABLE") refuseReplacing(session->connection(), *table);
+  if (!table || table->kind != "TABLE") return;
+  refuseReplacing(session->connection(), *table);
+  auto old = std::make_shared<const ServerSchema>(readTableSchema(*this, session->connection(), *table));
+  const std::lock_guard lock(mutex_);
+  awaited_[toUtf8(draft.substr(draft.rfind(L'.') + 1))] = std::move(old);
+}
+
+// The old table itself is left alone: others would wait for the end of the transaction.
+void ServerStore::refuseFields(Connection& connection, const TableName& draft) {
+  std::shared_ptr<const ServerSchema> old;
+  {
+    const std::lock_guard lock(mutex_);
+    if (const auto awaited = awaited_.extract(draft.table)) old = awaited.mapped();
+  }
+  if (old) RowExchange(*session(), *old, readTableSchema(*this, connection, draft)).refuseChanges();
 }
 
 // Whoever else is about to replace the table comes first: then it is his that is replaced.

@@ -8,8 +8,9 @@ namespace qiro::store {
 
 class SharedTables {
  public:
-  // Throws when nobody here could replace the table in the end (WorkspaceStore::takePlace).
-  virtual void testReplacing(std::wstring_view name) = 0;
+  // Throws when the table could not be replaced in the end (WorkspaceStore::takePlace). Whoever makes `draft` for that
+  // is told then if its fields speak against it.
+  virtual void testReplacing(std::wstring_view name, std::wstring_view draft) = 0;
   // For an old table that comes back: `draft` has its name again, and the other one goes.
   virtual void takeName(std::wstring_view draft, std::wstring_view name) = 0;
   // Who is logged in, where others may see other rows of the table; empty where all see the same.

@@ -67,14 +67,13 @@ class NewData::InDatabase final : public Way {
     // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last, and
     // not even looked at in the transaction before.
     const bool isOnServer = workspace_->store().server() != nullptr;
+    if (isOnServer) beginBeside();
     if (isOnServer && wish.askForRoom())
-      dynamic_cast<store::SharedTables&>(workspace_->store()).testReplacing(place_.name().view());
+      dynamic_cast<store::SharedTables&>(workspace_->store())
+          .testReplacing(place_.name().view(), draft.name().view());
     check(isOnServer ? all_.beginAll(workspace_.get(), place_.name()) : all_.beginAllAt(place_));
     level_ = workspace_->store().depth();
-    if (isOnServer)
-      beginBeside();
-    else if (const auto old = wish.askForRoom())
-      check(old->Delete());
+    if (const auto old = isOnServer ? nullptr : wish.askForRoom()) check(old->Delete());
     for (InDatabase* const other : unfinished())
       if (other->workspace_ == workspace_) isWithOthers_ = other->isWithOthers_ = true;
     unfinished().push_back(this);

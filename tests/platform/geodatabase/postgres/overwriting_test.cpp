@@ -45,8 +45,10 @@ class OverwritingOnServer : public GeodatabaseOnServer {
     std::int32_t reference = 25832;
   };
   void overwrite(const Lots& lots) {
+    isFilled_ = false;
     NewData made(lots_, DataKind::features, true);
     fill(made.draft(), lots);
+    isFilled_ = true;
     made.keep();
   }
   static void fill(const Place& place, const Lots& lots) {
@@ -73,12 +75,14 @@ class OverwritingOnServer : public GeodatabaseOnServer {
     }
     check(rows->Flush());
   }
+  bool isFilled() const { return isFilled_; }  // the last one, before anything was refused
   const Place& lots() const { return lots_; }
   std::string member() const { return member_; }
   std::string office() const { return office_; }
 
  private:
   std::string office_, member_;
+  bool isFilled_ = false;
   Place lots_;
 };
 
@@ -151,17 +155,28 @@ TEST_F(OverwritingOnServer, RefusesWhatTheOfficeDoesNotAllow) {
   struct Case {
     std::string setUp, reason;
     Lots lots = {};
+    bool isKnownBefore = true;  // anybody has filled the new table
   };
   const Case cases[] = {
-      {"ALTER TABLE lots ADD CONSTRAINT small CHECK (pop < 30)", "violates check constraint \"small\""},
+      {"ALTER TABLE lots ADD CONSTRAINT small CHECK (pop < 30)",
+       "violates check constraint \"small\"",
+       {},
+       false},
       {"CREATE OR REPLACE FUNCTION drops() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN IF new.pop = 20 THEN RETURN "
        "NULL; END IF; RETURN new; END'; CREATE TRIGGER sifted BEFORE INSERT ON lots FOR EACH ROW EXECUTE FUNCTION "
        "drops()",
-       "'sifted'"},
+       "'sifted'",
+       {},
+       false},
       {"CREATE OR REPLACE FUNCTION keeps() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'; CREATE "
        "TRIGGER kept BEFORE DELETE ON lots FOR EACH ROW EXECUTE FUNCTION keeps()",
-       "'kept'"},
-      {"CREATE VIEW plan.names AS SELECT name FROM lots", "value too long", {{std::wstring(30, L'x')}}},
+       "'kept'",
+       {},
+       false},
+      {"CREATE VIEW plan.names AS SELECT name FROM lots",
+       "value too long",
+       {{std::wstring(30, L'x')}},
+       false},
       {"CREATE VIEW plan.names AS SELECT name FROM lots",
        "'name' is character varying(20)",
        {{L"1"}, qiroFieldTypeInteger}},
@@ -180,6 +195,7 @@ TEST_F(OverwritingOnServer, RefusesWhatTheOfficeDoesNotAllow) {
     EXPECT_LT(answer([&] { overwrite(one.lots); }), 0) << one.setUp;
     const std::string told = pendingError();
     EXPECT_NE(told.find(one.reason), std::string::npos) << told;
+    EXPECT_EQ(isFilled(), !one.isKnownBefore) << one.setUp;
     EXPECT_EQ(ask("SELECT string_agg(name, ' ' ORDER BY id) FROM lots"), "old1 old2") << one.setUp;
   }
 }
