@@ -251,7 +251,7 @@ class Comparisons {
   // The number that a text begins with.
   void fitCast(Expression& cast) const {
     Expression& value = cast.parts[0];
-    if (cast.type == CastType::text) value = textOf(std::move(value));
+    if (cast.type == CastType::text || natureOf(value).type == Type::date) value = textOf(std::move(value));
     if (cast.type != CastType::text && natureOf(value).type == Type::text)
       value =
           call(cast.type == CastType::integer ? ServerDialect::kWholeBeginning : ServerDialect::kBeginning,

@@ -232,21 +232,19 @@ class Typing {
   }
   // Among dates, texts that are dates are dates, too.
   Type commonType(const std::vector<Expression*>& values) {
-    Type common = Type::open;
-    bool areDates = true;
+    Type last = Type::open;
+    bool areMixed = false, areDates = true;
     for (Expression* const value : values) {
       const Type type = typeOf(*value);
       if (type == Type::open) continue;
-      const bool isDate =
-          type == Type::date || (value->kind == Kind::text && parseWrittenMoment(toUtf8(value->text)));
-      areDates = areDates && isDate;
-      if (common != Type::open && common != type)
-        common = areDates ? Type::date : std::max(common, type) <= Type::truth ? Type::number : Type::text;
-      else
-        common = type;
+      areMixed = areMixed || (last != Type::open && last != type);
+      areDates = areDates && (type == Type::date || (value->kind == Kind::text && isDate(value->text)));
+      last = std::max(last, type);
     }
-    return common;
+    if (!areMixed) return last;
+    return areDates ? Type::date : last <= Type::truth ? Type::number : Type::text;
   }
+  static bool isDate(const std::wstring& text) { return parseWrittenMoment(toUtf8(text)).has_value(); }
 
   // Comparisons
 
@@ -282,7 +280,7 @@ class Typing {
     constexpr std::size_t monthLength = 7;
     if (month.kind != Kind::text || month.text.size() != monthLength || typeOf(date) != Type::date) return;
     const std::wstring firstDay = month.text + month.text[4] + L"01";
-    if (parseWrittenMoment(toUtf8(firstDay))) month.text = firstDay;
+    if (isDate(firstDay)) month.text = firstDay;
   }
 
   [[noreturn]] void refuse(const std::wstring& reason) const { words_.refuse(reason); }
@@ -326,6 +324,11 @@ class Typing {
     }
   }
 
+  // What was compared or counted is decided.
+  static bool isMoment(const Expression& value) {
+    const bool hasCompared = value.text != L"coalesce" && value.parts.size() > 1;
+    return value.kind == Kind::call && (hasCompared || isOneOf(functionsOfDates, value.text));
+  }
   void makeText(Expression& value) {
     if (typeOf(value) != Type::date) return;
     if (value.kind == Kind::date) {
@@ -333,9 +336,7 @@ class Typing {
     } else if (value.kind == Kind::query) {
       Query& query = value.query.front();
       within(query, [&] { makeText(query.columns.front()); });
-    } else if (value.kind == Kind::call && value.text != L"coalesce" && value.parts.size() > 1) {
-      value = call(kTextOfMoment, std::move(value));  // was compared
-    } else if (value.kind == Kind::call && isOneOf(functionsOfDates, value.text)) {
+    } else if (isMoment(value)) {
       value = call(kTextOfMoment, std::move(value));
     } else {
       for (Expression* const choice : choicesOf(value)) makeText(*choice);

@@ -171,6 +171,7 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"DAY BETWEEN '2024-01-01' AND '2024-01-02'", L"DAY IN ('2024-01-01 12:00', '2024-1-2')",
         L"'2024-01-03' < DAY", L"DAY = '2024-01-02'", L"DAY <= '2024-01-02'", L"DAY > '2024-01-02 12:00'",
         L"DAY = '2024-01-02T00:00:00.000Z'", L"DAY LIKE '2024-01-02%'", L"length(DAY) > 10",
+        L"CAST(DAY AS INTEGER) = 2024",
         // letter case beyond A to Z
         L"NAME LIKE 'zÜ%'", L"NAME LIKE '_ü%h'", L"lower(NAME) = 'zürich'", L"upper(NAME) = 'ZÜRICH'",
         L"NAME COLLATE NOCASE = 'zürich'", L"NAME LIKE 'A!_c' ESCAPE '!'", L"NAME LIKE '%r%i%H%'",

@@ -15,6 +15,17 @@ struct Case {
 // One table: on the server, copied into a geodatabase and into memory, and written by another program.
 class TypedConditionsOnServer : public GeodatabaseOnServer {
  protected:
+  // The user's clock shows another day than that of UTC.
+  TypedConditionsOnServer() {
+    constexpr std::time_t noon = 43'200;
+    setenv("TZ", std::time(nullptr) % (2 * noon) < noon ? "WEST+12" : "EAST-12", 1);
+    tzset();
+  }
+  ~TypedConditionsOnServer() override {
+    unsetenv("TZ");
+    tzset();
+  }
+
   void SetUp() override {
     GeodatabaseOnServer::SetUp();
     closeWorkspace();
