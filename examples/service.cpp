@@ -1,6 +1,6 @@
 // A small host of a geoprocessing service: publishes one tool on the loopback address.
 //
-//   service TOOL DATA FOLDER [PORT]
+//   service TOOL DATA FOLDER [PORT]      a tool of a file is called "garden.pyt/Plant"
 //
 //   curl http://127.0.0.1:8800/                                              what the tool takes
 //   curl -d in_features=africa.gpkg/countries http://127.0.0.1:8800/run      runs it; JSON is taken too
@@ -26,6 +26,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/spatialreference.h"
@@ -33,6 +34,8 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/progresslistener.h"
 #include "platform/gp/result.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
 #include "platform/server/environment.h"
@@ -56,9 +59,9 @@ struct Options final : Object<IGPResultOptions2> {
   HRESULT get_TransportType(qiroGDSTransportType* type) override {
     return answerValue(qiroGDSTransportTypeUrl, type);
   }
-  // GeoJSON has degrees.
+  // Results come as the tool has made them; only GeoJSON has degrees.
   HRESULT get_OutputSpatialReference(ISpatialReference** reference) override {
-    return (files_ ? nullptr : spatialReferenceOf(4326)).copyTo(reference);
+    return *reference = nullptr, S_OK;
   }
   HRESULT get_Format(BSTR* name) override { return answerText(files_ ? L"KML" : L"", name); }
   HRESULT get_FormatProperties(IPropertySet** properties) override { return *properties = nullptr, S_OK; }
@@ -76,8 +79,13 @@ struct Result final : Object<IGPResult> {
 void addRows(IJSONObject& answer, const wchar_t* name, IRecordSet& records) {
   ComPtr<ITable> table;
   check(records.get_Table(table.out()));
-  const auto features = featuresJson(*table, nullptr);
-  if (query<IFeatureClass>(table)) {
+  const auto inDegrees = create<IQueryFilter>(CLSID_QueryFilter);
+  const auto shapes = query<IFeatureClass>(table);
+  BString shape;
+  if (shapes) check(shapes->get_ShapeFieldName(shape.out()));
+  if (shapes) check(inDegrees->putref_OutputSpatialReference(shape, spatialReferenceOf(4326).get()));
+  const auto features = featuresJson(*table, inDegrees.get());
+  if (shapes) {
     const auto collection = create<IJSONObject>(CLSID_JSONObject);
     check(collection->AddText(L"type", L"FeatureCollection"));
     check(collection->AddArray(L"features", features.get()));
@@ -108,7 +116,10 @@ class Host {
   Host(const std::string& tool, const std::string& data, const std::string& folder, const std::string& url)
       : data_(fromUtf8(data)), folder_(fromUtf8(folder)), url_(fromUtf8(url)) {
     create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(geoprocessor_.out());
-    check(geoprocessor_->FindTool(fromUtf8(tool).c_str(), tool_.out()));
+    const std::size_t behindFile = tool.rfind('/') + 1;
+    if (behindFile > 0)
+      check(geoprocessor_->AddToolboxFile(fromUtf8(tool.substr(0, behindFile - 1)).c_str()));
+    check(geoprocessor_->FindTool(fromUtf8(tool.substr(behindFile)).c_str(), tool_.out()));
     if (!tool_) throw Failure{E_INVALIDARG, L"There is no tool '" + fromUtf8(tool) + L"'."};
     for (const wchar_t* const published : {L"/output", L"/jobs"}) CreateDirectories(folder_ + published);
   }
@@ -120,11 +131,15 @@ class Host {
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       ComPtr<IGPParameterInfo> info;
       ComPtr<IGPDomain> choices;
+      ComPtr<IGPDataType> own;
       BString name, type;
-      check(GPServerUtil::GetParameterInfo(tool_.get(), parameters.get(), parameter.get(), 0, nullptr,
-                                           info.out(), choices.out(), false));
-      check(info->get_Name(name.out()));
-      check(info->get_DataType(type.out()));
+      check(parameter->get_Name(name.out()));
+      check(parameter->get_DataType(own.out()));
+      // Services have no form for tables of values: these are taken as text, as in scripts.
+      const HRESULT described = GPServerUtil::GetParameterInfo(tool_.get(), parameters.get(), parameter.get(),
+                                                               0, nullptr, info.out(), choices.out(), false);
+      if (!query<IGPValueTableType>(own)) check(described);
+      check(info ? info->get_DataType(type.out()) : own->get_Name(type.out()));
       check(all->AddText(name, type));
     }
     return jsonText(*all);
@@ -282,18 +297,30 @@ class Host {
       const auto given = form.find(toUtf8(name.view()));
       unknown.erase(toUtf8(name.view()));
       const auto text = given == form.end() ? nullptr : create<IGPString>(CLSID_GPString);
-      if (text) {
-        const std::wstring value = fromUtf8(given->second), inData = data_ + L"/" + value;
-        const bool isData =
-            !value.empty() && FileExists(inData.substr(0, inData.find(L'/', data_.size() + 1)));
-        check(text->put_Value((isData ? inData : value).c_str()));
-      }
+      if (text) check(text->put_Value(inData(*parameter, fromUtf8(given->second)).c_str()));
       check(values->Add(query<IGPValue>(text).get()));
     }
     // Without a condition that is misspelt, the tool would take all there is.
     if (!unknown.empty())
       throw Failure{E_INVALIDARG, L"The tool has no input '" + fromUtf8(unknown.begin()->first) + L"'."};
     return values;
+  }
+
+  // Names of what lies below the data's folder with that in front, also those in a list.
+  std::wstring inData(IGPParameter& parameter, const std::wstring& value) const {
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPMessage> refusal;
+    check(parameter.get_DataType(type.out()));
+    const auto list = query<IGPMultiValueType>(type) ? create<IGPValue>(CLSID_GPMultiValue) : nullptr;
+    if (!list || list->SetAsText(value.c_str(), refusal.out()) != S_OK) return inData(value);
+    for (const ValuePart& each : membersOf(list.get()))
+      check(each.value->SetAsText(inData(textOf(each.value.get()).str()).c_str(), refusal.out()));
+    return textOf(list.get()).str();
+  }
+  std::wstring inData(const std::wstring& value) const {
+    const std::wstring path = data_ + L"/" + value;
+    const bool isThere = !value.empty() && FileExists(path.substr(0, path.find(L'/', data_.size() + 1)));
+    return isThere ? path : value;
   }
 
   static ComPtr<IJSONObject> answerOf(IGPValues& values, IMdProcess* process) {

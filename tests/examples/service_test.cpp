@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "tests/support/environment.h"
 
@@ -75,6 +76,45 @@ print(client.makefile().read())
 END
 ))");
   EXPECT_NE(small.find(R"("features":[])"), std::string::npos) << small;
+}
+
+// What a service sends for a form, and what it says of the tool. `data`: the folder whose names clients know.
+std::string toldOf(const std::string& tool, const std::string& data, const std::string& folder,
+                   const std::string& form) {
+  const std::string url = folder + "/url";
+  return answerOf("('" SERVICE "' '" + tool + "' '" + data + "' '" + folder + "' 0 > '" + url +
+                  "' & trap \"kill $!\" EXIT; until [ -s '" + url +
+                  "' ] || ! kill -0 $!; do sleep 0.1; done; " + "url=$(cat '" + url +
+                  "'); curl -sS $url/; curl -sS " + form + " $url/run)");
+}
+
+TEST(SampleService, TakesListsAndTables) {
+  const TemporaryFolder folder;
+  const std::string place = folder.path().string(), data = sampleData("").string();
+  std::ofstream(folder.path() / "garden.pyt")
+      << "import tovask\n"
+         "tools = [{'name': 'Plant', 'parameters': [\n"
+         "    {'name': 'beds', 'type': 'GPMultiValue(GPFeatureLayer)'},\n"
+         "    {'name': 'plants', 'type': 'GPValueTable(GPString,GPLong)'},\n"
+         "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "def Plant():\n"
+         "    beds = [len(list(tovask.SearchCursor(bed))) for bed in tovask.GetParameterValues(0)]\n"
+         "    tovask.SetParameterAsText(2, str([beds, tovask.GetParameterValues(1)]))\n";
+  EXPECT_EQ(toldOf(place + "/garden.pyt/Plant", data, place,
+                   "-d 'beds=africa.gpkg/cities;africa.gpkg/countries' -d \"plants='old oak' 1;rose 3\""),
+            R"({"beds":"GPMultiValue:GPString","plants":"GPValueTable","said":"GPString"})"
+            R"({"said":"[[400, 57], [['old oak', '1'], ['rose', '3']]]"})");
+}
+
+TEST(SampleService, GivesRastersAsTheToolHasMadeThem) {
+  const TemporaryFolder folder;
+  const std::string place = folder.path().string();
+  const std::string told =
+      toldOf("Slope_raster", sampleData("").string(), place, "-d in_raster=elevation.tif");
+  EXPECT_NE(told.find(".tif"), std::string::npos) << told;
+  EXPECT_EQ(
+      answerOf("find '" + place + "' -name '*.tif' -exec gdalsrsinfo -o epsg {} \\; | sort -u | tr -d '\\n'"),
+      "EPSG:32636");
 }
 
 }  // namespace
