@@ -44,6 +44,7 @@ RowExchange::RowExchange(Session& session, const ServerSchema& old, const Server
   pairFields();
   oldTypes_ = declaredTypes(old_.name);
   madeTypes_ = declaredTypes(made_.name);
+  findUnseen();
   readTies();
   for (Pair& pair : pairs_) pair.isChanged = !holds(pair);
 }
@@ -80,6 +81,16 @@ std::map<int, std::string> RowExchange::declaredTypes(const TableName& table) co
           {table.id}))
     types[static_cast<int>(row.integer(0))] = row.utf8(1);
   return types;
+}
+
+void RowExchange::findUnseen() {
+  std::vector<std::string> seen;
+  for (const ServerColumn& column : old_.columns) seen.push_back(std::to_string(column.number));
+  for (const AnswerRow row :
+       connection_.ask("SELECT attname FROM pg_attribute WHERE attrelid = $1 AND attnum > 0 AND "
+                       "NOT attisdropped AND attgenerated = '' AND attnum <> ALL ($2::int[])",
+                       {old_.name.id, arrayText(seen)}))
+    unseen_.push_back(row.utf8(0));
 }
 
 // What the new table has too is no tie: the key, the spatial index, other indexes of the same columns.
@@ -163,6 +174,12 @@ bool RowExchange::holds(const Pair& pair) const {
              " LIMIT 1")
         .empty();
   }
+  // Callers see large whole numbers as doubles: they may come back as such.
+  if (old.form == Form::int8 && made.form == Form::float8)
+    return connection_
+        .ask("SELECT FROM " + made_.name.quoted() + " WHERE " + made.name + " <> trunc(" + made.name +
+             ") LIMIT 1")
+        .empty();
   if (isNumber(old.form)) return holdsNumbers(old.form, made.form);
   return isStillTrue(type, newType) || isStillTrue(newType, type) || (isText(type) && isText(newType));
 }
@@ -240,14 +257,15 @@ void RowExchange::refuseChanges() const {
 
 bool RowExchange::staysEmpty(std::size_t field) const {
   const ServerColumn& column = old_.columns[field];
-  return column.isWritten && !column.hasDefault && !hasTriggers_;
+  return column.isWritten && !column.hasDefault && !hasTriggers_ && !mayDrop(field);
 }
 
 void RowExchange::tellEmpty() const {
   std::wstring names;
   for (const std::size_t field : without_)
-    if (staysEmpty(field) && !mayDrop(field))
-      names += (names.empty() ? L"'" : L", '") + old_.info.fields[field].name + L"'";
+    if (staysEmpty(field)) names += (names.empty() ? L"'" : L", '") + old_.info.fields[field].name + L"'";
+  for (const std::string& column : unseen_)
+    names += (names.empty() ? L"'" : L", '") + fromUtf8(column) + L"'";
   if (names.empty()) return;
   const Losses list(old_.info.name);
   Losses::tell(L"the new data lacks " + names + L", which others need: the table keeps it, empty");
@@ -256,15 +274,22 @@ void RowExchange::tellEmpty() const {
 void RowExchange::run() {
   refuseChanges();
   removeRows();
-  if (!added_.empty() || isChanged()) makeRoomForFields();
+  const bool areChangedFirst = needsRoom();
+  if (areChangedFirst) changeFields();
   addRows();
   requireAllRows();
-  dropFields();
+  if (!areChangedFirst) changeFields();
   raiseSequence();
   tellEmpty();
 }
 
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }
+bool RowExchange::needsRoom() const {
+  const auto refusesRows = [&](std::size_t field) {
+    return mayDrop(field) && !old_.info.fields[field].nullable;
+  };
+  return !added_.empty() || isChanged() || std::ranges::any_of(without_, refusesRows);
+}
 
 // Whether a row of the old table, `old` in a statement, is the one of the new data, `made`, that has its id.
 std::string RowExchange::isSame() const {
@@ -278,6 +303,7 @@ std::string RowExchange::isSame() const {
   for (const std::size_t field : added_) rest += " AND made." + made_.columns[field].name + " IS NULL";
   for (const std::size_t field : without_)
     if (staysEmpty(field)) rest += " AND old." + old_.columns[field].name + " IS NULL";
+  for (const std::string& column : unseen_) rest += " AND old." + identifier(column) + " IS NULL";
   return hasSameId() + " AND pg_catalog.record_image_eq(ROW(" + old + "), ROW(" + made + "))" + rest;
 }
 
@@ -362,31 +388,25 @@ void RowExchange::lockAlone() const {
   }
 }
 
-// Rows that are left have no value in a new field, and there are none where a type changes.
-void RowExchange::makeRoomForFields() {
+// Rows that are left have no value in a new field, and there are none where a type changes. Where fields only go, that
+// comes behind the rows: others read on until then.
+void RowExchange::changeFields() {
   std::string changes;
   const auto add = [&](const std::string& change) { changes += (changes.empty() ? " " : ", ") + change; };
+  for (const std::size_t field : without_)
+    if (mayDrop(field)) add("DROP COLUMN " + old_.columns[field].name);
   for (const Pair& pair : pairs_)
     if (pair.isChanged)
       add("ALTER COLUMN " + old(pair).name + " TYPE " + madeTypes_.at(made(pair).number) + " USING NULL");
   for (const std::size_t field : added_)
     add("ADD COLUMN " + made_.columns[field].name + " " + madeTypes_.at(made_.columns[field].number) +
         (made_.info.fields[field].nullable ? "" : " NOT NULL"));
+  if (changes.empty()) return;
   lockAlone();
   connection_.run("SET CONSTRAINTS ALL IMMEDIATE; ALTER TABLE " + old_.name.quoted() + changes);
   if (const std::size_t shape = placeOf(made_, made_.info.shape); std::ranges::count(added_, shape) > 0)
     connection_.run("CREATE INDEX ON " + old_.name.quoted() + " USING gist (" + made_.columns[shape].name +
                     ")");
-}
-
-void RowExchange::dropFields() {
-  std::string changes;
-  for (const std::size_t field : without_)
-    if (mayDrop(field))
-      changes += (changes.empty() ? " DROP COLUMN " : ", DROP COLUMN ") + old_.columns[field].name;
-  if (changes.empty()) return;
-  lockAlone();
-  connection_.run("ALTER TABLE " + old_.name.quoted() + changes);
 }
 
 void RowExchange::raiseSequence() const {

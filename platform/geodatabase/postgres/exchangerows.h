@@ -41,14 +41,16 @@ class RowExchange {
   };
 
   void pairFields();
-  std::map<int, std::string> declaredTypes(const TableName& table) const;
+  void findUnseen();
   void readTies();
+  std::map<int, std::string> declaredTypes(const TableName& table) const;
   bool holds(const Pair& pair) const;
   bool holdsShapes() const;
   const Tie* tieOf(const ServerColumn& column, bool forItsType) const;
   bool mayDrop(std::size_t field) const;
   bool staysEmpty(std::size_t field) const;
   bool isChanged() const;
+  bool needsRoom() const;  // its fields change before rows are added
 
   // In statements that call the tables `old` and `made`.
   const ServerColumn& old(const Pair& pair) const { return old_.columns[pair.old]; }
@@ -59,12 +61,11 @@ class RowExchange {
   std::string isSame() const;
   std::string differingRows() const;
 
-  // The steps, in this order.
+  // The steps. Fields change before new rows come, or behind them.
   void removeRows();
-  void makeRoomForFields();
+  void changeFields();
   void addRows();
   void requireAllRows() const;
-  void dropFields();
   void raiseSequence() const;
   void tellEmpty() const;
 
@@ -78,6 +79,7 @@ class RowExchange {
   std::vector<Pair> pairs_;
   std::vector<std::size_t> added_;                   // fields of the new table
   std::vector<std::size_t> without_;                 // fields of the old one that get nothing
+  std::vector<std::string> unseen_;                  // columns that are no fields here: more shapes
   bool hasSameKey_ = false;                          // rows of both tables are told apart by the same numbers
   std::map<int, std::string> oldTypes_, madeTypes_;  // by the numbers of columns, as they are declared
   std::vector<Tie> ties_;

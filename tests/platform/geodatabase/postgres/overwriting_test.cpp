@@ -139,6 +139,21 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
       {"a view of fields that the new data lacks",
        "ALTER TABLE lots ADD street text DEFAULT NULL; UPDATE lots SET street = 'x'; CREATE VIEW plan.streets AS SELECT street FROM lots",
        "SELECT count(*), count(street) FROM plan.streets", "3|0"},
+      {"a field that nobody needs",
+       "ALTER TABLE lots ADD street text; UPDATE lots SET street = 'x'; ALTER TABLE lots ALTER street SET NOT NULL",
+       "SELECT count(*) FROM information_schema.columns WHERE table_name = 'lots' AND column_name = 'street'",
+       "0"},
+      {"fields that are new or others", "ALTER TABLE lots DROP pop, ALTER name TYPE int USING 1",
+       "SELECT sum(pop), max(name) FROM lots", "60|c"},
+      {"large numbers",
+       "ALTER TABLE lots ALTER pop TYPE bigint; CREATE VIEW plan.pops AS SELECT pop FROM lots",
+       "SELECT sum(pop) FROM plan.pops", "60"},
+      {"more shapes",
+       "ALTER TABLE lots ADD centre geometry(Point, 25832); UPDATE lots SET centre = ST_Centroid(geom)",
+       "SELECT count(*), count(centre) FROM lots", "3|0"},
+      {"keys among its own rows",
+       "ALTER TABLE lots ADD UNIQUE (pop), ADD whole int REFERENCES lots (pop); UPDATE lots SET whole = 1",
+       "SELECT count(*), count(whole) FROM lots", "3|0"},
   };
   for (const Case& one : cases) {
     makeTable(one.setUp);
