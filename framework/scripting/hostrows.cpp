@@ -28,7 +28,8 @@ std::int32_t nextNumber() {
 
 HostRows::~HostRows() {
   for (const auto& [number, cursor] : cursors_)
-    if (cursor.hasWritten) tellLost_(L"The script has gone while it wrote rows: they are not kept.");
+    if (cursor.written == toolsBegun())
+      tellLost_(L"The script has gone while it wrote rows: the last ones are not kept.");
 }
 
 bool HostRows::answer(PipeOperation operation) {
@@ -56,7 +57,7 @@ bool HostRows::answer(PipeOperation operation) {
   ScriptRows& rows = *found->second.rows;
   RowValues values;
   if (operation == PipeOperation::nextRow) return sendNext(found->second);
-  found->second.hasWritten = true;
+  found->second.written = toolsBegun();
   if (operation != PipeOperation::insertRow) noteChange();
   if (operation == PipeOperation::deleteRow) return channel_.writeWord(statusOf(rows.remove()));
   if (FAILED(takeValues(rows, values))) return channel_.writeWord(kFailed);

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 
 #include "qiro/scripting/openrows.h"
 #include "qiro/scripting/pipechannel.h"
@@ -29,10 +30,10 @@ class HostRows {
   struct Cursor {
     std::unique_ptr<OpenedRows> rows;
     bool takesMany = false;
-    bool hasWritten = false;
-    std::uint32_t atOnce = 1;             // how many rows the last answer could have
-    std::uint64_t changes = 0;            // when it was sent
-    std::vector<std::int32_t> sent = {};  // the ids in it
+    std::optional<std::uint32_t> written = {};  // when it was last, by toolsBegun()
+    std::uint32_t atOnce = 1;                   // how many rows the last answer could have
+    std::uint64_t changes = 0;                  // when it was sent
+    std::vector<std::int32_t> sent = {};        // the ids in it
   };
 
   bool open(RowPurpose purpose);

@@ -21,6 +21,7 @@
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/filesystempath.h"
+#include "qiro/copying/transactions.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -188,7 +189,8 @@ HRESULT takeTransformations(Surroundings& surroundings, IGPEnvironmentManager* e
 HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   RETURN_IF_FAILED(takeAsMeant(parameters, environments));
-  const HRESULT hr = validate(tool, parameters, environments, messages);
+  HRESULT hr = validate(tool, parameters, environments, messages);
+  if (SUCCEEDED(hr)) hr = keepRowsOfCursors();
   if (FAILED(hr)) explainFailure(hr, messages);
   return hr;
 }

@@ -1,76 +1,129 @@
 #include "qiro/copying/transactions.h"
 
-#include <map>
+#include <algorithm>
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <thread>
+#include <vector>
 
+#include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/workingthread.h"
+#include "platform/text/errortext.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
 
-// The cursors of a thread that share a transaction of a workspace.
-using SharedBy = std::pair<IWorkspaceTransaction*, std::thread::id>;
-std::map<SharedBy, int>& openCursors() {
-  static std::map<SharedBy, int> cursors;
-  return cursors;
+// A script's cursor that writes. Those of a thread share a transaction of their workspace: it ends when one of them
+// does, and before a tool runs. The next row begins another.
+struct WritingCursor {
+  ComPtr<IWorkspaceTransaction> workspace;
+  std::thread::id thread;
+  ComPtr<ICursor> rows;
+  Failure lost{S_OK, L""};  // why something that it has written is not there
+};
+using WritingCursors = std::vector<std::shared_ptr<WritingCursor>>;
+
+// Those whose transaction is open.
+class OpenTransactions {
+ public:
+  static bool hold(const std::shared_ptr<WritingCursor>& cursor) {
+    const std::lock_guard lock(mutex);
+    return std::ranges::count(all, cursor) > 0;
+  }
+  static bool holdOthersWith(const WritingCursor& cursor) {
+    const std::lock_guard lock(mutex);
+    return std::ranges::any_of(all, isWith(cursor));
+  }
+  static void enter(const std::shared_ptr<WritingCursor>& cursor) {
+    const std::lock_guard lock(mutex);
+    all.push_back(cursor);
+  }
+  static bool leave(const std::shared_ptr<WritingCursor>& cursor) {
+    const std::lock_guard lock(mutex);
+    return std::erase(all, cursor) > 0;
+  }
+  // All that share a transaction with one that is meant: who takes them ends it. Empty for none.
+  template <class Condition>
+  static WritingCursors take(Condition isMeant) {
+    const std::lock_guard lock(mutex);
+    const auto meant = std::ranges::find_if(all, isMeant);
+    if (meant == all.end()) return {};
+    const std::shared_ptr<WritingCursor> first = *meant;
+    WritingCursors together;
+    std::ranges::copy_if(all, std::back_inserter(together), isWith(*first));
+    std::erase_if(all, isWith(*first));
+    return together;
+  }
+
+ private:
+  static std::function<bool(const std::shared_ptr<WritingCursor>&)> isWith(const WritingCursor& cursor) {
+    return [&](const auto& other) {
+      return other->workspace == cursor.workspace && other->thread == cursor.thread;
+    };
+  }
+
+  static inline std::mutex mutex;
+  static inline WritingCursors& all = *new WritingCursors;  // scripts may end with the process
+};
+
+// Each cursor tells at its end what it has lost. A row that is refused does not take the others with it.
+Failure keepTogether(const WritingCursors& cursors) {
+  Failure first{S_OK, L""};
+  const auto note = [&](HRESULT hr, const WritingCursors& losing) {
+    if (SUCCEEDED(hr)) return;
+    const Failure failure{hr, takeErrorText().str()};
+    for (const auto& cursor : losing)
+      if (SUCCEEDED(cursor->lost.code)) cursor->lost = failure;
+    if (SUCCEEDED(first.code)) first = failure;
+  };
+  for (const auto& cursor : cursors) note(cursor->rows ? cursor->rows->Flush() : S_OK, {cursor});
+  note(cursors.front()->workspace->CommitTransaction(), cursors);
+  return first;
 }
-std::mutex openCursorsMutex;
 
 class CursorTransaction final : public Implements<Unknown, ITransactionsObject> {
  public:
-  explicit CursorTransaction(ComPtr<IWorkspaceTransaction> workspace) : waiting_(std::move(workspace)) {}
+  explicit CursorTransaction(ComPtr<IWorkspaceTransaction> workspace) {
+    own_->workspace = std::move(workspace);
+  }
 
   const wchar_t* GetClassNameW() override { return L"CursorTransaction"; }
   // What cannot be written at all may still be read: only those who must wait for others are refused the row,
   // which would not be theirs.
-  HRESULT begin() {
+  HRESULT begin(ICursor* rows) {
     constexpr HRESULT isInUse = HRESULT_FROM_WIN32(33);
-    if (!waiting_) return S_OK;
-    const ComPtr<IWorkspaceTransaction> workspace = std::exchange(waiting_, nullptr);
-    workspace_ = workspace;
-    shared_ = {workspace.get(), workingThread()};
-    const HRESULT hr = count(1) == 1 ? workspace->StartTransaction() : S_OK;
-    if (SUCCEEDED(hr)) return S_OK;
-    leave();
-    if (hr != isInUse) return S_OK;
-    waiting_ = workspace;
-    return hr;
+    if (own_->rows.get() != rows) own_->rows = rows;
+    if (!own_->workspace || OpenTransactions::hold(own_)) return S_OK;
+    own_->thread = workingThread();
+    const HRESULT hr = OpenTransactions::holdOthersWith(*own_) ? S_OK : own_->workspace->StartTransaction();
+    if (hr == isInUse) return hr;
+    if (FAILED(hr)) return own_->workspace.reset(), S_OK;
+    OpenTransactions::enter(own_);
+    return S_OK;
   }
   HRESULT Commit() override {
-    waiting_.reset();
-    if (!workspace_) return S_OK;
-    const HRESULT kept = workspace_->CommitTransaction();
-    const ComPtr<IWorkspaceTransaction> workspace = workspace_;
-    const bool others = leave() > 0;
-    const HRESULT begun = others ? workspace->StartTransaction() : S_OK;
-    return FAILED(kept) ? kept : begun;
+    const auto together = OpenTransactions::take([&](const auto& cursor) { return cursor == own_; });
+    if (!together.empty()) keepTogether(together);
+    own_->workspace.reset();
+    const Failure lost = std::exchange(own_->lost, {S_OK, L""});
+    return FAILED(lost.code) ? reportError(lost.code, lost.words) : S_OK;
   }
 
  private:
   ~CursorTransaction() override {
     const KeptError why;
-    if (const ComPtr<IWorkspaceTransaction> workspace = workspace_; workspace && leave() == 0)
-      workspace->AbortTransaction();
-  }
-  int count(int change) {
-    const std::lock_guard lock(openCursorsMutex);
-    const int open = openCursors()[shared_] += change;
-    if (open == 0) openCursors().erase(shared_);
-    return open;
-  }
-  int leave() {
-    workspace_.reset();
-    return count(-1);
+    const bool wasOpen = OpenTransactions::leave(own_);
+    own_->rows.reset();
+    if (wasOpen && !OpenTransactions::holdOthersWith(*own_)) own_->workspace->AbortTransaction();
   }
 
-  ComPtr<IWorkspaceTransaction> waiting_;  // for the first row
-  ComPtr<IWorkspaceTransaction> workspace_;
-  SharedBy shared_;
+  const std::shared_ptr<WritingCursor> own_ = std::make_shared<WritingCursor>();
 };
 
 // A server locks the rows that a cursor chooses. Others may write all else.
@@ -116,13 +169,26 @@ ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset) {
   auto transaction = query<IWorkspaceTransaction>(workspace);
   if (!transaction) return nullptr;
   const auto made = ComPtr<CursorTransaction>::attach(new CursorTransaction(std::move(transaction)));
-  if (locksRows(workspace.get())) made->begin();
+  if (locksRows(workspace.get())) made->begin(nullptr);
   return made;
 }
 
-HRESULT beginWithFirstRow(ITransactionsObject* transaction) {
+HRESULT beginWithRow(ITransactionsObject* transaction, ICursor* rows) {
   auto* const own = dynamic_cast<CursorTransaction*>(transaction);
-  return own ? own->begin() : S_OK;
+  return own ? own->begin(rows) : S_OK;
+}
+
+static thread_local std::uint32_t toolCount = 0;
+std::uint32_t toolsBegun() { return toolCount; }
+
+HRESULT keepRowsOfCursors() {
+  ++toolCount;
+  Failure lost{S_OK, L""};
+  const auto isOfThisThread = [](const auto& cursor) { return cursor->thread == workingThread(); };
+  for (WritingCursors open; !(open = OpenTransactions::take(isOfThisThread)).empty();)
+    if (const Failure failure = keepTogether(open); SUCCEEDED(lost.code)) lost = failure;
+  if (SUCCEEDED(lost.code)) return S_OK;
+  return reportError(lost.code, L"What cursors have written cannot be kept: " + lost.words);
 }
 
 }  // namespace qiro

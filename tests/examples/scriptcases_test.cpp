@@ -74,7 +74,7 @@ constexpr Case kCases[] = {
      "refused: The rows belong to the process from which this one was forked. 57\n"
      "10\n"},
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
-     "script: The script has gone while it wrote rows: they are not kept.\n"},
+     "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
     {"fork_while_memory_is_written", "400\n1\n"},
     {"values",
      "None None 9999-12-31 23:59:59.999000 9999-12-31 23:59:59.999000\n"

@@ -312,7 +312,6 @@ TEST_F(ScriptTools, TellWhereTheyFailed) {
   EXPECT_NE(run(L"Misspelt", {}).find("no setting 'worksapce'"), std::string::npos) << told;
 }
 
-// The tools that a script runs are steps of its tool.
 // The caller waits for the tool, which must not wait for the rows that he holds.
 TEST_F(ScriptTools, WriteWhereTheirCallerHoldsRows) {
   const auto workspaces = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);

@@ -439,6 +439,17 @@ TEST_F(BothWaysOnServer, TheEndOfACursorTellsOfRowsThatWereNotKept) {
   });
   EXPECT_HAS(told, "release: ! The database allows no such row. (Too late.)");
   EXPECT_EQ(ask("SELECT count(*) FROM points"), "1");
+
+  const std::string beforeATool = run([&](Session& s) {
+    const Variant rows = s.call(L"InsertCursor", {path(L"points").c_str()});
+    s.callOf(rows, L"InsertRow", {s.callOf(rows, L"NewRow")});
+    s.call(L"CopyFeatures_sample", {path(L"points").c_str(), path(L"copy").c_str()});
+    s.note(L"release", endRows(rows.object()));
+  });
+  EXPECT_HAS(beforeATool,
+             "What cursors have written cannot be kept: The database allows no such row. (Too late.)");
+  EXPECT_HAS(beforeATool, "release: ! The database allows no such row. (Too late.)");
+  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname = 'copy'"), "0") << "the tool did not run";
 }
 
 }  // namespace

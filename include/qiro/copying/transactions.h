@@ -10,6 +10,7 @@
 
 namespace qiro {
 
+struct ICursor;
 struct IDataset;
 struct IGPEnvironmentManager;
 struct IWorkspaceTransaction;
@@ -42,10 +43,15 @@ ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentMa
 // The same for cursors that are open side by side and end in any order, as those of scripts do: when one
 // commits, what the others have written so far is kept too.
 //
-// It keeps all others from writing to a geodatabase that is a file: there it waits until the script takes a
-// row or brings one, and `beginWithFirstRow` is called before each. That fails as long as another one writes
-// there.
+// It keeps all others from writing to a geodatabase that is a file. So it begins when the script takes, brings,
+// changes or deletes a row, and `beginWithRow` is called before each. That fails as long as another one writes there.
 ComPtr<ITransactionsObject> startCursorTransaction(IDataset* dataset);
-HRESULT beginWithFirstRow(ITransactionsObject* transaction);
+HRESULT beginWithRow(ITransactionsObject* transaction, ICursor* rows);
+// Called before a tool runs: others see what the cursors of this thread have written, and need not wait for them.
+// Each that has lost something says so again when it commits.
+HRESULT keepRowsOfCursors();
+// How often this thread has called it. Where that has not changed, no tool has replaced what a cursor reads, nor
+// kept what it wrote.
+std::uint32_t toolsBegun();
 
 }  // namespace qiro

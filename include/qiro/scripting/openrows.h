@@ -105,11 +105,13 @@ class OpenedRows final : public ScriptRows {
  private:
   HRESULT nextRow();
   HRESULT keepChanges();
+  HRESULT refuseReplaced();
   Variant valueAt(std::int32_t index) const;
 
   Source source_;
   std::int32_t fieldCount_ = 0;
   std::int32_t inserted_ = 0;
+  std::uint32_t toolsBegun_ = toolsBegun();
   ComPtr<IRow> current_;
   bool isAgain_ = false;  // the current one
   std::deque<std::int32_t> again_;

@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
 #include "qiro/outputs/tablefacts.h"
@@ -64,10 +65,21 @@ HRESULT OpenedRows::nextRow() {
   return hr;
 }
 
+// The old rows may still come, and nobody would know that they are old.
+HRESULT OpenedRows::refuseReplaced() {
+  if (toolsBegun_ == toolsBegun()) return S_OK;
+  if (!isReplaced(source_.table.get())) return toolsBegun_ = toolsBegun(), S_OK;
+  BString name;
+  if (const auto dataset = query<IDataset>(source_.table)) dataset->get_Name(name.out());
+  return reportError(
+      E_FAIL, L"'" + std::wstring(name.view()) + L"' was written anew since it was opened. Open it again.");
+}
+
 HRESULT OpenedRows::next(RowValues& values) {
   if (!source_.cursor || kind().purpose == RowPurpose::insert) return E_FAIL;
+  RETURN_IF_FAILED(refuseReplaced());
   const bool writes = kind().purpose == RowPurpose::update;
-  if (writes) RETURN_IF_FAILED(beginWithFirstRow(source_.transactions.get()));
+  if (writes) RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
   const HRESULT hr = nextRow();
   if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges());
   if (hr != S_OK) return hr;
@@ -88,13 +100,14 @@ HRESULT OpenedRows::insert(const RowValues& values) {
   RETURN_IF_FAILED(source_.table->CreateRowBuffer(row.out()));
   RETURN_IF_FAILED(putValues(values, *row));
   InfoTableNoNullValues(source_.table.get(), row.get());
-  RETURN_IF_FAILED(beginWithFirstRow(source_.transactions.get()));
+  RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
   if (++inserted_ % kInsertsPerFlush == 0) RETURN_IF_FAILED(source_.cursor->Flush());
   return source_.cursor->InsertRow(row.get(), &id);
 }
 
 HRESULT OpenedRows::update(const RowValues& changes) {
   if (!current_ || kind().purpose != RowPurpose::update) return E_FAIL;
+  RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
   RETURN_IF_FAILED(putValues(changes, *current_));
   return source_.access == RowAccess::byItself ? current_->Store()
                                                : source_.cursor->UpdateRow(current_.get());
@@ -102,6 +115,7 @@ HRESULT OpenedRows::update(const RowValues& changes) {
 
 HRESULT OpenedRows::remove() {
   if (!current_ || kind().purpose != RowPurpose::update) return E_FAIL;
+  RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
   return source_.access == RowAccess::byItself ? current_->Delete() : source_.cursor->DeleteRow();
 }
 
