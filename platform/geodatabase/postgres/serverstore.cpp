@@ -564,8 +564,8 @@ void ServerStore::createTable(const TableInfo& given) {
     if (!hasCleared_.exchange(true) && hasOwnTables(connection)) forgetDroppedTables(connection);
     TableName name = newName(connection, info.name);
     indexes = writeTableSchema(*this, connection, name, info);
-    refuseFields(connection, name);
     turn->defer(indexes);
+    refuseFields(connection, name);
   });
   {
     const std::lock_guard lock(mutex_);

@@ -43,6 +43,7 @@ class OverwritingOnServer : public GeodatabaseOnServer {
     std::vector<std::wstring> names = {L"a", L"b", L"c"};
     qiroFieldType nameType = qiroFieldTypeString;
     std::int32_t reference = 25832;
+    const wchar_t* key = L"OBJECTID";
   };
   void overwrite(const Lots& lots) {
     isFilled_ = false;
@@ -53,7 +54,7 @@ class OverwritingOnServer : public GeodatabaseOnServer {
   }
   static void fill(const Place& place, const Lots& lots) {
     const auto fields =
-        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, lots.reference),
+        makeFields({makeField(lots.key, qiroFieldTypeOID), shapeField(qiroGeometryPolygon, lots.reference),
                     makeField(L"name", lots.nameType, 40), makeField(L"pop", qiroFieldTypeInteger)});
     ComPtr<IFeatureClass> made;
     ComPtr<ICursor> rows;
@@ -132,6 +133,11 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
       {"a function of its rows",
        "CREATE FUNCTION plan.title(lots) RETURNS text LANGUAGE sql AS 'SELECT $1.name'",
        "SELECT max(plan.title(lots)) FROM lots", "c"},
+      {"a key of the same name",
+       "CREATE VIEW plan.ids AS SELECT id FROM lots",
+       "SELECT sum(id) FROM plan.ids",
+       "6",
+       {{L"a", L"b", L"c"}, qiroFieldTypeString, 25832, L"id"}},
       {"its owner and rights", "",
        "SET ROLE " + office() +
            "; UPDATE lots SET pop = 7; SELECT count(*), pg_get_userbyid(relowner) = current_user FROM lots, pg_class WHERE oid = 'lots'::regclass GROUP BY 2",
