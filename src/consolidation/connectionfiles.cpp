@@ -12,12 +12,18 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/packagefolders.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
 
+void warnOfLogin(const String& connection) {
+  warn(L"'" + connection +
+       L"' goes along without its password: whoever opens the package has to log in to its server.");
+}
+
 // Also those that nobody here asks for: other programs write such files, too.
-ComPtr<IPropertySet> withoutSecrets(IPropertySet& connection) {
+ComPtr<IPropertySet> withoutSecrets(IPropertySet& connection, bool& hadSome) {
   const auto own = cloneOf(ComPtr<IPropertySet>(&connection));
   Variant names, values;
   std::int32_t last = -1;
@@ -29,7 +35,7 @@ ComPtr<IPropertySet> withoutSecrets(IPropertySet& connection) {
     check(SafeArrayGetElement(names.parray, &i, name.out()));
     check(connection.GetProperty(name, value.out()));
     if (isSecretName(name.view()))
-      own->RemoveProperty(name);
+      own->RemoveProperty(name), hadSome |= !value.text().IsEmpty();
     else if (value.vt == VT_BSTR)
       check(own->SetProperty(name, Variant(TravellingFolder::cleaned(value.text().str().c_str()))));
   }
@@ -45,7 +51,10 @@ ComPtr<IPropertySet> connectionIn(const String& file, IWorkspace* workspace) {
   else
     check(workspace->get_ConnectionProperties(connection.out()));
   if (!connection) throw Failure{E_FAIL, L"'" + file.str() + L"' names no connection."};
-  return withoutSecrets(*connection);
+  bool needsLogin = false;
+  const auto own = withoutSecrets(*connection, needsLogin);
+  if (needsLogin) warnOfLogin(file);
+  return own;
 }
 
 void write(IPropertySet& connection, const String& file) {
@@ -71,6 +80,16 @@ std::size_t endOfConnectionFile(const String& path) {
 bool hasConnectionFile(const String& path) {
   const auto end = static_cast<int>(endOfConnectionFile(path));
   return end > 0 && FileExists(path.Left(end).view());
+}
+
+void ConnectionFiles::tellOfLogin(IWorkspace& workspace) {
+  ComPtr<IPropertySet> connection;
+  BString path;
+  bool needsLogin = false;
+  if (FAILED(workspace.get_ConnectionProperties(connection.out())) || !connection) return;
+  check(workspace.get_PathName(path.out()));
+  withoutSecrets(*connection, needsLogin);
+  if (needsLogin && told_.emplace(path.view()).second) warnOfLogin(path.c_str());
 }
 
 String ConnectionFiles::copyOf(const String& path, const String& releaseFolder, IWorkspace* workspace) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "platform/geodatabase/workspace.h"
@@ -19,9 +20,12 @@ class ConnectionFiles {
   String copyOf(const String& path, const String& releaseFolder, IWorkspace* workspace = nullptr);
   // The whole path in the package: that of the copy, with what stands behind it.
   String pathInPackage(const String& path, const String& releaseFolder, IWorkspace* workspace = nullptr);
+  // For who keeps a connection without such a file: its password stays here, too.
+  void tellOfLogin(IWorkspace& workspace);
 
  private:
   std::map<std::wstring, String> copies_;  // by the file that was copied
+  std::set<std::wstring> told_;            // servers where people have to log in
 };
 
 // Copies a connection file, to a database or to a server of services, without its password.

@@ -129,7 +129,8 @@ bool staysOnServer(Journey& journey) { return journey.source.isRemote() && !jour
 // Results and tools take their connection along; maps have it in their layers.
 Packed throughConnectionFile(Journey& journey) {
   const Source& source = journey.source;
-  if (journey.run.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0) return asItIs(journey);
+  if (journey.run.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0)
+    return journey.run.connectionFiles.tellOfLogin(*source.workspace), asItIs(journey);
   const String path = journey.run.connectionFiles.pathInPackage(
       source.path, journey.run.folders.folderFor(source.path), source.workspace.get());
   // The copy is without the password, and whoever opens the package logs in with his own.

@@ -1,8 +1,10 @@
 // Connection files that go along with a package.
 #include "src/consolidation/connectionfiles.h"
 
+#include "framework/messages/runningmessages.h"
 #include "platform/geodatabase/connection.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -82,8 +84,13 @@ TEST(ConnectionFile, GoesWithoutItsPassword) {
                 ->Write(connection.get(), folder.file(L"town.pld").c_str(), VARIANT_TRUE, 0));
   std::filesystem::create_directory(folder.path() / "release");
   std::string bytes;
-  EXPECT_TRUE(
-      readFile(ConnectionFiles().copyOf(folder.file(L"town.pld"), folder.file(L"release")).view(), bytes));
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    EXPECT_TRUE(
+        readFile(ConnectionFiles().copyOf(folder.file(L"town.pld"), folder.file(L"release")).view(), bytes));
+  }
+  EXPECT_NE(textOf(messages.get(), 0).find("town.pld' goes along without its password"), std::string::npos);
   EXPECT_NE(bytes.find("db.example.org"), std::string::npos);
   EXPECT_NE(bytes.find("https://host/a?f=json"), std::string::npos);
   for (const char* const gone : {"PASSWORD", "secret"}) EXPECT_EQ(bytes.find(gone), std::string::npos);

@@ -320,8 +320,14 @@ TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
   writeMap(map, {layerOf(query<ITable>(points))});
   const std::string shown = mapContent(map);
   ConsolidateProjectClass packing;
-  ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, false, package.wstring().c_str(), nullptr, false, false,
-                                   false, false, false, false, false, L"", nullptr, nullptr, nullptr));
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, false, package.wstring().c_str(), nullptr, false,
+                                     false, false, false, false, false, false, L"", nullptr, nullptr,
+                                     nullptr));
+  }
+  EXPECT_NE(textOf(messages.get(), 0).find("has to log in to its server"), std::string::npos);
   EXPECT_FALSE(holds("secretmark"));
   EXPECT_EQ(mapContentElsewhere((package / "v105" / "town.mxd").wstring()), shown);
 }

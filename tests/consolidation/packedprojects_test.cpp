@@ -133,5 +133,78 @@ TEST_F(PackedProjects, DoWhatTheyDid) {
   isSame(" again");
 }
 
+// A toolbox that is a script lies beside the others in the package, and goes on to see itself where it was.
+TEST_F(PackedProjects, HavePythonToolboxesThatFindTheirNeighbours) {
+  const fs::path moved = folder.path() / "moved", again = folder.path() / "again";
+  write("tools/helpers.py", "import places\ndef read(name): return open(places.data(name)).read()\n");
+  write("tools/Town.pyt",
+        "import os, sys, tovask\nsys.path.append(os.path.join(os.path.dirname(__file__), '..', 'lib'))\n"
+        "toolbox = {'label': 'Town', 'alias': 'town'}\n"
+        "tools = [{'name': 'Read', 'parameters': [{'name': 'folder'}, {'name': 'data', 'need': 'Optional'},\n"
+        "  {'name': 'told', 'direction': 'Output', 'need': 'Derived'}, {'name': 'name'}]}]\n"
+        "def Read():\n    import helpers\n"
+        "    own = os.path.join(os.path.dirname(os.path.abspath(sys.argv[0])), '..', 'data', 'May.txt')\n"
+        "    tovask.SetParameterAsText(2, helpers.read('notes.txt') + open(own).read())\n");
+  EXPECT_EQ(runTool(project / "tools/Town.pyt", "Read"), "notesMay");
+  EXPECT_EQ(pack(toolboxAt(project / "tools/Town.pyt"), package).find("still names"), std::string::npos);
+  fs::remove_all(project), fs::rename(package, moved);
+  EXPECT_EQ(runTool(moved / "v105/Town.pyt", "Read"), "notesMay");
+  pack(toolboxAt(moved / "v105/Town.pyt"), again);
+  fs::remove_all(moved);
+  EXPECT_EQ(runTool(again / "v105/Town.pyt", "Read"), "notesMay");
+}
+
+class ScriptsWithServers : public ScriptPacking {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+
+// The tables that their texts name come along, or the way to the server.
+TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
+  const fs::path home = folder.path() / "town";
+  const struct {
+    const char *name, *script;
+    bool isCopied;
+    const char* warning = "";
+  } cases[] = {
+      {"Whole", "told = rows('HOME/data/city.pld/trees')", true},
+      {"Pieces", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/trees')", true},
+      {"Stays", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/trees')", false},
+      {"Own", "told = rows(os.path.join(os.path.dirname(__file__), '..', 'data', 'city.pld', 'trees'))",
+       false},
+      {"Composed", "told = rows(os.path.join(os.path.dirname(__file__), '..', 'data', 'city.pld', 'trees'))",
+       true, "city.pld' together. That has another place in the package"},
+  };
+  createPoints(L"trees", 3), createPoints(L"payroll", 2);
+  workspace.reset(), features.reset();
+  for (const char* const name : {"tools", "data"}) fs::create_directories(home / name);
+  fs::create_directories(folder.path() / "user's");
+  fs::rename(folder.path() / "city.pld", home / "data/city.pld");
+  for (const auto& each : cases) {
+    std::string text =
+        std::string("import os, tovask\ndef rows(data): return len(list(tovask.SearchCursor(data)))\n") +
+        each.script + "\ntovask.SetParameterAsText(2, str(told))\n";
+    for (std::size_t at; (at = text.find("HOME")) != text.npos;) text.replace(at, 4, home.string());
+    const fs::path script = home / "tools" / (std::string(each.name) + ".py");
+    std::ofstream(script) << text;
+    const auto toolbox = newToolbox(home / "tools", each.name);
+    addTool(*toolbox, each.name, script);
+    const std::string told = pack(toolbox, folder.path() / each.name, each.isCopied);
+    EXPECT_NE(told.find(each.warning), std::string::npos) << told;
+  }
+  fs::remove_all(home);
+  for (const auto& each : cases) {
+    const fs::path release = folder.path() / each.name / "v105";
+    if (!*each.warning) {
+      EXPECT_EQ(runTool(release / (std::string(each.name) + ".tbx"), each.name), "3") << each.name;
+    }
+    for (const auto& file : fs::recursive_directory_iterator(release)) {
+      if (file.path().extension() != ".gpkg") continue;
+      const std::string tables = askSqlite(file.path().string(), "SELECT table_name FROM gpkg_contents");
+      EXPECT_EQ(tables.find("payroll"), std::string::npos) << each.name;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

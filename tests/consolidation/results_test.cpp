@@ -113,6 +113,13 @@ TEST_F(PackedResults, RunAgainWhereTheirDataHasGone) {
   ASSERT_TRUE(again);
   EXPECT_TRUE(String(textAt(again, L"in_features")).StartsWith(elsewhere.wstring()))
       << narrow(textAt(again, L"in_features").view());
+  const auto before = std::filesystem::current_path();
+  for (const auto& [here, file] :
+       {std::pair{elsewhere / "v105", "Copy_Features.rlt"}, std::pair{elsewhere, "v105/Copy_Features.rlt"}}) {
+    std::filesystem::current_path(here);
+    EXPECT_EQ(textAt(unpacked(file), L"in_features"), textAt(again, L"in_features")) << file;
+  }
+  std::filesystem::current_path(before);
   give(again, L"out_features", folder.file(L"again.shp"));
   ASSERT_TRUE(resultOf(again));
   EXPECT_NE(run("ogrinfo -ro -so '" + folder.path().string() + "/again.shp' again").find("Feature Count: 2"),

@@ -67,7 +67,8 @@ class ScriptPacking : public Packing {
     return toUtf8(FAILED(hr) ? words.view() : value.text().view());
   }
   // Answers the messages.
-  std::string pack(const ComPtr<IGPToolbox>& from, const std::filesystem::path& to) {
+  std::string pack(const ComPtr<IGPToolbox>& from, const std::filesystem::path& to,
+                   bool copiesServers = true) {
     ConsolidateProjectClass packing;
     std::string told;
     std::int32_t count = 0;
@@ -75,8 +76,8 @@ class ScriptPacking : public Packing {
     const auto set = create<ISet>(CLSID_Set);
     const RunningMessages running(messages.get());
     std::filesystem::create_directory(to), set->Add(from.get());
-    EXPECT_OK(packing.ConsolidateToolboxes(set.get(), true, true, to.wstring().c_str(), nullptr, false, L"",
-                                           nullptr, nullptr, nullptr))
+    EXPECT_OK(packing.ConsolidateToolboxes(set.get(), true, copiesServers, to.wstring().c_str(), nullptr,
+                                           false, L"", nullptr, nullptr, nullptr))
         << pendingError();
     messages->get_Count(&count);
     for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
