@@ -33,6 +33,8 @@ class Inventory {
   Inventory(const Inventory&) = delete;
   Inventory& operator=(const Inventory&) = delete;
 
+  // What no copy keeps of a field: "the type 'citext'". Empty for nothing.
+  std::wstring lossOf(std::wstring_view field) const;
   // Tell what the copy does not have, and what it calls otherwise: each field of the source, or pairs of an
   // old and a new name. Nothing for joins, where every field has its table's name in front.
   void tellFields(const NameInCopy& nameInCopy) const;

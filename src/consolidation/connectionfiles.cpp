@@ -35,7 +35,8 @@ ComPtr<IPropertySet> withoutSecrets(IPropertySet& connection, bool& hadSome) {
     check(SafeArrayGetElement(names.parray, &i, name.out()));
     check(connection.GetProperty(name, value.out()));
     if (isSecretName(name.view()))
-      own->RemoveProperty(name), hadSome |= !value.text().IsEmpty();
+      own->RemoveProperty(name),
+          hadSome |= (value.vt & VT_ARRAY) || !value.text().IsEmpty();  // sealed ones are bytes
     else if (value.vt == VT_BSTR)
       check(own->SetProperty(name, Variant(TravellingFolder::cleaned(value.text().str().c_str()))));
   }

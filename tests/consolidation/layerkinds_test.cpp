@@ -332,6 +332,41 @@ TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
   EXPECT_EQ(mapContentElsewhere((package / "v105" / "town.mxd").wstring()), shown);
 }
 
+// Upper and lower letters are the same to the server, and not in the package.
+TEST_F(LayerKindsOnServer, TellWhoseConditionsMayChooseOtherRows) {
+  onServer->ask("CREATE EXTENSION citext");
+  onServer->ask(
+      "CREATE TABLE shops (id serial PRIMARY KEY, name citext, opens time, kind text, geom "
+      "gis.geometry(Point, 4326))");
+  std::vector<ComPtr<ILayer>> layers;
+  for (const auto& [name, condition] : {std::pair{L"By name", L"name = 'BAKERY'"},
+                                        {L"By time", L"opens < '08:00'"},
+                                        {L"By kind", L"kind = 'a'"}}) {
+    ComPtr<IFeatureClass> shops;
+    ASSERT_OK(features->OpenFeatureClass(L"shops", shops.out()));
+    layers.push_back(layerOf(query<ITable>(shops)));
+    ASSERT_OK(layers.back()->put_Name(name));
+    ASSERT_OK(query<ILayerDefinition>(layers.back())->put_DefinitionExpression(condition));
+  }
+  const std::wstring map = folder.file(L"town.mxd");
+  writeMap(map, {layers[0], layers[1], layers[2]});
+  ConsolidateProjectClass packing;
+  std::string told;
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), nullptr, false,
+                                     false, false, false, false, false, false, L"", nullptr, nullptr,
+                                     nullptr));
+  }
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(messages.get(), i) + "\n";
+  EXPECT_NE(told.find("'By name' asks the field 'name'"), std::string::npos) << told;
+  EXPECT_NE(told.find("'By time' asks the field 'opens'"), std::string::npos) << told;
+  EXPECT_EQ(told.find("'By kind' asks"), std::string::npos) << told;
+}
+
 // A renderer that is made of others.
 class Pair final : public Object<IFeatureRenderer, IPairedRenderer, IExpressionRenderer> {
  public:

@@ -170,6 +170,12 @@ Inventory::Inventory(ITable& source) {
 
 Inventory::~Inventory() = default;
 
+std::wstring Inventory::lossOf(std::wstring_view field) const {
+  for (const Note& note : contents_ ? contents_->notes : std::vector<Note>())
+    if (note.kind == Note::Kind::other && equalNoCase(note.field, field)) return note.text;
+  return {};
+}
+
 void Inventory::changeNotes(const ChangeOfNote& change) {
   if (!contents_) return;
   std::erase_if(contents_->notes, [&](Note& note) {

@@ -4,6 +4,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
+#include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/text/bstring.h"
@@ -54,19 +55,22 @@ class ShownFields {
   std::map<std::pair<std::size_t, std::wstring>, String> exact_, others_;
 };
 
+bool isOnServer(const ComPtr<ITable>& table) {
+  ComPtr<IWorkspace> workspace;
+  auto type = qiroFileSystemWorkspace;
+  if (const auto dataset = query<IDataset>(table)) check(dataset->get_Workspace(workspace.out()));
+  if (workspace) check(workspace->get_Type(&type));
+  return type == qiroRemoteDatabaseWorkspace;
+}
+
 // As its database's conditions name it: those of servers may have an owner before it.
 std::vector<std::wstring> nameInConditions(const ComPtr<ITable>& table) {
-  const auto dataset = query<IDataset>(table);
-  ComPtr<IWorkspace> workspace;
   BString name;
-  auto type = qiroFileSystemWorkspace;
-  check(dataset->get_Name(name.out()));
-  check(dataset->get_Workspace(workspace.out()));
-  if (workspace) check(workspace->get_Type(&type));
+  check(query<IDataset>(table)->get_Name(name.out()));
+  const bool hasOwner = isOnServer(table);
   std::vector<std::wstring> parts;
   std::wstring_view rest = name.view();
-  for (std::size_t dot; type == qiroRemoteDatabaseWorkspace && (dot = rest.find(L'.')) != rest.npos;
-       rest.remove_prefix(dot + 1))
+  for (std::size_t dot; hasOwner && (dot = rest.find(L'.')) != rest.npos; rest.remove_prefix(dot + 1))
     parts.emplace_back(rest.substr(0, dot));
   parts.emplace_back(rest);
   return parts;
@@ -111,7 +115,10 @@ CopiedFields::CopiedFields(PackageRun& run, ITable* before, ITable* now) : run_(
     const String* const found = own.IsEmpty() ? nullptr : shown.find(origin.place, own);
     if (!found) continue;
     const int rest = found->GetLength() - own.GetLength() - 1;
-    field = {{found->Left(std::max(rest, 0)), own}, tablesNow[origin.place]};
+    field = {{found->Left(std::max(rest, 0)), own},
+             tablesNow[origin.place],
+             tablesBefore[origin.place],
+             origin.field};
   }
 }
 
@@ -122,6 +129,14 @@ std::optional<FieldName> CopiedFields::find(const String& name) const {
   if (run_.options.offlineMode)
     run_.usedFields[catalogPathOf(fullNameOf(field.owner).get())].insert(field.now.field);
   return field.now;
+}
+
+String CopiedFields::lossOf(const String& name) const {
+  const std::int32_t place = fieldsBefore_ ? meantField(*fieldsBefore_, name) : -1;
+  if (place < 0) return {};
+  const Field& field = fields_[static_cast<std::size_t>(place)];
+  if (!field.owner || !isOnServer(field.source) || isOnServer(field.owner)) return {};
+  return Inventory(*field.source).lossOf(field.sourceName.view());
 }
 
 RenamedTable CopiedFields::table(const String& name) const {

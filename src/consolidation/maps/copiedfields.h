@@ -38,6 +38,9 @@ class CopiedFields {
   // The new name of a field, which may be written with or without the name of its table (meantfield.h);
   // nothing for a field that the copy has not.
   std::optional<FieldName> find(const String& name) const;
+  // What a server's field is there and a file knows nothing of: "the type 'citext'". Empty for nothing, and where
+  // the data stays on its server.
+  String lossOf(const String& name) const;
   // For texts: the new name, or the old one where there is none.
   String inText(const String& name) const;
   // A table of the same workspace that a condition reads: it is packed, if it was not. Without a name the one
@@ -53,6 +56,8 @@ class CopiedFields {
   struct Field {
     FieldName now;  // empty for one that the copy has not
     ComPtr<ITable> owner;
+    ComPtr<ITable> source = nullptr;  // and what that calls it
+    String sourceName = {};
   };
 
   PackageRun& run_;

@@ -202,6 +202,21 @@ void takeDataAway(IUnknown* copy) {
   check(data->put_RelativeBase(L""));
 }
 
+// Names the layer when its condition asks a server's field that is a plain text in the package: it may choose other
+// rows there.
+FieldFinder tellingOfTypes(IUnknown* layer, const CopiedFields& fields) {
+  FieldFinder find = fields.finder();
+  find.field = [layer, &fields](const String& name) {
+    if (const String type = fields.lossOf(name); !type.IsEmpty())
+      warn(L"The condition of the layer '" + nameOfLayer(layer) + L"' asks the field '" + name +
+           L"'. The package has a "
+           L"text there, without " +
+           type + L": look whether the layer shows the same rows.");
+    return fields.find(name);
+  };
+  return find;
+}
+
 void packWithFields(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map) {
   recordNeeds(run, source);
   if (!isStillThere(run, source, [&] { return openData(source); })) return takeDataAway(copy);
@@ -221,7 +236,7 @@ void packWithFields(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map
     check(features->get_Renderer(renderer.out()));
     fixRenderer(run, renderer.get(), find, fields.fieldsNow().get(), workspaceOf(source).get(), map);
   }
-  fixConditions(source, copy, find);
+  fixConditions(source, copy, tellingOfTypes(source, fields));
   fixLabels(source, copy, find);
   fixFieldInfo(source, copy, fields);
   takeOverLegend(source, copy);
