@@ -10,6 +10,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -158,6 +159,7 @@ HRESULT GPUtilities::GetOutputSpatialReference(IGPEnvironmentManager* environmen
   // Whoever owns the setting or the input must not find it changed.
   chosen = cloneOf(chosen);
   if (!chosen) return E_FAIL;
+  takeHeightsOf(input, chosen.get());
   if (isGiven(zMin) && isGiven(zMax) && zMin < zMax) chosen->SetZDomain(zMin, zMax);
   if (isGiven(mMin) && isGiven(mMax) && mMin < mMax) chosen->SetMDomain(mMin, mMax);
   applyDomains(settings, chosen.get());

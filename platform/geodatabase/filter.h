@@ -60,7 +60,7 @@ struct IFilterFIDSet : IUnknown {
   virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;  // null removes it
 };
 
-// How far shapes may be simplified for this search; 0 for not at all.
+// How closely edges follow the way of their own map in the output system, in metres; 0: they run straight.
 struct IFilterExtended : IUnknown {
   static constexpr GUID iid = "{E5B21410-17A6-11D4-9F4B-00C04F79927C}"_guid;
   virtual HRESULT get_FilterTolerance(double* tolerance) = 0;

@@ -13,6 +13,7 @@
 #include <numbers>
 
 #include "platform/com/answer.h"
+#include "platform/com/losses.h"
 #include "platform/geometry/projobjects.h"
 #include "platform/geometry/systempairs.h"
 #include "platform/os/files.h"
@@ -92,8 +93,17 @@ PJ* wayBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
 PJ* wayWithHeights(const CoordinateSystem& from, const CoordinateSystem& to) {
   context();
   return rememberedFor<std::unique_ptr<Transformation>>(
-             from, to, [&] { return std::make_unique<Transformation>(from.withHeights(), to.withHeights()); })
+             from, to, [&] { return std::make_unique<Transformation>(from.whole(), to.whole()); })
       ->get();
+}
+// Where the exact way needs a grid that is not there, or nobody knows one, PROJ takes heights for the same.
+bool isWayWithHeightsRough(const CoordinateSystem& from, const CoordinateSystem& to) {
+  return rememberedFor<bool>(from, to, [&] {
+    const Object source(proj_create(context(), from.whole().c_str()));
+    const Object target(proj_create(context(), to.whole().c_str()));
+    const char* const exactly[] = {"ALLOW_BALLPARK=NO", nullptr};
+    return !Object(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, exactly));
+  });
 }
 
 geod_geodesic ellipsoidOf(const CoordinateSystem& system) {
@@ -115,20 +125,19 @@ double axisUnit(const PJ* system, int axis) {
   return unit;
 }
 
-double heightUnitOf(const PJ* system) {
-  switch (proj_get_type(system)) {
-    case PJ_TYPE_COMPOUND_CRS:
-      return axisUnit(Object(proj_crs_get_sub_crs(context(), system, 1)).get(), 0);
-    case PJ_TYPE_GEOGRAPHIC_3D_CRS:
-      return axisUnit(system, 2);
-    default:
-      return kNoValue;
-  }
+// The system of the heights beside x and y: a vertical one, or that of the ellipsoid below; null for none.
+Object heightsOf(const PJ* system) {
+  if (proj_get_type(system) == PJ_TYPE_COMPOUND_CRS)
+    return Object(proj_crs_get_sub_crs(context(), system, 1));
+  const bool hasAny = proj_get_type(system) != PJ_TYPE_GEOCENTRIC_CRS && !std::isnan(axisUnit(system, 2));
+  return Object(hasAny ? proj_crs_get_geodetic_crs(context(), system) : nullptr);
 }
 
 std::string olderTextOf(const PJ* system) {
-  const std::string text = wktOf(system, PJ_WKT1_GDAL);
-  return text.empty() ? wktOf(system, PJ_WKT2_2019) : text;
+  for (const PJ_WKT_TYPE dialect : {PJ_WKT1_GDAL, PJ_WKT1_ESRI}) {
+    if (std::string text = wktOf(system, dialect); !text.empty()) return text;
+  }
+  return wktOf(system, PJ_WKT2_2019);
 }
 
 // The system without the way to another datum that its text brings along.
@@ -227,28 +236,27 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     Object object = read(definition);
     if (!object || !proj_is_crs(object.get())) return nullptr;
     object = registered(std::move(object));
-    const double heightUnit = heightUnitOf(object.get());
     const PJ_TYPE type = proj_get_type(object.get());
-    const bool hasHeights = type == PJ_TYPE_COMPOUND_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS;
-    const std::string withHeights = hasHeights ? wktOf(object.get(), PJ_WKT2_2019) : "";
+    const bool isCompound = type == PJ_TYPE_COMPOUND_CRS;
+    const Object heights = heightsOf(object.get());
+    const double heightUnit = axisUnit(isCompound ? heights.get() : object.get(), isCompound ? 0 : 2);
+    const std::string withHeights = heights ? wktOf(object.get(), PJ_WKT2_2019) : "";
     CoordinateSystem::Entry entry;
-    if (hasHeights)
+    if (heights)
       entry = {textOf(proj_get_name(object.get())), textOf(proj_get_id_auth_name(object.get(), 0)),
-               numberOf(proj_get_id_code(object.get(), 0)),
-               // One form of the older texts alone knows heights above the ellipsoid.
-               wktOf(object.get(), type == PJ_TYPE_GEOGRAPHIC_3D_CRS ? PJ_WKT1_ESRI : PJ_WKT1_GDAL)};
+               numberOf(proj_get_id_code(object.get(), 0)), olderTextOf(object.get())};
     // A horizontal system with a height system beside it counts by its horizontal one.
-    if (type == PJ_TYPE_COMPOUND_CRS) object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
+    if (isCompound) object.reset(proj_crs_get_sub_crs(context(), object.get(), 0));
     Object shifted;
     if (object && proj_get_type(object.get()) == PJ_TYPE_BOUND_CRS) {
       shifted = std::move(object);
       object.reset(proj_get_source_crs(context(), shifted.get()));
     }
     // So does one with heights of its own: neither files nor the forms of text that others read can name it.
-    if (object && proj_get_type(object.get()) == PJ_TYPE_GEOGRAPHIC_3D_CRS)
+    if (object && heights && !isCompound)
       object.reset(proj_crs_demote_to_2D(context(), nullptr, object.get()));
     if (!object) return nullptr;
-    auto system = described(object.get(), heightUnit);
+    auto system = described(object.get(), heights ? heightUnit : kNoValue);
     // PROJ reads some texts of its own, Web Mercator's for one, as a system that it writes otherwise.
     if (system->authority_ == "EPSG" && system->wkt2_ != definition && definition.starts_with("PROJCRS[")) {
       const auto own = fromCode(system->code_);
@@ -261,6 +269,7 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
       system->wkt1_ = olderTextOf(shifted.get());
     }
     system->withHeights_ = withHeights;
+    if (heights) system->heights_ = wktOf(heights.get(), PJ_WKT2_2019);
     system->entry_ =
         !entry.text.empty() ? entry : Entry{system->name_, system->authority_, system->code_, system->wkt1_};
     return system;
@@ -317,6 +326,7 @@ std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, doub
   if (system->code_ == 0) identify(object, system->authority_, system->code_);
   const PJ_TYPE type = proj_get_type(object);
   system->kind_ = type == PJ_TYPE_PROJECTED_CRS                                            ? Kind::projected
+                  : type == PJ_TYPE_GEOCENTRIC_CRS                                         ? Kind::geocentric
                   : type == PJ_TYPE_GEOGRAPHIC_2D_CRS || type == PJ_TYPE_GEOGRAPHIC_3D_CRS ? Kind::geographic
                                                                                            : Kind::other;
   if (const Object axes(proj_crs_get_coordinate_system(context(), object)); axes) {
@@ -354,7 +364,7 @@ std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, doub
 }
 
 std::shared_ptr<const CoordinateSystem> CoordinateSystem::geographic() const {
-  if (kind_ == Kind::other) return nullptr;
+  if (kind_ != Kind::geographic && kind_ != Kind::projected) return nullptr;
   return cached(
       "geographic of " + wkt2_, [](const std::string& key) -> std::shared_ptr<const CoordinateSystem> {
         const Object object(proj_create(context(), key.substr(std::strlen("geographic of ")).c_str()));
@@ -363,16 +373,36 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::geographic() const {
       });
 }
 
+namespace {
+bool areEquivalent(const std::string& one, const std::string& other) {
+  const Object a(proj_create(context(), one.c_str())), b(proj_create(context(), other.c_str()));
+  return a && b &&
+         proj_is_equivalent_to_with_ctx(context(), a.get(), b.get(),
+                                        PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS) != 0;
+}
+}  // namespace
+
 bool CoordinateSystem::sameAs(const CoordinateSystem& other) const {
   if (this == &other || wkt2_ == other.wkt2_) return true;
   if (code_ && code_ == other.code_ && authority_ == other.authority_) return true;
-  return rememberedFor<bool>(*this, other, [&] {
-    const Object a(proj_create(context(), wkt2_.c_str()));
-    const Object b(proj_create(context(), other.wkt2_.c_str()));
-    return a && b &&
-           proj_is_equivalent_to_with_ctx(context(), a.get(), b.get(),
-                                          PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS) != 0;
-  });
+  return rememberedFor<bool>(*this, other, [&] { return areEquivalent(wkt2_, other.wkt2_); });
+}
+
+bool CoordinateSystem::hasSameHeights(const CoordinateSystem& other) const {
+  if (heights_.empty() || other.heights_.empty() || heights_ == other.heights_) return true;
+  return rememberedFor<bool>(*this, other, [&] { return areEquivalent(heights_, other.heights_); });
+}
+
+std::shared_ptr<const CoordinateSystem> CoordinateSystem::withHeightsOf(const CoordinateSystem& other) const {
+  if (!heights_.empty() || other.heights_.empty() || kind_ == Kind::geocentric) return nullptr;
+  const Object flat(proj_create(context(), wkt2_.c_str()));
+  const Object heights(proj_create(context(), other.heights_.c_str()));
+  if (!flat || !heights) return nullptr;
+  const std::string name = name_ + " + " + textOf(proj_get_name(heights.get()));
+  const Object both(proj_get_type(heights.get()) == PJ_TYPE_VERTICAL_CRS
+                        ? proj_create_compound_crs(context(), name.c_str(), flat.get(), heights.get())
+                        : proj_crs_promote_to_3D(context(), nullptr, flat.get()));
+  return both ? fromText(wktOf(both.get(), PJ_WKT2_2019)) : nullptr;
 }
 
 void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, const CoordinateSystem& to) {
@@ -396,21 +426,23 @@ void failToShow(WKSPoint at, const CoordinateSystem& to) {
 
 namespace {
 
-std::atomic<bool> heightsToo = false;
-
 bool isShown(WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
 
 }  // namespace
 
-void transformHeights(bool on) { heightsToo = on; }
-bool areHeightsTransformed() { return heightsToo; }
-
 std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& from,
                                     const CoordinateSystem& to) {
-  const bool differ =
-      !from.withHeights().empty() && !to.withHeights().empty() && from.withHeights() != to.withHeights();
-  PJ* const way = heightsToo && differ && !shape.z.empty() ? wayWithHeights(from, to) : nullptr;
+  constexpr auto kInSpace = CoordinateSystem::Kind::geocentric;
+  const bool isThroughSpace = (from.kind() == kInSpace) != (to.kind() == kInSpace);
+  if (isThroughSpace && shape.z.empty())
+    throw Failure{E_FAIL, L"Shapes without heights cannot go from '" + fromUtf8(from.name()) + L"' to '" +
+                              fromUtf8(to.name()) + L"': one of them has its places in space."};
+  if (shape.z.empty() || (!isThroughSpace && from.hasSameHeights(to))) return std::nullopt;
+  PJ* const way = wayWithHeights(from, to);
   if (!way) return std::nullopt;
+  if (Losses::areHeard() && isWayWithHeightsRough(from, to))
+    Losses::tell(L"heights are not exact in '" + fromUtf8(to.entry().name) + L"', as the way from '" +
+                 fromUtf8(from.entry().name) + L"' needs a grid that is not installed with PROJ");
   Shape result = shape;
   for (std::size_t i = 0; i < shape.size(); ++i) {
     const bool known = !std::isnan(shape.z[i]);
@@ -418,7 +450,7 @@ std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& 
     const PJ_XYZ there = proj_trans(way, PJ_FWD, here).xyz;
     if (!isShown({there.x, there.y})) failToShow(shape.xy[i], to);
     result.xy[i] = {there.x, there.y};
-    if (known) result.z[i] = there.z;
+    if (known || to.kind() == kInSpace) result.z[i] = there.z;
   }
   return result;
 }

@@ -20,7 +20,8 @@ namespace qiro {
 
 class CoordinateSystem {
  public:
-  enum class Kind { geographic, projected, other };
+  // Places of a geocentric system are points in space: x and y alone say nothing.
+  enum class Kind { geographic, projected, geocentric, other };
 
   // Null for a code or a text that is not known. Codes are those of the EPSG register.
   static std::shared_ptr<const CoordinateSystem> fromCode(std::int32_t code);
@@ -43,6 +44,10 @@ class CoordinateSystem {
   std::int32_t unitCode() const { return unitCode_; }  // of the register; 0 when it has none
   // Metres, of the heights beside its coordinates; not a number when it says nothing about heights.
   double heightUnit() const { return heightUnit_; }
+  // Whether heights mean the same in both; so they do where one of them says nothing about them.
+  bool hasSameHeights(const CoordinateSystem& other) const;
+  // This one with the heights of another beside it; null when it has its own, or the other has none.
+  std::shared_ptr<const CoordinateSystem> withHeightsOf(const CoordinateSystem& other) const;
   // Of a projected system, with the register's codes of the method and its parameters. Angles are in
   // degrees, lengths in the system's unit.
   struct Parameter {
@@ -54,8 +59,9 @@ class CoordinateSystem {
   double semiMajorAxis() const { return semiMajor_; }
   double semiMinorAxis() const { return semiMinor_; }
   const std::string& datumName() const { return datum_; }
-  // Text in the older dialect that files beside shapefiles use, and in the current one. Where the older one
-  // has no words (for the Equal Earth projection, say) both are the current one.
+  // Text in the older dialect that files beside shapefiles use, and in the current one. The older one has two
+  // forms: systems for which the common one has no words (those of the Equal Earth projection, say) are written
+  // in the other one.
   const std::string& wkt1() const { return wkt1_; }
   const std::string& wkt2() const { return wkt2_; }
   // The system with its heights, as it was given; empty when it has none.
@@ -73,7 +79,7 @@ class CoordinateSystem {
   // The area that it is meant for, in degrees; empty when unknown.
   const WKSEnvelope& areaOfUse() const { return areaOfUse_; }
 
-  bool sameAs(const CoordinateSystem& other) const;
+  bool sameAs(const CoordinateSystem& other) const;  // whatever their heights are
   // Unlike those of all others that this process made.
   std::uint64_t number() const { return number_; }
 
@@ -82,6 +88,7 @@ class CoordinateSystem {
 
   std::uint64_t number_ = 0;
   std::string name_, authority_, unitName_, datum_, wkt1_, wkt2_, withHeights_;
+  std::string heights_;  // their own system; empty when it says nothing about heights
   std::int32_t code_ = 0;
   std::int32_t unitCode_ = 0;
   std::int32_t method_ = 0;
@@ -95,12 +102,11 @@ class CoordinateSystem {
   Entry entry_;
 };
 
-// Whether shapes get new heights too, between systems that both have heights of their own. Off at first.
-void transformHeights(bool on);
-bool areHeightsTransformed();
-
 // Places alone, one by one. Those that the target cannot show come out as no finite numbers.
 void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, const CoordinateSystem& to);
+
+// The deviation for who compares shapes of several maps, in metres.
+inline constexpr double kAsCompared = 0.1;
 
 // Takes a whole shape over, with all its rings: this is the function for every shape that is wanted in
 // another system. Where the other map ends (180° of longitude, say), the shape is cut, and a polygon that its
@@ -110,6 +116,8 @@ void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, c
 // more, of a box around a pole say, get some between them. Who measures or compares
 // gives a `deviation`, in metres: edges then follow the way they run on their own map, with vertices added,
 // to within it.
+//
+// Heights go along where both systems name theirs: feet become metres. Where one does not, they stay.
 //
 // Throws a Failure for coordinates that the target cannot show; the shape is as it was then.
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to,

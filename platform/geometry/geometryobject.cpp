@@ -6,6 +6,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shapebuffer.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
 
@@ -20,7 +21,7 @@ Shape shapeIn(IGeometry* other, ISpatialReference* reference) {
   ComPtr<ISpatialReference> theirs;
   other->get_SpatialReference(theirs.out());
   const auto from = coordinateSystemOf(theirs.get()), to = coordinateSystemOf(reference);
-  if (from && to) transformed(result, *from, *to);
+  if (from && to) transformed(result, *from, *to, kAsCompared);
   return result;
 }
 
@@ -455,16 +456,22 @@ HRESULT GeometryObject::ImportFromBuffer(std::int32_t size, const std::uint8_t* 
 
 HRESULT GeometryObject::ProjectWith(ISpatialReference* reference, std::int32_t,
                                     IGeoTransformation* transformation, VARIANT_BOOL, double maximumLength,
-                                    double) {
+                                    double maximumDeviation) {
   if (transformation) return E_NOTIMPL;
   return answer([&] {
-    if (!(maximumLength > 0)) return Project(reference);
-    const Shape before = shape_;
-    shape_ = densified(shape_, maximumLength);
-    const HRESULT hr = Project(reference);
-    if (FAILED(hr)) shape_ = before;
-    return hr;
+    const auto from = coordinateSystemOf(reference_.get()), to = coordinateSystemOf(reference);
+    constexpr double kAnything = std::numeric_limits<double>::infinity();
+    Shape there = maximumLength > 0 ? densified(shape_, maximumLength) : shape_;
+    if (from && to) transformed(there, *from, *to, maximumDeviation > 0 ? maximumDeviation : kAnything);
+    shape_ = std::move(there);
+    reference_ = reference;
   });
+}
+
+HRESULT project(IGeometry* geometry, ISpatialReference* reference, double deviation) {
+  const auto following = deviation > 0 ? query<IProjectWithTransformation>(geometry) : nullptr;
+  return following ? following->ProjectWith(reference, 0, nullptr, VARIANT_FALSE, 0, deviation)
+                   : geometry->Project(reference);
 }
 
 }  // namespace qiro

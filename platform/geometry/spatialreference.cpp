@@ -6,6 +6,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/projection.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/objects/persistent.h"
 #include "platform/os/files.h"
 #include "platform/text/encodedtext.h"
@@ -108,6 +109,7 @@ class SpatialReference final
   ULONG Release() override { return Self::Release(); }
 
   const System& system() const { return system_; }
+  void take(System system) { system_ = std::move(system), setDirty(); }  // range and tolerance stay
 
   HRESULT get_Name(BSTR* name) override {
     return answerText(system_ ? fromUtf8(system_->name()) : L"Unknown", name);
@@ -290,7 +292,9 @@ class SpatialReference final
   }
   // References are equal when their systems are: range and tolerance are a matter of storage.
   bool hasSameState(const SpatialReference& other) const {
-    return system_ && other.system_ ? system_->sameAs(*other.system_) : !system_ && !other.system_;
+    return !system_ == !other.system_ &&
+           (system_ == other.system_ ||
+            (system_->sameAs(*other.system_) && system_->hasSameHeights(*other.system_)));
   }
 
  protected:
@@ -421,7 +425,13 @@ std::shared_ptr<const CoordinateSystem> coordinateSystemOf(ISpatialReference* re
 
 bool isSameSystem(ISpatialReference* a, ISpatialReference* b) {
   const auto first = coordinateSystemOf(a), second = coordinateSystemOf(b);
-  return !first || !second || first->sameAs(*second);
+  return !first || !second || first == second || (first->sameAs(*second) && first->hasSameHeights(*second));
+}
+
+void takeHeightsOf(ISpatialReference* input, ISpatialReference* reference) {
+  const auto own = coordinateSystemOf(reference), given = coordinateSystemOf(input);
+  if (const System both = own && given ? own->withHeightsOf(*given) : nullptr)
+    static_cast<SpatialReference*>(reference)->take(both);
 }
 
 ComPtr<ILinearUnit> makeLinearUnit(std::wstring name, std::int32_t code, double metres) {

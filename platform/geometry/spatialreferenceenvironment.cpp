@@ -1,5 +1,6 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -32,6 +33,7 @@ class TransformationSet final : public Object<IGeoTransformationOperationSet> {
 struct Defaults {
   std::mutex mutex;
   ComPtr<IGeoTransformationOperationSet> transformations = make<TransformationSet>();
+  std::atomic<bool> transformsHeights = false;
 };
 
 Defaults& defaults() {
@@ -71,10 +73,11 @@ class Environment final
       ChosenTransformations::setForProcess(std::move(names));
     });
   }
-  HRESULT get_TransformHeights(VARIANT_BOOL* on) override { return answerBool(areHeightsTransformed(), on); }
+  HRESULT get_TransformHeights(VARIANT_BOOL* on) override {
+    return answerBool(defaults().transformsHeights, on);
+  }
   HRESULT put_TransformHeights(VARIANT_BOOL on) override {
-    transformHeights(on != VARIANT_FALSE);
-    return S_OK;
+    return defaults().transformsHeights = on != VARIANT_FALSE, S_OK;
   }
 
   // The way between two datums is part of every projection: none has to be named.

@@ -6,6 +6,8 @@
 
 namespace qiro {
 
+struct IGeometry;
+
 struct IGeoTransformationOperationSet : IUnknown {
   static constexpr GUID iid = "{0049530E-E3EC-11D3-9F62-00C04F6BDD7F}"_guid;
   virtual HRESULT get_Count(std::int32_t* count) = 0;
@@ -29,6 +31,7 @@ struct IGeoTransformation : IUnknown {
 
 struct ITransformationDefaults : IUnknown {
   static constexpr GUID iid = "{D2515B2F-5946-4697-BEFF-F3271B0403C8}"_guid;
+  // A switch that callers set and give back. Heights go along wherever both systems name them, on or off.
   virtual HRESULT get_TransformHeights(VARIANT_BOOL* on) = 0;
   virtual HRESULT put_TransformHeights(VARIANT_BOOL on) = 0;
   // S_FALSE and null when a plain projection finds the way by itself; E_FAIL when there is none.
@@ -36,7 +39,8 @@ struct ITransformationDefaults : IUnknown {
                                            IGeoTransformation** transformation) = 0;
 };
 
-// Offered by geometries: projection by a named way between the datums. Without one it is Project.
+// Offered by geometries: projection by a named way between the datums. Without one it is Project. With a
+// deviation, in metres, edges follow the way they run on their own map to within it; 0 for straight ones.
 struct IProjectWithTransformation : IUnknown {
   static constexpr GUID iid = "{B79B2D7E-DBC8-11D3-9F60-00C04F6BDD7F}"_guid;
   virtual HRESULT ProjectWith(ISpatialReference* reference, std::int32_t reverse,
@@ -47,5 +51,13 @@ struct IProjectWithTransformation : IUnknown {
 // IDefaultTransformations, ITransformationDefaults, ISpatialReferenceFactory. All objects of the
 // class share one state.
 inline constexpr CLSID CLSID_SpatialReferenceEnvironment = "{7B5B7020-C4F6-11D1-BC92-0000F875BCCE}"_guid;
+
+// Takes a geometry into another system, in place. With a deviation its edges follow the way of their own map:
+// kAsCompared of coordinatesystem.h for who compares there.
+HRESULT project(IGeometry* geometry, ISpatialReference* reference, double deviation);
+
+// For the reference of a new output, where heights stay what they are: it names those of the input, unless it
+// has its own.
+void takeHeightsOf(ISpatialReference* input, ISpatialReference* reference);
 
 }  // namespace qiro

@@ -23,7 +23,8 @@ Value& rememberedFor(const CoordinateSystem& a, const CoordinateSystem& b, Make 
 }
 
 [[noreturn]] void failToShow(WKSPoint at, const CoordinateSystem& to);
-// The vertices with their heights; nothing when the heights stay what they are.
+// The vertices with their heights, where those change or places lie in space; nothing when they stay what they
+// are.
 std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& from,
                                     const CoordinateSystem& to);
 

@@ -49,8 +49,7 @@ class Follower {
       if (!isShown(there.xy[i])) failToShow(shape.xy[i], to_);
     }
     if (!isRound_) checkWhole(shape, there);
-    const bool followsAny = !std::isinf(deviation_) || meridian_ || mayHaveLongEdges(shape);
-    if (!followsAny || !shape.hasParts()) return there;
+    if (!shape.hasParts() || !mayBend(shape, there)) return there;
 
     Shape result(shape.type);
     result.setAware(shape.hasZ, shape.hasM, shape.hasIds);
@@ -77,19 +76,38 @@ class Follower {
            metresHere({extent.XMin, extent.YMin}, {extent.XMax, extent.YMax}) > kWide;
   }
 
+  // Whether an edge may need vertices between its ends: most shapes have short ones alone.
+  bool mayBend(const Shape& shape, const Shape& there) const {
+    if (meridian_ || std::isinf(deviation_)) return meridian_ || mayHaveLongEdges(shape);
+    double longest = 0;
+    for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+      for (std::size_t i = shape.parts[part].start + 1; i < shape.partEnd(part); ++i) {
+        const WKSPoint edge = shape.xy[i] - shape.xy[i - 1];
+        longest = std::max(longest, edge.X * edge.X + edge.Y * edge.Y);
+      }
+    }
+    const WKSEnvelope extent = (isRound_ ? there : shape).extent();
+    const WKSPoint steepest{0, std::max(std::fabs(extent.YMin), std::fabs(extent.YMax))};
+    return bend(metresHere({0, 0}, {std::sqrt(longest), 0}), steepness({0, steepest, steepest})) > deviation_;
+  }
+  // No map bends an edge by more than this.
+  static double bend(double length, double steepness) { return length * length / kRadius * steepness; }
+
   // Throws for what the other map tears or turns inside out.
   void checkWhole(const Shape& shape, const Shape& there) const {
     const WKSEnvelope extent = there.extent();
     if (!shape.hasParts() || extent.MaxDimension() * to_.unit() < kWide) return;
+    const double handedness = shape.isRing() ? handednessAt(placeInside(shape)) : 1;
     for (std::size_t part = 0; part < shape.parts.size(); ++part) {
       const std::size_t from = shape.parts[part].start, to = shape.partEnd(part);
       for (std::size_t i = from + 1; i < to; ++i) {
         if (there.xy[i].Distance(there.xy[i - 1]) * to_.unit() > kWide)
           checkWhole(shape.xy[i - 1], shape.xy[i]);
       }
-      if (!shape.isRing() || from == to) continue;
-      const double turns = signedArea2(shape, from, to) * signedArea2(there, from, to);
-      if (turns * handednessAt(placeInside(shape)) < 0) failToShow(shape.xy[from], to_);
+      // What goes around a pole ends a turn further, and has no inside in degrees.
+      if (!shape.isRing() || from == to || !(shape.xy[from] == shape.xy[to - 1])) continue;
+      if (signedArea2(shape, from, to) * signedArea2(there, from, to) * handedness < 0)
+        failToShow(shape.xy[from], to_);
     }
   }
 
@@ -129,9 +147,7 @@ class Follower {
     if (length > kWide && isGeographic(from_)) deviation_ = std::min(wanted, kLongBend);
     if (isAlong(from.here, to.here)) deviation_ = std::min(wanted, kAlongCut);
     added_.clear();
-    // No map bends a short edge by more than this.
-    if (length * length / kRadius * std::max(steepness(from), steepness(to)) > deviation_)
-      halve(from, to, length);
+    if (bend(length, std::max(steepness(from), steepness(to))) > deviation_) halve(from, to, length);
     deviation_ = wanted;
     if (isTurned) std::ranges::reverse(added_);
     const auto between = [&](const std::vector<double>& values, double ratio) {

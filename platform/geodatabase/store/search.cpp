@@ -70,6 +70,8 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
   if (output && layout->shape.reference &&
       !store::sameReference(output.get(), layout->shape.reference.get())) {
     layout->output = output;
+    if (const auto extended = qiro::query<IFilterExtended>(filter))
+      check(extended->get_FilterTolerance(&layout->deviation));
   }
   const auto spatial = qiro::query<ISpatialFilter>(filter);
   ComPtr<IGeometry> geometry;

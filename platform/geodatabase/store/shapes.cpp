@@ -7,6 +7,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/shownarea.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/utf8.h"
 
@@ -201,15 +202,26 @@ ComPtr<ISpatialReference> referenceOf(const ReferenceText& text) {
 
 bool sameReference(ISpatialReference* a, ISpatialReference* b) { return isSameSystem(a, b); }
 
-ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const std::wstring& matrix,
-                      ISpatialReference* rowReference) {
-  ComPtr<IGeometry> brought(geometry);
+namespace {
+// What a filter looks for, in the system of the rows; empty where that shows nothing of it.
+ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry) {
   ComPtr<ISpatialReference> reference;
   check(geometry->get_SpatialReference(reference.out()));
-  if (reference && rowReference && !sameReference(reference.get(), rowReference)) {
-    brought = cloneOf(geometry);
-    check(brought->Project(rowReference));
+  const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(rowReference);
+  const Shape* const shape = shapeOf(geometry);
+  if (!from || !to || !shape || from->sameAs(*to)) return ComPtr<IGeometry>(geometry);
+  if (!query<IEnvelope>(geometry)) return makeGeometry(shownArea(*shape, *from, *to), rowReference);
+  try {
+    return query<IGeometry>(makeEnvelope(transformed(shape->extent(), *from, *to), rowReference));
+  } catch (const Failure&) {
+    return query<IGeometry>(makeEnvelope({}, rowReference));
   }
+}
+}  // namespace
+
+ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const std::wstring& matrix,
+                      ISpatialReference* rowReference) {
+  const ComPtr<IGeometry> brought = broughtTo(rowReference, geometry);
   const Shape* shape = shapeOf(brought.get());
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
   Box box = shape->extent();

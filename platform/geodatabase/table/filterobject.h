@@ -54,7 +54,9 @@ class FilterBase : public I, public IFilterFIDSet, public IFilterExtended {
     return answer([&] { postfix_ = clause ? clause : L""; });
   }
   HRESULT get_OutputSpatialReference(const wchar_t* field, ISpatialReference** reference) override {
-    const auto found = references_.find(String(field));
+    auto found = references_.find(String(field));
+    if (found == references_.end())
+      found = references_.find(String());  // set for the shapes, whatever their name
     return (found == references_.end() ? ComPtr<ISpatialReference>() : found->second).copyTo(reference);
   }
   HRESULT putref_OutputSpatialReference(const wchar_t* field, ISpatialReference* reference) override {

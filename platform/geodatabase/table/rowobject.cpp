@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
@@ -406,7 +407,7 @@ ComPtr<IGeometry> RowObject::decodeShape() {
   if (blob.isNull()) return nullptr;
   ComPtr<IGeometry> shape = store::decodeShape(blob.data, layout_->shape.reference.get());
   if (!shape) store::refuseShape(blob.data, nameOfShape());
-  if (layout_->output) check(shape->Project(layout_->output.get()));
+  if (layout_->output) check(project(shape.get(), layout_->output.get(), layout_->deviation));
   return shape;
 }
 

@@ -22,6 +22,7 @@
 #include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -115,13 +116,17 @@ void changeDefinition(IField& field, Change change) {
 }
 
 // All classes of a feature dataset have its system.
-ComPtr<ISpatialReference> referenceOfCopy(const CopyOptions& options) {
+ComPtr<ISpatialReference> referenceOfCopy(IFeatureClass& source, const CopyOptions& options) {
   ComPtr<ISpatialReference> reference;
   if (const auto dataset = query<IGeoDataset>(options.dataset))
     check(dataset->get_SpatialReference(reference.out()));
-  return reference && !query<IUnknownCoordinateSystem>(reference)
-             ? reference
-             : ComPtr<ISpatialReference>(options.reference);
+  if (reference && !query<IUnknownCoordinateSystem>(reference)) return reference;
+  if (!options.reference) return nullptr;
+  ComPtr<ISpatialReference> own;
+  check(query<IGeoDataset>(&source)->get_SpatialReference(own.out()));
+  reference = cloneOf(ComPtr<ISpatialReference>(options.reference));
+  takeHeightsOf(own.get(), reference.get());
+  return reference;
 }
 
 ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, const std::wstring& name,
@@ -151,7 +156,7 @@ ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, cons
   check(fieldsOfCopy.byPlace->get_Field(shape, shapeField.out()));
   check(shapeField->get_Name(shapeName.out()));
   ComPtr<IFeatureClass> copy;
-  if (const auto reference = referenceOfCopy(options)) {
+  if (const auto reference = referenceOfCopy(*features, options)) {
     changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
       return definition.putref_SpatialReference(reference.get());
     });

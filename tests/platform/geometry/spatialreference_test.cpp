@@ -51,22 +51,27 @@ ComPtr<ISpatialReference> defined(std::int32_t base, std::int32_t unitCode, doub
   return query<ISpatialReference>(system);
 }
 
-// From one datum to another, the surface that heights are measured from changes as well.
-TEST(Heights, ChangeWithTheDatumWhereThatIsAskedFor) {
-  const auto old = CoordinateSystem::fromCode(4985), now = CoordinateSystem::fromCode(4979);
-  const auto heightAfter = [&](bool transforms) {
-    const auto settings = create<ITransformationDefaults>(CLSID_SpatialReferenceEnvironment);
-    settings->put_TransformHeights(transforms ? VARIANT_TRUE : VARIANT_FALSE);
+// From one datum to another, the surface that heights are measured from changes as well. Where one system names
+// none, they stay.
+TEST(Heights, GoAlongWhereBothSystemsNameThem) {
+  struct Case {
+    const char *from, *to;
+    WKSPoint at;
+    double height, there;  // as cs2cs has it
+  };
+  for (const Case& each : {Case{"EPSG:4985", "EPSG:4979", {10, 50}, 100, 102.9624},
+                           {"EPSG:4985", "EPSG:4326", {10, 50}, 100, 100},
+                           {"EPSG:2263+6360", "EPSG:2263+5703", {984250, 200000}, 500, 152.4003},
+                           {"EPSG:4979", "EPSG:4978", {9, 50}, 500, 4863172.0599}}) {
     Shape place(qiroGeometryPoint);
     place.hasZ = true;
-    place.add({10, 50}, 100);
-    transformed(place, *old, *now);
-    settings->put_TransformHeights(VARIANT_FALSE);
-    EXPECT_NEAR(place.xy[0].X, 10.00015, 0.0001);
-    return place.z[0];
-  };
-  EXPECT_EQ(heightAfter(false), 100);
-  EXPECT_NEAR(heightAfter(true), 102.96, 0.01);
+    place.add(each.at, each.height);
+    transformed(place, *CoordinateSystem::fromText(each.from), *CoordinateSystem::fromText(each.to));
+    EXPECT_NEAR(place.z[0], each.there, 0.001) << each.from << " to " << each.to;
+  }
+  Shape flat = Shape::point(9, 50);
+  EXPECT_THROW(transformed(flat, *CoordinateSystem::fromCode(4326), *CoordinateSystem::fromCode(4978)),
+               Failure);
 }
 
 // Places as cs2cs gives them, by the same transformation.
@@ -176,12 +181,24 @@ TEST(Projections, TellTheirParameters) {
 
 // Equal Earth and others came later than the older kind of text.
 TEST(SpatialReference, EveryKnownSystemHasATextThatFindsIt) {
-  for (const std::int32_t code : {8857, 3139, 6247, 9895, 3035, 4326}) {
+  for (const auto& [code, at] :
+       std::initializer_list<std::pair<std::int32_t, WKSPoint>>{{8857, {9, 50}},
+                                                                {3139, {179.5, -16.5}},
+                                                                {6247, {-74.1, 4.6}},
+                                                                {9895, {6.1, 49.8}},
+                                                                {3035, {9, 50}},
+                                                                {4326, {9, 50}}}) {
     BString text;
     ASSERT_EQ(spatialReferenceOf(code)->ExportToText(text.out()), S_OK);
-    const auto again = spatialReferenceOf(std::wstring(text.view()));
+    const auto system = CoordinateSystem::fromCode(code);
+    const auto again = coordinateSystemOf(spatialReferenceOf(std::wstring(text.view())).get());
     ASSERT_TRUE(again) << code;
-    EXPECT_TRUE(coordinateSystemOf(again.get())->sameAs(*CoordinateSystem::fromCode(code))) << code;
+    EXPECT_TRUE(again->hasSameHeights(*system)) << code;
+    // One of them says "Transverse Mercator 3D" for what the text calls by its old name.
+    WKSPoint there = at, same = at;
+    transformPlaces({&there, 1}, *system->geographic(), *system);
+    transformPlaces({&same, 1}, *again->geographic(), *again);
+    EXPECT_LT(there.Distance(same), 1e-6) << code;
   }
 }
 
