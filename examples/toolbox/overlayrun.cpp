@@ -157,6 +157,7 @@ HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {
   RETURN_IF_FAILED(filter->putref_Geometry(query<IGeometry>(area).get()));
   RETURN_IF_FAILED(filter->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   RETURN_IF_FAILED(filter->putref_OutputSpatialReference(shapeName, reference_.get()));
+  RETURN_IF_FAILED(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
   return layer.shapes->Search(filter.get(), VARIANT_FALSE, layer.rows.out());
 }
 

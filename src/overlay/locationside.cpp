@@ -7,6 +7,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/awareness.h"
 #include "src/overlay/locationmessages.h"
@@ -89,6 +90,7 @@ ComPtr<IQueryFilter> LocationSide::filterFor(const CLSID& kind) const {
   if (!filter) throw Failure{E_FAIL, L"There are no query filters."};
   check(filter->put_SubFields(fields_));
   if (!taken_) check(filter->putref_OutputSpatialReference(shapeField_, reference_.get()));
+  check(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
   return filter;
 }
 
@@ -173,7 +175,7 @@ HRESULT LocationSide::readShape() {
   if (!taken_) return S_OK;
   geometry_ = geometry_ ? cloneOf(geometry_) : query<IGeometry>(makeEnvelope({}, nullptr));
   RETURN_IF_FAILED(geometry_->putref_SpatialReference(taken_.get()));
-  return geometry_->Project(reference_.get());
+  return project(geometry_.get(), reference_.get(), kAsCompared);
 }
 
 bool LocationSide::hasShape() {

@@ -17,8 +17,6 @@ using Geometry_index::Nearness;
 
 namespace {
 
-constexpr double kDeviation = 0.1;  // metres, of edges that run on another map
-
 std::int16_t withoutSign(std::int16_t part) { return static_cast<std::int16_t>(std::abs(part)); }
 
 void describe(KNN_index_base::KNN_result_short&, const Nearness&, const Feature_index&) {}
@@ -76,7 +74,7 @@ const Shape* KNN_index_base::Impl::shapeIn(IGeometry* geometry, Shape& made) con
   if (!system || !system_ || system->sameAs(*system_)) return shape;
   made = *shape;
   made.setAware(false, false, false);
-  transformed(made, *system, *system_, kDeviation);
+  transformed(made, *system, *system_, kAsCompared);
   return &made;
 }
 

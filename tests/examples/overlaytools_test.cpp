@@ -1,5 +1,6 @@
 // The overlay tools of the sample toolbox, as scripts call them.
 #include "platform/carto/layer.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/scriptobject.h"
@@ -481,9 +482,14 @@ TEST_F(OverlayTools, LoseNothingOfRealCountries) {
   const double inside = areaLeftBy(L"Clip_sample", L"inside"),
                outside = areaLeftBy(L"Erase_sample", L"outside");
   Variant result;
+  gp.put(L"outputCoordinateSystem", L"");
   ASSERT_OK(gp.call(L"CopyFeatures_sample", {countries.c_str(), L"whole"}, result));
-  double whole = 0;
-  for (const Shape& shape : shapesOf(L"whole")) whole += areaOf(shape);
+  const auto from = CoordinateSystem::fromCode(4326), to = CoordinateSystem::fromCode(6933);
+  double whole = 0;  // with edges that run as they do in degrees
+  for (Shape shape : shapesOf(L"whole")) {
+    transformed(shape, *from, *to, kAsCompared);
+    whole += areaOf(shape);
+  }
   EXPECT_NEAR(shared, inside, whole * 1e-9);
   EXPECT_NEAR(inside + outside, whole, whole * 1e-9);
 }
