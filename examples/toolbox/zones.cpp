@@ -115,7 +115,9 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
       ComPtr<ISpatialReference> reference;
       check(query<IGeoDataset>(output)->get_SpatialReference(reference.out()));
       const auto filter = filterAround(partition, distance, arguments);
-      check(filter->putref_OutputSpatialReference(nullptr, reference.get()));
+      BString shapeField;
+      check(query<IFeatureClass>(arguments[kSource].object())->get_ShapeFieldName(shapeField.out()));
+      check(filter->putref_OutputSpatialReference(shapeField, reference.get()));
 
       std::vector<Shape> zones;
       ComPtr<IFeatureCursor> cursor;

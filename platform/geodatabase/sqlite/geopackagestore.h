@@ -53,8 +53,12 @@ struct LessLikeSqlite {
   }
 };
 
+// Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no
+// words. Where it is missing, its name is that of the nothing around the table.
 inline constexpr const char* kReferenceColumns =
-    "s.srs_name, s.organization, s.organization_coordsys_id, s.definition";
+    "s.srs_name, s.organization, s.organization_coordsys_id, coalesce(nullif(nullif((SELECT (SELECT "
+    "definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = s.srs_id) FROM (SELECT NULL AS "
+    "definition_12_063)), 'undefined'), ''), s.definition)";
 
 class GeoPackageStore final : public WorkspaceStore,
                               public TableStates,

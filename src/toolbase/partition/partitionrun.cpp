@@ -59,16 +59,22 @@ HRESULT PartitionRun::takeAll(const Work& work) {
 
 HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work) {
   const auto service = create<IGPErrorService>(CLSID_GPUtilities);
-  ComPtr<IGeometry> shape = pick.shape;
-  if (settings_.reference && shape)
-    shape = partitionIn(settings_.reference.get(), shape.get(), table_.partitions());
   if (const auto utilities = query<IGPUtilities2>(service)) utilities->CleanUp();
   String text;
   text.FormatMessageW(322, resourceModule(), pick.id, pick.waiting - 1);
   if (service) service->AddWithText(qiroGPMessageTypeInformative, 1, text, settings_.messages);
 
-  setCurrent(name_.get(), pick.id);
-  const HRESULT result = work(query<IPolygon>(shape).get());
+  const HRESULT result = answer([&]() -> HRESULT {
+    ComPtr<IGeometry> shape = pick.shape;
+    VARIANT_BOOL isEmpty = VARIANT_FALSE;
+    if (settings_.reference && shape) {
+      shape = partitionIn(settings_.reference.get(), shape.get(), table_.partitions());
+      check(shape->IsEmpty(&isEmpty));
+    }
+    if (isEmpty) return S_OK;  // so far away that the map of the data ends before it: nothing lies there
+    setCurrent(name_.get(), pick.id);
+    return work(query<IPolygon>(shape).get());
+  });
   if (!service || SUCCEEDED(result) || result == E_ABORT) return result;
   if (result == E_OUTOFMEMORY) {
     service->AddByCode(qiroGPMessageTypeError, kNoMemoryMessage, settings_.messages);

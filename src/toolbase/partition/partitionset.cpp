@@ -82,7 +82,7 @@ bool insidesMeet(const WKSEnvelope& a, const WKSEnvelope& b) {
 // Whether their insides meet. What is thinner than the tolerance is a border that both share.
 bool overlap(const PreparedShape& prepared, const Shape& a, const Shape& b, double tolerance) {
   if (!prepared.relatedByPattern(b, "T********")) return false;
-  return tolerance <= 0 || !isValidShape(b) || !buffered(intersectionOf(a, b, 2), -tolerance).isEmpty();
+  return tolerance <= 0 || !buffered(intersectionOf(a, b, 2), -tolerance).isEmpty();
 }
 
 }  // namespace
@@ -116,8 +116,9 @@ PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selectio
     found.clear();
     index.find({box.XMin - reach, box.YMin - reach, box.XMax + reach, box.YMax + reach}, found);
     for (const std::uint32_t other : found) {
+      if (other == i || !all[other].isValid) continue;
       const Shape& near = *shapeOf(all[other].geometry.get());
-      if (other == i || !prepared.isWithin(near, reach)) continue;
+      if (!prepared.isWithin(near, reach)) continue;
       info.neighbours.push_back(all[other].id);
       if (insidesMeet(box, boxes[other]) && overlap(prepared, shape, near, tolerance))
         info.problem = PartitionProblem::overlap;

@@ -3,14 +3,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
-#include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/shownarea.h"
 #include "platform/geometry/snapping.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
 namespace {
-
-constexpr double kDeviation = 0.1;  // metres
 
 double toleranceOf(ISpatialReference* reference) {
   const auto known = query<ISpatialReferenceTolerance>(reference);
@@ -57,8 +55,7 @@ ComPtr<IGeometry> partitionIn(ISpatialReference* reference, IGeometry* partition
   box.Expand(tolerance, tolerance, false);
   Shape fitting = *shape, corners = cornersAround(box, own.get(), partitions);
   snapTogether(fitting, corners, tolerance);
-  transformed(fitting, *from, *to, kDeviation);
-  return makeGeometry(std::move(fitting), reference);
+  return makeGeometry(shownArea(fitting, *from, *to), reference);
 }
 
 }  // namespace qiro

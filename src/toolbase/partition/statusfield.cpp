@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/workspace.h"
 #include "qiro/support/library.h"
@@ -61,10 +62,27 @@ bool namesProcess(const String& text) {
          (!number.empty() && std::ranges::all_of(number, [](wchar_t c) { return c >= L'0' && c <= L'9'; }));
 }
 
-bool isStatus(const Variant& value) {
-  Variant number(value);
-  return value.isEmpty() || (SUCCEEDED(number.ChangeType(VT_I4)) && number.lVal >= 0 &&
-                             number.lVal <= static_cast<std::int32_t>(Status::failed));
+// Where fields have no domains, in a shapefile, the document of the partitions says whose the field is.
+constexpr const wchar_t* kMark = L"<!-- The field STATUS holds the state of runs over these partitions. -->";
+
+void mark(IFeatureClass* partitions) {
+  const auto documented = query<IMetadataAccess>(partitions);
+  BString document;
+  if (!documented) return;
+  check(documented->get_Metadata(document.out()));
+  check(documented->put_Metadata((document.IsEmpty() ? L"<metadata/>" : document + String(L"\n")) + kMark));
+}
+
+bool isOfRuns(IFeatureClass* partitions, std::int32_t status) {
+  const auto documented = query<IMetadataAccess>(partitions);
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  BString document;
+  check(partitions->get_Fields(fields.out()));
+  check(fields->get_Field(status, field.out()));
+  if (hasDomain(field.get())) return true;
+  if (documented) check(documented->get_Metadata(document.out()));
+  return document.view().find(kMark) != std::wstring_view::npos;
 }
 
 }  // namespace
@@ -76,21 +94,19 @@ void checkStatusFields(IFeatureClass* partitions) {
   ComPtr<IRow> row;
   check(partitions->FindField(L"STATUS", &status));
   check(partitions->FindField(L"MACHINE_NAME", &machine));
-  if (status < 0 && machine < 0) return;
-  const auto refuse = [](const wchar_t* field, const Variant& value) {
-    throw Failure{E_INVALIDARG,
-                  std::wstring(L"The partitions have a field ") + field + L" of their own: '" +
-                      value.text().str() +
-                      L"' in it would be overwritten by the state of the run. Rename the field."};
+  const auto refuse = [](const std::wstring& what) {
+    throw Failure{E_INVALIDARG, L"The partitions have a field " + what +
+                                    L" would be overwritten by the state of the run. Rename the field."};
   };
+  if (status >= 0 && !isOfRuns(partitions, status)) refuse(L"STATUS of their own, which");
+  if (machine < 0) return;
   check(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
   HRESULT result = S_OK;
   while ((result = cursor->NextRow(row.out())) == S_OK) {
-    Variant state, process;
-    if (status >= 0) check(row->get_Value(status, state.out()));
-    if (machine >= 0) check(row->get_Value(machine, process.out()));
-    if (!isStatus(state)) refuse(L"STATUS", state);
-    if (!process.isEmpty() && !namesProcess(process.text())) refuse(L"MACHINE_NAME", process);
+    Variant process;
+    check(row->get_Value(machine, process.out()));
+    if (!process.isEmpty() && !namesProcess(process.text()))
+      refuse(L"MACHINE_NAME of their own: '" + process.text().str() + L"' in it");
   }
   check(result);
 }
@@ -112,6 +128,7 @@ HRESULT GPPartitionFunction::ModifyPartitionFcSchema(IFeatureClass* partitions) 
       check(made->put_Type(qiroFieldTypeInteger));
       if (domain) check(made->putref_Domain(domain.get()));
       check(partitions->AddField(query<IField>(made).get()));
+      if (!domain) mark(partitions);
       return;
     }
     check(partitions->get_Fields(fields.out()));

@@ -77,10 +77,49 @@ TEST_F(PartitionRuns, DoesThoseOfAShapefileOnceToo) {
   const auto parts = copyTable(*query<ITable>(createGrid(4)), L"parts", *files);
   gp.put(L"cartographicPartitions", folder.file(L"parts.shp").c_str());
   ASSERT_EQ(tally(0), S_OK) << messages();
+  ASSERT_EQ(tally(0), S_OK) << messages();  // by now there is a field STATUS
   const auto done = tallied();
   EXPECT_EQ(done.size(), 16U);
-  for (const auto& [partition, each] : done) EXPECT_TRUE(each.begun == 1 && each.done == 1) << partition;
+  for (const auto& [partition, each] : done) EXPECT_TRUE(each.begun == 2 && each.done == 2) << partition;
   EXPECT_EQ(count(parts.get(), where(L"STATUS = 2").get()), 16);
+}
+
+// Codes from 0 to 4 are the usual ones.
+TEST_F(PartitionRuns, LeavesAStatusOfTheUserAlone) {
+  ComPtr<IWorkspace> files;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  const auto grid = createGrid(2);
+  ASSERT_OK(grid->AddField(makeField(L"STATUS", qiroFieldTypeInteger).get()));
+  ComPtr<IFeatureCursor> rows;
+  ComPtr<IFeature> row;
+  ASSERT_OK(grid->Update(nullptr, VARIANT_FALSE, rows.out()));
+  while (rows->NextFeature(row.out()) == S_OK) {
+    ASSERT_OK(setValue(row.get(), L"STATUS", 3));
+    ASSERT_OK(rows->UpdateFeature(row.get()));
+  }
+  rows.reset();
+  const auto copy = copyTable(*query<ITable>(grid), L"own", *files);
+  for (const std::wstring& partitions : {std::wstring(L"parts"), folder.file(L"own.shp")}) {
+    gp.put(L"cartographicPartitions", partitions.c_str());
+    EXPECT_NE(tally(0), S_OK);
+    EXPECT_TRUE(tells("a field STATUS of their own")) << messages();
+  }
+  EXPECT_EQ(statuses(), "3333");
+  EXPECT_EQ(count(copy.get(), where(L"STATUS = 3").get()), 4);
+}
+
+// What crosses itself is left out, whoever lies beside it; what the map of the data cannot show has nothing on it.
+TEST_F(PartitionRuns, GoesAroundShapesThatCannotBeUsed) {
+  const auto grid = createGrid(2);
+  Shape bow(qiroGeometryPolygon);
+  bow.beginPart();
+  for (const WKSPoint at : {WKSPoint{500, 500}, {1500, 1500}, {1500, 500}, {500, 1500}, {500, 500}})
+    bow.add(at);
+  addPartition(grid.get(), bow);
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(tallied().size(), 4U);
+  EXPECT_TRUE(tells("1 of 5 partitions were left out")) << messages();
 }
 
 TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
