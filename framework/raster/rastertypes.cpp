@@ -1,6 +1,10 @@
 // The data types of raster tools: whatever has cells, shapes or a value can stand for geographic data. What a
 // tool takes of it is its domain's business.
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/elements.h"
+#include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
@@ -45,6 +49,12 @@ ComPtr<IGPValue> bandAt(IGPUtilities& utilities, const wchar_t* text) {
   return nullptr;
 }
 
+// Data on a server goes by its short name, whoever has it.
+ComPtr<IDataElement> elementOfOtherOwner(const wchar_t* text) {
+  const auto name = meantName(text, currentWorkspace());
+  return name && SUCCEEDED(ClientWords::refuse(Place::of(name.get()))) ? elementOfName(name.get()) : nullptr;
+}
+
 // `DomainOf` is the interface through which the type learns its domain.
 template <const DataTypeInfo& kInfo, class DomainOf>
 class GeoDataType final : public Object<GPDataType, DomainOf, IGPRasterMemberType, IDEGeoDatasetType> {
@@ -62,8 +72,9 @@ class GeoDataType final : public Object<GPDataType, DomainOf, IGPRasterMemberTyp
       if (!utilities) return E_FAIL;
       RETURN_IF_FAILED(utilities->FindTableView(text, nullptr, value));
       if (*value) return S_OK;
-      if (SUCCEEDED(utilities->MakeDataElement(text, nullptr, element.out())) && element)
-        return query<IGPValue>(element).copyTo(value);
+      if (FAILED(utilities->MakeDataElement(text, nullptr, element.out())))
+        element = elementOfOtherOwner(text);
+      if (element) return query<IGPValue>(element).copyTo(value);
       SetErrorInfo(0, nullptr);
       if (const auto band = bandAt(*utilities, text)) return band.copyTo(value);
       if (const auto number = numberOf(text)) return number.copyTo(value);

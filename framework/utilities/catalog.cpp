@@ -31,11 +31,13 @@ ComPtr<IName> nameOfOtherOwner(const Place& place) {
   const auto workspace = place.workspace();
   qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
   ComPtr<ITable> table;
-  ComPtr<IName> name;
+  BString name;
   if (!workspace || FAILED(workspace->get_Type(&type)) || type != qiroRemoteDatabaseWorkspace) return nullptr;
-  if (SUCCEEDED(query<IFeatureWorkspace>(workspace)->OpenTable(place.name(), table.out())))
-    query<IDataset>(table)->get_FullName(name.out());
-  return name;
+  // Rasters are tables of tiles.
+  if (FAILED(query<IFeatureWorkspace>(workspace)->OpenTable(place.name(), table.out())) ||
+      FAILED(query<IDataset>(table)->get_Name(name.out())))
+    return nullptr;
+  return place.called(name.c_str()).existing();
 }
 
 ComPtr<IName> meantBy(const Place& place) {

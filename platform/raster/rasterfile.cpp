@@ -11,6 +11,7 @@
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
+#include "platform/raster/datasetobject.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/savedstatistics.h"
@@ -239,7 +240,14 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
 ComPtr<IDataset> oldRaster(IWorkspace* workspace, const std::wstring& name) {
   const KeptError quiet;
   ComPtr<IDataset> old;
-  if (Replacement::isNamesake(Place::of(workspace).called(name.c_str()))) return old;
+  const Place place = Place::of(workspace).called(name.c_str());
+  if (Replacement::isNamesake(place)) return old;
+  // Who reads the table of a server holds up the one who has claimed the name, and then waits for him.
+  if (rastersOf(workspace).hasDrafts()) {
+    if (place.kind() == DataKind::raster)
+      old = make<RasterDatasetObject>(ComPtr<IWorkspace>(workspace), name, true);
+    return old;
+  }
   answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
   return old;
 }

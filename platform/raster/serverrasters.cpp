@@ -54,6 +54,8 @@ class ServerRasters final : public RasterStore {
                           progress);
   }
 
+  // A short name may lead to the raster of another owner, which is no place for a new one.
+  std::wstring finalName(std::wstring_view name, const RasterFormat&) override { return fullName(name); }
   std::wstring begin(std::wstring_view name, const RasterFormat&) override {
     if (const std::wstring flaw = tables().flawForRasters(); !flaw.empty()) throw Failure{E_FAIL, flaw};
     if (const auto old = name.empty() ? std::nullopt : find(fullName(name))) refuseOtherKind(*old);

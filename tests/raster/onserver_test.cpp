@@ -1,6 +1,10 @@
 // Rasters of a geodatabase on a server, held against what GDAL reads and what raster2pgsql writes there.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <fstream>
 #include <thread>
 
@@ -366,6 +370,39 @@ TEST_F(RastersOnServer, TakeTurnsWhenSeveralSaveOne) {
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
 }
 
+// None of two processes holds what the other waits for.
+TEST_F(RastersOnServer, AreReplacedByProcessesInTurn) {
+  ComPtr<IRasterDataset> made;
+  ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(L"relief.tif", files.get(), L"TIFF", nullptr, made.out()));
+  ASSERT_OK(save(relief().get(), L"heights"));
+  made.reset();
+  closeWorkspace();
+  const auto replaceOften = [&] {
+    LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+    Variant result;
+    int failures = 0;
+    gp.put(L"overwriteOutput", true);
+    for (int times = 0; times < 8; ++times)
+      failures += FAILED(gp.call(L"CopyRaster_management",
+                                 {folder.file(L"relief.tif").c_str(), path(L"heights").c_str()}, result));
+    return failures;
+  };
+  const auto start = std::chrono::steady_clock::now();
+  std::vector<pid_t> others;
+  for (int count = 0; count < 3; ++count) {
+    others.push_back(::fork());
+    if (others.back() == 0) ::_exit(replaceOften());
+  }
+  EXPECT_EQ(replaceOften(), 0);
+  for (const pid_t other : others) {
+    int status = -1;
+    ::waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(19)) << "they stood still";
+  EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
+}
+
 // Tools take rasters from the server and put them there, also in place of others; where a database cannot keep
 // them, their validation says so.
 TEST_F(RastersOnServer, ToolsWorkWithThem) {
@@ -390,6 +427,74 @@ TEST_F(RastersOnServer, ToolsWorkWithThem) {
   EXPECT_TRUE(FAILED(slope(path(L"heights"), folder.file(L"other.gpkg") + L"/steep")));
   EXPECT_NE(told.find("other.gpkg"), std::string::npos) << told;
   EXPECT_EQ(told.find("Executing"), std::string::npos) << told;
+}
+
+// They lie in the schema that their path names, or in the user's own, and those of others stay. Inputs alone are also
+// found in other schemas, as tables are.
+TEST_F(RastersOnServer, LieWhereTheirPathsSay) {
+  ASSERT_OK(save(relief({.columns = 30}).get(), L"plan"));
+  ASSERT_OK(save(relief({.columns = 20}).get(), L"twin"));
+  const std::wstring database = path(L"");
+  closeWorkspace();
+  ASSERT_EQ(ask("CREATE SCHEMA archive; CREATE SCHEMA qiro"), "");  // named like the user
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  Variant result;
+  gp.put(L"overwriteOutput", true);
+  gp.put(L"workspace", database.substr(0, database.size() - 1).c_str());
+  const auto rasters = [&] {
+    return ask(
+        "SELECT string_agg(r_table_schema || '.' || r_table_name || ' ' || gis.st_xmax(extent)::int % 500000 / 30, "
+        "', ' ORDER BY 1) FROM (SELECT * FROM gis.raster_columns ORDER BY r_table_schema, r_table_name) r");
+  };
+  ASSERT_EQ(rasters(), "public.plan 30, public.twin 20");
+  const auto run = [&](const wchar_t* tool, std::vector<Variant> values) {
+    const HRESULT hr = gp.call(tool, std::move(values), result);
+    gp.call(L"GetMessages", {}, result);
+    return hr;
+  };
+  for (int times = 0; times < 2; ++times) {
+    ASSERT_EQ(run(L"CopyRaster_management", {L"plan", L"archive.twin"}), S_OK)
+        << toUtf8(result.text().view());
+    ASSERT_EQ(run(L"Slope_raster", {L"twin", L"archive.steep"}), S_OK) << toUtf8(result.text().view());
+    ASSERT_EQ(run(L"CopyRaster_management", {L"public.twin", L"plan"}), S_OK) << toUtf8(result.text().view());
+    ASSERT_EQ(run(L"Slope_raster", {L"public.plan", L"twin"}), S_OK) << toUtf8(result.text().view());
+    EXPECT_EQ(
+        rasters(),
+        "archive.steep 20, archive.twin 30, public.plan 30, public.twin 20, qiro.plan 20, qiro.twin 30");
+    ASSERT_EQ(ask("DROP TABLE qiro.plan, qiro.twin"), "");
+  }
+}
+
+// Pyramids that a user may not see, of rasters in a schema that he may not enter, are nothing to his lists.
+TEST_F(RastersOnServer, LeaveTheListsOfOthersWhole) {
+  const std::string user = onServer->name() + "_reader";
+  ASSERT_OK(save(relief({.columns = 1100, .rows = 700}).get(), L"heights"));
+  ASSERT_OK(query<IRasterPyramid>(datasetAt(path(L"heights")))
+                ->Build(1, RSP_NearestNeighbor, qiroCompressionNone, 0, VARIANT_FALSE, nullptr));
+  ASSERT_OK(save(relief().get(), L"plan"));
+  ASSERT_EQ(
+      ask("CREATE SCHEMA closed; ALTER TABLE heights SET SCHEMA closed; DO $$ BEGIN EXECUTE (SELECT 'ALTER TABLE "
+          "o_2_heights DROP CONSTRAINT enforce_overview_rast, ADD CONSTRAINT enforce_overview_rast ' || "
+          "replace(pg_get_constraintdef(oid), '''public''', '''closed''') FROM pg_constraint WHERE conname = "
+          "'enforce_overview_rast'); END $$; CREATE ROLE " +
+          user + " LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO " + user),
+      "");
+  const auto connection = onServer->connection();
+  connection->SetProperty(L"USER", Variant(fromUtf8(user).c_str()));
+  connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+  std::string listed;
+  {
+    ComPtr<IWorkspace> opened;
+    ComPtr<IEnumDatasetName> names;
+    ComPtr<IDatasetName> name;
+    ASSERT_OK(factory->Open(connection.get(), 0, opened.out()));
+    EXPECT_OK(opened->get_DatasetNames(qiroDTRasterDataset, names.out())) << pendingError();
+    for (BString text; names && names->Next(name.out()) == S_OK && SUCCEEDED(name->get_Name(text.out()));)
+      listed += narrow(text.view().substr(text.view().rfind(L'.'))) + " ";
+  }
+  EXPECT_EQ(listed, ".plan ");
+  closeWorkspace();
+  ask("DROP OWNED BY " + user + " CASCADE; DROP ROLE " + user);
 }
 
 // What cannot be kept is said in words, and nothing is half there.

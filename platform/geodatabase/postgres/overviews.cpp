@@ -4,11 +4,12 @@
 
 namespace qiro::store::postgres {
 
+// Names alone are asked for: the raster may lie in a schema that the user may not enter.
 const char* const isNoOverview =
     "NOT EXISTS (SELECT FROM pg_constraint k, regexp_match(pg_get_constraintdef(k.oid), "
-    "'''((?:[^'']|'''')*)''::name, ''((?:[^'']|'''')*)''::name') base WHERE k.conrelid = c.oid AND "
-    "starts_with(k.conname, 'enforce_overview_') AND to_regclass(format('%I.%I', replace(base[1], '''''', "
-    "''''), replace(base[2], '''''', ''''))) IS NOT NULL)";
+    "'''((?:[^'']|'''')*)''::name, ''((?:[^'']|'''')*)''::name') base JOIN pg_namespace s ON s.nspname = "
+    "replace(base[1], '''''', '''') JOIN pg_class r ON r.relnamespace = s.oid AND r.relname = replace(base[2], "
+    "'''''', '''') WHERE k.conrelid = c.oid AND starts_with(k.conname, 'enforce_overview_'))";
 
 // The index of constraints is by their names.
 std::vector<Overview> overviewsOf(Connection& connection, const TableName& raster) {

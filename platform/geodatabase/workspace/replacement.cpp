@@ -145,6 +145,13 @@ std::wstring nameLying(WorkspaceObject& workspace, const std::wstring& name) {
   return lying.empty() ? std::wstring() : lying.front().name;
 }
 
+// Beside the old data: on a server in the same schema.
+std::wstring hiddenNameFor(store::WorkspaceStore& store, const std::wstring& name) {
+  const std::wstring full = store.server() ? fullNameOf(store, name) : L"";
+  return full.substr(0, full.size() - (full.empty() ? 0 : partsOf(store, name).name.size())) +
+         Replacement::newName(kPrefix);
+}
+
 }  // namespace
 
 class Replacement::Old {
@@ -166,7 +173,7 @@ class Replacement::InDatabase final : public Old {
  public:
   InDatabase(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name,
              const std::wstring& draft)
-      : workspace_(std::move(workspace)), row_{newName(kPrefix), name, qiroDTTable} {
+      : workspace_(std::move(workspace)), row_{hiddenNameFor(workspace_->store(), name), name, qiroDTTable} {
     store::WorkspaceStore& store = workspace_->store();
     if (query<ITable>(&old) == nullptr) row_.type = qiroDTRasterDataset;
     Places::all().take(store, name);

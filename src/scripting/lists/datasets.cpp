@@ -124,10 +124,16 @@ template <class Visit>
 void forEachName(IEnumDatasetName* names, Visit visit) {
   for (const ComPtr<IDatasetName>& name : elementsOf(names)) visit(name.get());
 }
+// What cannot be listed is no empty list.
+ComPtr<IEnumDatasetName> namesIn(IWorkspace* workspace, qiroDatasetType type) {
+  ComPtr<IEnumDatasetName> names;
+  const HRESULT hr = workspace->get_DatasetNames(type, names.out());
+  if (hr != E_NOTIMPL) check(hr);
+  return names;
+}
 template <class Visit>
 void forEachName(IWorkspace* workspace, qiroDatasetType type, Visit visit) {
-  ComPtr<IEnumDatasetName> names;
-  if (SUCCEEDED(workspace->get_DatasetNames(type, names.out()))) forEachName(names.get(), visit);
+  forEachName(namesIn(workspace, type).get(), visit);
 }
 
 // The types stand in the name or, when they must be known, in the class itself. Nothing is opened for "all".
@@ -245,8 +251,7 @@ void listFeatureClassesAt(NameList& list) {
     return listFeatureClasses(list, names.get());
   }
   forEachWorkspace(list, opened.get(), Content::rows, [&](IWorkspace* workspace) {
-    if (SUCCEEDED(workspace->get_DatasetNames(qiroDTFeatureClass, names.out())))
-      listFeatureClasses(list, names.get());
+    listFeatureClasses(list, namesIn(workspace, qiroDTFeatureClass).get());
   });
 }
 

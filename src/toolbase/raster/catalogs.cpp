@@ -93,7 +93,7 @@ HRESULT GPFunctionBase::CreateRasterCatalogFromString(IGPUtilities* utilities, c
   BString given, rasterField;
   VARIANT_BOOL exists = VARIANT_FALSE;
   datasetName->get_Name(given.out());
-  const String tableName = tablePart(workspace.get(), String(given.view()));
+  const String tableName = newTableName(workspace.get(), String(given.view()));
   const auto names = query<IWorkspaceNames>(workspace);
   if (names && SUCCEEDED(names->NameExists(qiroDTAny, tableName, &exists)) && exists)
     return GP_E_OUTPUT_EXISTS;

@@ -22,7 +22,7 @@ HRESULT openTarget(IGPUtilities* utilities, const wchar_t* path, RasterTarget& t
     if (target.inDatabase && holder.kind() == DataKind::catalog)
       target.catalog = query<IRasterCatalog>(holder.open());
     else if (target.inDatabase)
-      target.name = outputs::tablePart(target.workspace.get(), target.name);
+      target.name = outputs::newTableName(target.workspace.get(), target.name);
   });
 }
 
