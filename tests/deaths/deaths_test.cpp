@@ -18,6 +18,7 @@
 
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/replacement.h"
+#include "platform/os/files.h"
 #include "platform/raster/rasterworkspace.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/arguments.h"
@@ -32,7 +33,11 @@ constexpr const char* kWords[] = {"do nothing", "write it anew", "edit it", "del
 
 class Deaths : public OfEveryKind<Geodatabase> {
  protected:
+  using Clock = std::chrono::steady_clock;
   using Seconds = std::chrono::duration<double>;
+  static double argument(std::size_t at, const char* otherwise) {
+    return std::atof(at < programArguments.size() ? programArguments[at].c_str() : otherwise);
+  }
 
   Place place(const std::wstring& name) const { return Place::at(path(name).c_str(), L"", DataKind::table); }
 
@@ -150,6 +155,35 @@ class Deaths : public OfEveryKind<Geodatabase> {
     return found;
   }
 
+  // Some lie in a folder, and some are written as by several processes.
+  static constexpr int kSteps = 10;
+  Place placeOfStep(int step) const {
+    const std::wstring name = L"roads" + std::to_wstring(step);
+    return step % 3 == 2 ? Place::at(folder.file(name + L".dbf").c_str(), L"", DataKind::table) : place(name);
+  }
+  std::string whoseIsStep(int step, const Found& found) const {
+    std::string file;
+    if (step % 3 != 2) return found.whose("roads" + std::to_string(step));
+    if (!placeOfStep(step).existing() || !readFile(placeOfStep(step).path().view(), file)) return "nobody's";
+    const bool isOld = file.find("old") != file.npos, isNew = file.find("new") != file.npos;
+    return isOld == isNew ? "mixed" : isOld ? "old" : "new";
+  }
+  // What a script does as a tool. Each step that has succeeded leaves a letter.
+  void runSteps(const std::filesystem::path& succeeded) const {
+    const ReplacedOutputs script(true);
+    for (int step = 0; step < kSteps; ++step) {
+      ReplacedOutputs tool(true);
+      if (step % 3 == 1) {
+        EXPECT_OK(tool.setAside(query<IDataset>(placeOfStep(step).open()).get()));
+        fill(placeOfStep(step), L"new");
+      } else {
+        replace(placeOfStep(step));
+      }
+      EXPECT_OK(tool.finish(S_OK, nullptr));
+      std::ofstream(succeeded, std::ios::app) << '.';
+    }
+  }
+
   void act(Others others, const std::string& table, bool isThere) const {
     if (others == Others::idle) return;
     const std::string remove = "DROP TABLE IF EXISTS " + table,
@@ -218,10 +252,6 @@ class Deaths : public OfEveryKind<Geodatabase> {
 INSTANTIATE_FOR_KINDS(Deaths);
 
 TEST_P(Deaths, TakeNobodysData) {
-  using Clock = std::chrono::steady_clock;
-  const auto argument = [](std::size_t at, const char* otherwise) {
-    return std::atof(at < programArguments.size() ? programArguments[at].c_str() : otherwise);
-  };
   const auto seed = static_cast<unsigned>(argument(1, "1"));
   std::mt19937 chance(seed);
   const auto upTo = [&](double most) { return std::uniform_real_distribution(0.0, most)(chance); };
@@ -243,6 +273,40 @@ TEST_P(Deaths, TakeNobodysData) {
                  " s, who tidies up " + std::to_string(tidying.count()) + ", others " +
                  kWords[static_cast<int>(others)] + ": " + table);
     once(after, others, table, tidying);
+    if (HasFailure()) break;
+  }
+  std::printf("%d deaths\n", deaths);
+}
+
+TEST_P(Deaths, LeaveTheStepsThatHaveSucceeded) {
+  std::mt19937 chance(static_cast<unsigned>(argument(1, "1")));
+  const std::filesystem::path succeeded = folder.path() / "succeeded";
+  const auto makeOld = [&] {
+    for (int step = 0; step < kSteps; ++step) fill(placeOfStep(step), L"old");
+    std::ofstream(succeeded, std::ios::trunc).close();
+  };
+  makeOld();
+  const auto start = Clock::now();
+  runSteps(succeeded);
+  const Seconds whole = Clock::now() - start;
+  for (int step = 0; step < kSteps; ++step) query<IDataset>(placeOfStep(step).open())->Delete();
+
+  int deaths = 0;
+  for (const auto end = Clock::now() + Seconds(argument(0, "5")); Clock::now() < end; ++deaths) {
+    makeOld();
+    killed([&] { runSteps(succeeded); }, Seconds(std::uniform_real_distribution(0.0, whole.count())(chance)));
+    openWorkspace(), list();
+
+    const auto done = static_cast<int>(std::filesystem::file_size(succeeded));
+    SCOPED_TRACE("death " + std::to_string(deaths) + " behind step " + std::to_string(done));
+    const Found found = look();
+    EXPECT_TRUE(found.records.empty());
+    for (int step = 0; step < kSteps; ++step) {
+      const std::string whose = whoseIsStep(step, found);
+      EXPECT_TRUE(whose == (step < done ? "new" : "old") || (step == done && whose == "new"))
+          << step << whose;
+      EXPECT_OK(query<IDataset>(placeOfStep(step).open())->Delete());
+    }
     if (HasFailure()) break;
   }
   std::printf("%d deaths\n", deaths);
