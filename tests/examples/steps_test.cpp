@@ -1,5 +1,5 @@
 // A tool that has succeeded is final: what the steps of a script have made is there whole, and nothing beside it,
-// whatever becomes of the script. So it is when it runs alone, as a tool and in a model.
+// whatever becomes of the script. So it is when it runs alone, behind a host, as a tool and in a model.
 #include <map>
 
 #include "framework/scripting/scripttoolrun.h"
@@ -31,13 +31,14 @@ constexpr Case kCases[] = {
     {"own_output", false, "own 16"},
 };
 
-enum class Road { alone, tool, model };
+enum class Road { alone, host, tool, model };
 enum class Where { folder, file, server };
 
 class Steps : public Geodatabase, public ::testing::WithParamInterface<std::tuple<Road, Where>> {
  protected:
   Kind kind() const override { return where() == Where::server ? Kind::server : Kind::file; }
   Road road() const { return std::get<0>(GetParam()); }
+  bool isPlain() const { return road() == Road::alone || road() == Road::host; }
   Where where() const { return std::get<1>(GetParam()); }
 
   void SetUp() override {
@@ -53,7 +54,7 @@ class Steps : public Geodatabase, public ::testing::WithParamInterface<std::tupl
                                        : place())
                  .c_str(),
              1);
-    if (road() != Road::alone) makeTools();
+    if (!isPlain()) makeTools();
   }
   std::string place() const {
     return where() == Where::folder ? (folder.path() / "place").string() : toUtf8(path());
@@ -101,10 +102,11 @@ class Steps : public Geodatabase, public ::testing::WithParamInterface<std::tupl
   }
   // Whether it succeeds.
   bool run(const char* name) {
-    if (road() == Road::alone) {
-      told = answerOf("PYTHONPATH=" + toUtf8(pythonFolder().view()) +
-                      " timeout 60 /usr/bin/env python3 " STEPS " " + name + " '" + place() + "' '" +
-                      toUtf8(output()) + "' 2>&1 && echo succeeded");
+    if (isPlain()) {
+      const std::string host = road() == Road::host ? SCRIPT_HOST : "";
+      told = answerOf("PYTHONPATH=" + toUtf8(pythonFolder().view()) + " timeout 60 " + host +
+                      " /usr/bin/env python3 " STEPS " " + name + " '" + place() + "' '" + toUtf8(output()) +
+                      "' 2>&1 && echo succeeded");
       return told.find("succeeded") != told.npos;
     }
     const auto values = create<IVariantArray>(CLSID_VariantArray);
@@ -156,8 +158,8 @@ TEST_P(Steps, ThatHaveSucceededStay) {
   for (const Case& one : kCases) {
     if (where() == Where::folder && !one.isForFiles) continue;
     SCOPED_TRACE(one.name);
-    // Alone nobody hears of an error that a script tells, but its reader.
-    const bool succeeds = one.succeeds || (road() == Road::alone && one.name == std::string("one_of_four"));
+    // Where the script is no tool, its errors are words for its reader.
+    const bool succeeds = one.succeeds || (isPlain() && one.name == std::string("one_of_four"));
     EXPECT_EQ(run(one.name), succeeds) << told;
     if (!onServer) {
       EXPECT_EQ(answerOf("find '" + place() + "' -name '.*'"), "");
@@ -176,13 +178,14 @@ TEST_P(Steps, MayBeCopiedAndRenamed) {
 }
 
 std::string nameOf(const ::testing::TestParamInfo<std::tuple<Road, Where>>& one) {
-  constexpr const char *kRoads[] = {"Alone", "AsATool", "InAModel"},
+  constexpr const char *kRoads[] = {"Alone", "BehindAHost", "AsATool", "InAModel"},
                        *kPlaces[] = {"InAFolder", "InAFile", "OnServer"};
   const auto [road, where] = one.param;
   return std::string(kRoads[static_cast<int>(road)]) + kPlaces[static_cast<int>(where)];
 }
 INSTANTIATE_TEST_SUITE_P(Of, Steps,
-                         ::testing::Combine(::testing::Values(Road::alone, Road::tool, Road::model),
+                         ::testing::Combine(::testing::Values(Road::alone, Road::host, Road::tool,
+                                                              Road::model),
                                             ::testing::Values(Where::folder, Where::file, Where::server)),
                          nameOf);
 
