@@ -5,8 +5,10 @@
 #include <fstream>
 
 #include "platform/carto/layer.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/tables.h"
+#include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/toolbase/outputnames.h"
 #include "tests/support/geodatabase.h"
@@ -262,6 +264,30 @@ TEST_F(NamesOnServer, StayInTheSchemaThatIsThere) {
   EXPECT_EQ(name, path(L"planning.tmp0"));
   ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, L"planning.tmp", path(), name));
   EXPECT_EQ(name, path(L"planning.tmp0"));
+}
+
+// The fields come without them, and somebody hears of it.
+TEST_F(NamesOnServer, OfDomainsThatADatabaseRefusesAreTold) {
+  static std::vector<std::string> told;
+  told.clear();
+  const std::string user = onServer->name() + "_user";
+  ASSERT_EQ(ask("CREATE ROLE " + user + " LOGIN PASSWORD 'x'"), "");
+  const auto connection = onServer->connection();
+  connection->SetProperty(L"USER", Variant(fromUtf8(user).c_str()));
+  connection->SetProperty(L"PASSWORD", Variant(L"x"));
+  ComPtr<IWorkspace> theirs;
+  ASSERT_OK(factory->Open(connection.get(), 0, theirs.out()));
+  const auto field = test::makeField(L"code", qiroFieldTypeInteger);
+  const auto domain = create<IDomain>(CLSID_RangeDomain);
+  domain->put_Name(L"Codes"), domain->put_FieldType(qiroFieldTypeInteger);
+  ASSERT_OK(query<IFieldEdit>(field)->putref_Domain(domain.get()));
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(test::narrow(sentence)); });
+  EXPECT_OK(GPFunctionBase::AddDomainsFromFields(test::makeFields({field}).get(), theirs.get()));
+  Losses::tellThrough(nullptr);
+  ASSERT_EQ(told.size(), 1U);
+  EXPECT_NE(told[0].find("the domain 'Codes'"), std::string::npos) << told[0];
+  theirs.reset();
+  ask("DROP ROLE " + user);
 }
 
 TEST_F(ParameterTests, RasterNamesFollowTheirFormats) {

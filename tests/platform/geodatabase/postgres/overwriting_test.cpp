@@ -1,4 +1,6 @@
 // A member of an office overwrites a table of its group. All that others have tied to it stays.
+#include "platform/com/losses.h"
+#include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/os/utf8.h"
@@ -295,6 +297,32 @@ TEST_F(OverwritingOnServer, AttachmentsAreThoseOfTheNewData) {
               std::string("lots__ATTACHREL|") + key);
     ASSERT_OK(query<ITableAttachments>(query<ITable>(lots().open()))->DeleteAttachments());
   }
+}
+
+TEST_F(OverwritingOnServer, WhatIsSaidOfFieldsIsThatOfTheNewDataBesideTheOfficesOwnWords) {
+  static std::vector<std::string> told;
+  told.clear();
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(narrow(sentence)); });
+  makeTable(
+      "ALTER TABLE lots ADD street text; CREATE VIEW plan.streets AS SELECT street FROM lots; COMMENT ON COLUMN "
+      "lots.name IS 'as in the register'");
+  ComPtr<ITable> old;
+  ASSERT_OK(features->OpenTable(L"lots", old.out()));
+  ASSERT_OK(query<IClassSchemaEdit>(old)->AlterFieldAliasName(L"name", L"Old"));
+  ASSERT_OK(query<IMetadataAccess>(old)->put_Metadata(L"<metadata><title>Old</title></metadata>"));
+  {
+    NewData made(lots(), DataKind::features, true);
+    fill(made.draft(), {});
+    const auto table = query<IClassSchemaEdit>(made.draft().open());
+    ASSERT_OK(table->AlterFieldAliasName(L"pop", L"People"));
+    EXPECT_OK(answer([&] { made.keep(); }));
+  }
+  EXPECT_EQ(ask("SELECT col_description('lots'::regclass, 3), col_description('lots'::regclass, 4)"),
+            "as in the register|qiro: {\"alias\":\"People\"}");
+  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.metadata"), "0");
+  ASSERT_EQ(told.size(), 1U);
+  EXPECT_NE(told[0].find("lacks 'street', which others need"), std::string::npos) << told[0];
+  Losses::tellThrough(nullptr);
 }
 
 }  // namespace
