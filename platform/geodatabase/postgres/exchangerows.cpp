@@ -5,9 +5,7 @@
 #include <thread>
 
 #include "platform/com/losses.h"
-#include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
-#include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -45,7 +43,8 @@ RowExchange::RowExchange(Session& session, const ServerSchema& old, const Server
   oldTypes_ = declaredTypes(old_.name);
   madeTypes_ = declaredTypes(made_.name);
   findUnseen();
-  readTies();
+  ties_.emplace(connection_, old_, made_,
+                hasSameKey_ ? old_.columns[static_cast<std::size_t>(old_.info.oid)].number : 0);
   for (Pair& pair : pairs_) pair.isChanged = !holds(pair);
 }
 
@@ -93,65 +92,27 @@ void RowExchange::findUnseen() {
     unseen_.push_back(row.utf8(0));
 }
 
-// What the new table has too is no tie: the key, the spatial index, other indexes of the same columns.
-void RowExchange::readTies() {
-  constexpr const char* ties = R"(
-SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid, d.objid, d.objsubid)
-    ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL
-  FROM pg_class c JOIN pg_type t ON t.oid = c.reltype
-  CROSS JOIN LATERAL (VALUES (c.tableoid, c.oid), (t.tableoid, t.oid), (t.tableoid, t.typarray)) AS own (list, id)
-  JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id AND d.deptype <> 'i'
-  LEFT JOIN pg_rewrite r ON d.classid = r.tableoid AND r.oid = d.objid
-  LEFT JOIN pg_class v ON v.oid = r.ev_class AND v.oid <> c.oid
-  LEFT JOIN pg_constraint k ON d.classid = k.tableoid AND k.oid = d.objid
-  LEFT JOIN pg_index i ON d.classid = c.tableoid AND i.indexrelid = d.objid
-  WHERE c.oid = $1 AND (k.oid IS NULL OR k.contype <> 'n' AND k.conrelid = c.oid
-      AND NOT (k.contype = 'p' AND k.conkey = ARRAY[$3::int2]))
-    AND (i.indexrelid IS NULL OR NOT (i.indkey::text = $4 AND i.indpred IS NULL
-      AND (SELECT amname = 'gist' FROM pg_class x JOIN pg_am m ON m.oid = x.relam WHERE x.oid = i.indexrelid))
-      AND NOT EXISTS (SELECT FROM pg_index n WHERE n.indrelid = $2 AND n.indisunique = i.indisunique
-        AND coalesce(n.indpred, n.indexprs, i.indpred, i.indexprs) IS NULL
-        AND (SELECT array_agg(a.attname ORDER BY p) FROM unnest(n.indkey) WITH ORDINALITY AS f (n, p)
-            JOIN pg_attribute a ON a.attrelid = $2 AND a.attnum = f.n)
-          = (SELECT array_agg(a.attname ORDER BY p) FROM unnest(i.indkey) WITH ORDINALITY AS f (n, p)
-            JOIN pg_attribute a ON a.attrelid = $1 AND a.attnum = f.n))))";
-  const auto numberOf = [&](std::int32_t field) {
-    const std::size_t at = placeOf(old_, field);
-    return at == none ? 0 : old_.columns[at].number;
-  };
-  for (const AnswerRow row :
-       connection_.ask(ties, {old_.name.id, made_.name.id, numberOf(hasSameKey_ ? old_.info.oid : -1),
-                              std::to_string(numberOf(old_.info.shape))}))
-    ties_.push_back({static_cast<int>(row.integer(0)), row.text(1), row.truth(2)});
-
-  constexpr const char* more = R"(
-SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.relreplident <> 'd'
-    OR c.reltablespace <> n.reltablespace OR c.reloptions IS NOT NULL OR c.relrowsecurity
-    OR EXISTS (SELECT FROM pg_seclabel WHERE objoid = c.oid AND classoid = c.tableoid)
-    OR EXISTS (SELECT FROM pg_description WHERE objoid = c.oid AND classoid = c.tableoid
-      AND regexp_replace(regexp_replace(description, $3, ''), $4, '') <> ''),
-  EXISTS (SELECT FROM pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal AND tgenabled <> 'D')
-    OR EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D')
-  FROM pg_class c JOIN pg_class n ON n.oid = $2 WHERE c.oid = $1)";
-  const Answer found = connection_.ask(more, {old_.name.id, made_.name.id, kKnownLine, kOwnLine});
-  hasMore_ = found[0].truth(0);
-  hasTriggers_ = found[0].truth(1);
+bool RowExchange::isNeeded() const {
+  return !ties_->areNone() ||
+         std::ranges::any_of(pairs_, [&](const Pair& pair) { return hasTypeOfItsOwn(pair); });
 }
 
-bool RowExchange::isNeeded() const {
-  const auto isOfOffice = [&](const Pair& pair) {
-    constexpr std::string_view ours[] = {"bool",      "int2",  "int4", "int8", "float4",  "float8",  "date",
-                                         "timestamp", "bytea", "uuid", "text", "varchar", "geometry"};
-    std::string type = old(pair).type.substr(old(pair).type.find('.') + 1);
-    std::erase(type, '"');  // around words of the language
-    const bool isOurs = std::ranges::find(ours, type) != std::end(ours);
-    const bool isKey = hasSameKey_ && static_cast<std::int32_t>(pair.old) == old_.info.oid;
-    const bool isShape = static_cast<std::int32_t>(pair.old) == old_.info.shape;
-    const bool isSingle = old_.shapeForm.kind == 2 || old_.shapeForm.kind == 3;
-    return !pair.isChanged && (!isOurs || old(pair).typeId != old(pair).declaredId ||
-                               (isKey && old(pair).form != Form::int8) || (isShape && isSingle));
-  };
-  return hasMore_ || hasTriggers_ || !ties_.empty() || std::ranges::any_of(pairs_, isOfOffice);
+// A type that stays, and that a new table of ours would not have.
+bool RowExchange::hasTypeOfItsOwn(const Pair& pair) const {
+  constexpr std::string_view ours[] = {"bool",      "int2",  "int4", "int8", "float4",  "float8",  "date",
+                                       "timestamp", "bytea", "uuid", "text", "varchar", "geometry"};
+  const ServerColumn& column = old(pair);
+  std::string type = column.type.substr(column.type.find('.') + 1);
+  std::erase(type, '"');  // around words of the language
+  const bool isOurs = column.typeId == column.declaredId && std::ranges::find(ours, type) != std::end(ours);
+  const bool isSmallKey = isKey(pair) && column.form != Form::int8;
+  const bool isOfSingles =
+      column.form == Form::shape && (old_.shapeForm.kind == 2 || old_.shapeForm.kind == 3);
+  return !pair.isChanged && (!isOurs || isSmallKey || isOfSingles);
+}
+
+bool RowExchange::isKey(const Pair& pair) const {
+  return hasSameKey_ && static_cast<std::int32_t>(pair.old) == old_.info.oid;
 }
 
 std::wstring RowExchange::fieldFor(std::size_t made) const {
@@ -165,7 +126,7 @@ std::wstring RowExchange::fieldFor(std::size_t made) const {
 bool RowExchange::holds(const Pair& pair) const {
   const ServerColumn &old = this->old(pair), &made = this->made(pair);
   const qiroFieldType type = old_.info.fields[pair.old].type, newType = made_.info.fields[pair.made].type;
-  if (!old.isWritten || (hasSameKey_ && static_cast<std::int32_t>(pair.old) == old_.info.oid)) return true;
+  if (!old.isWritten || isKey(pair)) return true;
   if (old.form == Form::shape || made.form == Form::shape) return old.form == made.form && holdsShapes();
   if (old.form == Form::day && made.form == Form::moment) {
     const std::string column = "made." + made.name;
@@ -228,36 +189,28 @@ std::string RowExchange::valueFor(const Pair& pair) const {
          (old.sent.name.empty() ? "::" + old.type : "");
 }
 
-const RowExchange::Tie* RowExchange::tieOf(const ServerColumn& column, bool forItsType) const {
-  const auto holds = [&](const Tie& tie) {
-    return (tie.column == column.number || (tie.column == 0 && !forItsType)) && !(forItsType && tie.isIndex);
-  };
-  const auto found = std::ranges::find_if(ties_, holds);
-  return found == ties_.end() ? nullptr : &*found;
-}
-
 // What the new data lacks goes, unless somebody may need the column.
 bool RowExchange::mayDrop(std::size_t field) const {
   const ServerColumn& column = old_.columns[field];
-  return !hasTriggers_ && !column.hasDefault && !tieOf(column, false);
+  return !ties_->hasTriggers() && !column.hasDefault && !ties_->toColumn(column.number);
 }
 
 void RowExchange::refuseChanges() const {
   for (const Pair& pair : pairs_) {
     if (!pair.isChanged) continue;
-    const Tie* const tie = tieOf(old(pair), true);
+    const std::wstring* const tie = ties_->toTypeOf(old(pair).number);
     if (!tie) continue;
     throw Failure{E_INVALIDARG, L"'" + old_.info.name + L"' cannot be overwritten: its field '" +
                                     old_.info.fields[pair.old].name + L"' is " +
                                     fromUtf8(oldTypes_.at(old(pair).number)) + L", the new one " +
-                                    fromUtf8(madeTypes_.at(made(pair).number)) + L", and " + tie->name +
+                                    fromUtf8(madeTypes_.at(made(pair).number)) + L", and " + *tie +
                                     L" needs it as it is."};
   }
 }
 
 bool RowExchange::staysEmpty(std::size_t field) const {
   const ServerColumn& column = old_.columns[field];
-  return column.isWritten && !column.hasDefault && !hasTriggers_ && !mayDrop(field);
+  return column.isWritten && !column.hasDefault && !ties_->hasTriggers() && !mayDrop(field);
 }
 
 void RowExchange::tellEmpty() const {
@@ -320,7 +273,7 @@ std::string RowExchange::differingRows() const {
 void RowExchange::removeRows() {
   const std::string rows = differingRows();
   session_.together([&] { connection_.run("DELETE" + rows); }, Session::Names::users);
-  if (!hasTriggers_) return;
+  if (!ties_->hasTriggers()) return;
   const Answer left = connection_.ask("SELECT count(*)" + rows);
   if (left[0].integer(0) > 0) refuseKept(left[0].text(0) + L" of its rows stay", 'd');
 }
@@ -388,8 +341,8 @@ void RowExchange::lockAlone() const {
   }
 }
 
-// Rows that are left have no value in a new field, and there are none where a type changes. Where fields only go, that
-// comes behind the rows: others read on until then.
+// Rows that are left have no value in a new field, and there are none where a type changes. Where fields
+// only go, that comes behind the rows: others read on until then.
 void RowExchange::changeFields() {
   std::string changes;
   const auto add = [&](const std::string& change) { changes += (changes.empty() ? " " : ", ") + change; };

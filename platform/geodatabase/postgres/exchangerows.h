@@ -10,7 +10,7 @@
 
 #include <set>
 
-#include "platform/geodatabase/postgres/tableschema.h"
+#include "platform/geodatabase/postgres/tableties.h"
 
 namespace qiro::store::postgres {
 
@@ -18,11 +18,11 @@ class RowExchange {
  public:
   RowExchange(Session& session, const ServerSchema& old, const ServerSchema& made);
 
-  // Whether something would be lost if a new table had the name: what others have tied to this one, a comment,
-  // a type that we would not have chosen.
+  // Whether something would be lost if a new table had the name: what others have tied to this one, a
+  // comment, a type that we would not have chosen.
   bool isNeeded() const;
-  // A field that would have to change, while others need it as it is. `run` asks too; here nobody has filled the new table
-  // yet.
+  // A field that would have to change, while others need it as it is. `run` asks too; here nobody has
+  // filled the new table yet.
   void refuseChanges() const;
   void run();
   // What a field of the new table is called in the old one; empty for none.
@@ -33,20 +33,14 @@ class RowExchange {
     std::size_t old = 0, made = 0;  // fields
     bool isChanged = false;         // the old column cannot hold the values
   };
-  // Something that the server would not keep without the table or the column.
-  struct Tie {
-    int column = 0;  // 0 for the table as a whole, and so for each of its columns
-    std::wstring name;
-    bool isIndex = false;  // made anew by itself when a type changes
-  };
 
   void pairFields();
   void findUnseen();
-  void readTies();
   std::map<int, std::string> declaredTypes(const TableName& table) const;
+  bool hasTypeOfItsOwn(const Pair& pair) const;
+  bool isKey(const Pair& pair) const;
   bool holds(const Pair& pair) const;
   bool holdsShapes() const;
-  const Tie* tieOf(const ServerColumn& column, bool forItsType) const;
   bool mayDrop(std::size_t field) const;
   bool staysEmpty(std::size_t field) const;
   bool isChanged() const;
@@ -82,9 +76,7 @@ class RowExchange {
   std::vector<std::string> unseen_;                  // columns that are no fields here: more shapes
   bool hasSameKey_ = false;                          // rows of both tables are told apart by the same numbers
   std::map<int, std::string> oldTypes_, madeTypes_;  // by the numbers of columns, as they are declared
-  std::vector<Tie> ties_;
-  bool hasTriggers_ = false;  // rows may become others on their way
-  bool hasMore_ = false;      // comments, settings, another owner
+  std::optional<TableTies> ties_;                    // set behind the pairs
 };
 
 }  // namespace qiro::store::postgres

@@ -185,7 +185,7 @@ bool makeOwnTables(Connection& connection) {
   }
   if (!connection.ask("SELECT has_database_privilege(current_database(), 'CREATE')")[0].truth(0))
     return false;
-  // Several clients may find them missing at once; the first makes them. Nobody waits for the rest of his work.
+  // Several clients may find them missing at once; the first makes them, and nobody waits for his work.
   connection.keepAtOnce([](Connection& own) {
     own.run("SELECT pg_advisory_xact_lock(hashtextextended('qiro', 0))");
     if (stateOf(own) != State::missing) return;

@@ -38,7 +38,7 @@ struct TableName {
   std::string quoted() const { return identifier(owner) + "." + identifier(table); }
 };
 
-// Who has which rights on a table, as statements for another one (takeplace.cpp). Rights on columns come along
+// Who has which rights on a table, as statements for another one (takename.cpp). Rights on columns come along
 // where that has them.
 std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft,
                      bool withPolicies = true);
@@ -185,6 +185,7 @@ class ServerStore final : public WorkspaceStore,
                  const char* mode);  // until the transaction ends
   void refuseFields(Connection& connection, const TableName& draft);
   void refuseReplacing(Connection& connection, const TableName& table) const;
+  void refuseReferred(Connection& connection, const TableName& table) const;
   void takeName(Connection& connection, const TableName& next, std::wstring_view name,
                 std::wstring_view aside);
   std::optional<TableName> exchangeRows(Connection& connection, const TableName& next,

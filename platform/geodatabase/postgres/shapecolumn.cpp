@@ -7,7 +7,8 @@
 namespace qiro::store::postgres {
 namespace {
 
-// A kind of shapes by the server's name for it, the number of their system, and how many coordinates they have.
+// A kind of shapes by the server's name for it, the number of their system, and how many coordinates they
+// have.
 void declare(const AnswerRow& row, ServerSchema& schema) {
   const std::string type = row.utf8(0);
   const std::int64_t dimensions = row.integer(2);
@@ -26,8 +27,8 @@ void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema
   declare(found[0], schema);
 }
 
-// Older tables say by rules for their rows what later ones say by the type of the column. PostGIS reads them, and
-// looks at those of all tables.
+// Older tables say by rules for their rows what later ones say by the type of the column. PostGIS reads
+// them, and looks at those of all tables.
 bool readRules(Connection& connection, ServerSchema& schema) {
   const FieldInfo& field = schema.info.fields[static_cast<std::size_t>(schema.info.shape)];
   const Answer found = connection.ask(

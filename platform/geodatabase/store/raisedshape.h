@@ -1,5 +1,5 @@
-// Collections, curves and surfaces for a column where all shapes have heights or measures: those that they lack are
-// not-a-number, as with plain shapes.
+// Collections, curves and surfaces for a column where all shapes have heights or measures: those that they
+// lack are not-a-number, as with plain shapes.
 #pragma once
 
 #include <string>

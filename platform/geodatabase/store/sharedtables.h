@@ -1,4 +1,5 @@
-// Kinds of geodatabases whose tables others use beside us, with views, rules and rights that only the server knows.
+// Kinds of geodatabases whose tables others use beside us, with views, rules and rights that only the
+// server knows.
 #pragma once
 
 #include <string>
@@ -8,8 +9,8 @@ namespace qiro::store {
 
 class SharedTables {
  public:
-  // Throws when the table could not be replaced in the end (WorkspaceStore::takePlace). Whoever makes `draft` for that
-  // is told then if its fields speak against it.
+  // Throws when the table could not be replaced in the end (WorkspaceStore::takePlace). Whoever makes
+  // `draft` for that is told then if its fields speak against it.
   virtual void testReplacing(std::wstring_view name, std::wstring_view draft) = 0;
   // For an old table that comes back: `draft` has its name again, and the other one goes.
   virtual void takeName(std::wstring_view draft, std::wstring_view name) = 0;

@@ -1,0 +1,34 @@
+// What others have tied to a table and its columns: views, keys, rules, triggers, comments, also what is
+// not known here. The server keeps none of it for another table of the name.
+#pragma once
+
+#include "platform/geodatabase/postgres/tableschema.h"
+
+namespace qiro::store::postgres {
+
+class TableTies {
+ public:
+  // What the new table `made` has too is no tie: the key `key`, if its rows are told by the same, the
+  // spatial index, other indexes of the same columns. Nor is what is attached to rows, and goes with them.
+  TableTies(Connection& connection, const ServerSchema& table, const ServerSchema& made, int key);
+
+  bool areNone() const { return ties_.empty() && !hasMore_ && !hasTriggers_; }
+  // Rows may become others on their way into the table.
+  bool hasTriggers() const { return hasTriggers_; }
+  // Something, in words, that would go with the column, or needs its type as it is; null for nothing.
+  const std::wstring* toColumn(int column) const;
+  const std::wstring* toTypeOf(int column) const;
+
+ private:
+  struct Tie {
+    int column = 0;  // 0 for the table as a whole, and so for each of its columns
+    std::wstring name;
+    bool isIndex = false;  // made anew by itself when a type changes
+  };
+
+  std::vector<Tie> ties_;
+  bool hasTriggers_ = false;
+  bool hasMore_ = false;  // comments, settings, another owner
+};
+
+}  // namespace qiro::store::postgres
