@@ -216,6 +216,9 @@ std::string comparedByCitext(Operator operation, const std::vector<std::string>&
   switch (operation) {
     case Operator::equal:
       return compare(0, "=", 1);
+    case Operator::same:
+      return "coalesce(" + compare(0, "=", 1) + ", (" + operands[0] + ") IS NULL AND (" + operands[1] +
+             ") IS NULL)";
     case Operator::unequal:
       return compare(0, "<>", 1);
     case Operator::less:
@@ -343,13 +346,12 @@ std::string ServerDialect::cast(const std::string& value, CastType type) const {
 
 std::string ServerDialect::operation(Operator operation, const std::vector<std::string>& given) const {
   std::vector<std::string> operands = given;
-  for (const std::string& each : given) {
-    const std::string type(citextOf(each));
-    if (std::string compared = type.empty() ? "" : comparedByCitext(operation, given, type);
-        !compared.empty())
-      return "(" + compared + ")";
-  }
   if (isComparison(operation)) {
+    for (const std::string& each : given) {
+      const std::string type(citextOf(each));
+      const std::string compared = type.empty() ? "" : comparedByCitext(operation, given, type);
+      if (!compared.empty()) return "(" + compared + ")";
+    }
     const bool isBlind =
         std::ranges::any_of(operands, [](const std::string& each) { return each.starts_with(noCase); });
     for (std::string& each : operands) {

@@ -7,8 +7,9 @@
 namespace qiro::store {
 
 // The condition, or the order, with the fields' own names in it: the table behind them may have a hidden
-// field that differs in the case of its letters alone. Throws for a query inside, and for a column that is
-// none of the fields: databases have some that no list shows, such as "rowid" and "ctid".
+// field that differs in the case of its letters alone. Throws for a query inside, for texts that would be read
+// as dates, and for a column that is none of the fields: databases have some that no list shows, such as "rowid"
+// and "ctid".
 bool hasQuery(std::wstring_view condition);  // false for what is no condition
 std::wstring conditionOver(const TableInfo& shown, std::wstring_view condition);
 std::wstring orderOver(const TableInfo& shown, std::wstring_view order);

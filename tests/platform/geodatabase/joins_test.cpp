@@ -190,6 +190,7 @@ TEST_P(Joins, KnowDatesAndGuidsInTexts) {
   EXPECT_EQ(valuesOf(byDay.get(), L"other.csv.k"), "- 5 6");
   EXPECT_EQ(valuesOf(byDay.get(), L"other.csv.k", where(L"other.k > 5 AND events.DAY > '2024-07-07'").get()),
             "6");
+  EXPECT_EQ(valuesOf(byDay.get(), L"other.csv.k", where(L"other.day = events.DAY").get()), "5 6");
   const auto byGuid = joined(events.get(), related(other.get(), L"g", events.get(), L"G").get());
   EXPECT_EQ(valuesOf(byGuid.get(), L"other.csv.k"), "5 6 -");
   ComPtr<ICursor> rows;  // there is no query over joined rows, and this one would have no end

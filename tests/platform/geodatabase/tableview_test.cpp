@@ -24,6 +24,10 @@ TEST_F(Geodatabase, ShowsPartsOfATable) {
   EXPECT_LT(shown->RowCount(where(L"NUM > 0").get(), &rows), 0);
   EXPECT_EQ(pendingError(), "There is no field 'NUM'.");
 
+  // What is no date in a row that nobody sees is not told.
+  EXPECT_LT(shown->RowCount(where(L"NAME > date '2024-07-05'").get(), &rows), 0);
+  EXPECT_EQ(pendingError(), "A condition from outside compares no texts with dates: 'NAME'.");
+
   // Copies take what is shown.
   const auto copy = copyTable(*shown, L"copy", *workspace);
   EXPECT_EQ(valuesOf(copy.get(), L"NAME"), "p1 p2 p4 p5 p6 p7");

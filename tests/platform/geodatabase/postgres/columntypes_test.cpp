@@ -78,6 +78,7 @@ TEST_F(ColumnTypesOnServer, TextsWithoutLetterCaseAreFoundInAny) {
            {L"name = 'oak'", "1"},
            {L"name <> 'OAK'", "2 3"},
            {L"'Elm' = name", "2"},
+           {L"name IS NOT 'oak'", "2 3 4"},
            {L"name IN ('ELM', 'ash')", "2 3"},
            {L"name > 'B'", "1 2"},
            {L"name BETWEEN 'a' AND 'F'", "2 3"},
