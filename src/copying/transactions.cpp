@@ -1,7 +1,6 @@
 #include "qiro/copying/transactions.h"
 
 #include <algorithm>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -25,47 +24,48 @@ struct WritingCursor {
   ComPtr<IWorkspaceTransaction> workspace;
   std::thread::id thread;
   ComPtr<ICursor> rows;
+  bool isOpen = false;      // its transaction
   Failure lost{S_OK, L""};  // why something that it has written is not there
+
+  bool isWith(const WritingCursor& other) const {
+    return workspace == other.workspace && thread == other.thread;
+  }
 };
 using WritingCursors = std::vector<std::shared_ptr<WritingCursor>>;
 
-// Those whose transaction is open.
 class OpenTransactions {
  public:
-  static bool hold(const std::shared_ptr<WritingCursor>& cursor) {
+  // Whether others have begun it.
+  static bool join(const std::shared_ptr<WritingCursor>& cursor) {
     const std::lock_guard lock(mutex);
-    return std::ranges::count(all, cursor) > 0;
-  }
-  static bool holdOthersWith(const WritingCursor& cursor) {
-    const std::lock_guard lock(mutex);
-    return std::ranges::any_of(all, isWith(cursor));
-  }
-  static void enter(const std::shared_ptr<WritingCursor>& cursor) {
-    const std::lock_guard lock(mutex);
+    const bool isBegun = holdsOneWith(*cursor);
     all.push_back(cursor);
+    cursor->isOpen = true;
+    return isBegun;
   }
+  // Whether nobody else is in it.
   static bool leave(const std::shared_ptr<WritingCursor>& cursor) {
     const std::lock_guard lock(mutex);
-    return std::erase(all, cursor) > 0;
+    std::erase(all, cursor);
+    cursor->isOpen = false;
+    return !holdsOneWith(*cursor);
   }
-  // All that share a transaction with one that is meant: who takes them ends it. Empty for none.
+  // All that are in the transaction of one that is meant: who takes them ends it. Empty for none.
   template <class Condition>
   static WritingCursors take(Condition isMeant) {
     const std::lock_guard lock(mutex);
     const auto meant = std::ranges::find_if(all, isMeant);
     if (meant == all.end()) return {};
-    const std::shared_ptr<WritingCursor> first = *meant;
     WritingCursors together;
-    std::ranges::copy_if(all, std::back_inserter(together), isWith(*first));
-    std::erase_if(all, isWith(*first));
+    std::ranges::copy_if(all, std::back_inserter(together),
+                         [&](const auto& cursor) { return cursor->isWith(**meant); });
+    for (const auto& cursor : together) std::erase(all, cursor), cursor->isOpen = false;
     return together;
   }
 
  private:
-  static std::function<bool(const std::shared_ptr<WritingCursor>&)> isWith(const WritingCursor& cursor) {
-    return [&](const auto& other) {
-      return other->workspace == cursor.workspace && other->thread == cursor.thread;
-    };
+  static bool holdsOneWith(const WritingCursor& cursor) {
+    return std::ranges::any_of(all, [&](const auto& other) { return other->isWith(cursor); });
   }
 
   static inline std::mutex mutex;
@@ -99,13 +99,13 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
   HRESULT begin(ICursor* rows) {
     constexpr HRESULT isInUse = HRESULT_FROM_WIN32(33);
     if (own_->rows.get() != rows) own_->rows = rows;
-    if (!own_->workspace || OpenTransactions::hold(own_)) return S_OK;
+    if (!own_->workspace || own_->isOpen) return S_OK;
     own_->thread = workingThread();
-    const HRESULT hr = OpenTransactions::holdOthersWith(*own_) ? S_OK : own_->workspace->StartTransaction();
+    const HRESULT hr = OpenTransactions::join(own_) ? S_OK : own_->workspace->StartTransaction();
+    if (SUCCEEDED(hr)) return S_OK;
+    OpenTransactions::leave(own_);
     if (hr == isInUse) return hr;
-    if (FAILED(hr)) return own_->workspace.reset(), S_OK;
-    OpenTransactions::enter(own_);
-    return S_OK;
+    return own_->workspace.reset(), S_OK;
   }
   HRESULT Commit() override {
     const auto together = OpenTransactions::take([&](const auto& cursor) { return cursor == own_; });
@@ -118,9 +118,9 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
  private:
   ~CursorTransaction() override {
     const KeptError why;
-    const bool wasOpen = OpenTransactions::leave(own_);
+    const bool isLast = own_->isOpen && OpenTransactions::leave(own_);
     own_->rows.reset();
-    if (wasOpen && !OpenTransactions::holdOthersWith(*own_)) own_->workspace->AbortTransaction();
+    if (isLast) own_->workspace->AbortTransaction();
   }
 
   const std::shared_ptr<WritingCursor> own_ = std::make_shared<WritingCursor>();

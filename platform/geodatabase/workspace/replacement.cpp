@@ -82,7 +82,7 @@ class Places {
     const auto own = own_.find(keyOf(store, name));
     return own != own_.end() && own->second.thread == workingThread();
   }
-  // This thread has just taken it, and no step of its run had it before.
+  // This thread has just taken it, and its run did not have it before.
   bool isNew(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
