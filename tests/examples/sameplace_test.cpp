@@ -35,6 +35,12 @@ const Case kCases[] = {
     {"another one", "EPSG:4326", {9, 50, 100}, "EPSG:8857"},
     {"into space", "EPSG:4979", {9, 50, 500}, "EPSG:4978", L"", "", false},
     {"out of space", "EPSG:4978", {4057606.9045, 642661.7986, 4863172.0599}, "EPSG:4979", L"", "", false},
+    {"by a transformation that was chosen",
+     "EPSG:4230",
+     {3, 56, 0},
+     "EPSG:4326",
+     L"ED50 to WGS 84 (18)",
+     "-ct urn:ogc:def:coordinateOperation:EPSG::1311"},
 };
 
 class SamePlace : public Geodatabase {
@@ -77,6 +83,19 @@ class SamePlace : public Geodatabase {
     Variant result;
     call(L"CopyFeatures_sample", {folder.file(L"source.gpkg/place").c_str(), output.c_str()}, result);
   }
+  // A row that gets the shape of one of the source.
+  void writeByCursor() {
+    Variant rows, row, shape, inserts, made, result;
+    copyTo(path(L"written"));
+    call(L"DeleteFeatures_sample", {path(L"written").c_str()}, result);
+    call(L"SearchCursor", {folder.file(L"source.gpkg/place").c_str()}, rows);
+    LateBound(rows).call(L"Next", {}, row);
+    LateBound(row).call(L"GetValue", {L"geom"}, shape);
+    call(L"InsertCursor", {path(L"written").c_str()}, inserts);
+    LateBound(inserts).call(L"NewRow", {}, made);
+    LateBound(made).call(L"SetValue", {L"Shape", shape}, result);
+    EXPECT_EQ(LateBound(inserts).call(L"InsertRow", {made}, result), S_OK);
+  }
   Place shownByCursor(const Case& each) {
     Variant rows, row, shape, point, x, y, z;
     call(L"SearchCursor", {folder.file(L"source.gpkg/place").c_str(), L"", fromUtf8(each.to).c_str()}, rows);
@@ -118,9 +137,11 @@ TEST_F(SamePlace, OnEveryRoad) {
     const std::string back = *each.forOgr ? each.to : each.from;
 
     copyTo(path(L"copy"));
+    writeByCursor();
     closeWorkspace();
     expectSame(placeIn(back, file() + " copy"), *each.forOgr ? there : each.place,
                "a geodatabase, read back ");
+    expectSame(placeIn(back, file() + " written"), *each.forOgr ? there : each.place, "a row, read back ");
     openWorkspace();
     if (each.isFlat) {  // no words for others tell that places lie in space
       copyTo(folder.file(L"copy.shp"));

@@ -11,6 +11,7 @@
 #include <deque>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "platform/geodatabase/table.h"
@@ -52,7 +53,11 @@ struct RowsKind {
   VARIANT_BOOL hasZ = VARIANT_FALSE;
   VARIANT_BOOL hasM = VARIANT_FALSE;
   double defaultZ = 0;
+  // Between datums, while rows are read and written: those of the settings when the cursor was opened.
+  std::vector<std::string> transformations = {};
 };
+// What the settings choose. Throws for names that are not known.
+std::vector<std::string> transformationsIn(IGPEnvironmentManager* settings);
 
 // One value a field. One that cannot be read is a message that says why. Of what is written, values that were
 // not set are empty, and may be missing at the end.

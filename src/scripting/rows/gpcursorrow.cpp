@@ -2,6 +2,7 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fieldvalue.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/gp/messages.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/text/errortext.h"
@@ -224,6 +225,7 @@ HRESULT GpCursorRow::CreateSetGeometry(IDispatch* source) {
   const RowsKind& kind = traits_->kind;
   if (kind.geometryType == qiroGeometryNull || traits_->geometryColumn < 0) return E_FAIL;
   ComPtr<IGeometry> geometry;
+  const ChosenTransformations transformations(kind.transformations);  // the shape may be that of another row
   RETURN_IF_FAILED(GeoprocessingUtil::CreateGeometryFromDispatch(
       kind.geometryType, kind.hasM, kind.hasZ, kind.reference.get(), kind.defaultZ, source, geometry.out()));
   return write(traits_->geometryColumn, Variant(query<IUnknown>(geometry).get()));

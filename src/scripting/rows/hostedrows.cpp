@@ -51,6 +51,7 @@ HRESULT HostedRows::open(ComPtr<GpScriptBase> script, RowPurpose purpose, const 
   if (channel.readStatus() != 1) return E_FAIL;
   RETURN_IF_FAILED(readKind(channel, cursor, kind));
   kind.purpose = purpose;
+  RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(settings); }));
   if (query.reference) kind.reference = query.reference;  // also where there is nothing to project
   rows = std::make_unique<HostedRows>(std::move(script), cursor, std::move(kind));
   return S_OK;

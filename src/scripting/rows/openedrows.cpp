@@ -3,6 +3,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
 #include "qiro/outputs/tablefacts.h"
@@ -77,6 +78,7 @@ HRESULT OpenedRows::refuseReplaced() {
 
 HRESULT OpenedRows::next(RowValues& values) {
   if (!source_.cursor || kind().purpose == RowPurpose::insert) return E_FAIL;
+  const ChosenTransformations transformations(kind().transformations);
   RETURN_IF_FAILED(refuseReplaced());
   const bool writes = kind().purpose == RowPurpose::update;
   if (writes) RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
@@ -95,6 +97,7 @@ HRESULT OpenedRows::next(RowValues& values) {
 
 HRESULT OpenedRows::insert(const RowValues& values) {
   if (!source_.cursor || kind().purpose != RowPurpose::insert) return E_FAIL;
+  const ChosenTransformations transformations(kind().transformations);
   ComPtr<IRowBuffer> row;
   Variant id;
   RETURN_IF_FAILED(source_.table->CreateRowBuffer(row.out()));
@@ -108,6 +111,7 @@ HRESULT OpenedRows::insert(const RowValues& values) {
 HRESULT OpenedRows::update(const RowValues& changes) {
   if (!current_ || kind().purpose != RowPurpose::update) return E_FAIL;
   RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
+  const ChosenTransformations transformations(kind().transformations);
   RETURN_IF_FAILED(putValues(changes, *current_));
   return source_.access == RowAccess::byItself ? current_->Store()
                                                : source_.cursor->UpdateRow(current_.get());

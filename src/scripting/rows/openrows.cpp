@@ -9,6 +9,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geometry/chosentransformations.h"
 #include "platform/gp/layervalues.h"
 #include "platform/text/stringarray.h"
 #include "qiro/copying/areafilters.h"
@@ -16,6 +17,7 @@
 #include "qiro/copying/objectids.h"
 #include "qiro/copying/selections.h"
 #include "qiro/copying/vertexattributes.h"
+#include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -247,6 +249,7 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
   ComPtr<IQueryFilter> filter;  // may stay null
   if (!utilities || !query.value) return E_FAIL;
   kind.purpose = purpose;
+  RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(environments); }));
   bool isBehindJoin = false;
   RETURN_IF_FAILED(
       decodeValue(query, utilities, environments, kind, rows.table, features, filter, isBehindJoin));
@@ -280,6 +283,11 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
 }
 
 }  // namespace
+
+std::vector<std::string> transformationsIn(IGPEnvironmentManager* settings) {
+  const String names = GPFunctionBase::GetStringEnv(settings, GPEnvConstants::c_geographicTransformations);
+  return names.IsEmpty() ? ChosenTransformations::current() : transformationsNamed(names.view());
+}
 
 HRESULT openRows(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
                  IGPEnvironmentManager* environments, std::unique_ptr<OpenedRows>& rows) {

@@ -109,6 +109,20 @@ TEST(WholeShapes, ThatTheirMapHadCutAreWholeAgain) {
   EXPECT_EQ(neighbours.parts.size(), 1u);
 }
 
+// Data often ends a little before the pole: what its ring around that encloses in degrees is nothing.
+TEST(WholeShapes, MayEndBeforeThePole) {
+  const System world = CoordinateSystem::fromCode(4326), south = CoordinateSystem::fromCode(3031);
+  const System winkel = CoordinateSystem::fromText("ESRI:54042");
+  std::vector<WKSPoint> ring;
+  for (int x = -180; x <= 180; x += 10) ring.push_back({x * 1.0, -65});
+  for (int x = 180; x >= -180; --x) ring.push_back({x * 1.0, -89.999});
+  Shape straight = polygonOf({ring}), around = straight;
+  transformed(straight, *world, *south);
+  transformed(around, *world, *winkel);
+  transformed(around, *winkel, *south);
+  EXPECT_NEAR(areaOf(around) / areaOf(straight), 1, 1e-6);
+}
+
 // Data of the world often has -180 where a ring of the east reaches 180.
 TEST(WholeShapes, WithTheNumbersOfTheOtherSideAreMended) {
   const System world = CoordinateSystem::fromCode(4326);
