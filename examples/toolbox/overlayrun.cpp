@@ -1,6 +1,7 @@
 #include "overlayrun.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
@@ -79,7 +80,7 @@ HRESULT OverlayRun::execute(int keep) {
   RETURN_IF_FAILED(checkInputs());
   const auto transaction = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
   RETURN_IF_FAILED(output_.open(*this));
-  RETURN_IF_FAILED(runEngine(keep));
+  RETURN_IF_FAILED(task_.covered ? writeCovered() : runEngine(keep));
   RETURN_IF_FAILED(output_.finish());
   return transaction->Commit();
 }
@@ -135,6 +136,29 @@ HRESULT OverlayRun::runEngine(int keep) {
   StopEngine();
   constexpr std::int32_t ownFailure = 4;
   return status.kind == ownFailure ? status.code : GenerateError(status);
+}
+
+HRESULT OverlayRun::writeCovered() {
+  OverlayLayer& points = task_.layers[0];
+  ComPtr<IFIDSet> shown;
+  points.filter = points.filter ? cloneOf(points.filter) : create<IQueryFilter>(CLSID_QueryFilter);
+  RETURN_IF_FAILED(query<IFilterFIDSet>(points.filter)->get_FIDSet(shown.out()));
+  SortedIds ids = idsOf(idSetOf(task_.covered).get());
+  if (shown) ids = SortedIds::combine(ids, idsOf(shown.get()), qiroSetIntersection);
+  RETURN_IF_FAILED(query<IFilterFIDSet>(points.filter)->putref_FIDSet(make<FIDSet>(std::move(ids)).get()));
+  points.haveIdsRoom = false;  // the rows are read once, and written soon
+
+  std::int32_t id = 0;
+  TE_Mbr box{};
+  HRESULT next = Find(0, {area_.XMin, area_.YMin, area_.XMax, area_.YMax});
+  while (SUCCEEDED(next) && (next = Next(0, &id, &box)) == S_OK) {
+    TE_Feature point;
+    point.id = id;
+    RETURN_IF_FAILED(Load(0, point));
+    const TE_Feature* const from = &point;
+    if (!point.shape.isEmpty()) RETURN_IF_FAILED(Write(te_covered, Shape(point.shape), &from, 1));
+  }
+  return FAILED(next) ? next : S_OK;
 }
 
 HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {

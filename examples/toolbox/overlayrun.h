@@ -32,6 +32,7 @@ struct OverlayTask {
   IGPEnvironmentManager* environments;
   ITrackCancel* cancel;
   IGPMessages* messages;
+  ISelectionSet* covered;  // of the first layer, where its features are not cut; else null
 };
 
 class OverlayRun final : public OverlayBase, private TE_Client {
@@ -54,6 +55,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   const WKSEnvelope& areaOf(std::int32_t input) const { return input == 0 ? area_ : meeting_; }
   HRESULT checkInputs();
   HRESULT runEngine(int keep);
+  HRESULT writeCovered();
   HRESULT leaveOut(std::int32_t input, std::int32_t id);  // with the words of the call that failed
 
   OverlayTask task_;

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/outputs/derivedoutputs.h"
+#include "qiro/overlay/selectbylocation.h"
 #include "qiro/toolbase/newoutput.h"
 #include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
@@ -84,8 +85,11 @@ class OverlayTool final : public Object<GPFunctionBase> {
     NewOutput made(result.get(), DataKind::features, environments, messages);
     RETURN_IF_FAILED(made.begin());
     RETURN_IF_FAILED(createOutput(made.draft(), layers, utilities.get(), environments, output, records));
-    const HRESULT hr =
-        run({kind_.operation, layers, output.get(), records, environments, cancel, messages}, kind_.keep);
+    OverlayTask task{kind_.operation, layers, output.get(), records, environments, cancel, messages, nullptr};
+    ComPtr<ISelectionSet> covered;
+    if (areCoveredWhole(layers[kFeatures])) RETURN_IF_FAILED(selectCovered(values, task, covered));
+    task.covered = covered.get();
+    const HRESULT hr = run(task, kind_.keep);
     if (SUCCEEDED(hr) || hr == GP_E_EMPTY_OUTPUT) RETURN_IF_FAILED(made.keep());
     return CheckForEmptyOutput(hr, utilities.get(), result.get(), messages);
   }
@@ -167,6 +171,29 @@ class OverlayTool final : public Object<GPFunctionBase> {
       fields->AddField(query<IField>(field).get());
     }
     return query<IFields>(fields);
+  }
+
+  // A point is not cut: a selection tells whether it is covered.
+  bool areCoveredWhole(const OverlayLayer& layer) const {
+    BString id;
+    return kind_.keep == te_covered && layer.type == qiroGeometryPoint &&
+           SUCCEEDED(layer.featureClass->get_OIDFieldName(id.out())) && !id.IsEmpty();
+  }
+  static HRESULT selectCovered(IArray* values, const OverlayTask& task, ComPtr<ISelectionSet>& covered) {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<ILayer> layers[2];
+    ComPtr<ISpatialReference> reference;
+    for (const std::int32_t i : {kFeatures, kOverlayFeatures}) {
+      ComPtr<IGPValue> value;
+      RETURN_IF_FAILED(UnpackGPValue(values, i, value.out()));
+      RETURN_IF_FAILED(utilities->DecodeLayer(value.get(), layers[i].out()));
+    }
+    RETURN_IF_FAILED(query<IGeoDataset>(task.output)->get_SpatialReference(reference.out()));
+    if (!reference) reference = unknownSpatialReference();
+    return GP_SBL::SelectByLocation().SelectFeaturesFromLayer(
+        layers[kFeatures].get(), layers[kOverlayFeatures].get(), true, 0, qiroSelectionResultNew,
+        GP_SBL::SelectByLocation::SelectionMethod(L"Intersect"), reference.get(), covered.out(), task.cancel,
+        nullptr);
   }
 
   static HRESULT run(const OverlayTask& task, int keep) {
