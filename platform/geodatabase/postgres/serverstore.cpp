@@ -499,11 +499,13 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
     }
   }
   const bool hasEarlier = hasEarlierLists(connection);
+  // Who may only add rows to a table knows its name; lists are for readers.
+  const std::string mayUse =
+      called ? "has_any_column_privilege(c.oid, 'SELECT, INSERT')" : "has_table_privilege(c.oid, 'SELECT')";
   const std::string sql = tables +
                           (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
-                          (hasEarlier ? earlier : "") + "WHERE " + isUserTable +
-                          " AND has_any_column_privilege(c.oid, 'SELECT, INSERT') AND " + isNoOverview +
-                          amongTables + " ORDER BY n.nspname, c.relname";
+                          (hasEarlier ? earlier : "") + "WHERE " + isUserTable + " AND " + mayUse + " AND " +
+                          isNoOverview + amongTables + " ORDER BY n.nspname, c.relname";
   std::map<std::int32_t, std::wstring> featureDatasets;
   const auto featureDataset = [&](std::int32_t id) {
     const auto [known, isNew] = featureDatasets.try_emplace(id);

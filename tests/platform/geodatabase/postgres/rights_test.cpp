@@ -298,30 +298,33 @@ TEST_F(RightsOnServer, TwoBringTheSameDomainAtOnce) {
 }
 
 TEST_F(RightsOnServer, FewRightsAreEnoughForNewRows) {
-  struct Case {
-    std::string grants, rows;
-    bool reads;
-  };
-  const Case cases[] = {
-      {"GRANT SELECT, INSERT (name) ON notes TO " + user(), "1|new|", true},
-      {"GRANT INSERT ON notes TO " + user() + "; GRANT USAGE ON notes_id_seq TO " + user(), "1|new|", false}};
-  for (const Case& one : cases) {
+  const std::pair<const char*, bool> cases[] = {{"SELECT, INSERT (name), UPDATE (name)", true},
+                                                {"INSERT", false}};
+  for (const auto& [rights, reads] : cases) {
     ASSERT_EQ(
-        ask("SET client_min_messages = error; DROP TABLE IF EXISTS notes; CREATE TABLE notes (id serial PRIMARY KEY, name text, secret text); GRANT "
-            "USAGE ON notes_id_seq TO " +
-            user() + "; " + one.grants),
+        ask("SET client_min_messages = error; DROP TABLE IF EXISTS notes; CREATE TABLE notes (id serial PRIMARY "
+            "KEY, name text, secret text); GRANT USAGE ON notes_id_seq TO " +
+            user() + "; GRANT " + rights + " ON notes TO " + user()),
         "");
     ComPtr<ITable> notes;
     ComPtr<ICursor> rows;
-    ComPtr<IRowBuffer> row;
-    ASSERT_OK(openAsUser()->OpenTable(L"notes", notes.out())) << one.grants;
-    ASSERT_OK(notes->Insert(VARIANT_TRUE, rows.out())) << one.grants;
-    ASSERT_OK(notes->CreateRowBuffer(row.out()));
-    ASSERT_OK(setValue(row.get(), L"name", Variant(L"new")));
-    ASSERT_OK(rows->InsertRow(row.get(), nullptr)) << one.grants;
-    ASSERT_OK(rows->Flush()) << one.grants;
-    EXPECT_EQ(ask("SELECT * FROM notes"), one.rows) << one.grants;
-    EXPECT_EQ(one.reads ? count(notes.get()) : 1, 1);
+    ComPtr<IRowBuffer> buffer;
+    ComPtr<IRow> row;
+    ASSERT_OK(openAsUser()->OpenTable(L"notes", notes.out())) << rights;
+    ASSERT_OK(notes->Insert(VARIANT_TRUE, rows.out())) << rights;
+    ASSERT_OK(notes->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(setValue(buffer.get(), L"name", Variant(L"one")));
+    ASSERT_OK(rows->InsertRow(buffer.get(), nullptr)) << rights;
+    ASSERT_OK(rows->Flush()) << rights;
+    ASSERT_OK(notes->CreateRow(row.out())) << rights;
+    ASSERT_OK(setValue(row.get(), L"name", Variant(L"two")));
+    ASSERT_OK(row->Store()) << rights;
+    if (reads) {
+      ASSERT_OK(setValue(row.get(), L"name", Variant(L"2")));
+      ASSERT_OK(row->Store()) << rights;
+    }
+    EXPECT_EQ(ask("SELECT string_agg(name, ' ' ORDER BY id) FROM notes"), reads ? "one 2" : "one two")
+        << rights;
   }
 }
 
