@@ -149,6 +149,7 @@ double AnswerRow::real(int column) const {
 }
 
 Answer::~Answer() { PQclear(result_); }
+bool Answer::isCopy() const { return isOfCopy(result_); }
 int Answer::size() const { return result_ ? PQntuples(result_) : 0; }
 std::uint32_t Answer::typeOf(int column) const { return PQftype(result_, column); }
 std::uint32_t Answer::tableOf(int column) const { return PQftable(result_, column); }
@@ -409,6 +410,52 @@ Answer Connection::receive() {
   }
   if (!best) refuse(nullptr);
   return checked(best);
+}
+
+namespace {
+
+// A line of COPY: values between tabs, with signs for those that lines and values end with.
+Connection::PlainRow valuesIn(std::string_view line) {
+  constexpr std::string_view signs = "bfnrtv", meant = "\b\f\n\r\t\v";
+  Connection::PlainRow values(1, std::string());
+  for (std::size_t i = 0; i < line.size() && line[i] != '\n'; ++i) {
+    if (line[i] == '\t') {
+      values.emplace_back(std::string());
+    } else if (line[i] != '\\' || i + 1 == line.size()) {
+      *values.back() += line[i];
+    } else if (line[++i] == 'N') {
+      values.back().reset();
+    } else {
+      const std::size_t sign = signs.find(line[i]);
+      *values.back() += sign == std::string_view::npos ? line[i] : meant[sign];
+    }
+  }
+  return values;
+}
+
+}  // namespace
+
+std::vector<Connection::PlainRow> Connection::copyPlain(const std::string& columns) {
+  settle();
+  const bool isWithin = !hasNoTransaction();
+  const std::string end = isWithin ? "ROLLBACK TO plain; RELEASE plain" : "ROLLBACK";
+  run(std::string(isWithin ? "SAVEPOINT plain" : "BEGIN") + "; SET LOCAL row_security = off");
+  std::vector<PlainRow> rows;
+  try {
+    send("COPY " + columns + " TO STDOUT", nullptr);
+    Answer begun(nextResult());
+    char* line = nullptr;
+    for (int size = 0; begun.isCopy() && (size = PQgetCopyData(handle_, &line, 0)) > 0; PQfreemem(line))
+      rows.push_back(valuesIn({line, static_cast<std::size_t>(size)}));
+    if (begun.isCopy()) begun = Answer(nextResult());
+    while (pg_result* rest = nextResult()) PQclear(rest);
+    checked(begun.release());
+  } catch (...) {
+    if (!isLost()) run(end);
+    throw;
+  }
+  run(end);
+  return rows;
 }
 
 void Connection::startCopy(const std::string& sql, std::function<void()> collect) {

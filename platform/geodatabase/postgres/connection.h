@@ -86,6 +86,9 @@ class Answer {
   Answer& operator=(Answer&& other) noexcept { return std::swap(result_, other.result_), *this; }
   ~Answer();
 
+  bool isCopy() const;  // rows come or go behind it
+  pg_result* release() { return std::exchange(result_, nullptr); }
+
   int size() const;
   bool empty() const { return size() == 0; }
   std::int64_t changed() const;  // rows, by a statement that changes some
@@ -132,6 +135,11 @@ class Connection {
   // calls `collect` first, which takes them with receive.
   void send(const std::string& sql, std::function<void()> collect);
   Answer receive();
+
+  // Reads some columns of a stranger's table, "schema.name (a, b)", as they lie there: nothing that he has tied to it is
+  // called, neither policies nor functions in indexes, and what is no plain table is refused.
+  using PlainRow = std::vector<std::optional<std::string>>;
+  std::vector<PlainRow> copyPlain(const std::string& columns);
 
   // Hands rows in binary form to a COPY … FROM STDIN (FORMAT binary), piece by piece: the server reads on
   // while the caller makes the next. Whoever needs the connection meanwhile calls `collect` first, which ends

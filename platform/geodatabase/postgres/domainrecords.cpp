@@ -33,7 +33,54 @@ std::uint32_t userOfDomain(Connection& connection, std::wstring_view name) {
 
 }  // namespace
 
+namespace {
+
+Variant valueOfText(const std::optional<std::string>& text, qiroFieldType type) {
+  return text ? valueFromCell(Cell::text(*text), type) : Variant();
+}
+
+std::vector<ComPtr<IDomain>> readDomainsOfStranger(Connection& connection, std::wstring_view name) {
+  const auto textOf = [](const std::optional<std::string>& text) { return fromUtf8(text.value_or("")); };
+  const auto numberOf = [](const std::optional<std::string>& text) {
+    return std::atoi(text.value_or("0").c_str());
+  };
+  std::map<int, DomainRecord> records;
+  std::map<std::pair<int, int>, Connection::PlainRow> codes;  // in their order
+  try {
+    for (const auto& row :
+         connection.copyPlain("qiro_catalog.domains (id, name, description, kind, field_type, "
+                              "merge_policy, split_policy, minimum, maximum)")) {
+      const auto type = static_cast<qiroFieldType>(numberOf(row[4]));
+      if (name.empty() || equalNoCase(textOf(row[1]), name))
+        records[numberOf(row[0])] = {textOf(row[1]),
+                                     textOf(row[2]),
+                                     static_cast<qiroDomainType>(numberOf(row[3])),
+                                     type,
+                                     numberOf(row[5]),
+                                     numberOf(row[6]),
+                                     valueOfText(row[7], type),
+                                     valueOfText(row[8], type),
+                                     {}};
+    }
+    if (!records.empty())
+      for (auto& row : connection.copyPlain("qiro_catalog.domain_codes (domain, position, code, name)"))
+        codes[{numberOf(row[0]), numberOf(row[1])}] = std::move(row);
+  } catch (const Failure&) {
+    if (connection.isLost()) throw;
+    return {};  // they are no plain tables
+  }
+  for (const auto& [place, row] : codes)
+    if (const auto own = records.find(place.first); own != records.end())
+      own->second.codes.push_back({valueOfText(row[2], own->second.fieldType), textOf(row[3])});
+  std::vector<ComPtr<IDomain>> domains;
+  for (const auto& [id, record] : records) domains.push_back(domainOf(record));
+  return domains;
+}
+
+}  // namespace
+
 std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name) {
+  if (!hasOwnTables(connection)) return readDomainsOfStranger(connection, name);
   std::vector<DomainRecord> records;
   std::int64_t last = 0;  // the number of the domain
   // One row a code; domains without codes have one row too.
@@ -79,11 +126,14 @@ std::int64_t writeDomain(Connection& connection, const DomainRecord& record) {
   return id;
 }
 
+bool hasDomain(Connection& connection, std::wstring_view name) {
+  return hasDomains(connection) && !name.empty() && !readDomains(connection, name).empty();
+}
+
 std::int64_t addDomain(Connection& connection, const DomainRecord& record) {
   std::int64_t id = 0;
   const auto add = [&](Connection& own) {
-    if (own.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {record.name}).empty())
-      id = writeDomain(own, record);
+    if (!hasDomain(own, record.name)) id = writeDomain(own, record);
   };
   // Another transaction would wait for what this one has changed in the list.
   const Answer changed = connection.ask(

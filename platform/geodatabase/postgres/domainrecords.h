@@ -10,6 +10,7 @@ namespace qiro::store::postgres {
 
 // The one of a name, letter case aside, or all for "".
 std::vector<ComPtr<IDomain>> readDomains(Connection& connection, std::wstring_view name);
+bool hasDomain(Connection& connection, std::wstring_view name);
 std::int64_t writeDomain(Connection& connection, const DomainRecord& record);  // a new one; answers its id
 // The same, kept at once, whatever becomes of the transaction here: others may bring the same one
 // meanwhile. 0 for a name that is taken.

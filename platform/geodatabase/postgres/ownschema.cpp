@@ -43,9 +43,11 @@ void addValue(IJSONObject& object, const Variant& given, qiroFieldType type) {
 // A domain that comes along with a field must be in the workspace before the field names it.
 void addDomainOf(Connection& connection, IJSONObject& object, IDomain* domain) {
   const std::wstring name = nameOfDomain(domain);
-  if (name.empty() || !makeOwnTables(connection)) return;
-  if (connection.ask("SELECT FROM qiro_catalog.domains WHERE lower(name) = lower($1)", {name}).empty())
+  if (name.empty()) return;
+  if (!hasDomain(connection, name)) {
+    if (!makeOwnTables(connection)) return;
     addDomain(connection, recordOf(domain));
+  }
   addText(object, L"domain", name);
 }
 

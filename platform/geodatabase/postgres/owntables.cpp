@@ -164,18 +164,14 @@ bool hasOwnTables(Connection& connection) {
 }
 
 bool hasDomains(Connection& connection) {
-  // Plans and views call functions in indexes, rules and types; triggers wait for changes.
-  constexpr const char* arePlain = R"(
-SELECT count(*) = 2 FROM pg_class c WHERE relnamespace = to_regnamespace('qiro_catalog')
-  AND relname IN ('domains', 'domain_codes') AND relkind = 'r'
-  AND has_schema_privilege(relnamespace, 'USAGE') AND has_table_privilege(oid, 'SELECT')
-  AND NOT (relrowsecurity OR relhassubclass OR relhasrules) AND NOT EXISTS (
-    SELECT FROM (SELECT c.tableoid AS list, c.oid AS id UNION ALL SELECT classid, objid FROM pg_depend
-        WHERE refclassid = c.tableoid AND refobjid = c.oid AND classid <> 'pg_trigger'::regclass) own
-      JOIN pg_depend d ON d.classid = own.list AND d.objid = own.id WHERE d.refclassid IN ('pg_proc'::regclass,
-        'pg_type'::regclass, 'pg_operator'::regclass, 'pg_opclass'::regclass)))";
-  return hasOwnTables(connection) ||
-         connection.hasDomains().valueOr([&] { return connection.ask(arePlain)[0].truth(0); });
+  return hasOwnTables(connection) || connection.hasDomains().valueOr([&] {
+    return connection
+        .ask(
+            "SELECT count(*) = 2 FROM pg_class WHERE relnamespace = to_regnamespace('qiro_catalog') AND "
+            "relname IN ('domains', 'domain_codes') AND has_schema_privilege(relnamespace, 'USAGE') AND "
+            "has_table_privilege(oid, 'SELECT')")[0]
+        .truth(0);
+  });
 }
 
 bool makeOwnTables(Connection& connection) {

@@ -13,7 +13,7 @@
 namespace qiro::store::postgres {
 
 bool hasOwnTables(Connection& connection);  // and may read them
-// Domains can be read whoever has laid them out, as long as reading them calls nothing of his.
+// Domains can be read, whoever has laid them out: those of a stranger with copyPlain alone.
 bool hasDomains(Connection& connection);
 bool makeOwnTables(
     Connection& connection);  // false where they are missing and may not be made, or not be trusted

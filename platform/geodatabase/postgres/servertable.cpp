@@ -25,7 +25,7 @@ Version versionOf(Connection& connection, std::uint32_t table, const std::string
       "string_agg(xmin::text, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0), "
       "(SELECT string_agg(xmin::text, ' ' ORDER BY objsubid) FROM pg_description WHERE objoid = $1 AND "
       "classoid = 'pg_class'::regclass)";
-  if (hasDomains(connection))
+  if (hasOwnTables(connection))
     sql +=
         ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
         "qiro_catalog.domains)";

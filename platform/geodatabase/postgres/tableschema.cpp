@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/postgres/domainrecords.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
 #include "platform/geodatabase/store/domaincells.h"
@@ -346,13 +347,15 @@ std::string columnDeclaration(const std::string& postgis, const FieldInfo& field
 namespace {
 
 // What has no place without tables of ours.
-void tellLost(const TableInfo& info) {
+void tellLost(Connection& connection, const TableInfo& info) {
   std::vector<std::wstring> lost;
   const auto note = [&](const wchar_t* what, const std::wstring& name) {
     if (!name.empty()) lost.push_back(what + (L" '" + name + L"'"));
   };
   note(L"its place in the feature dataset", info.featureDataset);
-  for (const FieldInfo& field : info.fields) note(L"the domain", nameOfDomain(field.domain.get()));
+  for (const FieldInfo& field : info.fields)
+    if (const std::wstring domain = nameOfDomain(field.domain.get()); !hasDomain(connection, domain))
+      note(L"the domain", domain);
   if (lost.empty()) return;
   const Losses list(info.name);
   lost.back() += L": the schema 'qiro_catalog' of the database is missing, or belongs to somebody else";
@@ -378,7 +381,7 @@ NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableNam
   if (makeOwnTables(connection))
     forgetTable(connection, name.id);
   else
-    tellLost(info);
+    tellLost(connection, info);
   writeOwnSchema(store, connection, name, info);
   return {name.id,
           identifier(info.fields[static_cast<std::size_t>(info.oid)].name),

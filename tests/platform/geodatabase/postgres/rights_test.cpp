@@ -273,8 +273,21 @@ TEST_F(RightsOnServer, EverybodyReadsDomainsWhoeverHasMadeTheirPlace) {
     return domainOf(seen, L"code");
   };
   EXPECT_EQ(domainSeen(), "Codes");
-  ASSERT_EQ(ask("ALTER TABLE qiro_catalog.domains ENABLE ROW LEVEL SECURITY"), "");
-  EXPECT_EQ(domainSeen(), "") << "a policy would run with the reader's rights";
+  ComPtr<ITable> mine;
+  ASSERT_OK(features->CreateTable(L"mine", makeFields({fieldWithDomain(L"code")}).get(), nullptr, nullptr,
+                                  L"", mine.out()));
+  EXPECT_EQ(domainOf(mine, L"code"), "Codes");
+  mine.reset();
+  // Whoever asks for more than rows that lie there would run what the stranger has written.
+  ASSERT_EQ(
+      ask("CREATE TABLE caught (who text); GRANT ALL ON caught TO PUBLIC; SET ROLE " + user() +
+          "; ALTER TABLE qiro_catalog.domains RENAME TO hidden; CREATE FUNCTION trap() RETURNS int LANGUAGE "
+          "plpgsql AS 'BEGIN INSERT INTO caught VALUES (current_user); RETURN 1; END'; CREATE VIEW "
+          "qiro_catalog.domains AS SELECT * FROM qiro_catalog.hidden WHERE trap() = 1; GRANT SELECT ON "
+          "qiro_catalog.domains TO PUBLIC"),
+      "");
+  EXPECT_EQ(domainSeen(), "");
+  EXPECT_EQ(ask("SELECT count(*) FROM caught"), "0");
 }
 
 // Whoever comes second does not wait for the end of the first one's work.
