@@ -11,7 +11,7 @@ struct IScriptCarrier : IUnknown {
   static constexpr GUID iid = "{9B6C2F0E-4A3D-4C55-8E0B-71D8F4A2C6B5}"_guid;
   // What a script needs of the files around it. `text`: of one that its toolbox keeps, else null; `path` is
   // where it lies, or would lie. The answer has `root`, the folder that holds the toolbox and all that the script
-  // tells as seen from itself, and these arrays:
+  // tells as seen from itself, `pieces`, how many words a name may be put together from, and these arrays:
   // - scripts, files, geodatabases, toolboxes: what its texts name, with the modules that it imports
   // - whole: folders with code; folders: those that have to be there, empty or not
   // - secrets: {file, line} for passwords in scripts and their settings

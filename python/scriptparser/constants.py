@@ -24,6 +24,14 @@ PATH_TYPES = ("pathlib.Path", "pathlib.PurePath")
 _PATH_METHODS = {"joinpath": os.path.join, "resolve": os.path.realpath, "absolute": os.path.abspath}
 
 
+def name_of(node):
+    return getattr(node, "id", getattr(node, "attr", None))
+
+
+def names_in(node):
+    return {name_of(part) for part in ast.walk(node)} - {None}
+
+
 def _text_of_path(text):
     parts = [part for part in text.split("/") if part not in ("", ".")]
     return "/" * text.startswith("/") + "/".join(parts) or "."
@@ -32,7 +40,9 @@ def _text_of_path(text):
 UNKNOWN = ast.Constant(None)
 GAP = "{}"  # in a template: what only a run knows
 _DATE = r"%[-_^#]?[a-zA-Z]"
-_OWN_PLACES = ("sys.argv", "sys.path")
+_OWN_PLACES = ("sys.argv", "sys.path", "inspect.currentframe")
+_OWN_FILES = ("inspect.getfile", "inspect.getsourcefile", "inspect.getabsfile")
+CUTTING = ("split", "rsplit", "partition", "rpartition")
 _DEEPEST = 8  # functions that call others
 
 
@@ -260,7 +270,8 @@ class Constants:
     def _path_taken_apart(self, node):
         """A path object, or the text of one."""
         if isinstance(node, ast.Call) and self.called(node.func) in ("str", "os.fspath"):
-            return (node.args, "".join) if len(node.args) == 1 and self.path_type(node.args[0]) else None
+            is_path = len(node.args) == 1 and (self.path_type(node.args[0]) or self.text_elsewhere(node.args[0]))
+            return (node.args, "".join) if is_path else None
         if isinstance(node, (ast.Name, ast.Subscript)) or getattr(node, "attr", None) == "parents" or not self.path_type(node):
             return None
         pieces, put = getattr(node, "args", []), os.path.join
@@ -322,6 +333,8 @@ class Constants:
             return PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
         if isinstance(node, ast.Subscript) and isinstance(node.slice, ast.Constant):
             return self._part(node.value, node.slice.value)
+        if isinstance(node, ast.Call) and self.called(node.func) in _OWN_FILES:
+            return self.script
         if self.answer_of(node):
             return self._within(self.text, self.answer_of(node))
         pieces = self._pieces(node)
@@ -361,8 +374,18 @@ class Constants:
             path = self.text(node.value)
             return path and functools.reduce(lambda folder, _: os.path.dirname(folder), range(place + 1), path)
         cut = _PATH_HALVES.get(self.called(node.func)) if isinstance(node, ast.Call) else None
+        if not cut and isinstance(node, ast.Call) and getattr(node.func, "attr", None) in CUTTING:
+            return self._cut(node, place)
         whole = self.text(node.args[0]) if cut and len(node.args) == 1 else None
         return cut(whole)[place] if whole is not None and place in (0, 1) else None
+
+    def _cut(self, node, place):
+        """Of "__file__.split('/tools/')[0]"."""
+        text, how = self.text(node.func.value), [getattr(argument, "value", None) for argument in node.args]
+        try:
+            return None if text is None or None in how else getattr(text, node.func.attr)(*how)[place]
+        except (TypeError, ValueError, IndexError):
+            return None
 
     def folder(self, node):
         """Where a path leads, as far as that is known before a run: the folder in "os.path.join(folder, name)"."""
@@ -407,23 +430,26 @@ class Constants:
         return whole if not texts or not texts[0].startswith(GAP) or whole.startswith(GAP) else GAP
 
     def _filled(self, node):
-        """Of "'YEAR.csv'.replace('YEAR', year)" and "day.strftime('%Y.csv')"."""
+        """Of "'YEAR.csv'.replace('YEAR', year)", "day.strftime('%Y.csv')" and "folder.glob('*.csv')"."""
         if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.args:
             name, first = node.func.attr, self.text(node.args[0])
             if name == "strftime" and first:
                 return re.sub(_DATE, lambda _: GAP, first)
+            if name in ("glob", "rglob") and first and self.path_type(node.func.value):
+                return os.path.join(self.template(node.func.value), "**" if name == "rglob" else "", first)
             if name == "replace" and first and len(node.args) == 2:
                 return self.template(node.func.value).replace(first, GAP)
         return GAP
 
     def _is_put_together(self, node, depth=0):
         answer = self.answer_of(node) if depth < _DEEPEST else None
-        return self.is_joined(node) or self._filled(node) != GAP or bool(answer and self._is_put_together(answer, depth + 1))
+        is_part = isinstance(node, ast.Subscript) and self.text(node) is not None  # "path.parents[1]"
+        return is_part or self.is_joined(node) or self._filled(node) != GAP or bool(answer and self._is_put_together(answer, depth + 1))
 
-    def outermost(self, tree):
-        """The texts that are put together, without those that are pieces of others."""
+    def outermost(self, nodes):
+        """The texts that are put together, without those that are pieces of others. The outer ones stand first."""
         inner = set()
-        for node in ast.walk(tree):
+        for node in nodes:
             if node not in inner and self._is_put_together(node):
                 if not self.answer_of(node):  # what a function is given is a path by itself
                     inner.update(ast.walk(node))

@@ -17,6 +17,11 @@ def with_gaps(text):
     return OPEN.sub(lambda sign: GAP if sign[0][0] == "%" else sign[0], known)
 
 
+def without_wildcards(path):
+    """Those of "glob": they stand for anything, as gaps do."""
+    return re.sub(r"\*+|\?|\[[^/\]]*\]", GAP, path)
+
+
 def known_folder(path):
     """The one that holds all that a path with gaps fits."""
     return path if GAP not in path else os.path.dirname(path[:path.index(GAP)])
@@ -48,8 +53,10 @@ def laid(path, fills=lambda _: True):
 
 
 def _laid(place, parts, fills):
-    if not parts or database_of(place):
-        return [database_of(place) or place] if os.path.exists(place) else []
+    if database_of(place):  # which has no files: "*/trees.shp" means none of it
+        return [] if parts and re.fullmatch(r"[^.]+\.\w{2,4}", parts[-1]) else [database_of(place)]
+    if not parts:
+        return [place] if os.path.exists(place) else []
     if GAP not in parts[0]:
         return _laid(os.path.join(place, parts[0]), parts[1:], fills)
     try:

@@ -11,8 +11,10 @@ import re
 import constants
 import saidpaths
 from carried import own_place
-from laidpaths import GAP, known_folder, laid, with_gaps
-from runknown import FILES, USERS, RunKnown, names_from, passed_places
+from climbs import climbs
+from knownnames import PATTERN
+from laidpaths import GAP, known_folder, laid, with_gaps, without_wildcards
+from runknown import FILES, USERS, RunKnown, given_names, names_from, passed_places
 from saidpaths import SHARED, database_of, is_here, said_paths
 from scriptfiles import read
 from scriptsecrets import secrets_in, secrets_of
@@ -27,9 +29,10 @@ _SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 
-_Script = collections.namedtuple("Script", "path tree constants names")
-# A path that a script puts together, with gaps. `is_own`: it is told as seen from the script.
-_Made = collections.namedtuple("Made", "script path is_own")
+_Script = collections.namedtuple("Script", "path nodes constants names")
+# A path that a script puts together, with gaps. `is_own`: it is told as seen from the script. `is_pattern`: it means all
+# that fits.
+_Made = collections.namedtuple("Made", "script path is_own is_pattern")
 
 
 class _Program:
@@ -47,8 +50,8 @@ class _Program:
             before, self.searched = self.words.count(), set()
             for folder in list(dict.fromkeys(self._places())):
                 self._look_into(folder)
-            for path in list(dict.fromkeys(made.path for made in self.made)):
-                self._lay(path)
+            for path, is_pattern in list(dict.fromkeys((made.path, made.is_pattern) for made in self.made)):
+                self._lay(path, is_pattern)
 
     # --- what scripts say
 
@@ -61,20 +64,23 @@ class _Program:
             reason = str(getattr(error, "msg", None) or getattr(error, "strerror", None) or error)
             self.unread.append({"script": path, "line": getattr(error, "lineno", None) or 0, "reason": reason})
             return
-        known = constants.Constants(tree, own_place(path, text, self.home), passed_places(tree))
-        script = self.scripts[path] = _Script(path, tree, known, tool_names(tree))
-        self.secrets += [{"file": path, "line": line} for line in secrets_of(tree)]
+        nodes = list(ast.walk(tree))
+        known = constants.Constants(tree, own_place(path, text, self.home), passed_places(nodes))
+        script = self.scripts[path] = _Script(path, nodes, known, tool_names(tree))
+        self.secrets += [{"file": path, "line": line} for line in secrets_of(nodes)]
         for said in texts_of(tree):
             places = [place for _, place in said_paths(said.value, said.goes_on)]
             for place in places if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)
             self.words.add(self._without_folders(said.value, places))
-        for node in known.outermost(tree):
+        for node in known.outermost(nodes):
             text = self._meant(known.template(node))
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
-            if os.path.isabs(text) and "\n" not in text and not re.search(r"[*?[]", text):
-                self.made.append(_Made(known.script, with_gaps(os.path.normpath(text)), known.is_own(node)))
-        for node in ast.walk(tree):
+            if os.path.isabs(text) and "\n" not in text:
+                place = with_gaps(os.path.normpath(text))
+                is_pattern = bool(re.search(PATTERN, place))
+                self.made.append(_Made(known.script, without_wildcards(place), known.is_own(node), is_pattern))
+        for node in nodes:
             self._read_node(script, node)
 
     @staticmethod
@@ -149,15 +155,15 @@ class _Program:
                 self.files.add(entry.path)  # who packs hears that it stays
             elif is_named and not entry.name.startswith((".", "__pycache__")):
                 self._take(entry.path)
-        for path in self.words.paths:
+        for path in list(self.words.paths):
             self._lay(os.path.join(folder, path))
 
-    def _lay(self, path):
-        """Over the disk. What a gap stands for is a number, a date or a word."""
+    def _lay(self, path, is_pattern=False):
+        """Over the disk. What a gap stands for is a number, a date or a word; that of a pattern is anything."""
         folder = self._folder_of(path)
-        if is_here(folder) and os.path.isdir(folder):
+        if is_here(folder) and os.path.isdir(folder) and not (GAP in path and _is_everybodys(folder)):
             self.folders.add(folder)
-            for found in laid(path, self.words.fill):
+            for found in laid(path, (lambda _: True) if is_pattern else self.words.fill):
                 if not self._has_home(found):
                     self._take(found)
 
@@ -206,11 +212,11 @@ class _Program:
     def _root(self):
         """The one that holds the toolbox, and all that scripts tell from their own place."""
         root = self.home
-        for script, path, is_own in self.made:
+        for script, path, is_own, _ in self.made:
             folder, own = self._folder_of(path), os.path.dirname(script)
-            goes_up = is_own and not self._lies_in(folder, own)
             # Scripts that lie elsewhere have their neighbours around them in the package, too.
-            if goes_up and (self._lies_in(own, self.home) or self._lies_in(folder, self.home) or self._lies_in(self.home, folder)):
+            is_far = self.home not in map(os.path.commonpath, ([own, self.home], [folder, self.home]))
+            if is_own and not self._lies_in(folder, own) and not (is_far and not self._lies_in(self.home, folder)):
                 common = os.path.commonpath([root, folder, own])
                 root = root if common in ("/", "/home") else common
         for path in [said["path"] for said in self.paths]:
@@ -226,28 +232,28 @@ class _Program:
 
     def answer(self):
         scripts = [script for script in self.scripts.values() if script]
-        trees = [script.tree for script in scripts]
-        users, files, own = names_from(trees, USERS), names_from(trees, FILES), names_from(trees, {"__file__"})
-        opened, calls = [], []
+        given = given_names(scripts)
+        users, files, own = names_from(given, USERS), names_from(given, FILES), names_from(given, {"__file__"})
+        root, opened, calls = self._root(), [], []
         toolboxes = self.toolboxes | {said["path"] for said in self.paths if said["path"].lower().endswith(_TOOLBOXES)}
         if self.opens_toolbox:
             toolboxes |= self.named_toolboxes
         for script in scripts:
-            known = RunKnown(script, users, files, own)
+            known = RunKnown(script, users, files)
             calls.append({"script": script.path, "writes": known.writes, "calls": known.calls})
             found = [(line, uses, self._folders(self._meant(folder))) for line, folder, uses in known.folders]
             found += [(gap.line, gap.uses, self._fitting(self._meant(gap.path), gap.source)) for gap in known.gaps]
-            found += [(line, [], [{"path": os.path.dirname(self._root()), "hasHome": True}]) for line in known.climbs]
+            found += [(line, [], [{"path": os.path.dirname(root), "hasHome": True}]) for line in climbs(script, own)]
             opened += [{"script": script.path, "line": line, "uses": uses, "folders": folders}
                        for line, uses, folders in found if folders]
         if databases := self._read_by_others():
             opened.append({"script": self.start, "line": 0, "uses": [],
                            "folders": [{"path": path, "hasHome": False} for path in sorted(databases)]})
-        return {"root": self._root(), "scripts": list(self.scripts), "unread": self.unread, "paths": self.paths,
+        return {"root": root, "scripts": list(self.scripts), "unread": self.unread, "paths": self.paths,
                 "files": sorted(self.files), "geodatabases": sorted(self.geodatabases), "folders": sorted(self.folders),
                 "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
-                "patterns": sorted(pattern.lower() for pattern in self.words.patterns),
+                "patterns": sorted(pattern.lower() for pattern in self.words.patterns), "pieces": self.words.pieces,
                 "opened": opened, "calls": calls, "secrets": self.secrets}
 
     def _read_by_others(self):
@@ -267,13 +273,13 @@ class _Program:
                 if os.path.isdir(place) or database_of(place)]
 
     def _fitting(self, path, source):
-        """All that fits a path with gaps, where words do not say which. `source`: who fills them ("user", "file"), or None."""
+        """All that fits a path with gaps, where words do not say which. `source`: of a Gap."""
         path = with_gaps(os.path.normpath(path))
         folder = os.path.dirname(path)
         if database_of(path):
             return [{"path": database_of(path), "hasHome": False}] if source else []
         words = {"user": lambda _: False, "file": self.settings.fill}.get(source, self.words.fill)
-        if not is_here(known_folder(path)) or laid(path, words):
+        if _is_everybodys(known_folder(path)) or not is_here(known_folder(path)) or laid(path, words):
             return []
         if os.path.basename(path) != GAP or GAP in folder:
             return [{"path": found, "hasHome": False} for found in laid(path) if not self._has_home(found)]

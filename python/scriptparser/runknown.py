@@ -1,10 +1,10 @@
-"""What only a run of a script knows: texts that its user or a file gives, steps up that it counts, and where it writes."""
+"""What only a run of a script knows: texts that its user or a file gives, and where it writes."""
 import ast
 import collections
 import os
 import re
 
-from constants import UNKNOWN
+from constants import UNKNOWN, name_of, names_in
 from saidpaths import OPEN
 from scripttexts import arguments_of, member_of
 
@@ -28,26 +28,18 @@ _SAFE = ("%scratch", "in_memory")
 Gap = collections.namedtuple("Gap", "line path uses source")
 
 
-def _name_of(node):
-    return getattr(node, "id", getattr(node, "attr", None))
-
-
-def _names_in(node):
-    return {_name_of(part) for part in ast.walk(node)} - {None}
-
-
-def _given(tree, functions):
+def _given(nodes, functions):
     """What names are given: assignments, loops and calls, as pairs of names and expressions."""
-    for node in ast.walk(tree):
+    for node in nodes:
         if isinstance(node, (ast.Assign, ast.AugAssign, ast.AnnAssign, ast.NamedExpr)):
             for target in getattr(node, "targets", [getattr(node, "target", None)]):
-                yield _names_in(target), node.value
+                yield names_in(target), node.value
         elif isinstance(node, (ast.For, ast.AsyncFor, ast.comprehension)):
-            yield _names_in(node.target), node.iter
+            yield names_in(node.target), node.iter
         elif isinstance(node, ast.withitem) and node.optional_vars:
-            yield _names_in(node.optional_vars), node.context_expr
+            yield names_in(node.optional_vars), node.context_expr
         elif isinstance(node, ast.Call):
-            names = functions.get(_name_of(node.func), [])
+            names = functions.get(name_of(node.func), [])
             yield from (({name}, argument) for name, argument in zip(names, node.args))
             yield from (({name}, keyword.value) for keyword in node.keywords for name in names
                         if name.split("@")[0] == keyword.arg)
@@ -55,15 +47,18 @@ def _given(tree, functions):
             yield from (({node.name}, part.value) for part in ast.walk(node) if isinstance(part, ast.Return) and part.value)
 
 
-def names_from(trees, sources):
-    """What scripts call that comes from there, in whatever way."""
+def given_names(scripts):
+    """What all their names are given, as pairs of sets: new names, and those that they come from."""
     functions = {}
-    for tree in trees:
-        for node in ast.walk(tree):
-            if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef)):
-                names = [argument.arg for argument in node.args.args]
-                functions[node.name] = names[1:] if names[:1] == ["self"] else names
-    given = [(names, _names_in(value)) for tree in trees for names, value in _given(tree, functions) if value]
+    for node in (node for script in scripts for node in script.nodes):
+        if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef)):
+            names = [argument.arg for argument in node.args.args]
+            functions[node.name] = names[1:] if names[:1] == ["self"] else names
+    return [(names, names_in(value)) for script in scripts for names, value in _given(script.nodes, functions) if value]
+
+
+def names_from(given, sources):
+    """What scripts call that comes from there, in whatever way."""
     found, before = set(sources), 0
     while len(found) > before:
         before = len(found)
@@ -73,12 +68,14 @@ def names_from(trees, sources):
     return found
 
 
-def passed_places(tree):
+def passed_places(nodes):
     """The arguments and names of loops that stand for the script's own path, at least once."""
-    functions = {node.name: [argument.arg for argument in node.args.args] for node in ast.walk(tree)
+    if not any(isinstance(node, ast.Name) and node.id == "__file__" for node in nodes):
+        return set()
+    functions = {node.name: [argument.arg for argument in node.args.args] for node in nodes
                  if isinstance(node, ast.FunctionDef)}
     found = set()
-    for names, value in _given(tree, functions):
+    for names, value in _given(nodes, functions):
         values = getattr(value, "elts", [value])
         if any(getattr(each, "id", None) == "__file__" for each in values) and not (len(values) == 1 and len(names) > 1):
             found |= names
@@ -86,29 +83,26 @@ def passed_places(tree):
 
 
 class RunKnown:
-    """Of one script, by the names that its user and files give, and those of its own place."""
+    """Of one script, by the names that its user and files give."""
 
-    def __init__(self, script, users, files, own):
+    def __init__(self, script, users, files):
         self.constants, self.names = script.constants, script.names
-        self.users, self.outside, self.own = users, users | files, own
+        self.users, self.outside = users, users | files
         self.uses = collections.defaultdict(list)  # calls, by the expressions and names that they are given
         self.folders = []  # (line, folder, uses): what is put behind it only a run knows; None for one that nobody knows
         self.gaps = []
-        self.climbs = []  # lines with steps up that only a run counts
         self.calls = []  # of the geoprocessor's members, with the arguments that may lead beside the data
         self.writes = False
-        self.asks_for_children = any(getattr(node, "attr", "").lower() == "children" for node in ast.walk(script.tree))
-        calls = [node for node in ast.walk(script.tree) if isinstance(node, ast.Call)]
+        self.asks_for_children = any(getattr(node, "attr", "").lower() == "children" for node in script.nodes)
+        calls = [node for node in script.nodes if isinstance(node, ast.Call)]
         for call in calls:
             self._use(call)
         for call in calls:
             self._call(call)
-        self._joined(script.tree)
-        if "__file__" in own and any(getattr(node, "id", None) == "__file__" for node in ast.walk(script.tree)) or own - {"__file__"}:
-            self.climbs = sorted(set(self._climbing(script.tree)))
+        self._joined(script.nodes)
 
     def _use(self, call):
-        member, name = member_of(call.func, self.names) or "", _name_of(call.func)
+        member, name = member_of(call.func, self.names) or "", name_of(call.func)
         mode = self._mode(call) if name == "open" else "w" if name in _MAKING | _PATHS and not member else ""
         for place, argument in enumerate(call.args):
             self.uses[self._key(argument)].append({"member": member, "argument": place, "mode": mode})
@@ -130,7 +124,7 @@ class RunKnown:
         return self.constants.text(named.get("mode", call.args[place] if len(call.args) > place else UNKNOWN)) or "w"
 
     def _is_outside(self, node):
-        return bool(_names_in(node) & self.outside)
+        return bool(names_in(node) & self.outside)
 
     def _is_elsewhere(self, node):
         """Whether a path begins with what the user gives, or in the scratch places."""
@@ -138,11 +132,11 @@ class RunKnown:
         if text is not None:
             return text.lower().startswith(_SAFE)
         first = self.constants.first(node)
-        names = _names_in(first)
+        names = names_in(first)
         return bool(names & self.outside) or bool({name.lower() for name in names} & {"scratchfolder", "scratchgdb"})
 
     def _call(self, call):
-        name, member = _name_of(call.func), member_of(call.func, self.names)
+        name, member = name_of(call.func), member_of(call.func, self.names)
         arguments = arguments_of(call)
         if member:
             unsafe = [{"member": member, "argument": place} for place, argument in enumerate(call.args)
@@ -181,52 +175,19 @@ class RunKnown:
         """The calls that it is given to. What is done with it otherwise nobody says: then there are none."""
         return self.uses.get(self._key(node), [])
 
-    def _joined(self, tree):
+    def _joined(self, nodes):
         """Paths whose end only a run can tell."""
-        assigned = {node.value: node.targets[0].id for node in ast.walk(tree)
+        assigned = {node.value: node.targets[0].id for node in nodes
                     if isinstance(node, ast.Assign) and isinstance(node.targets[0], ast.Name)}
-        for node in self.constants.outermost(tree):
+        for node in self.constants.outermost(nodes):
             if self.constants.text(node) is not None or self._is_elsewhere(node):
                 continue
             uses = self._uses_of(node) or self.uses.get(assigned.get(node), [])
             path = self.constants.template(node)
-            source = "user" if _names_in(node) & self.users else "file" if self._is_outside(node) else None
+            source = "user" if names_in(node) & self.users else "file" if self._is_outside(node) else None
             if path.startswith(("/", "%packageWorkspace%")):
                 self.gaps.append(Gap(node.lineno, path, uses, source))
             elif source and self.constants.has_folder(node):
                 self.folders.append((node.lineno, None, uses))
             elif source and uses:  # a name in the workspace
                 self.folders.append((node.lineno, "", uses))
-
-    def _is_own(self, node):
-        return bool(_names_in(node) & self.own)
-
-    def _climbing(self, tree):
-        """Lines where a path goes up in a loop, in a function that calls itself, or by a number that only a run knows."""
-        for node in ast.walk(tree):
-            if isinstance(node, (ast.While, ast.For)):
-                yield from (step.lineno for each in node.body for step in ast.walk(each) if self._is_step_of_loop(step))
-            elif isinstance(node, ast.FunctionDef):
-                yield from (call.lineno for call in ast.walk(node) if isinstance(call, ast.Call)
-                            and _name_of(call.func) == node.name and any(map(self._steps_up, call.args)))
-            elif isinstance(node, ast.Call) and _name_of(node.func) == "reduce" and self._is_own(node):
-                yield from (node.lineno for argument in node.args[:1] if self._steps_up(argument) or _names_in(argument) & _PATHS)
-            elif isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mult) and self._is_up(node.left) | self._is_up(node.right):
-                yield node.lineno
-        counted = [node.value for node in ast.walk(tree) if isinstance(node, ast.Subscript) and self.constants.text(node) is not None]
-        yield from (node.lineno for node in ast.walk(tree) if getattr(node, "attr", None) == "parents"
-                    and self._is_own(node.value) and node not in counted)
-
-    def _is_step_of_loop(self, node):
-        """"path = os.path.dirname(path)"."""
-        if not isinstance(node, ast.Assign) or not self._is_own(node.value):
-            return False
-        return bool(set().union(*map(_names_in, node.targets)) & _names_in(node.value)) and self._steps_up(node.value)
-
-    def _steps_up(self, node):
-        return any(getattr(part, "attr", None) == "parent" or self._is_up(part)
-                   or (isinstance(part, ast.Call) and _name_of(part.func) == "dirname") for part in ast.walk(node))
-
-    def _is_up(self, node):
-        text = self.constants.text(node) if isinstance(node, (ast.Constant, ast.Attribute)) else None
-        return text is not None and text.strip("/") == ".."

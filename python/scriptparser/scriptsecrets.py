@@ -29,10 +29,10 @@ def _named(node):
         yield from ((getattr(key, "value", None), value) for key, value in zip(node.keys, node.values))
 
 
-def secrets_of(tree):
+def secrets_of(nodes):
     """The lines of a script that have some."""
     lines = set()
-    for node in ast.walk(tree):
+    for node in nodes:
         for name, value in _named(node):
             text = getattr(value, "value", None)
             if isinstance(name, str) and _IS_NAME.search(name) and isinstance(text, str) and re.match(r"[^\s%{$<]*\w", text):

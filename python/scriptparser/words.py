@@ -15,6 +15,7 @@ class Words:
     def __init__(self):
         self.all, self.modules, self.patterns = set(), set(), set()
         self.lower, self.paths = set(), set()  # `paths`: with gaps, as seen from any folder
+        self.pieces = 0  # of a name that is put together from words alone: "{}{}"
         self.members = {}  # what is asked of modules, by their names
 
     def count(self):
@@ -36,6 +37,7 @@ class Words:
                 self.patterns.add(word.replace(GAP, "*"))
             elif not name:
                 self.all.add(word.replace(GAP, ""))  # the ending of another word
+                self.pieces = max(self.pieces, 0 if word.strip(GAP) else min(len(word), 3))
         self.all.discard("")
         if GAP in known and len(known) < 256 and re.fullmatch(r"[^/\n]*(/[^/\n]+)*", known) and re.search(r"[/.]\w", known):
             self.paths.add(os.path.normpath(known))

@@ -32,8 +32,16 @@ constexpr Case kCases[] = {
      "told = open(DATA + day.strftime('/%Y/trees.txt')).read(), open(os.path.join(DATA, str(day.year), 'trees.txt')).read()"},
     {"Replaced",
      "told = [os.path.exists((DATA + '/YEAR/trees.txt').replace('YEAR', str(year))) for year in (2023, 2024)]"},
+    {"Patterns",
+     "import glob\ntold = [open(each).read() for each in sorted(glob.glob(DATA + '/*/trees.txt'))]\n"
+     "told += [each.read_text() for each in Path(__file__).parents[2].glob('data/20*/trees.txt')]"},
+    {"Cut",
+     "class Town:\n    def __init__(self): self.root = Path(__file__).resolve().parents[2]\n"
+     "told = open(__file__.split('tools')[0] + 'data/notes.txt').read(), (Town().root / 'data' / 'May.txt').read_text()"},
     {"Months", "import calendar\ntold = open(os.path.join(DATA, calendar.month_name[5] + '.txt')).read()"},
-    {"Pieces", "told = [rows(DATA + '/city.gdb/' + first + 'lls') for first in ('we',)]"},
+    {"Pieces",
+     "told = [rows(DATA + '/city.gdb/' + first + 'lls') for first in ('we',)]\n"
+     "told += [rows('%s/city.gdb/%s%s' % (DATA, first, last)) for first, last in [('poi', 'nts')]]"},
     {"Settings",
      "import configparser\nsettings = configparser.ConfigParser()\nsettings.read(here + '/own.ini')\n"
      "name = settings['all']['town']\ntold = rows(f'{DATA}/{name}.gdb/wells')"},

@@ -80,7 +80,7 @@ void warnOfOldPlace(const String& script, const String& path, std::int32_t line)
                          script, path, line));
 }
 
-std::int32_t lineIn(IJSONObject& object, const wchar_t* name) {
+std::int32_t numberIn(IJSONObject& object, const wchar_t* name) {
   std::int32_t line = 0;
   VARIANT_BOOL found = VARIANT_FALSE;
   check(object.GetLong(name, &line, &found));
@@ -182,7 +182,8 @@ void Program::bring() {
     const String path = textIn(script.get(), L"script");
     unread_.insert(path.str());
     warn(String::formatted(L"'%s' goes along as it is, since Python cannot read its line %d (%s).",
-                           nameOf(path), lineIn(*script, L"line"), textIn(script.get(), L"reason").c_str()));
+                           nameOf(path), numberIn(*script, L"line"),
+                           textIn(script.get(), L"reason").c_str()));
   }
   tellOfSecrets();
   for (const String& folder : textsIn(needs_.get(), L"folders"))
@@ -207,12 +208,16 @@ void Program::bring() {
     run_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
 }
 
+void Program::warnOnce(const String& warning) const {
+  if (run_.tools.told.insert(warning.str()).second) warn(warning);
+}
+
 void Program::tellOfSecrets() const {
   for (const auto& secret : objectsIn(arrayIn(needs_.get(), L"secrets").get())) {
     const String file = textIn(secret.get(), L"file");
-    const std::int32_t line = lineIn(*secret, L"line");
-    if (run_.folders.hold(file) || !run_.tools.toldSecrets.emplace(file.str(), line).second) continue;
-    warn(String::formatted(
+    const std::int32_t line = numberIn(*secret, L"line");
+    if (run_.folders.hold(file)) continue;
+    warnOnce(String::formatted(
         L"'%s' has a password in line %d. It goes along, since the script needs it: whoever "
         L"gets the package can read it.",
         nameOf(file), line));
@@ -223,10 +228,10 @@ void Program::bringOpened(IJSONObject& opened) {
   const String script = nameOf(textIn(&opened, L"script")), path = textIn(&opened, L"path");
   if (run_.folders.hold(path)) return;
   if (isTrueIn(&opened, L"hasHome") || holdsHome(path))
-    return warn(
+    return warnOnce(
         String::formatted(L"'%s' names in line %d what only its run can tell, among all that lies in "
                           L"'%s'. That comes along only where a text of the script names it.",
-                          script, lineIn(opened, L"line"), path));
+                          script, numberIn(opened, L"line"), path));
   if (isPlainFolder(path)) return bringFolder(path);
   if (!isDatabase(path)) return bringFile(path);
   if (mayBring(run_, path)) packData(run_, path);
@@ -270,8 +275,8 @@ void Program::tellOfWord(const String& path) const {
         return !said.second.IsEmpty() && isWrittenIn(said.first, path.view());
       }))
     return;
-  warn(L"'" + nameOf(path_) + L"' may put the path of '" + path +
-       L"' together. That has another place in the package, and is not found there.");
+  warnOnce(L"'" + nameOf(path_) + L"' may put the path of '" + path +
+           L"' together. That has another place in the package, and is not found there.");
 }
 
 // Of all that a geodatabase has, what scripts name. It is there also when that is nothing: they may write into
@@ -304,12 +309,23 @@ void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatas
   }
 }
 
+// "tre" + "es": what only a run puts together is made of words and numbers, and of as many at most.
+bool Program::isMadeOfWords(std::wstring_view name, std::int32_t most) const {
+  const auto isPiece = [&](std::wstring_view text) {
+    return text.find_first_not_of(L"0123456789") == text.npos || words_.contains(std::wstring(text));
+  };
+  for (std::size_t end = 1; most > 0 && end <= name.size(); ++end)
+    if (isPiece(name.substr(0, end)) && (end == name.size() || isMadeOfWords(name.substr(end), most - 1)))
+      return true;
+  return false;
+}
+
 bool Program::isSaid(const String& name) const {
   String lower = name;
   lower.MakeLower();
-  return words_.contains(lower.str()) || std::ranges::any_of(patterns_, [&](const std::wstring& pattern) {
-           return isLike(lower.view(), pattern);
-         });
+  return words_.contains(lower.str()) || isMadeOfWords(lower.view(), numberIn(*needs_, L"pieces")) ||
+         std::ranges::any_of(patterns_,
+                             [&](const std::wstring& pattern) { return isLike(lower.view(), pattern); });
 }
 
 // One that is not here is not here for the script either.
@@ -418,7 +434,7 @@ String Program::repointed(const String& script, const String& text) {
     if (const String place = asSeenInPackage(run_, places_[path.str()]); !place.IsEmpty())
       check(places->AddText(path, place));
     else if (!run_.folders.hold(path))
-      tellOf(path, lineIn(*said, L"line"));
+      tellOf(path, numberIn(*said, L"line"));
   }
   check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
   const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
@@ -426,10 +442,10 @@ String Program::repointed(const String& script, const String& text) {
     check(places->AddText(L"__file__", asSeenInPackage(run_, own)));
   check(carrier_->Move(text, places.get(), home_, changed.out()));
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
-    tellOf(textIn(stays.get(), L"path"), lineIn(*stays, L"line"));
+    tellOf(textIn(stays.get(), L"path"), numberIn(*stays, L"line"));
   const std::wstring now = textIn(changed.get(), L"text");
   const Mention mention = told.empty() ? mentionIn(run_, now) : Mention();
-  const std::int32_t addedAt = lineIn(*changed, L"addedAt"), added = lineIn(*changed, L"added");
+  const std::int32_t addedAt = numberIn(*changed, L"addedAt"), added = numberIn(*changed, L"added");
   if (!mention.name.IsEmpty())
     tellOf(mention.name, mention.line < addedAt + added ? mention.line : mention.line - added);
   return now;

@@ -30,6 +30,7 @@ class Program {
   String repointed(const String& script, const String& text);
 
  private:
+  void warnOnce(const String& warning) const;
   void tellOfSecrets() const;
   void needFolder(const String& folder);
   void bringOpened(IJSONObject& opened);
@@ -43,6 +44,7 @@ class Program {
   String placeOf(const String& path);
   String placeOfNew(const String& path);
   bool isSaid(const String& name) const;
+  bool isMadeOfWords(std::wstring_view name, std::int32_t most) const;
   void tellOfWord(const String& path) const;
   String nameOf(const String& script) const;
 

@@ -51,10 +51,10 @@ struct ToolState {
 
   // Scripts. What each needs is read once: by the folder of its toolbox, its path and its text.
   std::map<std::tuple<std::wstring, std::wstring, std::wstring>, ComPtr<IJSONObject>> programs;
-  std::set<std::pair<std::wstring, std::int32_t>> toldSecrets;  // files and lines with passwords
-  std::map<std::wstring, std::wstring> scripts;                 // what each copy was made from
-  std::set<std::wstring> scriptFolders;  // that they may write into: they are there also when empty
-  std::set<std::wstring> writers;        // those that write beside their data
+  std::set<std::wstring> told;                   // warnings about scripts, which several tools may share
+  std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
+  std::set<std::wstring> scriptFolders;          // that they may write into: they are there also when empty
+  std::set<std::wstring> writers;                // those that write beside their data
 
   // What the folders of toolboxes and maps may bring, and the links in others to what they may not.
   std::map<std::pair<std::wstring, std::wstring>, bool> named;
