@@ -20,6 +20,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
+#include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/scripting/objectvalues.h"
@@ -102,9 +103,7 @@ void tellOfCancel(IGPTool* tool, IGPMessages* messages) {
 
 void explainFailure(HRESULT hr, IGPMessages* messages) {
   if (severityOf(messages) == 2) return;
-  ComPtr<IErrorInfo> reason;
-  BString text;
-  if (GetErrorInfo(0, reason.out()) == S_OK && reason) reason->GetDescription(text.out());
+  const String text = takeErrorText();
   if (text.IsEmpty()) {
     GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kFailedSilently, messages);
   } else {

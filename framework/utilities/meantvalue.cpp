@@ -310,15 +310,6 @@ class Meaning {
 
 }  // namespace
 
-bool acceptsValue(IGPDataType* type, IGPValue* value) {
-  ComPtr<IGPMessage> message;
-  VARIANT_BOOL error = VARIANT_FALSE;
-  if (!type) return true;
-  const HRESULT hr = type->ValidateValue(value, nullptr, message.out());
-  if (message) message->IsError(&error);
-  return hr == S_OK && !error;
-}
-
 ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPDomain> domain;

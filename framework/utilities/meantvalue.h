@@ -47,7 +47,4 @@ HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** valu
 // The value whose code or name a text is, for parameters with a list of choices; null for any other text.
 ComPtr<IGPValue> codedValue(IGPDomain* domain, const String& text);
 
-// Whether a type takes a value, whatever its domain says.
-bool acceptsValue(IGPDataType* type, IGPValue* value);
-
 }  // namespace qiro

@@ -92,6 +92,15 @@ ComPtr<IGPDataType> dataTypeByName(const wchar_t* name) {
   return ask();
 }
 
+bool acceptsValue(IGPDataType* type, IGPValue* value) {
+  ComPtr<IGPMessage> message;
+  VARIANT_BOOL error = VARIANT_FALSE;
+  if (!type) return true;
+  const HRESULT hr = type->ValidateValue(value, nullptr, message.out());
+  if (message) message->IsError(&error);
+  return hr == S_OK && !error;
+}
+
 String dataTypeName(IGPDataType* type) {
   BString name;
   if (type) type->get_Name(name.out());

@@ -67,5 +67,7 @@ class GPDataType : public IGPDataType, public IClone {
 
 // The name of a data type; empty for none.
 String dataTypeName(IGPDataType* type);
+// Whether a type takes a value, whatever its domain says.
+bool acceptsValue(IGPDataType* type, IGPValue* value);
 
 }  // namespace qiro

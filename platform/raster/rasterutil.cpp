@@ -10,6 +10,7 @@
 #include "platform/raster/distribution.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
@@ -115,7 +116,7 @@ HRESULT RasterUtil::OpenRasterDataset(const wchar_t* path, IRasterDataset** data
 
 int RasterUtil::IsImageServiceURL(const wchar_t* url) {
   const String text(url);
-  if (!text.StartsWithNoCase(L"http://") && !text.StartsWithNoCase(L"https://")) return 0;
+  if (!isAddress(text)) return 0;
   const String path(text.view().substr(0, text.view().find(L'?')));
   const int at = path.FindNoCase(L"/ImageServer");
   if (at < 0) return 0;

@@ -35,4 +35,9 @@ class FileSystemPath : public String {
   std::size_t extensionStart() const;  // of the dot; the path's length when there is none
 };
 
+// Of the web, and so no path.
+inline bool isAddress(const String& text) {
+  return text.StartsWithNoCase(L"http://") || text.StartsWithNoCase(L"https://");
+}
+
 }  // namespace qiro

@@ -20,6 +20,7 @@
 #include "platform/geodatabase/transaction.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/rastercatalog.h"
+#include "platform/text/errortext.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/copyrows.h"
@@ -260,9 +261,7 @@ HRESULT CopyDelete::openOutput() {
 // The reason stands beside the advice: a name that is refused needs another one, no free disk.
 HRESULT CopyDelete::refuseOutput(const String& name, HRESULT result) {
   if (result == E_ABORT) return result;  // by the user
-  ComPtr<IErrorInfo> reason;
-  BString text;
-  if (GetErrorInfo(0, reason.out()) == S_OK && reason) reason->GetDescription(text.out());
+  const String text = takeErrorText();
   fail(kNoOutput, name, result);
   if (call_.messages && !text.IsEmpty()) call_.messages->AddError(result, text);
   return result;

@@ -36,7 +36,7 @@ class GPRasterFuncBase::ExistenceTest {
     const auto data = query<IGPUtilitiesData>(tool_.m_utilities);
     ComPtr<IName> parent;
     BString whole;
-    if (isWebPath(path) || containerOf(path)) return;
+    if (isAddress(path) || containerOf(path)) return;
     if (data->QualifyPath(path, whole.out()) != S_OK || whole.IsEmpty()) whole = BString(path);
     if (containerOf(whole.c_str()) || SUCCEEDED(tool_.CreateParentFromCatalogPath(whole, parent.out(), true)))
       return;

@@ -164,7 +164,7 @@ HRESULT GPRasterFuncBase::chooseField(FieldChoice& field, IGPMessages* messages)
   m_rasterHelper->GetBand(field.source.get(), band.out());
   if (!found) found = fieldOf(query<IDETable>(band).get(), name);
   if (found) return field.take(found.get());
-  if (isOneOf(name, {kNone, kShapeZ, kShapeM}) || isWebPath(textOf(field.source.get()))) return field.store();
+  if (isOneOf(name, {kNone, kShapeZ, kShapeM}) || isAddress(textOf(field.source.get()))) return field.store();
   return judgeMissingField(field, name, band.get(), messages);
 }
 

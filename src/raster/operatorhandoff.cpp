@@ -43,7 +43,7 @@ HRESULT GPRasterFuncBase::GetRasterFileInfo(IDEGeoDataset* element, BString& nam
   BOOL inDatabase = 0;
   BString whole;
   ComPtr<IName> place;
-  if (isWebPath(text)) {
+  if (isAddress(text)) {
     name = BString(text), format = L"CACHE";
     ComPtr<IWorkspaceName> server;
     ComPtr<IName> own;

@@ -69,7 +69,7 @@ class GPRasterFuncBase::OutputDescription {
   bool hasPlace() {
     ComPtr<IUnknown> container;
     const String path = pathOf(element_.get());
-    if (isWebPath(path)) return true;
+    if (isAddress(path)) return true;
     tool_.m_utilities->GetObjectForPath(path, container.out());
     const bool isFolder = GEOUTIL_GetWorkspaceType(path) == qiroFileSystemWorkspace;
     return container && !(isFolder && query<IDERasterCatalog>(value_));

@@ -219,7 +219,7 @@ HRESULT GPRasterFuncBase::GetOutputRasterFormat(const BString& text, BString& fo
   const String path(text.c_str());
   format = L"GRID";
   if (path.StartsWithNoCase(kMemory)) return format = L"MEM", S_OK;
-  if (isWebPath(path)) return format = L"CACHE", S_OK;
+  if (isAddress(path)) return format = L"CACHE", S_OK;
   const auto type = GEOUTIL_GetWorkspaceType(GetParentFromString(path, true, true));
   if (type == qiroFileSystemWorkspace) return formatOfFile(path, format);
   ComPtr<IName> name(given);

@@ -93,7 +93,7 @@ String uriOf(const String& path) {
 HRESULT GPRasterFuncBase::s_CheckGenerateRasterStorePath(IRasterStoreHelper* store, BString& path,
                                                          String& json) {
   BString place;
-  if (isWebPath(path.c_str()) || !FileSystemPath(path.c_str()).IsRelative()) return S_FALSE;
+  if (isAddress(path.c_str()) || !FileSystemPath(path.c_str()).IsRelative()) return S_FALSE;
   if (!store) return E_POINTER;
   RETURN_IF_FAILED(store->GetStorePath(path, place.out()));
   if (place.IsEmpty()) return S_FALSE;

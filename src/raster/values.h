@@ -6,6 +6,7 @@
 #include "platform/gp/rastersupport.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro::rastertools {
 
@@ -36,9 +37,6 @@ inline bool isOneOf(const String& name, std::initializer_list<const wchar_t*> na
     if (name.CompareNoCase(one) == 0) return true;
   }
   return false;
-}
-inline bool isWebPath(const String& path) {
-  return path.StartsWithNoCase(L"http://") || path.StartsWithNoCase(L"https://");
 }
 
 // The format that a file's extension stands for; a failure and "GRID" for one that is no raster's.

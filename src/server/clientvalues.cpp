@@ -17,6 +17,7 @@
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/stringarray.h"
 #include "qiro/server/drawing.h"
 #include "qiro/server/filevalues.h"

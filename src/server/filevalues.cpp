@@ -16,6 +16,7 @@
 #include "platform/raster/rasterdataset.h"
 #include "platform/server/messageconnection.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/transport.h"
 #include "qiro/values/clonecompare.h"

@@ -13,6 +13,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
@@ -28,15 +29,6 @@
 
 namespace qiro {
 namespace {
-
-bool accepts(IGPDataType* type, IGPValue* value) {
-  ComPtr<IGPMessage> message;
-  VARIANT_BOOL error = VARIANT_FALSE;
-  if (!type) return true;
-  const HRESULT hr = type->ValidateValue(value, nullptr, message.out());
-  if (message) message->IsError(&error);
-  return hr == S_OK && !error;
-}
 
 struct Rows {
   String where;
@@ -163,7 +155,7 @@ ComPtr<IGPValue> OfferedData::found(const String& text, IGPDataType* type) const
   ComPtr<IDataElement> element;
   check(utilities->FindTableView(name, layer.out(), value.out()));
   // A layer that a tool has left in the process belongs to the request of that tool.
-  if (value && !isMadeByTool(layer.get()) && accepts(type, value.get())) return value;
+  if (value && !isMadeByTool(layer.get()) && acceptsValue(type, value.get())) return value;
   const Place place = Place::at(name, scratchWorkspace());
   const String path = place.path();
   if (place.kind() == DataKind::nothing || leadsElsewhere(path) ||

@@ -71,10 +71,6 @@ String escapedPath(const String& path) {
   return fromUtf8(address);
 }
 
-bool isAddress(const String& text) {
-  return text.StartsWithNoCase(L"http://") || text.StartsWithNoCase(L"https://");
-}
-
 String fileNameIn(const String& addressOrPath) {
   std::wstring_view text = addressOrPath.view();
   if (isAddress(addressOrPath)) text = text.substr(0, text.find_first_of(L"?#"));

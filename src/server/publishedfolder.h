@@ -27,7 +27,6 @@ class PublishedFolder {
 String escapedPath(const String& path);
 String unescapedPath(const String& address);
 
-bool isAddress(const String& text);  // of http or https
 // What the file is called to which an address or a path leads: "https://host/plan%20b.pdf?token=…" is that of
 // "plan b.pdf".
 String fileNameIn(const String& addressOrPath);

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/server/hostedinputlayer.h"
 #include "src/server/publishedfolder.h"
 

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/property.h"
 #include "src/server/publishedfolder.h"
 

@@ -390,14 +390,14 @@ TEST_F(Packing, FullDisksLeaveAllOrNothing) {
 
 TEST_F(Packing, CancelledRunsEndAmongTheRowsAndLeaveNoTable) {
   createPoints(L"points", 20'000);
-  const auto cancel =
-      make<CancelSoon>(6);  // when it is asked for the second time after the row copy has begun
+  int asked = 0;  // the sixth time is the second one after the row copy has begun
+  const auto cancel = make<AskedTracker>([&](int time) { return (asked = time) < 6; });
   RunPlace place{package.wstring()};
   place.trackCancel = cancel.get();
   EXPECT_EQ(consolidation::makePackage(packageRun, place, {},
                                        [&] { copyData(packageRun, dataset(path(L"points"))); }),
             E_ABORT);
-  EXPECT_EQ(cancel->left, 0);
+  EXPECT_EQ(asked, 6);
   EXPECT_FALSE(holds("points"));
 }
 

@@ -227,7 +227,7 @@ TEST_F(FolderPackages, LeaveNothingWhenTheyFail) {
   write("package/maps/mine.txt", "mine");
   int times = 0;
   for (HRESULT result = E_ABORT; result != S_OK && times < 200;) {
-    result = packTown(package, make<CancelSoon>(++times).get());
+    result = packTown(package, cancelSoon(++times).get());
     const std::string files = run("cd '" + package.string() + "' && find . -type f");
     ASSERT_EQ(files == "./maps/mine.txt\n", result != S_OK) << times << ": " << files;
   }
@@ -251,7 +251,7 @@ TEST_F(FolderPackages, StayAsAKilledRunHasLeftThem) {
     SCOPED_TRACE(time);
     write("package/mine.txt", "mine");
     const pid_t packing = fork();
-    if (packing == 0) _exit(packTown(package, make<CancelSoon>(time, true).get()) == S_OK ? 0 : 1);
+    if (packing == 0) _exit(packTown(package, cancelSoon(time, true).get()) == S_OK ? 0 : 1);
     int status = 0;
     waitpid(packing, &status, 0);
     wasKilled = WIFSIGNALED(status);

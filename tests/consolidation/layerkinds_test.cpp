@@ -212,8 +212,8 @@ TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
   const auto packed = [&](int time) {
     ConsolidateProjectClass packing;
     return packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), nullptr, false, false,
-                                  false, false, false, false, false, L"", nullptr,
-                                  make<CancelSoon>(time).get(), nullptr);
+                                  false, false, false, false, false, L"", nullptr, cancelSoon(time).get(),
+                                  nullptr);
   };
   int times = 0;
   for (HRESULT result = E_ABORT; result != S_OK && times < 100;) {

@@ -29,7 +29,7 @@ TEST(PackageSize, HasAUnitOfThousands) {
 // Databases ask only this while they look for rows.
 TEST(PackageTracker, KnowsACancelBeforeAnybodyAskedToGoOn) {
   VARIANT_BOOL cancelled = VARIANT_FALSE;
-  const auto tracker = trackPackage(make<CancelSoon>(1).get(), L"/tmp");
+  const auto tracker = trackPackage(cancelSoon(1).get(), L"/tmp");
   ASSERT_OK(query<ICancelStatus>(tracker)->get_Cancelled(&cancelled));
   EXPECT_TRUE(cancelled);
 }

@@ -6,28 +6,18 @@
 
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/makepackage.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
 
 // Cancels when it is asked for the given time, or kills the process.
-class CancelSoon final : public Object<ITrackCancel> {
- public:
-  explicit CancelSoon(int time, bool kills = false) : left(time), kills_(kills) {}
-  HRESULT Cancel() override { return S_OK; }
-  HRESULT Reset() override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* goOn) override {
-    *goOn = toVariantBool(--left > 0);
-    if (!*goOn && kills_) raise(SIGKILL);
-    return S_OK;
-  }
-  HRESULT get_Progressor(IProgressor** progressor) override { return *progressor = nullptr, S_OK; }
-  HRESULT putref_Progressor(IProgressor*) override { return S_OK; }
-  int left;
-
- private:
-  const bool kills_;
-};
+inline ComPtr<ITrackCancel> cancelSoon(int time, bool kills = false) {
+  return make<AskedTracker>([=](int asked) {
+    if (asked >= time && kills) raise(SIGKILL);
+    return asked < time;
+  });
+}
 
 class Packing : public Geodatabase {
  protected:

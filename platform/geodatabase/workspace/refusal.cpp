@@ -9,6 +9,7 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/chosennames.h"
 #include "platform/text/bstring.h"
+#include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -47,11 +48,9 @@ String wordsAgainst(IWorkspace* workspace, DataKind wanted) {
 
 // Why a test of a name has failed; empty when it has not.
 String wordsOf(HRESULT tested) {
-  ComPtr<IErrorInfo> error;
-  BString words;
   if (SUCCEEDED(tested)) return {};
-  if (GetErrorInfo(0, error.out()) == S_OK && error) error->GetDescription(words.out());
-  return words.IsEmpty() ? String(L"Choose another name.") : String(words.c_str());
+  const String words = takeErrorText();
+  return words.IsEmpty() ? String(L"Choose another name.") : words;
 }
 
 // What the workspace has against a new name.

@@ -11,6 +11,7 @@
 #include "platform/raster/formats.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/numbers.h"
 #include "qiro/outputs/rasters.h"
 #include "qiro/support/gpenvconstants.h"
@@ -49,10 +50,6 @@ constexpr ExtensionFormat kExtensions[] = {
     {L"cache", L"CACHE"},
     {L"dt", L"DTED", true},
 };
-
-bool isWebPath(const String& path) {
-  return path.StartsWithNoCase(L"http://") || path.StartsWithNoCase(L"https://");
-}
 
 const ExtensionFormat* formatOf(const String& extension) {
   for (const ExtensionFormat& row : kExtensions) {
@@ -118,7 +115,7 @@ rstResamplingTypes storedResampling(std::int32_t method) {
 
 HRESULT GPFunctionBase::DeriveRasterFormat(const wchar_t* path, BSTR* format) {
   if (!path) return E_INVALIDARG;
-  if (isWebPath(path)) return answerText(L"CACHE", format);
+  if (isAddress(path)) return answerText(L"CACHE", format);
   const String extension = GPCatalogPath(path).GetExtension(false);
   if (extension.StartsWithNoCase(L"toc")) return answerText(L"RPFTOC", format);
   const ExtensionFormat* const row = formatOf(extension);
@@ -134,7 +131,7 @@ HRESULT GPFunctionBase::UpdateRasterFormat(const wchar_t* path, IArray* paramete
   const String extension = GPCatalogPath(path).GetExtension(false);
   const ExtensionFormat* row = formatOf(extension);
   if (!row && extension.StartsWithNoCase(L"dat")) row = formatOf(L"dat");
-  if (isWebPath(path))
+  if (isAddress(path))
     format = L"CACHE";
   else if (row && !(row->onlyWhenEmpty && chosen))
     format = row->format;
