@@ -129,6 +129,8 @@ TEST_P(TableNames, AreFreeAndTaken) {
   const std::wstring longest = nameFor(std::wstring(60, L'ü').c_str());
   createPoints(longest.c_str(), 0);
   EXPECT_EQ(nameFor(std::wstring(60, L'ü').c_str()), longest + L"_1");
+  const std::wstring given = nameFor(L"roads");  // to one of several requests at once
+  EXPECT_EQ(nameFor(L"roads"), given + L"_1");
 }
 
 TEST(JsonMembers, ComeFromTheOneWhoHasThem) {

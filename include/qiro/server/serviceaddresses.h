@@ -19,7 +19,7 @@ HRESULT ParseVQCServiceUrl(const wchar_t* url, const wchar_t* serviceTypes, BSTR
                            BSTR* firstPart, BSTR* folder, BSTR* serviceName, BSTR* serviceType,
                            BSTR* remainder);
 
-// A name like `baseName` that the workspace takes and no table has.
+// A name like `baseName` that the workspace takes and no table has. Nobody else who asks gets it.
 HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR* tableName);
 
 }  // namespace qiro::HostedGPUtil

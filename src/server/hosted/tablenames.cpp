@@ -63,7 +63,7 @@ HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR*
 
   const Place place = Place::of(workspace);
   String candidate = name;
-  for (int i = 1; place && !place.called(candidate).isFree(); ++i)
+  for (int i = 1; place && !place.called(candidate).takeIfFree(); ++i)
     candidate = String::formatted(L"%s_%d", name, i);
   return answerText(candidate.view(), tableName);
 }
