@@ -14,6 +14,7 @@
 #include "framework/environment/scratch.h"
 #include "framework/environment/settingmeaning.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -142,6 +143,7 @@ class EnvironmentManager final
       RETURN_IF_FAILED(AddEnvironment(target.get()));
     }
     setDirty();
+    if (nameOf(environment).CompareNoCase(GPEnvConstants::c_workspace) == 0) noteWorkspaceSet();
     return target->putref_Value(made.get());
   }
   HRESULT GetEnvironmentValue(IGPEnvironment* environment, VARIANT* value) override {

@@ -187,6 +187,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   }
   RETURN_IF_FAILED(answer([&] {
     refuseReplaced(decoded.ids.get());
+    if (layer && decoded.ids) refuseReplaced(rowsOf(layer.get()).ids.get());  // it may know better by now
     if (decoded.data) takeJoin(layer.get(), decoded);
   }));
   if (isReplaced(decoded.data.get()))

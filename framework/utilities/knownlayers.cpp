@@ -1,6 +1,7 @@
 #include "framework/utilities/knownlayers.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <vector>
 
@@ -33,6 +34,10 @@
 namespace qiro {
 namespace {
 
+// In which order layers were made and the workspace was set.
+std::atomic<std::uint64_t> lastEvent = 0;
+thread_local std::uint64_t workspaceSet = 0;
+
 // A layer or table, and how its data is found again without opening it.
 struct KnownLayer {
   ComPtr<IUnknown> object;
@@ -42,8 +47,9 @@ struct KnownLayer {
   std::int32_t run = GivenLayers::numberOfRun();  // within which it is known
   bool isEnded = false;                           // for that run; whoever started it still has the layer
   // Where the tool worked: there the name means this layer, whatever else is called so, until a tool writes
-  // something of that name.
+  // something of that name, or the workspace is set again.
   std::optional<String> workspace;
+  std::uint64_t made = ++lastEvent;
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
   std::thread::id thread = workingThread();
@@ -109,7 +115,7 @@ bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'
 // in the current folder does not.
 bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
   const String workspace = currentWorkspace();
-  if (layer.workspace == workspace) return false;
+  if (layer.workspace == workspace && layer.made > workspaceSet) return false;
   const Place meant = placeOfWords(words);
   return meant && !meant.name().IsEmpty() && meant.identity() != layer.place &&
          (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
@@ -328,6 +334,8 @@ void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPVal
 
 }  // namespace
 
+void noteWorkspaceSet() { workspaceSet = ++lastEvent; }
+
 void addKnownLayer(ILayer* layer) { add(query<IUnknown>(layer).get()); }
 void addKnownTable(IStandaloneTable* table) { add(query<IUnknown>(table).get()); }
 bool removeKnownLayer(const String& words) {
@@ -344,7 +352,7 @@ void handOnKnownLayer(IUnknown* object) {
     if (!isOfRunHere(each) || each->isEnded || !isSameObject(each->object.get(), object)) continue;
     const auto layer = std::make_shared<KnownLayer>(*each);
     layer->run = GivenLayers::numberOfCaller(), layer->thread = workingThread();
-    if (layer->workspace) layer->workspace = currentWorkspace();
+    if (layer->workspace) layer->workspace = currentWorkspace(), layer->made = ++lastEvent;
     return add(layer);
   }
 }
@@ -397,6 +405,7 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     for (const Known& layer : layers) {
       IUnknown* const object = layer->object.get();
       if (place.empty() || (layer->isMade ? layer->place : placeOfData(object)) != place) continue;
+      if (dataOf(object) && placeOfData(object) != place) continue;  // it was renamed before
       if (layer->isMade) remove(layer);
       deselect(object);
     }

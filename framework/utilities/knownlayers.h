@@ -42,6 +42,9 @@ void letGoOfKnownData();
 // A value that carries the layer, its data, query, selection and field information.
 ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
 
+// Names mean the data of the workspace that was just set for this thread, and layers only where it has none.
+void noteWorkspaceSet();
+
 // Says how many rows of their data the values of a tool's inputs are, where that is a selection, and where
 // one does not count.
 void tellOfSelections(IArray* parameters, IGPMessages* messages);

@@ -157,9 +157,20 @@ const ComPtr<ITable>& LayerSource::table() {
   ComPtr<IUnknown> opened;
   if (table_ && !isReplaced(query<IUnknown>(table_).get())) return table_;
   if (name_ && SUCCEEDED(name_->Open(opened.out()))) table_ = query<ITable>(opened), shown_.reset();
-  if (table_ && recognises_ && !std::exchange(recognises_, nullptr)(*table_))
-    selection_.lose(*table_), definitionSelection_.lose(*table_);
+  if (const auto recognises = std::exchange(recognises_, nullptr); recognises) findAgain(recognises);
   return table_;
+}
+
+// Rows are selected in the data, whatever that is called by now.
+void LayerSource::findAgain(const RecognisesTable& recognises) {
+  const bool hasRows = selection_.ids() || definitionSelection_.ids();
+  if (!hasRows || (table_ && recognises(*table_))) return;
+  if (const auto renamed = renamedTable(name_.get(), recognises)) {
+    table_ = renamed;
+    query<IDataset>(renamed)->get_FullName(name_.out());
+  } else if (table_) {
+    selection_.lose(*table_), definitionSelection_.lose(*table_);
+  }
 }
 
 void LayerSource::letGo() {
@@ -167,8 +178,8 @@ void LayerSource::letGo() {
   const KeptError quiet;
   answer([&] {
     const bool isGone = isReplaced(query<IUnknown>(table_).get());
-    recognises_ = isGone ? [](ITable&) { return true; } : recognitionOf(table_.get());
-    if (!recognises_) return;
+    recognises_ = isGone ? nullptr : recognitionOf(table_.get());
+    if (!recognises_ && !isGone) return;
     selection_.letGo(*table_), definitionSelection_.letGo(*table_);
     table_.reset(), shown_.reset();
   });

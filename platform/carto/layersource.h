@@ -104,7 +104,9 @@ class LayerSource {
 
   ComPtr<IName> name_;
   ComPtr<ITable> table_;
-  ComPtr<ITable> shown_;        // null until somebody asks
+  ComPtr<ITable> shown_;  // null until somebody asks
+  void findAgain(const RecognisesTable& recognises);
+
   RecognisesTable recognises_;  // the table that was closed
   std::vector<Join> joins_;
   std::vector<KeptRelationship> relates_;

@@ -9,6 +9,7 @@
 namespace qiro {
 
 struct IFIDSet;
+struct IName;
 struct ISelectionSet;
 struct ITable;
 
@@ -23,6 +24,8 @@ bool areReplaced(IFIDSet* rows);
 // better stay open, as on a server or in memory.
 using RecognisesTable = std::function<bool(ITable& now)>;
 RecognisesTable recognitionOf(ITable* table);
+// The table itself, under the name that it has now in the workspace of its old one; null for none.
+ComPtr<ITable> renamedTable(IName* oldName, const RecognisesTable& recognises);
 // The same rows as of a table that was replaced while it was closed, and a selection of them: who uses either
 // is told.
 ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now);

@@ -111,7 +111,7 @@ HRESULT GpScriptBase::ShareWorkspace() {
   m_toldWorkspace = told;
   ComPtr<IGPEnvironmentManager> ignored;
   return work<PipeOperation::putEnvironment>(GPEnvConstants::c_workspace, Variant(told.second),
-                                             m_environmentManager.get(), ignored.out());
+                                             m_environmentManager.get(), Variant(true), ignored.out());
 }
 
 HRESULT GpScriptBase::GetProperty(IGPEnvironment* environment, VARIANT* value) {
@@ -160,8 +160,8 @@ HRESULT GpScriptBase::changeSetting(IGPEnvironment* setting, const VARIANT& valu
   ComPtr<IGPEnvironment> changed;
   ComPtr<IGPValue> made;
   RETURN_IF_FAILED(setting->get_Name(name.out()));
-  RETURN_IF_FAILED(
-      work<PipeOperation::putEnvironment>(name.c_str(), value, m_environmentManager.get(), all.out()));
+  RETURN_IF_FAILED(work<PipeOperation::putEnvironment>(name.c_str(), value, m_environmentManager.get(),
+                                                       Variant(), all.out()));
   RETURN_IF_FAILED(all ? all->FindEnvironment(name, changed.out()) : E_FAIL);
   RETURN_IF_FAILED(changed ? changed->get_Value(made.out()) : E_FAIL);
   return setting->putref_Value(made.get());

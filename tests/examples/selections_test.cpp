@@ -127,11 +127,36 @@ TEST_F(Selections, AreReachedByTheirNameThoughOtherDataIsCalledSo) {
   gp.put(L"workspace", folder.path().wstring().c_str());
   EXPECT_EQ(copied(), 6) << "the shapefile of this workspace";
   gp.put(L"workspace", path().c_str());
+  EXPECT_EQ(copied(), 6) << "the workspace was set since, though it was the same before";
+  call(L"SelectByLocation_sample", {L"in_memory/lots", L"INTERSECT", near});
   EXPECT_EQ(copied(), 1);
   call(L"CopyFeatures_sample", {L"lots", folder.file(L"elsewhere/lots.shp").c_str()});
   EXPECT_EQ(copied(), 1) << "what is written elsewhere has a path";
   call(L"CopyFeatures_sample", {all, L"lots"});
   EXPECT_EQ(copied(), 6) << "what was written last";
+}
+
+// Their data is known by itself: what is written under the name that it had once is other data.
+TEST_F(Selections, StayInDataThatIsRenamed) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  for (const std::wstring& lots :
+       {std::wstring(L"in_memory/lots"), path(L"lots"), folder.file(L"lots.shp")}) {
+    ComPtr<IUnknown> data;
+    call(L"CopyFeatures_sample", {all, lots.c_str()});
+    const Variant selected = call(L"SelectByLocation_sample", {lots.c_str(), L"INTERSECT", near});
+    ASSERT_OK(utilities->OpenDatasetFromPath(lots.c_str(), data.out()));
+    ASSERT_OK(query<IDataset>(data)->Rename(L"renamed"));
+    call(L"CopyFeatures_sample", {all, lots.c_str()});
+    Variant told;
+    gp.call(L"DeleteFeatures_sample", {selected}, told);
+    gp.call(L"GetMessages", {}, told);
+    std::int32_t left = 0;
+    query<ITable>(data)->RowCount(nullptr, &left);
+    EXPECT_EQ(left, 5) << narrow(lots) << narrow(told.text().view());
+    EXPECT_EQ(rows(lots), 6) << narrow(lots);
+    query<IDataset>(data)->Delete();
+  }
 }
 
 // A path means the data, however it is written, and what is selected costs no open file.

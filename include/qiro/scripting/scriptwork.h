@@ -35,8 +35,9 @@ class ScriptWork {
   HRESULT valueOfName(IUnknown* name, IGPValue** value);
 
   // Changes a setting in `settings`, and answers them. Names without a folder are looked for in their workspace.
+  // `isTold`: the settings have the value already, and nobody has set it just now.
   HRESULT putSetting(const wchar_t* name, const VARIANT& value, IGPEnvironmentManager* settings,
-                     IGPEnvironmentManager** changed);
+                     const VARIANT& isTold, IGPEnvironmentManager** changed);
 
   // Names, and what is to say of them
   template <DataNames::Question kQuestion>

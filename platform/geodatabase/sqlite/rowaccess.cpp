@@ -100,7 +100,7 @@ class Reader final : public RowReader, public OpenReader {
     std::string from = " FROM " + identifier(schema_->name);
     const std::string order =
         query.order.empty() ? "" : "\n" + sqliteOrder(query.order, schema_->info, tablesOf(*store_));
-    if (hasKey()) selectById_ = "SELECT " + columns + from + " WHERE " + schema_->key + " = ?";
+    columns_ = columns;
     if (hasKey()) choose(table, query, from, order);
     if (!byId_) {
       const bool goesBack = order == "\nORDER BY " + schema_->key + " DESC NULLS LAST";  // and meets none
@@ -210,8 +210,10 @@ class Reader final : public RowReader, public OpenReader {
         throw Failure{E_FAIL, L"'" + store_->path() + L"' was changed while it was read; read it again."};
       return !isScanOver_;
     }
-    if (nextChosen_ < chosen_.size()) refuseReplaced();
-    if (!statement_ && nextChosen_ < chosen_.size()) statement_ = store_->database().prepare(selectById_);
+    if (nextChosen_ < chosen_.size()) learnTable();
+    if (!statement_ && nextChosen_ < chosen_.size())
+      statement_ = store_->database().prepare("SELECT " + columns_ + " FROM " + identifier(schema_->name) +
+                                              " WHERE " + schema_->key + " = ?");
     while (nextChosen_ < chosen_.size()) {
       statement_.reset();
       if (statement_.bind(1, chosen_[nextChosen_++]).step()) return true;  // else deleted meanwhile
@@ -221,10 +223,15 @@ class Reader final : public RowReader, public OpenReader {
     return false;
   }
 
-  void refuseReplaced() {
+  // It may have another name by now, and another table its old one.
+  void learnTable() {
     const std::uint64_t generation = store_->generation();
     if (generation == std::exchange(generation_, generation)) return;
-    if (const auto table = table_.lock()) table->schemaOfRows();
+    const auto table = table_.lock();
+    const auto now = table ? table->schemaOfRows() : schema_;
+    if (now->name == schema_->name) return;
+    schema_ = now;
+    statement_ = {};
   }
 
   std::unique_ptr<KeptCells> keptRow() const {
@@ -262,7 +269,7 @@ class Reader final : public RowReader, public OpenReader {
   std::shared_ptr<const TableSchema> schema_;
   Selection selection_;
   Statement statement_;
-  std::string selectById_;
+  std::string columns_;         // as statements name them
   std::vector<int> positions_;  // of fields among the statement's columns; the first is the key
   int wanted_ = 0;
   bool byId_ = false;

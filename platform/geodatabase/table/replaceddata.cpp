@@ -51,6 +51,25 @@ RecognisesTable recognitionOf(ITable* table) {
   };
 }
 
+ComPtr<ITable> renamedTable(IName* oldName, const RecognisesTable& recognises) {
+  const KeptError quiet;
+  const auto own = query<IDatasetName>(oldName);
+  auto type = qiroDTAny;
+  ComPtr<IWorkspaceName> place;
+  ComPtr<IUnknown> opened;
+  ComPtr<IEnumDatasetName> names;
+  if (!own || FAILED(own->get_Type(&type)) || FAILED(own->get_WorkspaceName(place.out())) || !place ||
+      FAILED(query<IName>(place)->Open(opened.out())))
+    return nullptr;
+  const auto workspace = query<IWorkspace>(opened);
+  if (!workspace || FAILED(workspace->get_DatasetNames(type, names.out()))) return nullptr;
+  for (ComPtr<IDatasetName> name; names->Next(name.out()) == S_OK;) {
+    if (FAILED(query<IName>(name)->Open(opened.out()))) continue;
+    if (auto table = query<ITable>(opened); table && recognises(*table)) return table;
+  }
+  return nullptr;
+}
+
 ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now) {
   BString name;
   if (const auto dataset = query<IDataset>(&now)) dataset->get_Name(name.out());

@@ -56,12 +56,12 @@ HRESULT ScriptWork::valueOfName(IUnknown* name, IGPValue** value) {
 }
 
 HRESULT ScriptWork::putSetting(const wchar_t* name, const VARIANT& value, IGPEnvironmentManager* settings,
-                               IGPEnvironmentManager** changed) {
+                               const VARIANT& isTold, IGPEnvironmentManager** changed) {
   ComPtr<IGPEnvironment> setting;
   if (!settings) return E_POINTER;
   RETURN_IF_FAILED(settings->FindEnvironment(name, setting.out()));
   if (!setting) return E_FAIL;
-  RETURN_IF_FAILED(settings->SetEnvironmentValue(setting.get(), value));
+  if (!Variant(isTold).boolean()) RETURN_IF_FAILED(settings->SetEnvironmentValue(setting.get(), value));
   GeoprocessingUtil::UpdateCurrentWorkspace(settings, utilities_.get());
   return ComPtr<IGPEnvironmentManager>(settings).copyTo(changed);
 }

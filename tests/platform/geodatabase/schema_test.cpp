@@ -175,6 +175,32 @@ TEST_P(Schema, ChangesFieldsAndIndexes) {
   }
 }
 
+// Another one may have its old name by then.
+TEST_P(Schema, RenamesATableUnderItsCursors) {
+  const auto table = createPoints(L"lots", 5);
+  ComPtr<ICursor> reading, updating;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, reading.out()));
+  ASSERT_OK(table->Update(nullptr, VARIANT_FALSE, updating.out()));
+  ASSERT_OK(reading->NextRow(row.out()));
+  ASSERT_OK(updating->NextRow(row.out()));
+  ASSERT_OK(query<IDataset>(table)->Rename(L"old"));
+  const auto other = createPoints(L"lots", 3);
+  other->DeleteSearchedRows(where(L"NUM > 0").get());
+  int read = 1, changed = 1;
+  while (reading->NextRow(row.out()) == S_OK) EXPECT_EQ(valueOf(row.get(), L"NUM"), Variant(read++));
+  EXPECT_EQ(read, 5);
+  if (onServer) return;  // there changes are refused by then
+  for (; updating->NextRow(row.out()) == S_OK; ++changed) {
+    ASSERT_OK(setValue(row.get(), L"NUM", Variant(valueOf(row.get(), L"NUM").integer() + 10)));
+    ASSERT_OK(updating->UpdateRow(row.get()));
+  }
+  ASSERT_OK(updating->Flush());
+  EXPECT_EQ(changed, 5);
+  EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 11 12 13 14");
+  EXPECT_EQ(valuesOf(other.get(), L"NUM"), "0");
+}
+
 TEST_P(Schema, RenamesAndDeletesEverythingOfATable) {
   auto table = createPoints(L"points", 3);
   const auto dataset = query<IDataset>(table);
