@@ -195,7 +195,7 @@ class _Program:
                 text = file.read()
             self.secrets += [{"file": path, "line": line} for line in secrets_in(text)]
             for words in (self.words, self.settings):
-                words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
+                words.add(self._without_folders(text, [place for _, place in said_paths(text)]), has_gaps=False)
 
     def _read_all(self, paths):
         for path in paths:
@@ -293,8 +293,9 @@ class _Program:
         inner = [path for path in found if os.path.isdir(path) and not database_of(path)]
         if not inner:
             return [{"path": folder, "hasHome": False}] if found else []
-        return [{"path": path, "hasHome": path in inner} for path in found
-                if path not in inner or not self._names_something_in(path)]
+        stays = [path for path in inner if not self._names_something_in(path)]
+        told = [{"path": stays[0] if len(stays) == 1 else folder, "hasHome": True}] if stays else []
+        return [{"path": path, "hasHome": False} for path in found if path not in inner] + told
 
     def _names_something_in(self, folder):
         self._look_into(folder)

@@ -21,9 +21,9 @@ class Words:
     def count(self):
         return sum(map(len, (self.all, self.modules, self.patterns, self.paths)))
 
-    def add(self, text):
-        """"{}" in it stands for what only a run knows."""
-        known = with_gaps(text)
+    def add(self, text, has_gaps=True):
+        """`has_gaps`: "{}" in it stands for what only a run knows."""
+        known = with_gaps(text) if has_gaps else text
         for word in [text] + _SEPARATORS.split(known):
             if len(word) > 255:
                 continue

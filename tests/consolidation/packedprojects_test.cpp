@@ -23,7 +23,7 @@ constexpr Case kCases[] = {
      "told = open(project(__file__) + '/data/notes.txt').read()"},
     {"Root", "ROOT = 'PROJECT'\ntold = open(ROOT + '/data/notes.txt').read()"},
     {"Project",
-     "told = sorted(os.listdir(os.path.join(os.path.dirname(os.path.dirname(os.path.realpath(here))), 'data', '2024')))"},
+     "told = sorted(os.listdir(os.path.join(os.path.dirname(os.path.dirname(os.path.realpath(here))), 'data', '2025')))"},
     {"Years", "told = [os.path.exists(f'{DATA}/{year}/trees.txt') for year in range(2023, 2026)]"},
     {"Tiles",
      "told = [os.path.exists(DATA + '/%d%d.asc' % (row, column)) for row in (4, 5) for column in (1, 2)]"},
@@ -45,6 +45,9 @@ constexpr Case kCases[] = {
     {"Settings",
      "import configparser\nsettings = configparser.ConfigParser()\nsettings.read(here + '/own.ini')\n"
      "name = settings['all']['town']\ntold = rows(f'{DATA}/{name}.gdb/wells')"},
+    {"Json",
+     "import json\nsettings = json.load(open(here + '/own.json'))\n"
+     "told = open(os.path.join(here, '..', '..', *settings['notes'].split('/'))).read()"},
     {"Plugins",
      "import importlib, subprocess\nkind = 'area'\nplugin = importlib.import_module('plugins.' + kind)\n"
      "child = subprocess.run([sys.executable, '-m', 'plugins.area'], cwd=here, capture_output=True, text=True)\n"
@@ -61,7 +64,7 @@ constexpr Case kCases[] = {
      "told = open(os.path.join(up(__file__, 3), 'data', 'notes.txt')).read()",
      "Counted.py' names in line 8 what only its run can tell"},
     {"Chosen", "told = os.path.exists(os.path.join(DATA, tovask.GetParameterAsText(3)))",
-     "Chosen.py' names in line 7 what only its run can tell, among all that lies in 'PROJECT/data/private'"},
+     "Chosen.py' names in line 7 what only its run can tell, among all that lies in 'PROJECT/data'"},
     {"Password", "told = 'x'\npassword = 'geheim'", "Password.py' has a password in line 8"},
 };
 constexpr const char* kBefore =
@@ -83,11 +86,12 @@ class PackedProjects : public ScriptPacking {
     for (const char* const name :
          {"notes", "May", "2024/trees", "2025/trees", "north/other", "private/salaries"})
       write("data/" + std::string(name) + ".txt", name);
-    write("data/42.asc", "42"), write("data/other.gdb.txt", "");
+    write("data/2025/done.txt", ""), write("data/42.asc", "42");
     write(
         "lib/places.py",
         "import os\nHERE = os.path.dirname(__file__)\ndef data(name): return os.path.join(HERE, '..', 'data', name)\n");
     write("tools/scripts/plugins/area.py", "text = 'area'\nif __name__ == '__main__': print(text)\n");
+    write("tools/scripts/own.json", R"({"notes": "data/notes.txt"})");
     write("tools/scripts/own.ini", "[all]\ntown = city\npassword: geheim\n");
     fs::create_directories(folder.path() / "user's");
   }

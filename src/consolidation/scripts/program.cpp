@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/filecopy.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
 #include "platform/json/textlist.h"
@@ -263,7 +264,12 @@ void Program::bringFile(const String& path) {
   if (place.IsEmpty()) return tellOfWord(path);
   String copy;
   if (!mayBring(run_, path)) return;
-  const HRESULT hr = answer([&] { copy = packData(run_, path); });
+  // An empty text is no table, and may be a sign to the script.
+  const HRESULT hr = answer([&] {
+    if (fs::file_size(toSystemPath(path.view())) > 0) return copy = packData(run_, path), void();
+    makeFolder(FileSystemPath(place).GetPath());
+    copyFile(path.view(), place.view());
+  });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr);
   if (!FileExists(place.view()) && run_.folders.hold(copy)) tellOfWord(path);
