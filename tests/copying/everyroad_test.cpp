@@ -150,6 +150,15 @@ TEST_P(EveryRoad, BringsEverythingOrTellsWhatIsMissing) {
         EXPECT_EQ(GetParam().target, Target::folder) << told();
         continue;
       }
+      if (std::wstring_view(source.name) == L"roads.2023") {
+        // GDAL finds no documents of servers, nor those beside shapefiles.
+        BString document;
+        ComPtr<ITable> table;
+        const std::wstring ending = GetParam().target == Target::folder ? L".shp" : L"";
+        ASSERT_OK(query<IFeatureWorkspace>(target)->OpenTable((name + ending).c_str(), table.out()));
+        EXPECT_OK(query<IMetadataAccess>(table)->get_Metadata(document.out()));
+        EXPECT_NE(narrow(document.view()).find("<title>Roads</title>"), std::string::npos) << told();
+      }
       if (GetParam().target == Target::memory) {
         ComPtr<ITable> table;
         ASSERT_OK(query<IFeatureWorkspace>(target)->OpenTable(name.c_str(), table.out()));

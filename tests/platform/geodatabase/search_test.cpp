@@ -148,6 +148,26 @@ TEST_P(Search, ProjectsShapesAndFilters) {
   EXPECT_EQ(valuesOf(table.get(), L"NUM", area.get()), "1");
 }
 
+// Brazil lies where no map of a zone in Europe goes.
+TEST_P(Search, FindsNothingWhereTheMapOfTheDataEnds) {
+  ComPtr<IFeatureClass> wells;
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 32633)});
+  ASSERT_OK(features->CreateFeatureClass(L"wells", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", wells.out()));
+  ComPtr<IFeature> well;
+  ASSERT_OK(wells->CreateFeature(well.out()));
+  ASSERT_OK(well->putref_Shape(makeGeometry(Shape::point(500'000, 5'500'000)).get()));
+  ASSERT_OK(well->Store());
+  const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(area->put_SpatialRel(qiroSpatialRelIntersects));
+  for (const auto& [box, found] : {std::pair(WKSEnvelope{-70, -10, -40, 4}, 0), {{-70, -10, 20, 60}, 1}}) {
+    ASSERT_OK(
+        area->putref_Geometry(makeGeometry(Shape::envelope(box), spatialReferenceOf(4326).get()).get()));
+    EXPECT_EQ(count(query<ITable>(wells).get(), area.get()), found) << box.XMax;
+  }
+}
+
 // The index prepares statements of its own when a file is searched for the first time.
 TEST_P(Search, FindsPlacesInAFileJustOpened) {
   createPoints(L"points", 3);
