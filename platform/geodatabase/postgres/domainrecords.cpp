@@ -132,17 +132,12 @@ bool hasDomain(Connection& connection, std::wstring_view name) {
 
 std::int64_t addDomain(Connection& connection, const DomainRecord& record) {
   std::int64_t id = 0;
-  const auto add = [&](Connection& own) {
-    if (!hasDomain(own, record.name)) id = writeDomain(own, record);
-  };
-  // Another transaction would wait for what this one has changed in the list.
-  const Answer changed = connection.ask(
-      "SELECT FROM pg_locks WHERE pid = pg_backend_pid() AND relation = 'qiro_catalog.domains'::regclass AND mode "
-      "<> 'AccessShareLock'");
-  if (!changed.empty()) return add(connection), id;
   try {
-    connection.keepAtOnce(add);
+    changeAtOnce(connection, {"domains"}, [&](Connection& own) {
+      if (!hasDomain(own, record.name)) id = writeDomain(own, record);
+    });
   } catch (const RefusedValue&) {
+    if (connection.hasFailedTransaction()) throw;
     return 0;  // somebody was quicker
   }
   return id;

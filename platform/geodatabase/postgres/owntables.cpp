@@ -193,6 +193,19 @@ bool makeOwnTables(Connection& connection) {
   return stateOf(connection) == State::usable;
 }
 
+void changeAtOnce(Connection& connection, const std::vector<std::string>& lists,
+                  const std::function<void(Connection&)>& steps) {
+  // Another transaction would wait for what this one has changed there.
+  const Answer changed = connection.ask(
+      "SELECT FROM pg_locks WHERE pid = pg_backend_pid() AND mode <> 'AccessShareLock' AND relation IN (SELECT oid FROM "
+      "pg_class WHERE relnamespace = to_regnamespace('qiro_catalog') AND relname = ANY ($1::name[]))",
+      {arrayText(lists)});
+  if (changed.empty())
+    connection.keepAtOnce(steps);
+  else
+    steps(connection);
+}
+
 std::string noteNewName(Connection& connection, std::uint32_t table) {
   std::string statements;
   if (!hasOwnTables(connection)) return statements;

@@ -22,6 +22,11 @@ bool makeOwnTables(
 void needOwnTables(Connection& connection, std::wstring_view what);
 bool hasPlaceFor(Connection& connection, std::wstring_view what);
 
+// Changes some of our lists and keeps that at once, whatever becomes of the transaction here: nobody else waits for
+// its end.
+void changeAtOnce(Connection& connection, const std::vector<std::string>& lists,
+                  const std::function<void(Connection&)>& steps);
+
 // Where tables of ours have no place, what is kept about a table is a line before its comment: "qiro", a
 // kind, a name and bytes. This matches it.
 constexpr const char* kOwnLine = "^qiro [^ \\n]* [^\\n]* [0-9a-f]+\\n?";

@@ -563,7 +563,8 @@ void ServerStore::createTable(const TableInfo& given) {
   const bool isKept = turn->depth() == 0;
   NewIndexes indexes;
   turn.together([&](Connection& connection) {
-    if (!hasCleared_.exchange(true) && hasOwnTables(connection)) forgetDroppedTables(connection);
+    if (!hasCleared_.exchange(true) && hasOwnTables(connection))
+      changeAtOnce(connection, {"metadata", "objects", "relationships"}, forgetDroppedTables);
     TableName name = newName(connection, info.name);
     indexes = writeTableSchema(*this, connection, name, info);
     turn->defer(indexes);

@@ -292,6 +292,10 @@ TEST_F(RightsOnServer, EverybodyReadsDomainsWhoeverHasMadeTheirPlace) {
 
 // Whoever comes second does not wait for the end of the first one's work.
 TEST_F(RightsOnServer, TwoBringTheSameDomainAtOnce) {
+  // What is known of tables that others have dropped goes with the next new one.
+  ASSERT_OK(query<IMetadataAccess>(createPoints(L"gone", 1))->put_Metadata(L"<metadata/>"));
+  ASSERT_EQ(ask("DROP TABLE gone"), "");
+  closeWorkspace(), openWorkspace();
   const auto first = query<IWorkspaceTransaction>(workspace);
   const auto fields = makeFields({fieldWithDomain(L"code")});
   ComPtr<ITable> mine, theirs;
