@@ -84,7 +84,7 @@ TEST_F(ForeignCopies, AppendNothingBeyondTheLimitsOfAField) {
 TEST_F(ForeignCopies, TellThatPointsInNamesOfFieldsAreGone) {
   runElsewhere("CREATE TABLE t (id INTEGER PRIMARY KEY, [old.name] TEXT)");
   ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();
-  expectTold({"'old.name' is 'name'"});
+  expectTold({"'old.name' is 'old_name'"});
 }
 
 TEST_F(ForeignCopies, InFilesTellTheValuesThatHaveNoPlaceThere) {

@@ -388,5 +388,18 @@ def missing_and_empty():
     print([(row.VALUE, row.FEATURES) for row in tovask.SearchCursor("in_memory/counts")])
 
 
+def names_with_dots():
+    """Only a join puts something in front of a field's name."""
+    with sqlite3.connect("africa.gpkg") as file:
+        for name, value in ("Haus.Nr", 7), ("Nr", 5), ("Str.", 3):
+            file.execute('alter table cities add "%s" text default %d' % (name, value))
+    shutil.copy("africa.gpkg", "same.gpkg")
+    tovask.Append_sample(CITIES, "same.gpkg/cities")
+    tovask.Clip_sample(CITIES, COUNTRIES, "in_memory/clip")
+    for data in "same.gpkg/cities", "in_memory/clip":
+        last = list(tovask.SearchCursor(data))[-1]
+        print([(field.Name, last.GetValue(field.Name)) for field in tovask.ListFields(data)][-3:])
+
+
 if __name__ == "__main__":
     globals()[sys.argv[1]]()

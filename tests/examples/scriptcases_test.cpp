@@ -119,6 +119,9 @@ constexpr Case kCases[] = {
      "refused: The parameters of the tool Copy Features are not valid.\n"
      "other.gdb cannot be opened. 'other.gdb' holds nothing that can be read here. Where another program has made it, save its data as a GeoPackage there.\n"},
     {"missing_and_empty", "[(None, 37), ('', 363)]\n"},
+    {"names_with_dots",
+     "[('Haus.Nr', '7'), ('Nr', '5'), ('Str.', '3')]\n"
+     "[('Haus_Nr', '7'), ('Nr', '5'), ('Str_', '3')]\n"},
     {"rows_that_change_meanwhile",
      "242 [143, 132, 11]\n"
      "242 [143, 132, 11]\n"

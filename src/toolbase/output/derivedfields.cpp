@@ -82,9 +82,12 @@ void Description::add(IFields* input) const {
   }
 }
 
-void removeQualifiers(IFields* fields) {
+// Of those that a caller names: what describes a table has no fields of a join, and there "Haus.Nr" is a name.
+void removeQualifiers(IFields* fields, std::size_t first) {
+  std::size_t index = 0;
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
     const auto edit = query<IFieldEdit>(field);
+    if (index++ < first) continue;
     // The alias is read first: without one of its own it follows the name.
     const String name = nameOf(field), alias = aliasOf(field.get());
     if (unqualified(name) != name) edit->put_Name(unqualified(name));
@@ -115,12 +118,13 @@ HRESULT GPFunctionBase::GenerateDEFields(IGPUtilities*, IGPEnvironmentManager* e
     RETURN_IF_FAILED(
         AddAdditionalDEFields(extra, extraInfo, edit.get(), -1, mode, listedCount, listed, kind));
   }
+  const auto firstGiven = static_cast<std::size_t>(countOf(generated.get()));
   if (given) {
     RETURN_IF_FAILED(AddAdditionalDEFields2(given, nullptr, nullptr, nullptr, edit.get(), -1, GP_ALL,
                                             listedCount, listed, kind));
   }
   if (environments && !GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
-    removeQualifiers(generated.get());
+    removeQualifiers(generated.get(), firstGiven);
   if (isShapefileWorkspace(workspace.get())) {
     nameLikeShapefiles(generated.get());
     cutLikeShapefiles(generated.get());

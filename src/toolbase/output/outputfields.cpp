@@ -6,6 +6,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/raster/rastercatalog.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -74,14 +75,16 @@ HRESULT countDecimals(IFields* output, std::int32_t from) {
   return S_OK;
 }
 
-void removeQualifiers(IFields* output, bool colonsToo) {
+// `isQualified`: of each field, whether its name may have one in front. In a plain table "Haus.Nr" is a name.
+void removeQualifiers(IFields* output, const std::vector<bool>& isQualified, bool colonsToo) {
   const auto bare = [&](const String& name) {
     const int dot = name.ReverseFind(L'.');
     return dot >= 0 ? name.Mid(dot + 1) : colonsToo ? unqualified(name) : name;
   };
+  std::size_t index = 0;
   for (const ComPtr<IField>& field : fieldsIn(output)) {
     const auto edit = query<IFieldEdit>(field);
-    if (!edit) continue;
+    if (!isQualified[index++] || !edit) continue;
     // The alias is read first: without one of its own it follows the name.
     const String name = nameOf(field), alias = aliasOf(field.get());
     if (bare(name) != name) edit->put_Name(bare(name));
@@ -158,6 +161,7 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
   if (!edit) return E_FAIL;
 
   bool fromCoverage = false;
+  std::vector<bool> isQualified;
   const auto addInput = [&](const ComPtr<ITable>& table, IGPFieldInfo* info, std::int32_t index) -> HRESULT {
     ComPtr<IWorkspace> workspace;
     const auto dataset = query<IDataset>(table);
@@ -168,6 +172,8 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
                                          records, std::abs(kind), toVariantBool(target.directory),
                                          toVariantBool(target.shapefile), toVariantBool(target.pld),
                                          keepRepresentationFields));
+    isQualified.resize(static_cast<std::size_t>(countOf(generated.get())),
+                       query<IRelQueryTable>(table) || IsWorkspaceMarnet(dataset.get()));
     return isShapefileWorkspace(workspace.get()) ? countDecimals(generated.get(), before) : S_OK;
   };
   if (mode != GP_GIVEN_FIELDS) {
@@ -185,8 +191,9 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
                                           toVariantBool(target.pld), nullptr, true));
   }
 
+  isQualified.resize(static_cast<std::size_t>(countOf(generated.get())), true);  // the given ones
   if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames)) {
-    removeQualifiers(generated.get(), fromCoverage);
+    removeQualifiers(generated.get(), isQualified, fromCoverage);
   }
   const std::int32_t longest = target.longestFieldName.value_or(32);
   if ((!target.longestFieldName || target.pld) && kind >= 0 && longest > 31) {
