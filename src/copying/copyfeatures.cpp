@@ -1,7 +1,6 @@
 // The road of a copy: from a tool's values to open tables, through the rows, and back to what the user is
 // left with.
 #include "qiro/copying/copyfeatures.h"
-#include "platform/gp/valuetext.h"
 
 #include <functional>
 #include <map>
@@ -19,6 +18,8 @@
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/valuetext.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/selections.h"
@@ -226,6 +227,9 @@ HRESULT CopyDelete::findOutput() {
   VARIANT_BOOL exists = VARIANT_FALSE;
   RETURN_IF_FAILED(call_.utilities->Exists(outputValue_.get(), &exists));
   outputExists_ = exists != VARIANT_FALSE;
+  // A layer shows data that was there, and is no name for some that is to be made.
+  if (!exists && layerObjectOf(outputValue_.get()))
+    return fail(kNoLayerOrTable, textOf(outputValue_.get()), E_FAIL);
   if (!exists) return S_OK;
   RETURN_IF_FAILED(call_.utilities->DecodeTableView(outputValue_.get(), output_.out(), nullptr));
   output_ = firstTableOf(output_.get());  // a join is read, never written

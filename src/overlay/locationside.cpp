@@ -127,6 +127,9 @@ void LocationSide::search(IQueryFilter* filter) {
   number_ = -1;
   if (selection_) {
     ComPtr<ICursor> rows;
+    BString shown;  // some may be hidden since they were selected
+    check(definition()->get_WhereClause(shown.out()));
+    check(filter->put_WhereClause(shown));
     check(selection_->Search(filter, VARIANT_TRUE, rows.out()));
     cursor_ = query<IFeatureCursor>(rows);
   } else if (const auto layer = query<IFeatureSearch>(layer_)) {

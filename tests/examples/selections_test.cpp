@@ -159,6 +159,29 @@ TEST_F(Selections, StayInDataThatIsRenamed) {
   }
 }
 
+// A layer is no name for new data.
+TEST_F(Selections, AndTheirLayersTakeNoRowsWhenTheirDataIsDeleted) {
+  const Variant all(path(L"all").c_str());
+  const CurrentFolder current(folder.path());
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  for (const std::wstring& lots :
+       {std::wstring(L"in_memory/lots"), path(L"lots"), folder.file(L"lots.shp")}) {
+    ComPtr<IUnknown> data;
+    call(L"CopyFeatures_sample", {all, lots.c_str()});
+    ASSERT_OK(utilities->OpenDatasetFromPath(lots.c_str(), data.out()));
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    layer->putref_FeatureClass(query<IFeatureClass>(data).get());
+    query<ILayer>(layer)->put_Name(L"lots");
+    ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+    ASSERT_OK(query<IDataset>(data)->Delete());
+    data.reset();
+    Variant result;
+    EXPECT_TRUE(FAILED(gp.call(L"Append_sample", {all, L"lots"}, result))) << narrow(lots);
+    EXPECT_FALSE(std::filesystem::exists("lots.shp"));
+    utilities->RemoveLayer(L"lots");
+  }
+}
+
 // A path means the data, however it is written, and what is selected costs no open file.
 TEST_F(Selections, AreReachedByTheNameOfTheirLayerUntilSomebodyEndsThem) {
   const std::wstring lots = folder.file(L"lots.shp");

@@ -267,6 +267,9 @@ TEST_F(Locations, CombineWithTheSelectionThatIsThere) {
   EXPECT_EQ(choose(qiroSelectionResultNew, true), Ids());
   query<ILayerDefinition>(houses)->put_DefinitionExpression(L"OBJECTID > 1");
   EXPECT_EQ(choose(qiroSelectionResultNew), (Ids{2, 4}));
+  setSelection(districts.get(), {1, 2});
+  query<ILayerDefinition>(districts)->put_DefinitionExpression(L"OBJECTID > 1");
+  EXPECT_EQ(choose(qiroSelectionResultNew, true), Ids{4}) << "the other district is hidden";
 }
 
 TEST_F(Locations, AnswerPairsAndCompareInOtherSystems) {
