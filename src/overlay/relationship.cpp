@@ -1,6 +1,7 @@
 #include "src/overlay/relationship.h"
 
 #include <algorithm>
+#include <array>
 
 #include "platform/geometry/snapping.h"
 
@@ -24,6 +25,27 @@ Shape outlineOf(const Shape& shape) { return shape.dimension() == 2 ? boundaryOf
 
 bool comparesOutlines(LocationMethod method) {
   return method == LocationMethod::shareALineSegment || method == LocationMethod::crossedByTheOutline;
+}
+
+// Corner by corner. A line that crosses itself on a segment is cut there for other tests, and the place of the cut is
+// rounded: the halves lie beside the segment.
+bool shareASegment(const Shape& a, const Shape& b) {
+  using Segment = std::array<double, 4>;
+  const auto segmentsOf = [](const Shape& shape) {
+    std::vector<Segment> segments;
+    for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+      for (std::size_t i = shape.parts[part].start + 1; i < shape.partEnd(part); ++i) {
+        const WKSPoint &from = shape.xy[i - 1], &to = shape.xy[i];
+        const Segment there{from.X, from.Y, to.X, to.Y}, back{to.X, to.Y, from.X, from.Y};
+        if (there != back) segments.push_back(std::min(there, back));
+      }
+    }
+    std::ranges::sort(segments);
+    return segments;
+  };
+  const std::vector<Segment> ofA = segmentsOf(a);
+  return std::ranges::any_of(segmentsOf(b),
+                             [&](const Segment& each) { return std::ranges::binary_search(ofA, each); });
 }
 
 // Rings without three corners are no areas; no relation can be asked of a polygon with them.
@@ -120,6 +142,8 @@ bool SelectingShape::selects(const Shape& input) const {
   if (shape_.isEmpty() || input.isEmpty()) return false;
   if (const SelectingShape& near = around(input); &near != this) return near.selects(input);
   if (isOfVertices(input) && !meetInVertices(shape_, input, relationship_.tolerance)) return false;
+  if (relationship_.method == LocationMethod::shareALineSegment && shareASegment(shape_, outlineOf(input)))
+    return true;
   try {
     const bool exactly = test(input);
     return mayTolerate(exactly, input) ? testTogether(input) : exactly;

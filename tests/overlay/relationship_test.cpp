@@ -37,6 +37,24 @@ std::vector<Shape> around(const Shape& outline, qiroGeometryType type) {
   return shapes;
 }
 
+// Where a line crosses itself it has a place that numbers only come near to.
+TEST(Relationships, SegmentsAreSharedThoughTheLineCrossesItselfThere) {
+  const auto line = [](std::initializer_list<WKSPoint> places) {
+    Shape shape(qiroGeometryPolyline);
+    shape.beginPart();
+    for (const WKSPoint& place : places) shape.add(place);
+    return shape;
+  };
+  const Shape crossed = line({{0.1, 0}, {3, 1}, {3, 0}, {0, 2.2}}), plain = line({{3, 1}, {0.1, 0}}),
+              other = line({{3, 1}, {0, 5}});
+  for (const double tolerance : {0.0, 0.001}) {
+    const Relationship sharing{LocationMethod::shareALineSegment, 0, tolerance};
+    EXPECT_TRUE(SelectingShape(crossed, sharing).selects(plain)) << tolerance;
+    EXPECT_TRUE(SelectingShape(plain, sharing).selects(crossed)) << tolerance;
+    EXPECT_FALSE(SelectingShape(crossed, sharing).selects(other)) << tolerance;
+  }
+}
+
 // What is asked once is answered by the whole shape, what is asked often by a part of it.
 TEST(Relationships, OfALargeShapeAreThoseOfItsParts) {
   constexpr double tolerance = 0.002;
