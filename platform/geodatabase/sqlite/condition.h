@@ -5,7 +5,7 @@
 
 namespace qiro::store {
 
-// Dates are numbers of milliseconds (dateorder.h), and letter case is known of all letters
+// Dates are numbers of milliseconds (datefunctions.h), and letter case is known of all letters
 // (letterfunctions.h).
 class SqliteDialect final : public Dialect {
  public:

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/sqlite/dateorder.h"
+#include "platform/geodatabase/sqlite/datefunctions.h"
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/sqlite/logfiles.h"

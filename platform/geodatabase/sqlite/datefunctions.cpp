@@ -1,4 +1,4 @@
-#include "platform/geodatabase/sqlite/dateorder.h"
+#include "platform/geodatabase/sqlite/datefunctions.h"
 
 #include <sqlite3.h>
 
