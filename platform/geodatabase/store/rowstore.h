@@ -332,8 +332,8 @@ class WorkspaceStore {
   virtual void remove(std::wstring_view name, qiroDatasetType type);
   virtual void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName);
 
-  // The table `draft` gets the name of another one, its rights, and the views that show it, in one step. The
-  // other one is called `aside` then; for an empty name it goes.
+  // What the table `draft` has is found under another one's name, with that one's rights and views, in one step.
+  // The old data is called `aside` then; for an empty name it goes, and `draft` with it where the old table stays.
   virtual void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside);
   // Of folders: others rename, and undo that with a transaction.
   virtual std::unique_ptr<AsideDataset> setAside(std::wstring_view name);

@@ -79,6 +79,9 @@ TEST_F(LocksOnServer, OfNamesAreTakenAgainWhenTheConnectionWasLost) {
   ASSERT_TRUE(store.claim(L"output roads"));
   ask("SELECT count(pg_terminate_backend(pid)) FROM pg_stat_activity WHERE datname = current_database() AND "
       "pid <> pg_backend_pid()");
+  const std::string left =
+      "SELECT count(*) FROM pg_stat_activity WHERE datname = current_database() AND pid <> pg_backend_pid()";
+  ASSERT_TRUE(comesTrue([&] { return ask(left) == "0"; }));
   EXPECT_TRUE(store.isClaimed(L"output roads"));
   EXPECT_EQ(ask("SELECT pg_try_advisory_lock(hashtextextended('output roads', 1903784559))"), "f");
   store.releaseClaim(L"output roads");
