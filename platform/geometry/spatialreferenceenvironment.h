@@ -1,5 +1,5 @@
-// Process-wide defaults of projections: the geographic transformations that are used when a call
-// names none, and whether heights are transformed with them.
+// Process-wide defaults of projections, the geographic transformations that are used when a call names none
+// among them; and how geometries and the references of outputs get from one system to another.
 #pragma once
 
 #include "platform/geometry/spatialreference.h"

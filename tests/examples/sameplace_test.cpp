@@ -153,6 +153,18 @@ TEST_F(SamePlace, OnEveryRoad) {
   }
 }
 
+// Between these seas only a grid knows the way: without it heights stay, and the copy says so.
+TEST_F(SamePlace, HeightsThatNeedAGridAreTold) {
+  makeSource({"", "EPSG:4979", {9, 50, 500}, ""});
+  for (const auto& [to, tells] : {std::pair(L"EPSG:5555", true), std::pair(L"EPSG:4978", false)}) {
+    Variant told;
+    gp.put(L"outputCoordinateSystem", to);
+    copyTo(path(L"copy"));
+    call(L"GetMessages", {}, told);
+    EXPECT_EQ(told.text().Find(L"needs a grid") >= 0, tells) << narrow(told.text().view());
+  }
+}
+
 // Wyoming has four corners. Its borders run along the parallels, which bend on other maps, by 5 km there.
 TEST_F(SamePlace, WhatLiesInAnAreaDoesSoFromEveryMap) {
   std::ofstream(folder.path() / "wyoming.csv")
