@@ -265,7 +265,11 @@ class _Program:
     def _folders(self, folder):
         """`folder`: "" for the workspace; None for one that nobody knows. Those that hold the script are marked."""
         named = [said["path"] for said in self.paths]
-        folders = [folder] if folder else named if folder is None or None in self.workspaces else self.workspaces
+        if folder and GAP in with_gaps(folder):
+            path = with_gaps(os.path.normpath(folder))
+            found = laid(path, self.words.fill) or laid(path)
+            return [{"path": place, "hasHome": self._has_home(place)} for place in found if os.path.isdir(place)]
+        folders = [os.path.normpath(folder)] if folder else named if folder is None or None in self.workspaces else self.workspaces
         places = {database_of(place) or place.rstrip("/") for place in folders}
         if folder is None and not places:
             places = {self.home}  # nobody knows which, and its user has to hear of it
@@ -281,8 +285,12 @@ class _Program:
         words = {"user": lambda _: False, "file": self.settings.fill}.get(source, self.words.fill)
         if _is_everybodys(known_folder(path)) or not is_here(known_folder(path)) or laid(path, words):
             return []
-        if os.path.basename(path) != GAP or GAP in folder:
-            return [{"path": found, "hasHome": False} for found in laid(path) if not self._has_home(found)]
+        is_alone = os.path.basename(path) == GAP
+        folders = laid(folder, self.words.fill) if GAP in folder and source != "user" else []  # words may say these
+        if folders or not is_alone:
+            found = [each for place in folders or [folder] for each in laid(os.path.join(place, os.path.basename(path)))]
+            return [{"path": each, "hasHome": False} for each in found if not self._has_home(each)]
+        folder = known_folder(path)
         if self._has_home(folder):
             return [{"path": folder, "hasHome": True}] if source else []
         return self._all_in(folder)

@@ -4,7 +4,7 @@ import collections
 import os
 import re
 
-from constants import UNKNOWN, name_of, names_in
+from constants import GAP, UNKNOWN, name_of, names_in
 from saidpaths import OPEN
 from scripttexts import arguments_of, member_of
 
@@ -167,7 +167,9 @@ class RunKnown:
         if "glob" in name and name != "rglob" and "**" not in pattern and re.search(r"\w", os.path.basename(pattern)):
             return  # the pattern says which files
         text = self.constants.text(place)
-        folder = self.constants.folder(place) if text is None or OPEN.search(text) else text
+        folder = self.constants.template(place) if text is None else text
+        if OPEN.search(folder.replace(GAP, "")) or not folder.startswith(("/", "%packageWorkspace%")):
+            folder = text if text is not None and not OPEN.search(text) else self.constants.folder(place)
         if not self._is_elsewhere(place):
             self.folders.append((call.lineno, folder or None, []))
 

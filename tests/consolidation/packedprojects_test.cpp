@@ -35,6 +35,9 @@ constexpr Case kCases[] = {
     {"Patterns",
      "import glob\ntold = [open(each).read() for each in sorted(glob.glob(DATA + '/*/trees.txt'))]\n"
      "told += [each.read_text() for each in Path(__file__).parents[2].glob('data/20*/trees.txt')]"},
+    {"Listed",  // and not what lies in other folders
+     "told = [open(os.path.join(DATA, year, name)).read() for year in ('2024', 'north')\n"
+     "        for name in sorted(os.listdir(os.path.join(DATA, year)))]"},
     {"Cut",
      "class Town:\n    def __init__(self): self.root = Path(__file__).resolve().parents[2]\n"
      "told = open(__file__.split('tools')[0] + 'data/notes.txt').read(), (Town().root / 'data' / 'May.txt').read_text()"},
