@@ -82,17 +82,18 @@ void FilesBeside::bringTable(const std::wstring& original) const {
 
 SaidBeside FilesBeside::said() const {
   const auto file = engine().open(path_);
-  return {file->extras(), statisticsOf(*file)};
+  return {file->extras(), statisticsOf(*file), file->layout().system};
 }
 
 bool FilesBeside::sayAnything() const {
-  const auto [extras, statistics] = said();
+  const auto [extras, statistics, system] = said();
   const auto isNamed = [](const BandMeaning& band) {
     return band.color >= kRed || !band.categories.empty() || !band.name.empty() || band.scale != 1 ||
            band.offset != 0 || !band.unit.empty();
   };
   return !extras.colors.empty() || !extras.properties.empty() || std::ranges::any_of(extras.bands, isNamed) ||
-         std::ranges::any_of(statistics, hasValue) || FileExists(path_ + kTableEnding + L".dbf");
+         std::ranges::any_of(statistics, hasValue) || FileExists(path_ + kTableEnding + L".dbf") ||
+         (system && !system->withHeights().empty());
 }
 
 std::string FilesBeside::packed() const {

@@ -13,6 +13,7 @@ namespace qiro::raster {
 struct SaidBeside {
   Extras extras;
   std::vector<std::optional<BandStatistics>> statistics;  // of each band
+  std::shared_ptr<const CoordinateSystem> system;         // with its heights, which tiles do not name
 };
 
 class FilesBeside {

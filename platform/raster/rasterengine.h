@@ -131,6 +131,9 @@ class Engine {
   // Gives a copy what its original says and the copied files do not. Answers like `save`.
   virtual std::vector<std::wstring> complete(const std::wstring& copy, const std::wstring& original) = 0;
 
+  // What a file says that no table of tiles has a place for, as words for users.
+  virtual std::vector<std::wstring> saidInFilesAlone(const std::wstring& path) = 0;
+
   virtual void putExtras(const std::wstring& path, const Extras& extras) = 0;
   virtual void putNoData(const std::wstring& path, std::optional<double> noData) = 0;
   virtual void putSystem(const std::wstring& path, const CoordinateSystem* system) = 0;

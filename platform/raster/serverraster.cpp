@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 
+#include "platform/geometry/heightsystem.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/utf8.h"
 
@@ -45,7 +46,7 @@ ServerRaster::ServerRaster(ComPtr<WorkspaceObject> workspace, store::TiledRaster
       path_(workspace_->store().path() + L"/" + raster_.name) {
   refuseOddForm();
   layout_.grid = {raster_.xMin, raster_.yMax, raster_.cellX, raster_.cellY, raster_.columns, raster_.rows};
-  layout_.system = coordinateSystemOf(raster_.reference.get());
+  layout_.system = withHeightsOf(beside_.system.get(), coordinateSystemOf(raster_.reference.get()));
   layout_.bands = static_cast<std::int32_t>(raster_.cells.size());
   settleCells();
   beside_.extras.bands.resize(raster_.cells.size());

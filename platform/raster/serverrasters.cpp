@@ -110,6 +110,7 @@ class ServerRasters final : public RasterStore {
     const Losses losses{std::wstring(name)};
     const std::wstring full = fullName(name),
                        made = full.substr(0, full.rfind(L'.') + 1) + Replacement::newName(L"draft_");
+    if (const auto lost = raster::engine().saidInFilesAlone(path); !lost.empty()) Losses::missing(lost);
     tables().createRaster(made, referenceOf(file->layout()).get(),
                           [&](std::int32_t srid, std::string& tile) { return tiles.next(srid, tile); });
     if (const raster::FilesBeside beside(file); beside.sayAnything())

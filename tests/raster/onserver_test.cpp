@@ -320,6 +320,25 @@ TEST_F(RastersOnServer, LieInCatalogs) {
   EXPECT_EQ(tables(), "2");
 }
 
+// A catalog that another one replaces takes its rasters along.
+TEST_F(RastersOnServer, GoWithTheirReplacedCatalog) {
+  ASSERT_TRUE(makeCatalog(workspace.get(), L"sheets"));
+  ASSERT_OK(save(relief().get(), L"sheets/north"));
+  ASSERT_OK(save(relief({.columns = 10}).get(), L"sheets/south"));
+  ASSERT_EQ(ask("CREATE SCHEMA archive"), "");
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  Variant result;
+  gp.put(L"overwriteOutput", true);
+  for (const wchar_t* const name : {L"copy", L"copy", L"archive.copy", L"archive.copy"}) {
+    const HRESULT hr =
+        gp.call(L"CopyRasterCatalogItems_management", {path(L"sheets").c_str(), path(name).c_str()}, result);
+    gp.call(L"GetMessages", {}, result);
+    ASSERT_EQ(hr, S_OK) << toUtf8(result.text().view());
+    EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), name[0] == L'c' ? "4" : "6");
+  }
+  EXPECT_EQ(ask("SELECT count(*) FROM archive.copy"), "2");
+}
+
 // Whoever gives up in the middle leaves the old raster with all that belongs to it, and nothing else.
 TEST_F(RastersOnServer, ComeBackWhenTheirReplacementIsUndone) {
   ASSERT_OK(save(relief({.columns = 600, .rows = 400}).get(), L"heights"));
@@ -495,6 +514,34 @@ TEST_F(RastersOnServer, LeaveTheListsOfOthersWhole) {
   EXPECT_EQ(listed, ".plan ");
   closeWorkspace();
   ask("DROP OWNED BY " + user + " CASCADE; DROP ROLE " + user);
+}
+
+// What tiles have no room for is told; heights and the colours of bands are kept beside them.
+TEST_F(RastersOnServer, TellWhatStaysInFiles) {
+  ComPtr<IRasterDataset> made;
+  ASSERT_OK(query<IRasterSaveAs>(relief({.bands = 3, .type = PixelU8, .noData = std::nullopt}))
+                ->SaveAs(L"relief.tif", files.get(), L"TIFF", nullptr, made.out()));
+  run("gdal_translate -q -a_srs EPSG:4326+5773 -a_ullr 10 50 11 49 -colorinterp red,green,blue " +
+      file("relief.tif") + " " + file("placed.tif"));
+  run("gdal_translate -q -of VRT -a_srs EPSG:4326 -gcp 0 0 10 50 -gcp 60 0 11 50 -gcp 0 40 10 49 " +
+      file("relief.tif") + " " + file("points.vrt"));
+  run("gdal_translate -q " + file("points.vrt") + " " + file("points.tif"));
+  LateBound gp{create<IDispatch>(CLSID_GeoprocessorObject)};
+  Variant result;
+  gp.put(L"overwriteOutput", true);
+  const auto copy = [&](const std::wstring& from, const std::wstring& to) {
+    gp.call(L"CopyRaster_management", {from.c_str(), to.c_str()}, result);
+    gp.call(L"GetMessages", {}, result);
+    return toUtf8(result.text().view());
+  };
+  EXPECT_NE(copy(folder.file(L"points.tif"), path(L"points")).find("control points"), std::string::npos);
+  EXPECT_EQ(copy(folder.file(L"placed.tif"), path(L"placed")).find("does not have"), std::string::npos);
+  copy(path(L"placed"), folder.file(L"back.tif"));
+  const std::string said = run("gdalinfo " + file("back.tif"));
+  EXPECT_NE(said.find("EGM96 height"), std::string::npos) << said;
+  EXPECT_NE(said.find("ColorInterp=Blue"), std::string::npos) << said;
+  const std::string mrf = copy(folder.file(L"points.tif"), folder.file(L"points.mrf"));
+  EXPECT_NE(run("gdalinfo " + file("points.mrf")).find("GCP[  2]"), std::string::npos) << mrf;
 }
 
 // What cannot be kept is said in words, and nothing is half there.

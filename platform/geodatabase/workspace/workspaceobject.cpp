@@ -230,9 +230,12 @@ void WorkspaceObject::tableRenamed(TableObject* table) {
 
 void WorkspaceObject::takePlace(const std::wstring& draft, const std::wstring& name,
                                 const std::wstring& aside) {
+  const std::vector<std::wstring> files =
+      part_ && aside.empty() ? part_->filesOf(name) : std::vector<std::wstring>();
   store_->takePlace(draft, name, aside);
   letGoOfTable(name);
   letGoOfTable(draft);
+  if (!files.empty()) part_->removeFiles(files);
 }
 
 ComPtr<TableObject> WorkspaceObject::letGoOfTable(std::wstring_view name) {

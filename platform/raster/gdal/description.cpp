@@ -303,6 +303,22 @@ std::vector<std::wstring> complete(const std::wstring& path, const Origin& origi
   return lossesOf(openCheckedDataset(path, false).get(), origin);
 }
 
+std::vector<std::wstring> saidInFilesAlone(const std::wstring& path) {
+  const Dataset file = openCheckedDataset(path, false);
+  const Errors quiet;
+  std::vector<std::wstring> words;
+  if (GDALGetGCPCount(file.get()) > 0) words.emplace_back(kPointsWords);
+  if (CSLCount(GDALGetMetadata(file.get(), "RPC")) > 0)
+    words.emplace_back(L"the coefficients of its camera (RPC)");
+  for (int band = 1; band <= GDALGetRasterCount(file.get()); ++band) {
+    const GDALRasterAttributeTableH table = GDALGetDefaultRAT(GDALGetRasterBand(file.get(), band));
+    if (!table || GDALRATGetRowCount(table) == 0) continue;
+    words.emplace_back(L"the attribute table inside of the file");
+    break;
+  }
+  return words;
+}
+
 bool isSamePlace(GDALDatasetH one, GDALDatasetH other) {
   return hasSameCorner(one, other) && hasSamePoints(one, other);
 }

@@ -24,6 +24,9 @@ void describe(DatasetHandle target, const Origin& origin);
 // beside it. Answers what is still missing, as words for users.
 std::vector<std::wstring> complete(const std::wstring& path, const Origin& origin);
 
+// What the file says that has a place in files alone, as words for users: a table of tiles has none for it.
+std::vector<std::wstring> saidInFilesAlone(const std::wstring& path);
+
 // Whether both lie in the same place, by corners and angles or by control points.
 bool isSamePlace(DatasetHandle one, DatasetHandle other);
 

@@ -9,6 +9,7 @@
 #include "platform/geometry/systemfile.h"
 #include "platform/os/files.h"
 #include "platform/os/sharedfiles.h"
+#include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/writing.h"
 #include "platform/text/dataformats.h"
@@ -77,6 +78,10 @@ class GdalEngine final : public Engine {
   }
   std::vector<std::wstring> complete(const std::wstring& copy, const std::wstring& original) override {
     return completeCopy(copy, original);
+  }
+
+  std::vector<std::wstring> saidInFilesAlone(const std::wstring& path) override {
+    return raster::saidInFilesAlone(path);
   }
 
   void putExtras(const std::wstring& path, const Extras& extras) override {

@@ -166,7 +166,8 @@ Extras extrasOf(GDALDatasetH dataset) {
   return extras;
 }
 
-// An MRF file has its cells beside it, in a file for each way of packing them, which nobody lists.
+// An MRF file has its cells beside it, in a file for each way of packing them. Nobody lists those, nor what is said
+// of it beside.
 constexpr const char* kMrfParts[] = {".idx", ".ppg", ".pjg", ".pjp", ".til", ".pzp", ".pzs", ".ptf", ".lrc"};
 
 class File final : public RasterFile, public DatasetSource {
@@ -237,6 +238,7 @@ class File final : public RasterFile, public DatasetSource {
     CSLDestroy(list);
     fs::path part(toUtf8(raster));
     const bool isMrf = part.extension() == ".mrf";
+    if (isMrf) add(raster + L".aux.xml");
     for (const char* const ending : kMrfParts) {
       if (isMrf) add(fromUtf8(part.replace_extension(ending).string()));
     }
