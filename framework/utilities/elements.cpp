@@ -110,9 +110,8 @@ struct Cells {
 };
 
 void describeBand(IRasterBand* source, const Cells& cells, IDERasterBand* element) {
-  rstPixelType type = PixelUnknown;
   ComPtr<ITable> table;
-  if (SUCCEEDED(source->get_PixelType(&type))) element->put_IsInteger(toVariantBool(isInteger(type)));
+  element->put_IsInteger(toVariantBool(hasWholeNumbers(source)));
   source->get_AttributeTable(table.out());
   element->put_HasTable(toVariantBool(table != nullptr));
   element->put_TableKind(table ? 1 : 99);

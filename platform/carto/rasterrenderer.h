@@ -37,10 +37,7 @@ class RasterRenderer : public IRasterRenderer, public IRasterPicture, public Mem
   using Interfaces = InterfaceList<IRasterRenderer, IRasterPicture, IClone, IPersistStream, IXMLSerialize>;
 
   HRESULT CanRender(IRaster* raster, VARIANT_BOOL* can) override {
-    rstPixelType type = PixelUnknown;
-    const auto properties = query<IRasterProps>(raster);
-    return answerBool(properties && SUCCEEDED(properties->get_PixelType(&type)) && Self::canRender(type),
-                      can);
+    return answerBool(raster && Self::canRender(raster), can);
   }
   HRESULT putref_Raster(IRaster* raster) override { return raster_ = raster, S_OK; }
   HRESULT Update() override {
@@ -59,7 +56,11 @@ class RasterRenderer : public IRasterRenderer, public IRasterPicture, public Mem
     });
   }
 
-  static bool canRender(rstPixelType type) { return rangeOf(type).has_value(); }
+  static bool canRender(IRaster* raster) {
+    rstPixelType type = PixelUnknown;
+    const auto properties = query<IRasterProps>(raster);
+    return properties && SUCCEEDED(properties->get_PixelType(&type)) && rangeOf(type);
+  }
 
  protected:
   IRaster* raster() const { return raster_.get(); }

@@ -59,7 +59,7 @@ class UniqueValueRenderer final
     members.emplace_back(L"ColorRampName", rampName_);
     members.emplace_back(L"Classes", classes_);
   }
-  static bool canRender(rstPixelType type) { return isInteger(type); }
+  static bool canRender(IRaster* raster) { return hasWholeNumbers(raster); }
 
   void update() {
     const auto classes = create<IArray>(CLSID_Array);

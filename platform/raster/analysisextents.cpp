@@ -42,7 +42,12 @@ HRESULT GEOUTIL_ProjectExtent(IEnvelope* extent, ISpatialReference* reference, I
   if (GEOUTIL_IsValidSpatialReference(reference) &&
       GEOUTIL_IsValidSpatialReference(referenceOf(extent).get())) {
     const auto from = coordinateSystemOf(referenceOf(extent).get()), to = coordinateSystemOf(reference);
-    RETURN_IF_FAILED(copy->PutWKSCoords(raster::shownPart(envelopeOf(extent), from.get(), to.get())));
+    const WKSEnvelope part = raster::shownPart(envelopeOf(extent), from.get(), to.get());
+    if (!raster::isShown(part, *from, *to))
+      return answer([&] {
+        return makeEnvelope(raster::projected(part, from.get(), to.get()), reference).copyTo(projected);
+      });
+    RETURN_IF_FAILED(copy->PutWKSCoords(part));
     RETURN_IF_FAILED(query<IGeometry>(copy)->Project(reference));
   }
   return copy.copyTo(projected);

@@ -55,11 +55,7 @@ std::int32_t GEOUTIL_IsQiroRasterFormat(const wchar_t* format) {
 }
 
 HRESULT GEOUTIL_IsIntegerRasterData(IRaster* raster, VARIANT_BOOL* integer, VARIANT_BOOL*) {
-  rstPixelType type = PixelUnknown;
-  const auto properties = query<IRasterProps>(raster);
-  if (!properties || !integer) return E_POINTER;
-  RETURN_IF_FAILED(properties->get_PixelType(&type));
-  return answerBool(isInteger(type), integer);
+  return raster && integer ? answerBool(hasWholeNumbers(raster), integer) : E_POINTER;
 }
 
 std::int32_t GEOUTIL_GetBandCount(IUnknown* dataset) {

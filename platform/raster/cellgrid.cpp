@@ -48,6 +48,19 @@ Shape outlineIn(const WKSEnvelope& extent, const CoordinateSystem& from, const C
   return projectedShape(densified(Shape::envelope(extent), piece), from, to);
 }
 
+// The area that a system is meant for, in another one; empty when unknown.
+WKSEnvelope areaOfUse(const CoordinateSystem& system, const CoordinateSystem& in) {
+  const auto globe = system.geographic();
+  const WKSEnvelope& area = system.areaOfUse();
+  if (!globe || area.IsEmpty()) return {};
+  const double degree = std::numbers::pi / 180 / globe->unit();
+  return transformed(
+      WKSEnvelope{area.XMin * degree, area.YMin * degree, area.XMax * degree, area.YMax * degree}, *globe,
+      in);
+}
+
+}  // namespace
+
 bool isShown(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to) {
   try {
     outlineIn(extent, from, to);
@@ -59,17 +72,11 @@ bool isShown(const WKSEnvelope& extent, const CoordinateSystem& from, const Coor
   }
 }
 
-}  // namespace
-
 WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to) {
   if (!from || !to || from->sameAs(*to) || extent.IsEmpty()) return extent;
-  const auto globe = to->geographic();
-  WKSEnvelope part = to->areaOfUse();
-  if (!globe || part.IsEmpty() || isShown(extent, *from, *to)) return extent;
-  const double degree = std::numbers::pi / 180 / globe->unit();
-  part =
-      transformed(WKSEnvelope{part.XMin * degree, part.YMin * degree, part.XMax * degree, part.YMax * degree},
-                  *globe, *from);
+  if (isShown(extent, *from, *to)) return extent;
+  WKSEnvelope part = areaOfUse(*to, *from);
+  if (part.IsEmpty()) return extent;
   // Around the whole earth it does not matter where the longitudes begin, at -180 or at 0.
   const double turn = 2 * std::numbers::pi / from->unit();
   if (from->kind() == CoordinateSystem::Kind::geographic && part.Width() > turn * (1 - 1e-9))
@@ -81,7 +88,14 @@ WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, c
 WKSEnvelope projected(const WKSEnvelope& all, const CoordinateSystem* from, const CoordinateSystem* to) {
   if (!from || !to || from->sameAs(*to) || all.IsEmpty()) return all;
   const WKSEnvelope extent = shownPart(all, from, to);
-  return outlineIn(extent, *from, *to).extent();
+  try {
+    return outlineIn(extent, *from, *to).extent();
+  } catch (const Failure&) {
+    // What has no place lies in the middle, as the pole does on its own maps.
+    WKSEnvelope rest = transformed(extent, *from, *to);
+    if (const WKSEnvelope room = areaOfUse(*to, *to); !room.IsEmpty()) rest.Intersect(room);
+    return rest;
+  }
 }
 
 double projectedCellSize(const WKSEnvelope& all, double cellX, double cellY, const CoordinateSystem& from,

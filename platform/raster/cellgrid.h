@@ -24,6 +24,8 @@ struct CellGrid {
 double wholeStepsBelow(double distance, double step);
 double wholeStepsAbove(double distance, double step);
 
+// Whether all of an extent has a place in another system.
+bool isShown(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to);
 // The part of an extent that has a place in another system: all of it, or else what lies where that system is
 // meant to be used.
 WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to);

@@ -117,6 +117,8 @@ class CellSource;
 std::shared_ptr<raster::CellSource> cellsOf(IUnknown* raster);
 // The same for who counts or shows values: cells that a mask of the file hides come as missing ones.
 std::shared_ptr<raster::CellSource> numbersWithoutHidden(IRaster* raster);
+// Whether the cells of a raster or a band are whole numbers. Those of 64 bits are shown as others.
+bool hasWholeNumbers(IUnknown* raster);
 // Whether a raster shows the cells of its dataset, all of them and as they are stored.
 bool showsStoredCells(IRaster* raster);
 // A raster whose cells are computed when they are read. `origin`, which may be null, is the raster that

@@ -175,7 +175,7 @@ std::vector<std::wstring> staysBehind(RasterObject* origin) {
   ComPtr<IRasterDataset> dataset;
   if (!origin || FAILED(origin->get_RasterDataset(dataset.out())) || !dataset) return {};
   const KeptError quiet;  // one that lies in no file has nothing beside it
-  return SUCCEEDED(dataset->get_CompletePath(path.out())) ? documentsElsewhere(std::wstring(path.view()))
+  return SUCCEEDED(dataset->get_CompletePath(path.out())) ? missingAtSource(std::wstring(path.view()))
                                                           : std::vector<std::wstring>{};
 }
 
@@ -187,13 +187,12 @@ void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& los
 // Near a pole, or far from where it is meant to be used, a system may have no places.
 void tellUnshown(const View& view, const std::wstring& raster) {
   const Layout &source = view.source->layout(), &wanted = view.layout;
-  const WKSEnvelope all = source.grid.extent(),
-                    shown = raster::shownPart(all, source.system.get(), wanted.system.get());
+  const WKSEnvelope all = source.grid.extent();
+  if (!source.system || !wanted.system || raster::isShown(all, *source.system, *wanted.system)) return;
   WKSEnvelope room = wanted.grid.extent();
   room.Expand(wanted.grid.cellX, wanted.grid.cellY, false);
-  if (shown.Contains(all) ||
-      !room.Contains(raster::projected(shown, source.system.get(), wanted.system.get())))
-    return;  // or an extent was given, which cuts off more
+  if (!room.Contains(raster::projected(all, source.system.get(), wanted.system.get())))
+    return;  // an extent was given, which cuts off more
   const Losses copy(raster);
   Losses::tell(L"the part that has no place in its coordinate system is missing");
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
@@ -159,10 +160,33 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   renamed.keepInsteadOf(old, target.filename());
 }
 
-std::vector<std::wstring> documentsElsewhere(const std::wstring& path) {
+static constexpr const wchar_t* kLostEnd = L"the end of the picture, which its file has lost";
+
+// A picture has a mark at its end, and none after its cells have begun. Readers fill up what a cut one lacks.
+static bool isCutOff(const std::wstring& path) {
+  constexpr std::size_t kPart = 1 << 16;
+  const RasterFormat* const format = rasterFormatOfFile(path);
+  std::ifstream file(toSystemPath(path), std::ios::binary | std::ios::ate);
+  if (!format || format->keyword != std::wstring_view(L"JPEG") || !file) return false;
+  std::string part;
+  for (auto end = static_cast<std::size_t>(file.tellg()); end > 1;) {
+    const std::size_t start = end > kPart ? end - kPart : 0;
+    part.resize(end - start);
+    file.seekg(static_cast<std::streamoff>(start))
+        .read(part.data(), static_cast<std::streamsize>(part.size()));
+    const std::size_t last = part.rfind("\xFF\xD9"), cells = part.rfind("\xFF\xDA");
+    if (last != part.npos || cells != part.npos)
+      return last == part.npos || (cells != part.npos && cells > last);
+    end = start > 0 ? start + 1 : 0;  // a mark may lie on the border
+  }
+  return true;
+}
+
+std::vector<std::wstring> missingAtSource(const std::wstring& path) {
   std::vector<std::wstring> missing;
   if (isInMemory(path)) return missing;
   const std::wstring place = placeOfData(path);
+  if (isCutOff(place)) missing.emplace_back(kLostEnd);
   for (const RasterSideFile& side : besideRasters()) {
     const std::wstring document = place + std::wstring(side.ending);
     if (!side.isRead && isLink(document) && !isOwnFile(place, document))
@@ -189,6 +213,7 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
   }
   if (first != to) renameBegunFiles(toSystemPath(first), pathOfNew(to));
   std::ranges::move(engine.complete(to, files.front()), std::back_inserter(missing));
+  if (!isInMemory(from) && isCutOff(files.front())) missing.emplace_back(kLostEnd);
   return missing;
 }
 

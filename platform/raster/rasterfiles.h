@@ -27,8 +27,8 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to);
 std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::wstring& to,
                                           const raster::Progress& progress);
 
-// What lies beside a raster but leads out of its folder, in words: whoever writes the cells anew cannot bring
-// it.
-std::vector<std::wstring> documentsElsewhere(const std::wstring& path);
+// What lies beside a raster but leads out of its folder, and the end that a picture has lost, in words: whoever
+// writes the cells anew cannot bring it.
+std::vector<std::wstring> missingAtSource(const std::wstring& path);
 
 }  // namespace qiro

@@ -350,6 +350,17 @@ std::shared_ptr<CellSource> numbersWithoutHidden(IRaster* raster) {
   return raster::engine().evaluate(shown);
 }
 
+bool hasWholeNumbers(IUnknown* object) {
+  const BandOf* const band = bandOf(query<IRasterBand>(object).get());
+  const auto raster = query<IRaster>(object);
+  const auto* const own = dynamic_cast<RasterObject*>(raster.get());
+  const auto source = band ? band->cells : own ? own->view().source : nullptr;
+  if (!source) return false;
+  const rstPixelType type = band ? source->layout().type : own->view().layout.type;
+  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
+  return isInteger(type) || (type == PixelF64 && file && file->form().isLong);
+}
+
 bool showsStoredCells(IRaster* raster) {
   const auto* const own = dynamic_cast<RasterObject*>(raster);
   return own && own->showsStoredCells();

@@ -155,12 +155,22 @@ class GPRasterFuncBase::ExistenceTest {
     if (tool_.m_utilities->Exists(value_.get(), &found) != S_OK)
       return tool_.ReportInvalidParameter(&record_, value_.get(), messages_);
     const bool isItem = element_ && tool_.isItemOfCatalog(pathOf(element_.get()));
-    if (!element_ || !(found || isItem)) return S_OK;
+    if (!element_ || !(found || isItem)) return testNew();
     const HRESULT same = tool_.CheckOutputIsSameAsInput(index_, value_.get(), messages_);
     if (FAILED(same) || GPFunctionBase::IsCloudRasterDataset(value_.get())) return same;
     tool_.m_analysisEnvironment->get_Overwrite(&overwrite);
     if (overwrite != qiroMayOverwrite) return tool_.ReportOutputExist(&record_, element_.get(), messages_);
     return testReplacement(isItem);
+  }
+
+  // Not every geodatabase keeps rasters. That is told before the work.
+  HRESULT testNew() {
+    if (!query<IDERasterDataset>(element_)) return S_OK;
+    const Place place = placeOfValue(*tool_.m_utilities, value_.get());
+    const auto fault = !place || place.isInFolder() ? std::nullopt : place.refusal(DataKind::raster, true);
+    return fault && fault->reason == Fault::badName
+               ? OutputRules(*tool_.m_utilities, messages_, place.path()).tell(*fault)
+               : S_OK;
   }
 
   // An item of a raster catalog is a row, which gets another raster.

@@ -1,6 +1,8 @@
 // What rasters lost that were told to be whole: each case against GDAL's programs on the same file.
 #include <cmath>
+#include <filesystem>
 
+#include "platform/carto/renderer.h"
 #include "tests/raster/scripttools.h"
 
 namespace qiro::test {
@@ -167,6 +169,28 @@ TEST_F(WholeWorlds, HaveEachPlaceOnTheirMaps) {
   }
 }
 
+// The pole has no place on Mercator's map; all around it has.
+TEST_F(WholeWorlds, PolesAreLeftOut) {
+  gp.put(L"outputCoordinateSystem", L"3857");
+  for (const int code : {3031, 3413}) {
+    save(relief({.columns = 120, .rows = 120, .code = code, .cell = 50000, .xMin = -3e6, .yMax = 3e6}).get(),
+         L"polar.tif", L"TIFF");
+    for (const bool copies : {true, false}) {
+      ASSERT_EQ(copies ? tool(L"CopyRaster_management", {L"polar.tif", L"ours.tif"})
+                       : tool(L"ReplaceValues_raster", {L"polar.tif", L"-9 -8 -9", L"ours.tif"}),
+                S_OK)
+          << code << messages;
+      EXPECT_TRUE(!copies || messages.find("has no place") != std::string::npos) << messages;
+      // One column of the copy reaches beyond 180 degrees, so its places are exact.
+      run(std::string("gdalwarp -q -overwrite ") + (copies ? "-et 0" : "") + " -t_srs EPSG:3857" +
+          onCellsOf(L"ours.tif") + file("polar.tif") + " " + file("theirs.tif"));
+      expectSameCells(std::to_string(code) + (copies ? " copied" : " computed"));
+      const auto cells = shown("ours.tif", 0);
+      EXPECT_GT(std::ranges::count_if(cells, [](double cell) { return cell >= 0; }), 30000);
+    }
+  }
+}
+
 TEST_F(RasterTools, FeaturesOverCellsLeaveTheLibraryAsItWas) {
   save(relief().get(), L"dem.tif", L"TIFF");
   run("gdal_polygonize.py -q " + file("dem.tif") + " -f 'ESRI Shapefile' " + file("areas.shp"));
@@ -176,6 +200,36 @@ TEST_F(RasterTools, FeaturesOverCellsLeaveTheLibraryAsItWas) {
   gp.put(L"cellSize", L"900");
   gp.put(L"outputCoordinateSystem", L"3857");
   EXPECT_EQ(tool(L"Slope_raster", {L"dem.tif", L"slope.tif"}), S_OK) << messages;
+}
+
+TEST_F(RasterTools, WholeNumbersOf64BitsAreWhole) {
+  save(relief().get(), L"relief.tif", L"TIFF");
+  run("gdal_translate -q -ot Int16 -scale 0 200 0 3 " + file("relief.tif") + " " + file("short.tif"));
+  run("gdal_translate -q -ot Int64 " + file("short.tif") + " " + file("long.tif"));
+  const auto zones = [&](const wchar_t* name) {
+    EXPECT_EQ(tool(L"ZoneTable_raster", {name, L"VALUE", L"relief.tif", L"zones.dbf"}), S_OK) << messages;
+    return run("ogrinfo -q -al " + file("zones.dbf"));
+  };
+  EXPECT_EQ(zones(L"long.tif"), zones(L"short.tif"));
+  const auto renderer = create<IRasterRenderer>(CLSID_RasterUniqueValueRenderer);
+  VARIANT_BOOL can = VARIANT_FALSE;
+  EXPECT_OK(renderer->CanRender(open(L"long.tif").get(), &can));
+  EXPECT_TRUE(can);
+}
+
+TEST_F(RasterTools, APictureWithoutItsEndIsToldOf) {
+  save(relief({.columns = 600, .rows = 600, .type = PixelU8, .noData = std::nullopt}).get(), L"relief.tif",
+       L"TIFF");
+  run("gdal_translate -q -of JPEG " + file("relief.tif") + " " + file("whole.jpg"));
+  const std::filesystem::path cut = file("cut.jpg");
+  std::filesystem::copy_file(file("whole.jpg"), cut);
+  std::filesystem::resize_file(cut, std::filesystem::file_size(cut) / 2);
+  for (const wchar_t* const copy : {L"copy.tif", L"copy.jpg"}) {
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"whole.jpg", copy}), S_OK) << messages;
+    EXPECT_EQ(messages.find("the end of the picture"), std::string::npos) << messages;
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"cut.jpg", copy}), S_OK) << messages;
+    EXPECT_NE(messages.find("the end of the picture"), std::string::npos) << messages;
+  }
 }
 
 TEST_F(RasterTools, PyramidsKnowNumbersOf64Bits) {

@@ -445,7 +445,7 @@ TEST_F(RastersOnServer, ToolsWorkWithThem) {
   run("ogr2ogr -f GPKG " + file("other.gpkg") + " '{\"type\":\"Point\",\"coordinates\":[1,2]}'");
   EXPECT_TRUE(FAILED(slope(path(L"heights"), folder.file(L"other.gpkg") + L"/steep")));
   EXPECT_NE(told.find("other.gpkg"), std::string::npos) << told;
-  EXPECT_EQ(told.find("Executing"), std::string::npos) << told;
+  EXPECT_EQ(told.find("Running"), std::string::npos) << told;
 }
 
 // They lie in the schema that their path names, or in the user's own, and those of others stay. Inputs alone are also

@@ -74,12 +74,16 @@ HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells
 
 HRESULT projectTo(ISpatialReference* target, ComPtr<ISpatialReference>& reference, Cells& cells,
                   WKSEnvelope& box) {
-  const auto extent = makeEnvelope(
-      raster::shownPart(box, coordinateSystemOf(reference.get()).get(), coordinateSystemOf(target).get()),
-      reference.get());
+  const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(target);
+  const WKSEnvelope part = raster::shownPart(box, from.get(), to.get());
+  const auto extent = makeEnvelope(part, reference.get());
   RETURN_IF_FAILED(ProjectCellSize(extent.get(), target, cells.x, cells.y));
-  RETURN_IF_FAILED(query<IGeometry>(extent)->Project(target));
-  box = envelopeOf(extent.get());
+  if (from && to && !raster::isShown(part, *from, *to)) {
+    RETURN_IF_FAILED(answer([&] { box = raster::projected(part, from.get(), to.get()); }));
+  } else {
+    RETURN_IF_FAILED(query<IGeometry>(extent)->Project(target));
+    box = envelopeOf(extent.get());
+  }
   reference = target;
   return S_OK;
 }
