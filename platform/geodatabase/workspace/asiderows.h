@@ -22,7 +22,7 @@ struct AsideRow {
   std::wstring hidden;              // the old dataset's name as long as it waits
   std::wstring name;                // its own
   qiroDatasetType type = kNothing;  // what it is
-  bool isOfRun = false;             // an earlier step of the same run has made it
+  bool isOfRun = false;             // its own run had made it before
   bool isDecided = false;           // the new data counts, and this goes
 };
 

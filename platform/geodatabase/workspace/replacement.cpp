@@ -337,14 +337,8 @@ class Replacement::Nothing final : public Old {
   bool keepRow() {
     const KeptError quiet;
     store::WorkspaceStore& store = workspace_->store();
-    return SUCCEEDED(answer([&] {
-             inTransaction(workspace_.get(), [&] {
-               keepAsideRow(store, row_);
-               if (isMade_)
-                 noteMade(*workspace_, row_.name);  // a finished table may have got the name before
-             });
-           })) &&
-           hasAsideRow(store, row_);
+    const auto keep = [&] { inTransaction(workspace_.get(), [&] { keepAsideRow(store, row_); }); };
+    return SUCCEEDED(answer(keep)) && hasAsideRow(store, row_);
   }
   static std::vector<Nothing*>& all() {  // of this thread, as its runs are
     thread_local std::vector<Nothing*> awaited;
