@@ -150,7 +150,7 @@ HRESULT OverlayRun::writeCovered() {
 
   std::int32_t id = 0;
   TE_Mbr box{};
-  HRESULT next = Find(0, {area_.XMin, area_.YMin, area_.XMax, area_.YMax});
+  HRESULT next = search(points, nullptr);  // Next passes over those outside of the area
   while (SUCCEEDED(next) && (next = Next(0, &id, &box)) == S_OK) {
     TE_Feature point;
     point.id = id;
@@ -163,22 +163,24 @@ HRESULT OverlayRun::writeCovered() {
 
 HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {
   OverlayLayer& layer = task_.layers[static_cast<std::size_t>(input)];
-  BString shapeName, idName;
-  ComPtr<ISpatialFilter> filter;
   WKSEnvelope wanted{box.xMin, box.yMin, box.xMax, box.yMax};
   wanted.Intersect(areaOf(input));
   layer.row.reset(), layer.rows.reset();
-  if (wanted.IsEmpty()) return S_OK;
+  return wanted.IsEmpty() ? S_OK : search(layer, makeEnvelope(wanted, reference_.get()).get());
+}
+
+HRESULT OverlayRun::search(OverlayLayer& layer, IEnvelope* area) {
+  BString shapeName, idName;
+  ComPtr<ISpatialFilter> filter;
   RETURN_IF_FAILED(layer.featureClass->get_ShapeFieldName(shapeName.out()));
   if (layer.filter) CopyQFtoSF(layer.filter.get(), filter.out());
   if (!filter) filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  const auto area = makeEnvelope(wanted, reference_.get());
   // The attributes are read when a piece is written, unless the row cannot be found again.
   layer.hasIds =
       layer.haveIdsRoom && SUCCEEDED(layer.featureClass->get_OIDFieldName(idName.out())) && !idName.IsEmpty();
   const String fields = String(idName) + L"," + shapeName.c_str();
   RETURN_IF_FAILED(filter->put_SubFields(layer.hasIds ? fields.c_str() : L"*"));
-  RETURN_IF_FAILED(filter->putref_Geometry(query<IGeometry>(area).get()));
+  if (area) RETURN_IF_FAILED(filter->putref_Geometry(query<IGeometry>(area).get()));
   RETURN_IF_FAILED(filter->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   RETURN_IF_FAILED(filter->putref_OutputSpatialReference(shapeName, reference_.get()));
   RETURN_IF_FAILED(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));

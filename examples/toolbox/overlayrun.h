@@ -56,6 +56,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   HRESULT checkInputs();
   HRESULT runEngine(int keep);
   HRESULT writeCovered();
+  HRESULT search(OverlayLayer& layer, IEnvelope* area);   // null: everywhere
   HRESULT leaveOut(std::int32_t input, std::int32_t id);  // with the words of the call that failed
 
   OverlayTask task_;
