@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <limits>
+#include <map>
 
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -108,6 +109,21 @@ std::shared_ptr<const RandomFile> inUtf8(const std::shared_ptr<const RandomFile>
   const std::string encoding = encodingOf(file->path(), window.read(0, begin));
   return encoding.empty() || equalNoCase(fromUtf8(encoding), L"UTF-8") ? file : decoded(*file, encoding);
 }
+
+// Values are asked for by the names of their fields, so that the second of two would never be found.
+class FieldNames {
+ public:
+  std::wstring free(const std::wstring& wanted) {
+    const auto [known, isFree] = numbers_.try_emplace(wanted);
+    std::wstring name = wanted;
+    for (bool found = isFree; !found; found = numbers_.try_emplace(name).second)
+      name = wanted + L"_" + std::to_wstring(++known->second);
+    return name;
+  }
+
+ private:
+  std::map<String, int, LessNoCase> numbers_;  // the last one that was tried behind each name
+};
 
 }  // namespace
 
@@ -218,9 +234,11 @@ TextRows::TextRows(const std::wstring& path, const std::wstring& name)
                   L"'" + path +
                       L"' has letters in an unknown encoding. Name it in a file of the same name that ends "
                       L"in '.cpg' (\"CP1252\"), or save the table as UTF-8."};
+  FieldNames fieldNames;
+  fieldNames.free(info_->fields[0].name);
   for (std::size_t i = 0; i < names.size(); ++i) {
     FieldInfo field;
-    field.name = freeName(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
+    field.name = fieldNames.free(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
     field.type = columns[i].type();
     field.column = columns[i].kind();
     if (field.type == qiroFieldTypeString)
@@ -261,17 +279,6 @@ std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) co
   if (!areThere())
     throw Failure{E_FAIL, L"'" + source_->path() + L"' was written anew while it was read; read it again."};
   return values;
-}
-
-// Values are asked for by the names of their fields, so that the second of two would never be found.
-std::wstring TextRows::freeName(const std::wstring& wanted) const {
-  const auto isTaken = [&](const std::wstring& name) {
-    return std::ranges::any_of(info_->fields,
-                               [&](const FieldInfo& field) { return equalNoCase(field.name, name); });
-  };
-  std::wstring name = wanted;
-  for (int number = 1; isTaken(name); ++number) name = wanted + L"_" + std::to_wstring(number);
-  return name;
 }
 
 // A line end inside quotes belongs to its value. Empty lines are no rows.

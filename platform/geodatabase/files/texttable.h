@@ -30,7 +30,6 @@ class TextRows {
  private:
   void findRows(FileWindow& file);
   std::vector<std::string> split(std::string_view line) const;
-  std::wstring freeName(const std::wstring& wanted) const;
   std::vector<std::string> samplesOf(const RandomFile& file) const;
 
   std::shared_ptr<const RandomFile> source_;

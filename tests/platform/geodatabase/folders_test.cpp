@@ -542,6 +542,26 @@ TEST_F(Folders, BlanksBesideSeparatorsBelongToNoValue) {
   EXPECT_EQ(valuesOf(towns.get(), L"note", where(L"name = 'Bad Ems' OR note = ' a '").get()), " a  b");
 }
 
+// A minute for 4,000 of one name would keep a service busy.
+TEST_F(Folders, ATextTableMayHaveManyColumnsOfOneName) {
+  const auto timeFor = [&](const char* file, int columns, const std::function<std::string(int)>& name) {
+    std::ofstream text(folder.path() / file);
+    for (int i = 0; i < columns; ++i) text << (i ? "," : "") << name(i);
+    text << "\n1\n", text.close();
+    const auto begin = std::chrono::steady_clock::now();
+    ComPtr<ITable> table;
+    std::int32_t last = -1;
+    EXPECT_OK(open(CLSID_TextFileWorkspaceFactory, folder.path().wstring())
+                  ->OpenTable(fromUtf8(file).c_str(), table.out()));
+    EXPECT_OK(table->FindField(fromUtf8("a_" + std::to_string(columns - 1)).c_str(), &last));
+    EXPECT_EQ(last, columns);
+    return std::chrono::steady_clock::now() - begin;
+  };
+  EXPECT_LT(timeFor("same.csv", 20000, [](int) { return "a"; }), std::chrono::seconds(5));
+  EXPECT_LT(timeFor("others.csv", 60000, [](int i) { return "a_" + std::to_string(i); }),
+            std::chrono::seconds(5));
+}
+
 TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
   std::ofstream(folder.path() / "places.csv") << "\xEF\xBB\xBF"
                                                  "code,name,count,share\r\n007,\"Saint \"\"A\"\", "
