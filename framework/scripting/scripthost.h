@@ -79,6 +79,7 @@ class ScriptServer {
   ScriptServer& operator=(const ScriptServer&) = delete;
 
   bool isListening() const { return server_.isListening(); }
+  std::wstring pipe() const { return server_.path(); }
 
  private:
   void listen();

@@ -1,11 +1,10 @@
 #include "framework/scripting/scripttoolrun.h"
 
-#include <atomic>
-
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/python.h"
 #include "framework/scripting/scripthost.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/os/files.h"
 #include "platform/os/module.h"
 #include "platform/os/process.h"
@@ -94,15 +93,22 @@ String textOfScript(const String& script, const ScriptToolRun& run) {
   return fromUtf8(text);
 }
 
+// One that nobody can know before, and take.
+std::wstring newName() {
+  GUID guid;
+  wchar_t text[40];
+  check(CoCreateGuid(&guid));
+  StringFromGUID2(guid, text, 40);
+  return text;
+}
+
 // Until the script has ended, and all that it said has arrived.
 DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun>& run,
                        const ComPtr<IGPMessages>& messages) {
-  static std::atomic<int> count = 0;
-  const String pipe = String::formatted(L"scripttool%u_%d", GetCurrentProcessId(), ++count);
   const ScriptServer server(
-      pipe.view(), [messages](IGPMessage* message) { messages->Add(message); }, run);
+      newName(), [messages](IGPMessage* message) { messages->Add(message); }, run);
   if (!server.isListening()) throw Failure{E_FAIL, L"The script cannot be started: it cannot be talked to."};
-  const DWORD process = startPython(pipe, script, run->function);
+  const DWORD process = startPython(server.pipe(), script, run->function);
   if (!process) throw Failure{lastErrorCode(), L"The script cannot be started: " + errorText(lastError())};
   for (DWORD code = STILL_ACTIVE;; Sleep(10)) {
     if ((code = exitCodeOf(process)) != STILL_ACTIVE) return code;
@@ -116,7 +122,7 @@ DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun
 
 HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& run, IGPMessages* messages) {
   return answer([&]() -> HRESULT {
-    if (run->client) run->client->addOwn(textOfScript(script, *run));
+    if (auto* const client = ClientWords::current()) client->addOwn(textOfScript(script, *run));
     const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));
     if (code == 0) return run->layers.handOn(run->parameters.get()), S_OK;
     if (code == kNotFound) throw Failure{E_FAIL, L"The script needs python3, which is not installed here."};

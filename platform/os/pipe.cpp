@@ -11,6 +11,7 @@
 
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
+#include "platform/os/folders.h"
 
 namespace qiro {
 namespace {
@@ -22,7 +23,8 @@ std::string pathOf(std::wstring_view name) {
   const std::string text = toUtf8(name);
   if (text.find('/') != std::string::npos) return text;
   const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
-  return (runtime && *runtime == '/' ? std::string(runtime) : toUtf8(temporaryFolder())) + "/qiro-" + text;
+  return (runtime && *runtime == '/' ? std::string(runtime) : toUtf8(privateTemporaryFolder())) + "/qiro-" +
+         text;
 }
 
 bool addressOf(const std::string& path, sockaddr_un& address) {
@@ -109,6 +111,8 @@ PipeServer::~PipeServer() {
   ::close(descriptorOf(listener_));
   ::unlink(path_.c_str());
 }
+
+std::wstring PipeServer::path() const { return fromUtf8(path_); }
 
 void PipeServer::stop() {
   if (isListening()) ::shutdown(descriptorOf(listener_), SHUT_RDWR);

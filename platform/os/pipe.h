@@ -1,5 +1,6 @@
 // Named pipes: two processes of one user talk through a stream of bytes each way. On this system a
-// pipe is a local socket; a name without a "/" lies in the user's runtime folder.
+// pipe is a local socket; a name without a "/" lies in the user's runtime folder, or in another one that
+// nobody else can enter.
 //
 //   PipeServer server(L"scripts");            // the host; the name goes to the script's environment
 //   HANDLE script = server.accept();          // waits for it
@@ -27,6 +28,8 @@ class PipeServer {
   PipeServer& operator=(const PipeServer&) = delete;
 
   bool isListening() const { return listener_ != INVALID_HANDLE_VALUE; }
+  // For processes that may have another runtime folder.
+  std::wstring path() const;
   // Waits for the next process that opens the pipe; the handle is the caller's.
   HANDLE accept();
   // From another thread: those who wait already are still accepted, then come invalid handles.

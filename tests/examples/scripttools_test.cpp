@@ -1,6 +1,9 @@
 // Script tools: Python does their work, in a process of its own that has the tools and settings of this one.
+#include <unistd.h>
+
 #include <chrono>
 #include <fstream>
+#include <optional>
 #include <thread>
 
 #include "platform/com/trackcancel.h"
@@ -81,6 +84,37 @@ TEST_F(ScriptTools, RunToolsAndHandOnWhatTheyFind) {
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
   EXPECT_EQ(run(L"Find", {L"countries", L"landlocked = 1"}), "Botswana \xC3\xA4");
   EXPECT_NE(told.find("16 rows"), std::string::npos) << told;
+}
+
+class SetVariable {
+ public:
+  SetVariable(const char* name, const std::string& value) : name_(name) {
+    if (const char* const old = std::getenv(name)) old_ = old;
+    ::setenv(name, value.c_str(), 1);
+  }
+  ~SetVariable() { old_ ? ::setenv(name_, old_->c_str(), 1) : ::unsetenv(name_); }
+
+ private:
+  const char* const name_;
+  std::optional<std::string> old_;
+};
+
+// Any user may write there, and knows the numbers of all processes.
+TEST_F(ScriptTools, StartWhateverOthersHavePutIntoTheTemporaryFolder) {
+  write(L"where.py",
+        "import tovask, os\n"
+        "place = os.stat(os.path.dirname(os.environ['GP_PIPE_NAME']))\n"
+        "tovask.SetParameterAsText(2, oct(place.st_mode & 0o777))\n");
+  script(L"Where", L"where.py");
+  const TemporaryFolder shared;
+  const std::filesystem::path own = shared.path() / ("qiro-" + std::to_string(::geteuid()));
+  const SetVariable temporary("TMPDIR", shared.path()), runtime("XDG_RUNTIME_DIR", "");
+  for (int i = 1; i < 100; ++i)
+    std::ofstream(shared.path() / ("qiro-scripttool" + std::to_string(::getpid()) + "_" + std::to_string(i)));
+  EXPECT_EQ(run(L"Where", {}), "0o700");
+  std::filesystem::remove_all(own);
+  std::ofstream{own};
+  EXPECT_EQ(run(L"Where", {}), "0o700");
 }
 
 TEST_F(ScriptTools, HaveTheDatesOfAllCenturies) {
