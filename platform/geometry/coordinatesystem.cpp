@@ -14,6 +14,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
+#include "platform/geometry/projfiles.h"
 #include "platform/geometry/projobjects.h"
 #include "platform/geometry/systempairs.h"
 #include "platform/os/files.h"
@@ -26,6 +27,7 @@ PJ_CONTEXT* projContext() {
     Context() {
       proj_log_level(handle, PJ_LOG_NONE);
       proj_context_set_enable_network(handle, 0);
+      keepToFilesOfProj(handle);
     }
     ~Context() { proj_context_destroy(handle); }
   };

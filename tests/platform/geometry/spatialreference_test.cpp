@@ -1,6 +1,11 @@
 // Coordinate systems: what they are made of, and coordinates brought from one to another.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <future>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -12,6 +17,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/units.h"
 #include "platform/text/bstring.h"
+#include "tests/support/environment.h"
 
 namespace qiro {
 namespace {
@@ -223,6 +229,32 @@ TEST(Projection, AgreesWithPublishedCoordinates) {
     EXPECT_NEAR(shape.xy[0].X, each.expected.X, each.within) << each.to;
     EXPECT_NEAR(shape.xy[0].Y, each.expected.Y, each.within) << each.to;
   }
+}
+
+// The text comes with the data, and with it the way to a grid.
+TEST(Projection, ReadsNoGridsButThoseThatAreInstalled) {
+  const test::TemporaryFolder folder;
+  const std::string pipe = folder.path().string() + "/grid.gsb", copy = folder.path().string() + "/own.gsb";
+  const auto xOf = [](const std::string& grid) {
+    const auto system = CoordinateSystem::fromText(
+        R"(GEOGCS["old",DATUM["old",SPHEROID["Bessel 1841",6377397.155,299.1528128],EXTENSION["PROJ4_GRIDS",")" +
+        grid + R"("]],PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433]])");
+    Shape place = Shape::point(10, 50);
+    try {
+      if (system) transformed(place, *system, *CoordinateSystem::fromCode(4326));
+    } catch (const Failure&) {
+      return 0.0;
+    }
+    return place.xy[0].X;
+  };
+  const double shifted = xOf("BETA2007.gsb");
+  EXPECT_NEAR(shifted, 9.9989, 1e-4);
+  std::filesystem::copy("/usr/share/proj/BETA2007.gsb", copy);
+  EXPECT_NE(xOf(copy), shifted);
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  auto answer = std::async(std::launch::async, xOf, pipe);
+  EXPECT_EQ(answer.wait_for(std::chrono::seconds(20)), std::future_status::ready) << "waits for the pipe";
+  if (const int writer = ::open(pipe.c_str(), O_WRONLY | O_NONBLOCK); writer >= 0) ::close(writer);
 }
 
 TEST(Projection, ThatFailsLeavesTheGeometryAsItWas) {
