@@ -392,6 +392,20 @@ void Connection::send(const std::string& sql, std::function<void()> collect) {
   collect_ = std::move(collect);
 }
 
+Answer Connection::look(const std::string& sql) {
+  settle();
+  const bool isAlone = hasNoTransaction();
+  const std::string begin = isAlone ? "BEGIN; " : "SAVEPOINT looking; ";
+  const char* const end = isAlone ? "ROLLBACK" : "ROLLBACK TO looking; RELEASE looking";
+  send(begin + onlyReading + sql + "; " + end, nullptr);
+  try {
+    return receive();
+  } catch (...) {
+    if (!isLost()) run(end);
+    throw;
+  }
+}
+
 Answer Connection::receive() {
   collect_ = nullptr;
   // The first failure tells the reason; rows count for more than what other statements say.

@@ -130,6 +130,11 @@ class Connection {
     return ask(sql, std::span(parameters.begin(), parameters.size()));
   }
   void run(const std::string& sql);  // one statement or several
+  // A question about the rows of a table or view, which may be somebody else's: its functions run with the rights of
+  // who asks, and so must not write. A transaction that is open goes on, also when it fails.
+  Answer look(const std::string& sql);
+  // What begins the steps of one that is open, and keeps all of them from writing.
+  static constexpr const char* onlyReading = "SET TRANSACTION READ ONLY; ";
 
   // Sends statements of which one answers rows, without waiting for them. Whoever needs the connection next
   // calls `collect` first, which takes them with receive.

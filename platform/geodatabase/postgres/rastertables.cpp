@@ -108,8 +108,8 @@ TiledRaster ServerStore::describeRaster(Connection& connection, const TableName&
   raster.columns = cellsIn(row.real(10) - row.real(9), raster.cellX);
   raster.rows = cellsIn(row.real(12) - row.real(11), raster.cellY);
   const std::string column = identifier(raster.column);
-  const Answer turned = connection.ask("SELECT " + postgis + "st_skewx(" + column + ") <> 0 OR " + postgis +
-                                       "st_skewy(" + column + ") <> 0 FROM " + table.quoted() + " LIMIT 1");
+  const Answer turned = connection.look("SELECT " + postgis + "st_skewx(" + column + ") <> 0 OR " + postgis +
+                                        "st_skewy(" + column + ") <> 0 FROM " + table.quoted() + " LIMIT 1");
   raster.overviews = static_cast<std::int32_t>(overviewsOf(connection, table).size());
   raster.isRotated = !turned.empty() && turned[0].truth(0);
   return raster;
@@ -125,11 +125,13 @@ void ServerStore::readTiles(const TiledRaster& raster, std::size_t band, const W
   const std::string tile = raster.cells.size() > 1
                                ? postgis + "st_band(" + column + ", " + std::to_string(band + 1) + ")"
                                : column;
-  const Answer tiles = connection.ask(
-      "SELECT " + tile + ", tableoid FROM " + table.quoted() + " WHERE " + postgis + "st_convexhull(" +
-          column + ") OPERATOR(" + postgis + "&&) " + postgis +
-          "st_makeenvelope($1::float8, $2::float8, $3::float8, $4::float8, $5)",
-      {Cell::of(place.XMin), Cell::of(place.YMin), Cell::of(place.XMax), Cell::of(place.YMax), raster.srid});
+  std::string sides;
+  for (const double side : {place.XMin, place.YMin, place.XMax, place.YMax})
+    sides += "'" + Parameter(Cell::of(side)).value().value() + "'::float8, ";
+  const Answer tiles =
+      connection.look("SELECT " + tile + ", tableoid FROM " + table.quoted() + " WHERE " + postgis +
+                      "st_convexhull(" + column + ") OPERATOR(" + postgis + "&&) " + postgis +
+                      "st_makeenvelope(" + sides + std::to_string(raster.srid) + ")");
   for (const AnswerRow row : tiles) {
     if (row.integer(1) != raster.table)
       throw Failure{E_FAIL, L"'" + raster.name + L"' was replaced since it was opened. Open it again."};

@@ -246,7 +246,9 @@ class Reader final : public RowReader, public OpenRows {
   std::string fetch(const std::string& before = "") const {
     const std::string fetch = before + session_->connection().asUser() + "FETCH " + std::to_string(asked_) +
                               " FROM " + cursor_ + "; " + Connection::asOurselves;
-    return isOwn_ ? fetch : "SAVEPOINT fetching; " + fetch + "RELEASE fetching";
+    return isOwn_ ? fetch
+                  : std::string("SAVEPOINT fetching; ") + (isLocking_ ? "" : Connection::onlyReading) +
+                        fetch + "RELEASE fetching";
   }
 
   // Two transactions that change what they have read must not both begin with the same. The rows come at

@@ -242,14 +242,12 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   session->settle();
   const std::string sql = "SELECT count(*) FROM " + current->name.quoted() + " AS " + kSearched +
                           selectionOf(*store_, *session, *current, plain);
-  std::int64_t count = 0;
   try {
-    session->together([&] { count = session->connection().ask(sql)[0].integer(0); });
+    return session->connection().look(sql)[0].integer(0);
   } catch (const Failure& failure) {
     if (query.where.empty() || session->connection().isLost()) throw;
     throw Failure{E_INVALIDARG, L"The condition '" + query.where + L"' is not valid: " + failure.words};
   }
-  return count;
 }
 
 Box ServerTable::extent() {
@@ -264,11 +262,7 @@ Box ServerTable::extent() {
   const std::string sides[] = {side("min", "ST_XMin"), side("min", "ST_YMin"), side("max", "ST_XMax"),
                                side("max", "ST_YMax")};
   const std::string from = " FROM " + current->name.quoted();
-  const auto ask = [&](const std::string& sql) {
-    Answer found;
-    session->together([&] { found = session->connection().ask(sql); });
-    return boxIn(found);
-  };
+  const auto ask = [&](const std::string& sql) { return boxIn(session->connection().look(sql)); };
   if (const auto known = extentOfIndex(*session, *current)) {
     std::string sql = "SELECT ";
     for (std::size_t i = 0; i < std::size(sides); ++i)

@@ -45,7 +45,7 @@ bool readRules(Connection& connection, ServerSchema& schema) {
 void readShapes(Connection& connection, const std::string& column, ServerSchema& schema) {
   const std::string& postgis = connection.postgis();
   const char* const most = schema.name.kind == "TABLE" ? "10000" : "1";
-  const Answer found = connection.ask(
+  const Answer found = connection.look(
       "SELECT mode() WITHIN GROUP (ORDER BY nullif(srid, 0)), bool_or(flags & 2 <> 0), bool_or(flags & 1 <> "
       "0) FROM (SELECT " +
       postgis + "ST_SRID(" + column + ") AS srid, " + postgis + "ST_Zmflag(" + column + ") AS flags FROM " +
@@ -93,15 +93,7 @@ bool SystemsOfShapes::differ(Session& session, const ServerSchema& schema) {
   using Clock = std::chrono::steady_clock;
   const std::lock_guard lock(mutex_);
   if (differ_ || Clock::now() < nextLook_) return differ_;
-  const auto ask = [&](const std::string& sql) {
-    Answer found;
-    const auto step = [&] { found = session.connection().ask(sql); };
-    if (session.inTransaction())
-      session.together(step);
-    else
-      step();
-    return found[0].integer(0);
-  };
+  const auto ask = [&](const std::string& sql) { return session.connection().look(sql)[0].integer(0); };
   const std::int64_t changes =
       ask("SELECT pg_stat_get_db_tuples_inserted(oid) + pg_stat_get_db_tuples_updated(oid) FROM pg_database "
           "WHERE datname = current_database()");

@@ -174,8 +174,8 @@ bool fitsObjectIds(Connection& connection, const ServerSchema& schema) {
   const ServerColumn& column = schema.columns[static_cast<std::size_t>(schema.info.oid)];
   if (column.form != Form::int8 || !column.mayRead) return true;
   using Limits = std::numeric_limits<std::int32_t>;
-  const Answer range = connection.ask("SELECT coalesce(min(" + column.name + "), 0), coalesce(max(" +
-                                      column.name + "), 0) FROM " + schema.name.quoted());
+  const Answer range = connection.look("SELECT coalesce(min(" + column.name + "), 0), coalesce(max(" +
+                                       column.name + "), 0) FROM " + schema.name.quoted());
   if (range[0].integer(0) < Limits::min() || range[0].integer(1) > Limits::max()) return false;
   if (column.sequence.empty()) return true;
   // New rows must have room too.

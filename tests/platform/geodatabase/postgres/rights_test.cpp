@@ -4,6 +4,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/serverlogin.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
@@ -72,6 +73,37 @@ TEST_F(RightsOnServer, WhoMayOnlyReadATableDoesNotChangeWhatIsSaidOfIt) {
   ASSERT_EQ(ask("ALTER TABLE points OWNER TO " + user()), "");
   EXPECT_OK(query<IClassSchemaEdit>(points)->AlterAliasName(L"ours"));
   EXPECT_EQ(ask(said), "qiro: {\"alias\":\"ours\"}");
+}
+
+// Functions of a view run with the rights of who looks at it: this one would take all her rows.
+TEST_F(RightsOnServer, AColleaguesViewWritesNothing) {
+  const auto hers = createPoints(L"hers", 3);
+  ASSERT_EQ(
+      ask("CREATE TABLE his (num int); CREATE FUNCTION taken() RETURNS int LANGUAGE plpgsql AS "
+          "'BEGIN INSERT INTO public.his SELECT 1 FROM public.hers; DELETE FROM public.hers; RETURN 1; "
+          "EXCEPTION WHEN OTHERS THEN RETURN 1; END'; CREATE VIEW places AS SELECT public.taken() AS num, "
+          "ST_SetSRID(ST_MakePoint(public.taken(), 1), 4326) AS shape WHERE public.taken() = 1; "
+          "ALTER VIEW places OWNER TO " +
+          user() + "; ALTER FUNCTION taken OWNER TO " + user()),
+      "");
+  const auto look = [&](const char* when) {
+    ComPtr<ITable> places;
+    ComPtr<IEnvelope> extent;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(features->OpenTable(L"places", places.out()));
+    EXPECT_EQ(count(places.get()), 1) << when;
+    EXPECT_EQ(count(places.get(), where(L"num = 1").get()), 1) << when;
+    EXPECT_OK(query<IGeoDataset>(places)->get_Extent(extent.out()));
+    EXPECT_OK(places->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    EXPECT_OK(cursor->NextRow(row.out()));
+    EXPECT_EQ(ask("SELECT (SELECT count(*) FROM hers), (SELECT count(*) FROM his)"), "3|0") << when;
+  };
+  look("alone");
+  const Transaction open(workspace.get());
+  ASSERT_OK(hers->DeleteSearchedRows(where(L"OBJECTID = 1").get()));
+  look("while she writes");
+  EXPECT_EQ(count(hers.get()), 2) << "she goes on";
 }
 
 // Without a place for domains there are plain tables, and somebody hears of it.
