@@ -388,13 +388,49 @@ Form formOf(IJSONObject& object) {
   return form;
 }
 
-// Forms come as "a=1&b=2", and larger ones in parts; programs send {"a": 1, "b": 2}. A value may have a sign of
-// equality itself: "b=NUM=2".
-Form formOf(const httplib::Request& request) {
-  if (request.get_header_value("Content-Type").starts_with(kJson)) return formOf(*parseJson(request.body));
+std::string errorJson(HRESULT code, const String& words) {
+  const auto error = create<IJSONObject>(CLSID_JSONObject);
+  error->AddLong(L"code", code), error->AddText(L"error", words);
+  return jsonText(*error);
+}
+
+constexpr std::size_t kMostBytes = 64 << 20;
+
+// What a client sends, counted piece by piece: who sends chunks does not say before how many will come.
+class Body {
+ public:
+  Body(const httplib::Request& request, const httplib::ContentReader& read) {
+    const auto take = [this](const char* bytes, std::size_t count) {
+      if ((size_ += count) <= kMostBytes)
+        (parts_.empty() ? text_ : parts_.back().content).append(bytes, count);
+      return size_ < 2 * kMostBytes;  // who has nearly done hears why he is refused
+    };
+    const auto begin = [this](const httplib::MultipartFormData& part) {
+      size_ += part.name.size() + part.filename.size();
+      return size_ < kMostBytes && (parts_.push_back(part), true);
+    };
+    isWhole_ = (request.is_multipart_form_data() ? read(begin, take) : read(take)) && size_ <= kMostBytes;
+  }
+
+  bool isTooLong() const { return size_ > kMostBytes; }
+  bool isWhole() const { return isWhole_; }
+  const std::string& text() const { return text_; }
+  const std::vector<httplib::MultipartFormData>& parts() const { return parts_; }
+
+ private:
+  std::size_t size_ = 0;
+  bool isWhole_ = false;
+  std::string text_;
+  std::vector<httplib::MultipartFormData> parts_;
+};
+
+// Forms come as "a=1&b=2" or in parts; programs send {"a": 1, "b": 2}. A value may have a sign of equality itself:
+// "b=NUM=2".
+Form formOf(const httplib::Request& request, const Body& body) {
+  if (request.get_header_value("Content-Type").starts_with(kJson)) return formOf(*parseJson(body.text()));
   Form form;
-  for (const auto& [name, part] : request.files) form.emplace(name, part.content);
-  std::istringstream pairs(form.empty() ? request.body : "");
+  for (const httplib::MultipartFormData& part : body.parts()) form.emplace(part.name, part.content);
+  std::istringstream pairs(body.text());
   for (std::string pair; std::getline(pairs, pair, '&');) {
     const std::size_t equals = std::min(pair.find('='), pair.size());
     const std::string value = pair.substr(std::min(equals + 1, pair.size()));
@@ -413,10 +449,8 @@ void route(httplib::Server& server, Host& host, Turns& turns) {
         return work();
       } catch (...) {
         const HRESULT code = answerException();
-        const auto error = create<IJSONObject>(CLSID_JSONObject);
-        error->AddLong(L"code", code), error->AddText(L"error", host.withoutFolders(takeErrorText()));
         response.status = 400;
-        return jsonText(*error);
+        return errorJson(code, host.withoutFolders(takeErrorText()));
       }
     };
     response.set_content(turns.wait(told), kJson);
@@ -424,15 +458,35 @@ void route(httplib::Server& server, Host& host, Turns& turns) {
   server.Get("/",
              [&, answer](const auto&, auto& response) { answer(response, [&] { return host.describe(); }); });
   for (const bool files : {false, true}) {
-    server.Post(files ? "/files" : "/run", [&, answer, files](const auto& request, auto& response) {
-      answer(response, [&] { return host.run(formOf(request), files); });
-    });
+    server.Post(files ? "/files" : "/run",
+                [&, answer, files](const auto& request, auto& response, const httplib::ContentReader& read) {
+                  const Body body(request, read);
+                  if (body.isWhole())
+                    answer(response, [&] { return host.run(formOf(request, body), files); });
+                  else
+                    response.status = body.isTooLong() ? 413 : 400;
+                });
   }
   server.Get("/progress", [&](const auto&, auto& response) { response.set_content(host.progress(), kJson); });
   // Published are the outputs and what jobs left in their folders.
   for (const char* const folder : {"/output", "/jobs"})
     server.set_mount_point(folder, host.folder() + folder);
-  server.set_payload_max_length(64 << 20);
+  // Nothing else that is sent is read.
+  server.set_pre_routing_handler([](const auto& request, auto& response) {
+    const bool isRun = request.method == "POST" && (request.path == "/run" || request.path == "/files");
+    if (isRun || request.method == "GET" || request.method == "HEAD")
+      return httplib::Server::HandlerResponse::Unhandled;
+    response.status = 405;
+    return httplib::Server::HandlerResponse::Handled;
+  });
+  server.set_error_handler([](const auto&, auto& response) {
+    if (!response.body.empty()) return;
+    const wchar_t* const words = response.status == 413   ? L"A request can have 64 MB at most."
+                                 : response.status == 404 ? L"There is nothing at this address."
+                                 : response.status == 405 ? L"Only /run and /files take what is sent."
+                                                          : L"The request cannot be read.";
+    response.set_content(errorJson(E_INVALIDARG, words), kJson);
+  });
   // Who says nothing, or little at a time, holds up nobody.
   server.set_read_timeout(2), server.set_keep_alive_timeout(2);
   server.new_task_queue = [] { return new httplib::ThreadPool(kClients); };

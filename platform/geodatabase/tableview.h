@@ -40,7 +40,8 @@ std::wstring bothConditions(const std::wstring& a, const std::wstring& b);
 ComPtr<ITable> viewOf(ITable& table, const TableView& view);
 bool isViewable(ITable& table);  // only tables of a workspace can be shown in part
 
-// Throws for a condition from outside that asks other tables. What is no condition passes: none reads it.
-void refuseQueries(const std::wstring& condition);
+// Throws for a condition from outside that asks other tables, or is too much work. What is no condition passes: none
+// reads it.
+void requireHarmless(const std::wstring& condition);
 
 }  // namespace qiro

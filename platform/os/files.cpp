@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
@@ -45,11 +46,11 @@ fs::path findEntry(const fs::path& folder, const fs::path& name) {
 fs::path toSystemPath(std::wstring_view path) {
   std::string name = toUtf8(path);
   std::replace(name.begin(), name.end(), '\\', '/');
-  const fs::path exact(name);
   struct stat ignored;
-  if (exact.empty() || ::lstat(exact.c_str(), &ignored) == 0) return exact;
+  // What is longer than a path can be is none.
+  if (name.empty() || name.size() >= PATH_MAX || ::lstat(name.c_str(), &ignored) == 0) return name;
   fs::path found;
-  for (const fs::path& part : exact) {
+  for (const fs::path& part : fs::path(name)) {
     const fs::path next = found / part;
     found = ::lstat(next.c_str(), &ignored) == 0 || part.empty() ? next : findEntry(found, part);
   }

@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
-#include <utility>
 
 #include "platform/os/utf8.h"
 
@@ -46,12 +45,11 @@ bool hasLock(const fs::path& process, const struct stat& wanted, std::int64_t by
   return false;
 }
 
-thread_local bool areUnnamed = false;
+const OfCaller<const bool> areUnnamed;
 
 }  // namespace
 
-UnnamedPrograms::UnnamedPrograms() : were_(std::exchange(areUnnamed, true)) {}
-UnnamedPrograms::~UnnamedPrograms() { areUnnamed = were_; }
+UnnamedPrograms::UnnamedPrograms() : scope_(areUnnamed, std::make_shared<const bool>(true)) {}
 
 std::int32_t lockingProcess(std::wstring_view file, std::int64_t byte, bool isAlone) {
   struct stat status {};
@@ -68,7 +66,7 @@ std::int32_t lockingProcess(std::wstring_view file, std::int64_t byte, bool isAl
 }
 
 std::wstring lockHolder(std::wstring_view file, std::int64_t byte) {
-  const std::int32_t process = areUnnamed ? 0 : lockingProcess(file, byte, true);
+  const std::int32_t process = areUnnamed.get() ? 0 : lockingProcess(file, byte, true);
   if (process == 0) return {};
   const std::string id = std::to_string(process);
   std::string name;

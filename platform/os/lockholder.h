@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/com/caller.h"
+
 namespace qiro {
 
 // The other process that has locked the byte of a file for itself alone. Empty when there is none, or when it
@@ -20,12 +22,9 @@ std::int32_t lockingProcess(std::wstring_view file, std::int64_t byte, bool isAl
 class UnnamedPrograms {
  public:
   UnnamedPrograms();
-  ~UnnamedPrograms();
-  UnnamedPrograms(const UnnamedPrograms&) = delete;
-  UnnamedPrograms& operator=(const UnnamedPrograms&) = delete;
 
  private:
-  const bool were_;
+  const OfCaller<const bool>::Scope scope_;
 };
 
 }  // namespace qiro

@@ -279,7 +279,7 @@ class Input {
     if (isPlain && (own == wanted || wanted == kVariant)) value = cloneOf(sent);
     if (wanted == kVariant && !value) value = plainVariant(sent.get());
     if (!value && (!mayBeText || type->CreateValue(text, value.out()) != S_OK)) return nullptr;
-    if (query<IGPExpressionType>(type)) refuseQueries(text.str());
+    if (query<IGPExpressionType>(type)) requireHarmless(text.str());
     keepForeign(value.get(), true);
     return value;
   }

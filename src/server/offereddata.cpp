@@ -177,7 +177,7 @@ ComPtr<IGPValue> OfferedData::forTool(const ComPtr<IGPValue>& own, IGPValue* sen
   const Rows wanted(sent);
   Rows rows(own.get());
   if (!isTable || query<IGPRecordSet>(own)) return own;
-  refuseQueries(wanted.where.str());
+  requireHarmless(wanted.where.str());
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ITable> table;
   ComPtr<IDETable> element;

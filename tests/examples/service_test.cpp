@@ -9,11 +9,25 @@
 namespace qiro::test {
 namespace {
 
-TEST(SampleService, AnswersWithDataOrTheReason) {
+class AskedService : public ::testing::Test {
+ protected:
+  AskedService() {
+    std::filesystem::create_directory(data), std::filesystem::copy(sampleData("africa.gpkg"), data);
+  }
+  std::string ask(const std::string& form) const {
+    return answerOf("(" + begin + "curl -sS " + form + " $url/run)");
+  }
+
   const TemporaryFolder folder;
   const std::string data = folder.path().string() + "/data";
-  std::filesystem::create_directory(data);
-  std::filesystem::copy(sampleData("africa.gpkg"), data);
+  const std::string begin =
+      "rm -f '" + folder.path().string() + "/url'; '" SERVICE "' CopyFeatures_sample '" + data + "' '" +
+      folder.path().string() + "' 0 > '" + folder.path().string() +
+      "/url' & trap \"kill $!\" EXIT; until [ -s '" + folder.path().string() +
+      "/url' ] || ! kill -0 $!; do sleep 0.1; done; url=$(cat '" + folder.path().string() + "/url'); ";
+};
+
+TEST_F(AskedService, AnswersWithDataOrTheReason) {
   answerOf("python3 - <<'END'\nimport sqlite3\ndata = sqlite3.connect('" + data + R"(/africa.gpkg')
 for name, in data.execute("SELECT name FROM sqlite_master WHERE type = 'trigger'").fetchall():
     data.execute("DROP TRIGGER " + name)  # they need functions that SQLite alone lacks
@@ -21,14 +35,6 @@ data.execute("UPDATE countries SET area_km2 = NULL")
 data.commit()
 END
 )");
-  const std::string begin =
-      "rm -f '" + folder.path().string() + "/url'; '" SERVICE "' CopyFeatures_sample '" + data + "' '" +
-      folder.path().string() + "' 0 > '" + folder.path().string() +
-      "/url' & trap \"kill $!\" EXIT; until [ -s '" + folder.path().string() +
-      "/url' ] || ! kill -0 $!; do sleep 0.1; done; url=$(cat '" + folder.path().string() + "/url'); ";
-  const auto ask = [&](const std::string& form) {
-    return answerOf("(" + begin + "curl -sS " + form + " $url/run)");
-  };
 
   const std::string copied = ask("-d in_features=africa.gpkg/countries -d where=landlocked=1");
   EXPECT_NE(copied.find(R"("type":"FeatureCollection")"), std::string::npos) << copied.substr(0, 500);
@@ -115,6 +121,29 @@ TEST(SampleService, GivesRastersAsTheToolHasMadeThem) {
   EXPECT_EQ(
       answerOf("find '" + place + "' -name '*.tif' -exec gdalsrsinfo -o epsg {} \\; | sort -u | tr -d '\\n'"),
       "EPSG:32636");
+}
+
+TEST_F(AskedService, IsStoppedByNoRequest) {
+  const std::string form = folder.path().string() + "/form";
+  const auto sent = [&](const std::string& how) {
+    return ask("-m 20 " + how + " --data-binary '@" + form + "'");
+  };
+  std::ofstream(form) << "in_features=africa.gpkg/countries&where=landlocked=1 AND name<>'"
+                      << std::string(20000, 'a') << "'";
+  EXPECT_NE(sent("").find("Zambia"), std::string::npos) << "a long form";
+  std::ofstream(form) << R"({"in_features": ")" << std::string(70 << 20, 'a') << R"("})";
+  for (const char* const how : {"", "-H 'Transfer-Encoding: chunked' -H 'Expect:'"})
+    EXPECT_NE(sent(std::string("-H 'Content-Type: application/json' ") + how).find("64 MB at most"),
+              std::string::npos)
+        << how;
+  std::string up, hex = "name";
+  for (int i = 0; i < 4000; ++i) up += "../";
+  for (int i = 0; i < 26; ++i) hex = "hex(" + hex + ")";
+  std::ofstream(form) << "in_features=" << up;
+  EXPECT_NE(sent("").find("takes no data"), std::string::npos);
+  std::ofstream(form) << "in_features=africa.gpkg/countries&where=length(" << hex << ")>0";
+  const std::string refused = sent("");
+  EXPECT_NE(refused.find("many times as long"), std::string::npos) << refused;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/conditioncost.h"
 #include "platform/geodatabase/store/conditionwords.h"
 #include "platform/os/utf8.h"
 
@@ -627,8 +628,9 @@ class Parser {
 };
 
 // By a query a client would ask tables that nobody has offered.
-void refuseQueriesOfClient(const Expression& expression) {
+void refuseForClient(const Expression& expression) {
   const ClientWords* const client = ClientWords::current();
+  if (client) refuseCostly(expression);
   if (!client || !client->haveQuery()) return;
   forEachPart(expression, [](const Expression& part) {
     if (!part.query.empty())
@@ -640,12 +642,12 @@ void refuseQueriesOfClient(const Expression& expression) {
 
 Expression parsedCondition(std::wstring_view text) {
   Expression condition = Parser(text).condition();
-  refuseQueriesOfClient(condition);
+  refuseForClient(condition);
   return condition;
 }
 std::vector<OrderTerm> parsedOrder(std::wstring_view text) {
   std::vector<OrderTerm> order = Parser(text).order();
-  for (const OrderTerm& term : order) refuseQueriesOfClient(term.value);
+  for (const OrderTerm& term : order) refuseForClient(term.value);
   return order;
 }
 

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/store/outsidecondition.h"
 
+#include "platform/geodatabase/store/conditioncost.h"
 #include "platform/geodatabase/store/typedcondition.h"
 #include "platform/os/utf8.h"
 
@@ -42,15 +43,15 @@ void refuseReadTexts(const TableInfo& shown, const Expression& typed) {
 
 }  // namespace
 
-bool hasQuery(std::wstring_view condition) {
-  bool found = false;
+void requireHarmless(std::wstring_view condition) {
+  Expression parsed;
   try {
-    forEachPart(parsedCondition(condition),
-                [&](const Expression& part) { found = found || !part.query.empty(); });
+    parsed = parsedCondition(condition);
   } catch (const Failure&) {
-    return false;
+    return;
   }
-  return found;
+  refuseQueries(parsed);
+  refuseCostly(parsed);
 }
 
 std::wstring conditionOver(const TableInfo& shown, std::wstring_view condition) {

@@ -10,8 +10,9 @@ namespace qiro::store {
 // field that differs in the case of its letters alone. Throws for a query inside, for texts that would be read
 // as dates, and for a column that is none of the fields: databases have some that no list shows, such as "rowid"
 // and "ctid".
-bool hasQuery(std::wstring_view condition);  // false for what is no condition
 std::wstring conditionOver(const TableInfo& shown, std::wstring_view condition);
 std::wstring orderOver(const TableInfo& shown, std::wstring_view order);
+// Throws for a condition with a query inside, and for one that is too much work. What is no condition passes.
+void requireHarmless(std::wstring_view condition);
 
 }  // namespace qiro::store

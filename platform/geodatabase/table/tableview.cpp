@@ -200,10 +200,7 @@ std::wstring bothConditions(const std::wstring& a, const std::wstring& b) {
 
 bool isViewable(ITable& table) { return dynamic_cast<TableObject*>(&table) != nullptr; }
 
-void refuseQueries(const std::wstring& condition) {
-  if (store::hasQuery(condition))
-    throw Failure{E_INVALIDARG, L"A condition from outside has no query of its own."};
-}
+void requireHarmless(const std::wstring& condition) { store::requireHarmless(condition); }
 
 ComPtr<ITable> viewOf(ITable& table, const TableView& view) {
   auto* const own = dynamic_cast<TableObject*>(&table);

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/store/conditioncost.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -239,6 +240,38 @@ TEST(Condition, MeansWhatItsTextMeans) {
     const std::string written = sqliteCondition(fromUtf8(text), {});
     ASSERT_EQ(evaluated(database, written), evaluated(database, text)) << text << "\n" << written;
   }
+}
+
+// A client of a service must not keep it busy with a few letters.
+TEST(Condition, OfAClientCostsLittle) {
+  const auto isRefused = [](const std::wstring& condition) {
+    try {
+      refuseCostly(parsedCondition(condition));
+      return false;
+    } catch (const Failure& failure) {
+      return failure.code == E_ACCESSDENIED;
+    }
+  };
+  const auto repeated = [](int times, const std::wstring& before, const std::wstring& middle,
+                           const std::wstring& after) {
+    std::wstring text = middle;
+    for (int i = 0; i < times; ++i) text = before + text + after;
+    return text;
+  };
+  for (const std::wstring& harmless :
+       {std::wstring(L"NAME LIKE upper('Lag%') AND POP > 1000 OR length(hex(SHAPE)) > 100"),
+        L"POP IN (1" + repeated(50000, L"", L"", L", 12345") + L")",
+        repeated(20, L"replace(", L"NAME", L", 'ae', 'ä')") + L" = 'x'",
+        repeated(30, L"", L"NAME", L" || ', ' || NAME") + L" > 'A'"})
+    EXPECT_FALSE(isRefused(harmless)) << toUtf8(harmless.substr(0, 200));
+  for (const std::wstring& costly :
+       {L"length(" + repeated(26, L"hex(", L"NAME", L")") + L") > 0",
+        L"length(" + repeated(10, L"replace(", L"'a'", L", 'a', 'aaaaaaaaaa')") + L") > 0",
+        std::wstring(L"length(replace(NAME, 'a', NAME)) > 0"),
+        L"NAME LIKE '%" + std::wstring(2000, L'a') + L"b'", std::wstring(L"instr(NAME, NAME || 'b') > 0"),
+        repeated(3000, L"", L"POP > 1", L" OR POP + 1 > 2"),
+        L"CASE WHEN 1 THEN " + repeated(100, L"", L"NAME", L" || NAME") + L" END > 'A'"})
+    EXPECT_TRUE(isRefused(costly)) << toUtf8(costly.substr(0, 200));
 }
 
 // Whatever comes from outside is refused with words, or becomes SQL without an error of syntax.

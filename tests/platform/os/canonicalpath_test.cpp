@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "platform/os/files.h"
 #include "tests/support/environment.h"
 
@@ -48,6 +50,18 @@ TEST(Paths, LieInAFolderByTheirLinksOrByTheirLetters) {
   EXPECT_FALSE(liesIn(L"", L"/") || liesIn(L"/etc", L""));
   EXPECT_TRUE(liesBelow(at(L"in/roads"), at(L"data")));
   EXPECT_FALSE(liesBelow(at(L"in"), at(L"data")));
+}
+
+// Strangers may write any path: it took 21 seconds to say that this one leads nowhere.
+TEST(Paths, AreGoneThroughOnce) {
+  std::wstring up, back = L"/";
+  for (int i = 0; i < 4000; ++i) up += L"../";
+  for (int i = 0; i < 800; ++i) back += L"a/../";
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_FALSE(liesIn(L"/tmp/" + up + L"etc", L"/tmp"));
+  EXPECT_EQ(canonicalPath(back + L"etc"), L"/etc");
+  EXPECT_EQ(canonicalPath(L"/tmp/" + up.substr(0, 3000) + L"etc"), L"/etc");
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
 }
 
 }  // namespace

@@ -1,0 +1,99 @@
+#include "platform/geodatabase/store/conditioncost.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/com/answer.h"
+
+namespace qiro::store {
+namespace {
+
+using Kind = Expression::Kind;
+
+constexpr int kMostParts = 2000;     // that are worked out for each row
+constexpr int kMostSearched = 1000;  // letters that are looked for in others
+constexpr double kMostFields = 64, kMostLetters = 1 << 20;
+
+[[noreturn]] void refuse(const std::wstring& what) {
+  throw Failure{E_ACCESSDENIED, L"A condition of a client " + what + L"."};
+}
+
+// The most that a value can be: so many times the longest field, and so many letters.
+struct Length {
+  double fields = 0, letters = 0;
+
+  Length operator+(const Length& more) const { return {fields + more.fields, letters + more.letters}; }
+  Length operator*(double times) const { return {fields * times, letters * times}; }
+};
+constexpr Length kNumber{0, 25};
+
+class Cost {
+ public:
+  Length of(const Expression& value) {
+    const bool isConstant = value.kind >= Kind::null && value.kind <= Kind::now;
+    if (!isConstant && ++parts_ > kMostParts)
+      refuse(L"has " + std::to_wstring(kMostParts) + L" parts at most that are worked out for each row");
+    std::vector<Length> parts;
+    for (const Expression& part : value.parts) parts.push_back(of(part));
+    const Length length = made(value, parts);
+    if (length.fields > kMostFields || length.letters > kMostLetters)
+      refuse(L"makes no values that are many times as long as those of the table");
+    return length;
+  }
+
+ private:
+  Length made(const Expression& value, const std::vector<Length>& parts) {
+    Length all;
+    for (const Length& part : parts) all = all + part;
+    switch (value.kind) {
+      case Kind::text:
+        return {0, static_cast<double>(value.text.size())};
+      case Kind::column:
+        return {1, 0};
+      case Kind::call:
+        return called(value, parts, all);
+      case Kind::operation:
+        if (value.operation == Operator::like || value.operation == Operator::glob) search(parts[1]);
+        return value.operation == Operator::joined || value.operation >= Operator::noCase ? all : kNumber;
+      case Kind::cast:
+      case Kind::choice:
+      case Kind::match:
+        return all + kNumber;
+      default:
+        return kNumber;
+    }
+  }
+
+  Length called(const Expression& call, const std::vector<Length>& parts, const Length& all) {
+    static const std::set<std::wstring_view> hasItsArguments = {L"upper", L"lower", L"substr",      L"trim",
+                                                                L"ltrim", L"rtrim", L"coalesce",    L"nullif",
+                                                                L"min",   L"max",   L"group_concat"};
+    const bool isTrim = call.text.ends_with(L"trim") && parts.size() > 1;
+    if (isTrim || call.text == L"instr" || call.text == L"replace") search(parts[1]);
+    if (call.text == L"hex") return all * 2;
+    if (call.text == L"strftime") return all * 12;  // a date for two letters
+    if (call.text == L"replace") {
+      const double old = static_cast<double>(std::max<std::size_t>(call.parts[1].text.size(), 1));
+      return parts[2].fields > 0 ? parts[0] * (2 * kMostFields)
+                                 : parts[0] * std::max(parts[2].letters / old, 1.0);
+    }
+    return hasItsArguments.contains(call.text) ? all : kNumber;
+  }
+
+  // Each letter may be compared with all of these.
+  void search(const Length& wanted) {
+    searched_ += wanted.letters;
+    if (wanted.fields > 0 || searched_ > kMostSearched)
+      refuse(L"looks for texts of its own in others, and for " + std::to_wstring(kMostSearched) +
+             L" letters in all");
+  }
+
+  int parts_ = 0;
+  double searched_ = 0;
+};
+
+}  // namespace
+
+void refuseCostly(const Expression& condition) { Cost().of(condition); }
+
+}  // namespace qiro::store
