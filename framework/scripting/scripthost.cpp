@@ -55,7 +55,6 @@ void ScriptHost::addError(const String& words) {
 
 void ScriptHost::serve() {
   separateCurrentDirectory();
-  const ClientWords::Part client(run_ ? run_->client : nullptr);
   const GivenLayers::Part given(&layers_);
   while (geoprocessor_ && utilities_) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
@@ -286,10 +285,12 @@ void ScriptServer::listen() {
 
 void ScriptServer::serve(HANDLE pipe, bool isWorker) {
   std::unique_lock<std::mutex> turn;
+  std::optional<Caller::Part> known;
   std::optional<WorkFor> caller;
   std::optional<OwnMemory> memory;
+  if (run_) known.emplace(run_->caller);
   if (isWorker) memory.emplace(processBehind(pipe));
-  if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock))) caller.emplace(run_->caller);
+  if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock))) caller.emplace(run_->thread);
   ScriptHost(pipe, onMessage_, run_).serve();
 }
 

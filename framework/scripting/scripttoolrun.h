@@ -11,8 +11,8 @@
 
 #include "framework/utilities/givenlayers.h"
 #include "platform/com/array.h"
+#include "platform/com/caller.h"
 #include "platform/com/trackcancel.h"
-#include "platform/geodatabase/clientwords.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
@@ -27,10 +27,10 @@ struct ScriptToolRun {
   ComPtr<ITrackCancel> cancel;
   String source;    // of a script that has no file of its own
   String function;  // of the script, which does the work; empty for the script itself
-  ClientWords* client = ClientWords::current();  // who runs it through a service
+  const Caller caller;
+  const std::thread::id thread = workingThread();
   // They change what the caller's own cursors and transactions hold, as he waits for them. Scripts that the
   // script starts beside itself do not hold this, and wait for each other.
-  const std::thread::id caller = workingThread();
   std::mutex isForCaller;
   GivenLayers layers;
 

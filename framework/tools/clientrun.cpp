@@ -32,8 +32,8 @@ void take(ClientWords& words, IGPValue* value) {
   changeParts(value, takePart);
 }
 
-std::unique_ptr<ClientWords> wordsIn(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* settings) {
-  auto words = std::make_unique<ClientWords>();
+std::shared_ptr<ClientWords> wordsIn(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* settings) {
+  auto words = std::make_shared<ClientWords>();
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     if (!parameter || isOutput(*parameter)) continue;
@@ -45,7 +45,8 @@ std::unique_ptr<ClientWords> wordsIn(IGPTool* tool, IArray* parameters, IGPEnvir
   BString path;
   if (SUCCEEDED(tool->get_Toolbox(toolbox.out())) && toolbox) toolbox->get_PathName(path.out());
   if (!path.IsEmpty()) words->offer(FileSystemPath(path.c_str()).GetPath());
-  for (const String& folder : sharedFoldersOfThread()) words->offer(folder);
+  if (const auto* const folders = sharedFolders().get())
+    for (const String& folder : *folders) words->offer(folder);
   if (!settings) return words;
   for (const wchar_t* const place :
        {GPEnvConstants::c_scratchWorkspace, GPEnvConstants::c_scratchFolder, GPEnvConstants::c_scratchGDB})
@@ -59,7 +60,7 @@ std::unique_ptr<ClientWords> wordsIn(IGPTool* tool, IArray* parameters, IGPEnvir
 ClientRun::ClientRun(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* settings)
     : parameters_(parameters) {
   if (!ClientWords::current()) words_ = wordsIn(tool, parameters, settings);
-  if (words_) part_.emplace(words_.get());
+  if (words_) part_.emplace(words_);
 }
 
 void ClientRun::succeeded() {

@@ -19,7 +19,7 @@ class ClientRun {
 
  private:
   const ComPtr<IArray> parameters_;
-  std::unique_ptr<ClientWords> words_;  // null for steps, and where no client has written anything
+  std::shared_ptr<ClientWords> words_;  // null for steps, and where no client has written anything
   std::optional<ClientWords::Part> part_;
 };
 

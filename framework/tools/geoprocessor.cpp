@@ -16,6 +16,7 @@
 #include "framework/tools/toolusage.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
+#include "platform/com/caller.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -424,7 +425,10 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
     };
     RETURN_IF_FAILED(made.copyTo(result));
     if (!async) return work();
-    std::thread(work).detach();
+    std::thread([caller = Caller(), work] {
+      const Caller::Part part(caller);
+      work();
+    }).detach();
     return S_OK;
   });
 }

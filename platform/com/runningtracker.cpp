@@ -1,25 +1,30 @@
 #include "platform/com/runningtracker.h"
 
-#include <utility>
-
 #include "platform/com/answer.h"
 
 namespace qiro {
 
 namespace {
-thread_local ITrackCancel* current = nullptr;
-}
+const OfCaller<const ComPtr<ITrackCancel>> trackerOfThread;
 
-RunningTracker::RunningTracker(ITrackCancel* tracker) : outer_(std::exchange(current, tracker)) {}
-RunningTracker::~RunningTracker() { current = outer_; }
+ITrackCancel* tracker() {
+  const auto* const own = trackerOfThread.get();
+  return own ? own->get() : nullptr;
+}
+}  // namespace
+
+RunningTracker::RunningTracker(ITrackCancel* tracker)
+    : scope_(trackerOfThread, std::make_shared<const ComPtr<ITrackCancel>>(tracker)) {}
 
 void RunningTracker::goOn() {
   VARIANT_BOOL more = VARIANT_TRUE;
+  ITrackCancel* const current = tracker();
   if (current && (current->Continue(&more) != S_OK || !more)) throw E_ABORT;
 }
 
 bool RunningTracker::isCancelled() {
   VARIANT_BOOL cancelled = VARIANT_FALSE, more = VARIANT_TRUE;
+  ITrackCancel* const current = tracker();
   if (const auto status = query<ICancelStatus>(current))
     status->get_Cancelled(&cancelled);
   else if (current)
@@ -29,7 +34,7 @@ bool RunningTracker::isCancelled() {
 
 ComPtr<IStepProgressor> RunningTracker::progressor() {
   ComPtr<IProgressor> progressor;
-  if (current) current->get_Progressor(progressor.out());
+  if (ITrackCancel* const current = tracker()) current->get_Progressor(progressor.out());
   return query<IStepProgressor>(progressor);
 }
 

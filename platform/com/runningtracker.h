@@ -1,10 +1,11 @@
-// The cancel tracker of the tool that runs in this thread, for long work whose callers hand none down.
+// The cancel tracker of the tool for which this thread works, for long work whose callers hand none down.
 //
 //   const RunningTracker running(cancel);      // who runs a tool, until the end of the scope
 //   for (…) {
 //     RunningTracker::goOn();                  // throws when the tool was cancelled
 #pragma once
 
+#include "platform/com/caller.h"
 #include "platform/com/trackcancel.h"
 
 namespace qiro {
@@ -12,9 +13,6 @@ namespace qiro {
 class RunningTracker {
  public:
   explicit RunningTracker(ITrackCancel* tracker);
-  ~RunningTracker();
-  RunningTracker(const RunningTracker&) = delete;
-  RunningTracker& operator=(const RunningTracker&) = delete;
 
   static void goOn();
   // For who waits in the middle of something: asks without the work that Continue may do, where it can.
@@ -23,7 +21,7 @@ class RunningTracker {
   static ComPtr<IStepProgressor> progressor();
 
  private:
-  ITrackCancel* const outer_;
+  const OfCaller<const ComPtr<ITrackCancel>>::Scope scope_;
 };
 
 // A range of steps on the running tool's bar. The bar is put back as it was at the end.

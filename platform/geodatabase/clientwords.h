@@ -3,16 +3,18 @@
 // it is opened by a text: whoever finds the client's words in the way to it opens only what the client may have. And
 // no condition gets a query of his.
 //
-//   ClientWords words;
-//   words.add(L"roads;secret"), words.offer(L"/jobs/j1/scratch");
-//   const ClientWords::Part part(&words);       // for the thread
+//   const auto words = std::make_shared<ClientWords>();
+//   words->add(L"roads;secret"), words->offer(L"/jobs/j1/scratch");
+//   const ClientWords::Part part(words);        // for the thread, and all that work for it
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "platform/com/answer.h"
+#include "platform/com/caller.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -36,13 +38,10 @@ class ClientWords {
 
   class Part {
    public:
-    explicit Part(ClientWords* words);
-    ~Part();
-    Part(const Part&) = delete;
-    Part& operator=(const Part&) = delete;
+    explicit Part(std::shared_ptr<ClientWords> words);
 
    private:
-    ClientWords* const outer_;
+    const OfCaller<ClientWords>::Scope scope_;
   };
 
  private:
@@ -56,6 +55,6 @@ class ClientWords {
 };
 
 // Folders whose data the thread's client may name, beside the scratch workspace.
-std::vector<String>& sharedFoldersOfThread();
+const OfCaller<const std::vector<String>>& sharedFolders();
 
 }  // namespace qiro

@@ -1,6 +1,6 @@
 // The tables that one piece of work has made in databases. Who takes the work back drops these and no others.
 //
-//   const MadeTables made;           // from here on: for this thread, and for others that work for it
+//   const MadeTables made;           // from here on: for this thread, and for all that work for it
 //   … run the tool …
 //   if (MadeTables::has(*table)) …   // the tool has made it, and it was not there before
 //
@@ -8,10 +8,11 @@
 // process is watched. A host whose tools run elsewhere notes by itself what they have made.
 #pragma once
 
+#include <mutex>
 #include <set>
 #include <string>
-#include <thread>
 
+#include "platform/com/caller.h"
 #include "platform/geodatabase/table.h"
 
 namespace qiro {
@@ -19,17 +20,17 @@ namespace qiro {
 class MadeTables {
  public:
   MadeTables();
-  ~MadeTables();
-  MadeTables(const MadeTables&) = delete;
-  MadeTables& operator=(const MadeTables&) = delete;
 
   static void note(ITable& table);  // nothing happens where nobody keeps a record
   static bool has(ITable& table);   // false where the database has no such numbers
 
+  struct Record {
+    std::mutex mutex;
+    std::set<std::wstring> tables;
+  };
+
  private:
-  std::set<std::wstring> tables_;
-  const std::thread::id thread_;
-  MadeTables* const outer_;  // of the work within which this one is done
+  const OfCaller<Record>::Scope record_;
 };
 
 }  // namespace qiro

@@ -1,4 +1,4 @@
-// OwnMemory: while it lives, "in_memory" is on this thread that of another process, for which the thread works.
+// OwnMemory: while it lives, "in_memory" is on this thread, and on all that work for it, that of another process.
 //
 //   const OwnMemory memory(worker);       // its id; empty at first, and shared by all threads that work for it
 //
@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "platform/com/caller.h"
 #include "platform/com/comptr.h"
 #include "platform/os/handle.h"
 
@@ -17,9 +18,6 @@ struct IWorkspace;
 class OwnMemory {
  public:
   explicit OwnMemory(DWORD process);
-  ~OwnMemory();
-  OwnMemory(const OwnMemory&) = delete;
-  OwnMemory& operator=(const OwnMemory&) = delete;
 
   // For a process that was forked: begins with what its parent has. One without memory of its own here shares
   // that of this process.
@@ -28,7 +26,7 @@ class OwnMemory {
   struct Space;
 
  private:
-  std::shared_ptr<Space> space_;
+  const OfCaller<Space>::Scope scope_;
 };
 
 // For the factory of these workspaces: where one that others hold is found, and the place of the thread's own

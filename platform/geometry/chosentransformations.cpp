@@ -21,7 +21,7 @@ struct Choice {
   std::vector<std::string> names;
   std::uint64_t number = 0;
 };
-thread_local Choice choice;
+const OfCaller<const std::vector<std::string>> chosenOfThread;
 
 std::uint64_t numberOf(const std::vector<std::string>& names) {
   thread_local std::map<std::vector<std::string>, std::uint64_t> known;
@@ -40,9 +40,13 @@ ChoiceOfProcess& choiceOfProcess() {
 
 // The thread's own choice, or else that of the process.
 const Choice& choiceInForce() {
-  thread_local Choice shared;
+  thread_local Choice own, shared;
+  thread_local std::shared_ptr<const std::vector<std::string>> ofOwn;
   thread_local std::uint64_t seen = 0;
-  if (!choice.names.empty()) return choice;
+  if (const auto* const names = chosenOfThread.get(); names && !names->empty()) {
+    if (names != ofOwn.get()) ofOwn = chosenOfThread.shared(), own = {*names, numberOf(*names)};
+    return own;
+  }
   ChoiceOfProcess& process = choiceOfProcess();
   if (process.changes != seen) {
     const std::lock_guard lock(process.mutex);
@@ -148,10 +152,7 @@ std::vector<std::string> transformationsNamed(std::wstring_view list) {
 }
 
 ChosenTransformations::ChosenTransformations(std::vector<std::string> names)
-    : outer_(std::move(choice.names)), outerNumber_(choice.number) {
-  choice.number = numberOf(names), choice.names = std::move(names);
-}
-ChosenTransformations::~ChosenTransformations() { choice = {std::move(outer_), outerNumber_}; }
+    : scope_(chosenOfThread, std::make_shared<const std::vector<std::string>>(std::move(names))) {}
 
 void ChosenTransformations::setForProcess(std::vector<std::string> names) {
   ChoiceOfProcess& process = choiceOfProcess();

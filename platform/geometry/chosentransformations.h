@@ -2,7 +2,7 @@
 //
 //   const ChosenTransformations chosen(transformationsNamed(L"ED50 to WGS 84 (18)"));
 //
-// Until the end of the scope this thread takes them wherever they lie on the way from one coordinate system
+// Until the end of the scope this thread, and all that work for it, take them wherever they lie on the way from one coordinate system
 // to another, in either direction. Between other datums nothing changes.
 #pragma once
 
@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/com/caller.h"
 #include "platform/geometry/coordinatesystem.h"
 
 namespace qiro {
@@ -27,9 +28,6 @@ std::vector<std::wstring> transformationsBetween(const CoordinateSystem& from, c
 class ChosenTransformations {
  public:
   explicit ChosenTransformations(std::vector<std::string> names);
-  ~ChosenTransformations();
-  ChosenTransformations(const ChosenTransformations&) = delete;
-  ChosenTransformations& operator=(const ChosenTransformations&) = delete;
 
   // What all threads take that have chosen none themselves.
   static void setForProcess(std::vector<std::string> names);
@@ -38,8 +36,7 @@ class ChosenTransformations {
   static std::uint64_t number();
 
  private:
-  std::vector<std::string> outer_;
-  std::uint64_t outerNumber_;
+  const OfCaller<const std::vector<std::string>>::Scope scope_;
 };
 
 // The way on which the chosen ones lie, for other libraries that transform: a text of PROJ, in the order of

@@ -1,15 +1,13 @@
 #include "platform/server/environment.h"
 
-#include <map>
+#include <atomic>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/os/files.h"
-#include "platform/os/workingthread.h"
 #include "platform/server/http.h"
 #include "platform/server/portalhelper.h"
 #include "platform/server/requests.h"
@@ -19,7 +17,16 @@
 namespace qiro {
 namespace {
 
-thread_local const ServerRequest* currentRequest = nullptr;
+const OfCaller<const ServerRequest> requestOfThread;
+std::atomic<int> runningRequests = 0;
+
+std::shared_ptr<const ServerRequest> running(ServerRequest request) {
+  ++runningRequests;
+  return {new ServerRequest(std::move(request)), [](const ServerRequest* ended) {
+            --runningRequests;
+            delete ended;
+          }};
+}
 
 // What every portal connection of the process shares.
 struct SignIn {
@@ -73,7 +80,9 @@ class PortalConnection final : public Object<IPortalConnection> {
   };
   static Login current() {
     const std::lock_guard lock(signIn().mutex);
-    if (signIn().url.empty()) throw Failure{E_LOGIN_REFUSED, L"Nobody is signed in to a portal."};
+    // Of a host: what is done for its clients must not be done as the host.
+    if (signIn().url.empty() || runningRequests > 0)
+      throw Failure{E_LOGIN_REFUSED, L"Nobody is signed in to a portal."};
     return {signIn().url, signIn().token, signIn().referer};
   }
   static bool isPortals(const Login& own, const wchar_t* url) {
@@ -113,21 +122,24 @@ class ServerEnvironment final : public Object<IServerConnectionFactory, IServerC
   HRESULT get_CurrentContext(IName** name) override {
     if (!name) return E_POINTER;
     *name = nullptr;
-    return currentRequest ? currentRequest->context.copyTo(name) : S_OK;
+    const auto* const request = requestOfThread.get();
+    return request ? request->context.copyTo(name) : S_OK;
   }
   HRESULT GetIdentity(BSTR* token, BSTR* referer) override {
     if (!token || !referer) return E_POINTER;
     *token = *referer = nullptr;
-    if (!currentRequest || currentRequest->token.empty()) return E_FAIL;
-    RETURN_IF_FAILED(answerText(currentRequest->token, token));
-    return answerText(currentRequest->referer, referer);
+    const auto* const request = requestOfThread.get();
+    if (!request || request->token.empty()) return E_FAIL;
+    RETURN_IF_FAILED(answerText(request->token, token));
+    return answerText(request->referer, referer);
   }
   HRESULT GetUser(BSTR* user, BSTR* organisation) override {
     if (!user || !organisation) return E_POINTER;
     *user = *organisation = nullptr;
-    if (!currentRequest) return E_FAIL;
-    RETURN_IF_FAILED(answerText(currentRequest->user, user));
-    return answerText(currentRequest->organisation, organisation);
+    const auto* const request = requestOfThread.get();
+    if (!request) return E_FAIL;
+    RETURN_IF_FAILED(answerText(request->user, user));
+    return answerText(request->organisation, organisation);
   }
 
   HRESULT GetProperty(const wchar_t* name, VARIANT* value) override {
@@ -143,43 +155,19 @@ class ServerEnvironment final : public Object<IServerConnectionFactory, IServerC
   }
 
  private:
-  static IPropertySet* properties() { return currentRequest ? currentRequest->properties.get() : nullptr; }
+  static IPropertySet* properties() {
+    const auto* const request = requestOfThread.get();
+    return request ? request->properties.get() : nullptr;
+  }
 };
 const ClassRegistration environmentClass =
     registerClass<ServerEnvironment>(CLSID_ServerEnvironment, L"qiro.ServerEnvironment");
 
 }  // namespace
 
-namespace {
-
-// By the thread whose request it is.
-std::mutex livesMutex;
-std::map<std::thread::id, std::shared_ptr<const void>>& lives =
-    *new std::map<std::thread::id, std::shared_ptr<const void>>;
-
-std::shared_ptr<const void> exchangeLife(std::shared_ptr<const void> life) {
-  const std::lock_guard lock(livesMutex);
-  const auto own = lives.try_emplace(std::this_thread::get_id()).first;
-  std::swap(own->second, life);
-  if (!own->second) lives.erase(own);
-  return life;
-}
-
-}  // namespace
-
 ServerRequestScope::ServerRequestScope(ServerRequest request)
-    : request_(std::move(request)),
-      outer_(std::exchange(currentRequest, &request_)),
-      outerLife_(exchangeLife(std::make_shared<const char>())) {}
-ServerRequestScope::~ServerRequestScope() {
-  currentRequest = outer_;
-  exchangeLife(outerLife_);
-}
-std::shared_ptr<const void> ServerRequestScope::life() {
-  const std::lock_guard lock(livesMutex);
-  const auto own = lives.find(workingThread());
-  return own == lives.end() ? nullptr : own->second;
-}
-const ServerRequest* ServerRequestScope::current() { return currentRequest; }
+    : request_(requestOfThread, running(std::move(request))) {}
+std::shared_ptr<const void> ServerRequestScope::life() { return requestOfThread.shared(); }
+const ServerRequest* ServerRequestScope::current() { return requestOfThread.get(); }
 
 }  // namespace qiro

@@ -11,6 +11,7 @@
 #include <memory>
 #include <string>
 
+#include "platform/com/caller.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/name.h"
@@ -26,23 +27,21 @@ struct ServerRequest {
   std::wstring user, organisation;  // whose it is; may be empty
 };
 
-// For the thread, until the end of the scope.
+// For the thread, and for all that work for it, until the end of the scope. While any request runs, a thread that has
+// none is signed in nowhere.
 class ServerRequestScope {
  public:
   explicit ServerRequestScope(ServerRequest request);
-  ~ServerRequestScope();
   ServerRequestScope(const ServerRequestScope&) = delete;
   ServerRequestScope& operator=(const ServerRequestScope&) = delete;
 
   static const ServerRequest* current();  // null outside of a server
-  // There as long as the request for which the thread works, itself or for another thread; null for none.
+  // There as long as somebody works on the thread's request; null for none.
   static std::shared_ptr<const void> life();
 
  private:
-  ServerRequest request_;
-  const ServerRequest* const outer_;
+  const OfCaller<const ServerRequest>::Scope request_;
   const UnnamedPrograms unnamed_;
-  const std::shared_ptr<const void> outerLife_;
   const MadeTables made_;
 };
 

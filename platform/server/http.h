@@ -38,6 +38,9 @@ struct Request {
   std::chrono::seconds timeout{300};                 // for all of it
   std::chrono::seconds silence{60};                  // the longest time without a byte
   std::function<void(std::string_view piece)> take;  // the body; what it throws ends the request
+  // Set where a stranger has named the address: hosts that only this machine can see are asked only where this
+  // says so, behind a redirect too.
+  std::function<bool(const Address& address)> mayBeInner;
 };
 
 struct Answer {

@@ -102,7 +102,12 @@ class MessageConnection final : public Object<IMessageConnection> {
     return answer([&] {
       http::Request request = requestTo(url);
       NewFile file(path);
-      request.take = [&](std::string_view piece) { file.write(piece); };
+      std::uint64_t size = 0;
+      request.mayBeInner = limits_.mayBeInner;
+      request.take = [&](std::string_view piece) {
+        if ((size += piece.size()) > limits_.mostBytes) refuseSize(request.address);
+        file.write(piece);
+      };
       withoutToken(request.token, [&] {
         const http::Answer answered = http::fetch(request);
         refuseError(request.address, answered, file.beginning(kMostErrorText));
@@ -110,6 +115,8 @@ class MessageConnection final : public Object<IMessageConnection> {
       file.finish();
     });
   }
+
+  HRESULT LimitDownloads(const DownloadLimits& limits) override { return limits_ = limits, S_OK; }
 
   HRESULT putref_Login(IUnknown* login) override {
     if (!login) return E_POINTER;
@@ -121,6 +128,11 @@ class MessageConnection final : public Object<IMessageConnection> {
   }
 
  private:
+  [[noreturn]] void refuseSize(const http::Address& address) const {
+    throw Failure{E_REPLY_TOO_LONG, L"The file at '" + address.shown() + L"' is larger than " +
+                                        std::to_wstring(limits_.mostBytes >> 20) +
+                                        L" MB, the most that is fetched."};
+  }
   http::Request requestTo(const wchar_t* url) const {
     http::Request request(http::addressOf(url));
     request.timeout = std::chrono::seconds(seconds_);
@@ -134,6 +146,7 @@ class MessageConnection final : public Object<IMessageConnection> {
   std::int32_t seconds_ = 300;
   std::size_t longest_ = 0;  // reply so far
   std::optional<http::Address> server_;
+  DownloadLimits limits_;
 };
 const ClassRegistration registration =
     registerClass<MessageConnection>(CLSID_MessageConnection, L"qiro.MessageConnection");

@@ -13,8 +13,13 @@
 // that it was meant for, never to the one that a redirect names.
 #pragma once
 
+#include <cstdint>
+#include <functional>
+#include <limits>
+
 #include "platform/com/propertyset.h"
 #include "platform/json/json.h"
+#include "platform/server/http.h"
 
 namespace qiro {
 
@@ -43,6 +48,12 @@ inline constexpr std::int32_t kWholeReply = 2;  // a reply that holds an "error"
 inline constexpr std::int32_t kManyRows = 4;    // the reply's "features" stay text until they are read
 inline constexpr std::int32_t kManyIds = 8;     // and these its "objectIds"
 
+// What strangers may have downloaded.
+struct DownloadLimits {
+  std::uint64_t mostBytes = std::numeric_limits<std::uint64_t>::max();  // unpacked, as they are written
+  std::function<bool(const http::Address& address)> mayBeInner;  // see http::Request; none: anything may
+};
+
 struct IMessageConnection : IUnknown {
   static constexpr GUID iid = "{6D27B0C4-1E98-4A53-8F7B-C94A0E35D216}"_guid;
   // "externalToken" and "externalReferer" go with every request. Null for none.
@@ -63,6 +74,7 @@ struct IMessageConnection : IUnknown {
                               IJSONObject** reply) = 0;
   // Writes the file when all of it is there; until then an old one stays.
   virtual HRESULT Download(const wchar_t* url, const wchar_t* path) = 0;
+  virtual HRESULT LimitDownloads(const DownloadLimits& limits) = 0;
   // Another login after E_LOGIN_REFUSED: a property set, or a connection that has one.
   virtual HRESULT putref_Login(IUnknown* login) = 0;
 };

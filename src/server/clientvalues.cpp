@@ -237,7 +237,7 @@ HRESULT ConvertOutputValue(IGPValue* value, BString& folder, IGPValue** result,
   if (!result || !drawing) return E_POINTER;
   *result = nullptr, *drawing = nullptr;
   return answer([&]() -> HRESULT {
-    const LocalFiles none = LocalFiles::below({});  // what the service sent, and no file of this machine
+    const Sender service = Sender::service();
     ComPtr<IDataElement> element;
     if (const auto list = query<IGPMultiValue>(value)) {
       const auto memberType = localTypeFor(memberTypeOf(value).get());
@@ -256,7 +256,7 @@ HRESULT ConvertOutputValue(IGPValue* value, BString& folder, IGPValue** result,
       BString format;
       check(raster->get_Format(format.out()));
       const String extension = plainExtension(format.c_str());
-      element = placeRasterData(*raster, {folderForResult(folder), kRasterName, extension}, none);
+      element = placeRasterData(*raster, {folderForResult(folder), kRasterName, extension}, service);
       if (const auto drawn = query<IGPLayerDescription>(value)) check(drawn->get_DrawingDescription(drawing));
     } else if (const auto file = query<IGPDataFile>(value)) {
       BString name;
@@ -264,7 +264,7 @@ HRESULT ConvertOutputValue(IGPValue* value, BString& folder, IGPValue** result,
       // The service named it: only the name counts, not where it would lead.
       const GPCatalogPath plain(plainFileName(name.c_str(), L"result"));
       const FreePlace place{folderForResult(folder), plain.GetBaseName(), plain.GetExtension(false)};
-      element = placeDataFile(*file, place, none);
+      element = placeDataFile(*file, place, service);
     }
     return query<IGPValue>(element).copyTo(result);
   });

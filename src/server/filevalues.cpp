@@ -9,12 +9,10 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/utilities.h"
-#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/server/messageconnection.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
@@ -26,21 +24,6 @@
 
 namespace qiro {
 namespace {
-
-constexpr std::int32_t kDownloadSeconds = 864000;
-
-void download(IGDSData& data, const String& url, const FileSystemPath& target) {
-  const auto connection = create<IMessageConnection>(CLSID_MessageConnection);
-  if (!connection) throw E_FAIL;
-  check(connection->put_Timeout(kDownloadSeconds));
-  HRESULT hr = connection->Download(url, target);
-  ComPtr<IUnknown> login;
-  if (hr == E_LOGIN_REFUSED && SUCCEEDED(data.get_Connection(login.out())) && login) {
-    check(connection->putref_Login(login.get()));
-    hr = connection->Download(url, target);
-  }
-  check(hr);
-}
 
 ComPtr<IDataElement> elementOfType(const String& path, const wchar_t* typeName) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -94,12 +77,6 @@ void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
 
 }  // namespace
 
-bool LocalFiles::allow(const String& path) const {
-  return everywhere_ || std::ranges::any_of(folders_, [&](const String& folder) {
-           return liesBelow(path.view(), folder.view());
-         });
-}
-
 String plainFileName(const String& name, const wchar_t* otherwise) {
   const std::size_t start = name.view().find_last_of(L"/\\") + 1;
   const String file(name.view().substr(start));
@@ -114,7 +91,7 @@ String plainExtension(const String& extension) {
   return extension;
 }
 
-String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local) {
+String receiveFile(IGDSData& data, const FileSystemPath& target, const Sender& sender) {
   qiroGDSTransportType type = qiroGDSTransportTypeEmbedded;
   BString url;
   check(data.get_TransportType(&type));
@@ -125,8 +102,8 @@ String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFile
     return file;
   }
   const String place(url.c_str());
-  if (isAddress(place)) return download(data, place, target), target;
-  if (!local.allow(place))
+  if (isAddress(place)) return sender.download(data, place, target), target;
+  if (!sender.mayName(place))
     throw Failure{E_ACCESSDENIED, L"No file is taken by the path '" + place.str() + L"'."};
   if (!FileExists(place.view()))
     throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + place.str() + L"'."};
@@ -135,7 +112,7 @@ String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFile
 
 namespace {
 
-String placedFile(IGDSData* data, const FreePlace& place, const LocalFiles& local,
+String placedFile(IGDSData* data, const FreePlace& place, const Sender& sender,
                   void (*finish)(const String& path)) {
   qiroGDSTransportType type = qiroGDSTransportTypeEmbedded;
   BString url;
@@ -143,24 +120,24 @@ String placedFile(IGDSData* data, const FreePlace& place, const LocalFiles& loca
   check(data->get_TransportType(&type));
   check(data->get_URL(url.out()));
   const bool liesHere = type != qiroGDSTransportTypeEmbedded && !isAddress(url.c_str());
-  if (liesHere) return receiveFile(*data, FileSystemPath(), local);
+  if (liesHere) return receiveFile(*data, FileSystemPath(), sender);
   return placeFile(place.folder, place.baseName, place.extension, [&](const String& path) {
-    receiveFile(*data, FileSystemPath(path), local);
+    receiveFile(*data, FileSystemPath(path), sender);
     if (finish) finish(path);
   });
 }
 
 }  // namespace
 
-ComPtr<IDataElement> placeRasterData(IGPRasterData& value, const FreePlace& place, const LocalFiles& local) {
+ComPtr<IDataElement> placeRasterData(IGPRasterData& value, const FreePlace& place, const Sender& sender) {
   ComPtr<IGDSData> data;
   check(value.get_Data(data.out()));
-  return elementOfType(placedFile(data.get(), place, local, detachTable), L"DERasterDataset");
+  return elementOfType(placedFile(data.get(), place, sender, detachTable), L"DERasterDataset");
 }
-ComPtr<IDataElement> placeDataFile(IGPDataFile& value, const FreePlace& place, const LocalFiles& local) {
+ComPtr<IDataElement> placeDataFile(IGPDataFile& value, const FreePlace& place, const Sender& sender) {
   ComPtr<IGDSData> data;
   check(value.get_Data(data.out()));
-  return elementOfType(placedFile(data.get(), place, local, nullptr), L"DEFile");
+  return elementOfType(placedFile(data.get(), place, sender, nullptr), L"DEFile");
 }
 
 namespace GPServerUtil {
@@ -176,7 +153,7 @@ HRESULT SaveRasterData(IGPRasterData* value, FileSystemPath& target, bool, IData
     if (const String extension = plainExtension(format.c_str()); !extension.IsEmpty())
       target.SetExtension(extension);
     check(value->get_Data(data.out()));
-    const String file = data ? receiveFile(*data, target, LocalFiles::all()) : String();
+    const String file = data ? receiveFile(*data, target, Sender::ourselves()) : String();
     if (file == target) detachTable(file);
     return elementOfType(file, L"DERasterDataset").copyTo(element);
   });
@@ -188,7 +165,7 @@ HRESULT SaveDataFile(IGPDataFile* value, FileSystemPath& target, IDataElement** 
   return answer([&] {
     ComPtr<IGDSData> data;
     check(value->get_Data(data.out()));
-    const String file = data ? receiveFile(*data, target, LocalFiles::all()) : String();
+    const String file = data ? receiveFile(*data, target, Sender::ourselves()) : String();
     return elementOfType(file, L"DEFile").copyTo(element);
   });
 }

@@ -29,12 +29,6 @@
 
 namespace qiro {
 
-std::vector<String> clientFolders() {
-  std::vector<String> folders = sharedFoldersOfThread();
-  folders.push_back(scratchWorkspace());
-  return folders;
-}
-
 namespace GPServerUtil {
 namespace {
 
@@ -305,10 +299,6 @@ class Input {
 
 }  // namespace
 
-ClientFolders::ClientFolders(std::vector<String> folders)
-    : outer_(std::exchange(sharedFoldersOfThread(), std::move(folders))) {}
-ClientFolders::~ClientFolders() { sharedFoldersOfThread() = std::move(outer_); }
-
 HRESULT SetInputValues(IMdProcess* process, IGPValues* values) {
   if (!process || !values) return E_POINTER;
   ComPtr<IArray> parameters;
@@ -363,7 +353,7 @@ HRESULT RasterDataToDataElement(IGPRasterData* value, IGPParameter* parameter, I
     BString format;
     check(value->get_Format(format.out()));
     const FreePlace place = placeFor(nameFor(L"", parameter), plainExtension(format.c_str()));
-    return placeRasterData(*value, place, LocalFiles::below(clientFolders())).copyTo(element);
+    return placeRasterData(*value, place, Sender::client()).copyTo(element);
   });
 }
 
@@ -377,8 +367,7 @@ HRESULT DataFileToDataElement(IGPDataFile* value, IGPParameter* parameter, IData
     check(value->get_Data(data.out()));
     if (data) check(data->get_URL(url.out()));
     const String sent = name.IsEmpty() ? fileNameIn(url.c_str()) : String(name.c_str());
-    return placeDataFile(*value, placeFor(nameFor(sent, parameter), L""), LocalFiles::below(clientFolders()))
-        .copyTo(element);
+    return placeDataFile(*value, placeFor(nameFor(sent, parameter), L""), Sender::client()).copyTo(element);
   });
 }
 

@@ -158,8 +158,7 @@ ComPtr<IGPValue> OfferedData::found(const String& text, IGPDataType* type) const
   if (value && !isMadeByTool(layer.get()) && acceptsValue(type, value.get())) return value;
   const Place place = Place::at(name, scratchWorkspace());
   const String path = place.path();
-  if (place.kind() == DataKind::nothing || leadsElsewhere(path) ||
-      !LocalFiles::below(clientFolders()).allow(path))
+  if (place.kind() == DataKind::nothing || leadsElsewhere(path) || !Sender::client().mayName(path))
     return nullptr;
   value.reset();
   const KeptError quiet;

@@ -3,17 +3,12 @@
 // value for it; of what the client has sent, only the condition and the selection of rows count.
 #pragma once
 
-#include <vector>
-
 #include "platform/gp/domain.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/value.h"
 #include "platform/text/string.h"
 
 namespace qiro {
-
-// Where files and data of the thread's client lie.
-std::vector<String> clientFolders();
 
 // Layer files, maps and connection files lie in one place and lead to data in any other.
 bool leadsElsewhere(const String& path);

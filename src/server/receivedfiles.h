@@ -2,40 +2,25 @@
 // machine.
 #pragma once
 
-#include <vector>
-
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/text/filesystempath.h"
+#include "src/server/sender.h"
 
 namespace qiro {
-
-// Whose paths count. A client of a service must not have any file of the server read.
-class LocalFiles {
- public:
-  static LocalFiles all() { return LocalFiles(true, {}); }
-  static LocalFiles below(std::vector<String> folders) { return LocalFiles(false, std::move(folders)); }
-  bool allow(const String& path) const;
-
- private:
-  LocalFiles(bool everywhere, std::vector<String> folders)
-      : everywhere_(everywhere), folders_(std::move(folders)) {}
-  bool everywhere_;
-  std::vector<String> folders_;
-};
 
 // What the other side calls a file or its format: only a name, never a way to another folder.
 String plainFileName(const String& name, const wchar_t* otherwise);
 String plainExtension(const String& extension);  // letters and digits; throws for others
 
 // Answers where the file is: the target, or the path that the value names. Throws.
-String receiveFile(IGDSData& data, const FileSystemPath& target, const LocalFiles& local);
+String receiveFile(IGDSData& data, const FileSystemPath& target, const Sender& sender);
 
 // In a folder that others write to at the same time they take the first free name. Throw.
 struct FreePlace {
   String folder, baseName, extension;
 };
-ComPtr<IDataElement> placeRasterData(IGPRasterData& value, const FreePlace& place, const LocalFiles& local);
-ComPtr<IDataElement> placeDataFile(IGPDataFile& value, const FreePlace& place, const LocalFiles& local);
+ComPtr<IDataElement> placeRasterData(IGPRasterData& value, const FreePlace& place, const Sender& sender);
+ComPtr<IDataElement> placeDataFile(IGPDataFile& value, const FreePlace& place, const Sender& sender);
 
 }  // namespace qiro

@@ -7,6 +7,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/property.h"
 #include "src/server/publishedfolder.h"
+#include "src/server/sender.h"
 
 namespace qiro::GPServerUtil {
 namespace {
@@ -157,6 +158,7 @@ HRESULT SetUrl(const wchar_t* jobId, IGDSData* data, String& virtualJobDir, Stri
                String& outputDir, qiroExecutionType execution) {
   if (!data) return S_OK;
   return answer([&]() -> HRESULT {
+    for (const String& address : {virtualJobDir, virtualOutputDir}) notePublished(address);
     const FileSystemPath path(urlOf(data));
     const PublishedFolder output(virtualOutputDir, outputDir);
     if (isAddress(path) || path.IsEmpty() || output.hasAddress(path) ||

@@ -255,6 +255,7 @@ TEST_F(RoundTrip, FilesByAddressKeepTheirNamesWithoutWhatIsSecret) {
   data->put_TransportType(qiroGDSTransportTypeUrl);
   data->put_URL(server.url(L"/plan%20b.txt?token=a/secret").c_str());
   file->putref_Data(data.get());
+  const GPServerUtil::ClientFolders own({}, {.innerAddresses = {server.url(L"")}});
   ASSERT_OK(GPServerUtil::DataFileToDataElement(file.get(), nullptr, element.out()));
   element->get_CatalogPath(path.out());
   EXPECT_EQ(path.view(), folder.file(L"jobs/j1/scratch/plan b.txt"));

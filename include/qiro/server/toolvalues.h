@@ -10,6 +10,7 @@
 
 #include <vector>
 
+#include "platform/com/caller.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/messages.h"
@@ -23,18 +24,24 @@ struct ICompositeLayer;
 
 namespace GPServerUtil {
 
+// What is fetched for clients who send the address of a file. What only this machine or its own networks can see stays
+// hidden from them, but for what this process has published itself.
+struct ClientDownloads {
+  std::vector<String> innerAddresses;    // "https://maps.office/results": may be fetched all the same
+  std::uint64_t mostBytes = 1ull << 30;  // of a file, unpacked
+  std::int32_t mostSeconds = 900;
+};
+
 // Clients name data of the server by paths below these folders and the scratch workspace, by the layers that
 // the service knows, and by a parameter's default and choices; all else is refused. For the thread, while it
 // stands.
 class ClientFolders {
  public:
-  explicit ClientFolders(std::vector<String> folders);
-  ~ClientFolders();
-  ClientFolders(const ClientFolders&) = delete;
-  ClientFolders& operator=(const ClientFolders&) = delete;
+  explicit ClientFolders(std::vector<String> folders, ClientDownloads downloads = {});
 
  private:
-  std::vector<String> outer_;
+  const OfCaller<const std::vector<String>>::Scope folders_;
+  const OfCaller<const ClientDownloads>::Scope downloads_;
 };
 
 // One value for each input parameter, in their order. Files are written into the scratch workspace.

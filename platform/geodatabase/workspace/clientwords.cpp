@@ -9,7 +9,7 @@
 namespace qiro {
 namespace {
 
-thread_local ClientWords* wordsOfThread = nullptr;
+const OfCaller<ClientWords> wordsOfThread;
 
 constexpr std::wstring_view kBlanks = L" \t\r\n", kBetween = L";,'\"|/\\<>=()[]{}&?:*\t\r\n";
 
@@ -94,7 +94,7 @@ bool ClientWords::mayOpen(const Place& place) const {
   });
 }
 
-ClientWords* ClientWords::current() { return wordsOfThread; }
+ClientWords* ClientWords::current() { return wordsOfThread.get(); }
 
 HRESULT ClientWords::refuse(const Place& place) {
   const ClientWords* const words = current();
@@ -114,11 +114,10 @@ HRESULT ClientWords::refuseFile(const String& path) {
                   : S_OK;
 }
 
-ClientWords::Part::Part(ClientWords* words) : outer_(std::exchange(wordsOfThread, words)) {}
-ClientWords::Part::~Part() { wordsOfThread = outer_; }
+ClientWords::Part::Part(std::shared_ptr<ClientWords> words) : scope_(wordsOfThread, std::move(words)) {}
 
-std::vector<String>& sharedFoldersOfThread() {
-  thread_local std::vector<String> folders;
+const OfCaller<const std::vector<String>>& sharedFolders() {
+  static const OfCaller<const std::vector<String>> folders;
   return folders;
 }
 

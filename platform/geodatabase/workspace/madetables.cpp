@@ -1,31 +1,14 @@
 #include "platform/geodatabase/madetables.h"
 
-#include <map>
-#include <mutex>
-
 #include "platform/geodatabase/store/tablestates.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
-#include "platform/os/workingthread.h"
 
 namespace qiro {
 namespace {
 
-std::mutex mutex;
-std::map<std::thread::id, MadeTables*>& records = *new std::map<std::thread::id, MadeTables*>;
-
-MadeTables* exchangeRecord(std::thread::id thread, MadeTables* record) {
-  const std::lock_guard lock(mutex);
-  MadeTables* const before = std::exchange(records[thread], record);
-  if (!record) records.erase(thread);
-  return before;
-}
-
-bool isKept() {
-  const std::lock_guard lock(mutex);
-  return records.contains(workingThread());
-}
+const OfCaller<MadeTables::Record> recordOfThread;
 
 // Empty for tables of files, whose places say nothing about who has made them.
 std::wstring numberOf(ITable& table) {
@@ -39,22 +22,22 @@ std::wstring numberOf(ITable& table) {
 
 }  // namespace
 
-MadeTables::MadeTables() : thread_(std::this_thread::get_id()), outer_(exchangeRecord(thread_, this)) {}
-MadeTables::~MadeTables() { exchangeRecord(thread_, outer_); }
+MadeTables::MadeTables() : record_(recordOfThread, std::make_shared<Record>()) {}
 
 void MadeTables::note(ITable& table) {
-  if (!isKept()) return;
-  const std::wstring number = numberOf(table);
-  const std::lock_guard lock(mutex);
-  const auto record = records.find(workingThread());
-  if (record != records.end() && !number.empty()) record->second->tables_.insert(number);
+  Record* const record = recordOfThread.get();
+  const std::wstring number = record ? numberOf(table) : std::wstring();
+  if (number.empty()) return;
+  const std::lock_guard lock(record->mutex);
+  record->tables.insert(number);
 }
 
 bool MadeTables::has(ITable& table) {
+  Record* const record = recordOfThread.get();
   const std::wstring number = numberOf(table);
-  const std::lock_guard lock(mutex);
-  const auto record = records.find(workingThread());
-  return record != records.end() && record->second->tables_.contains(number);
+  if (!record) return false;
+  const std::lock_guard lock(record->mutex);
+  return record->tables.contains(number);
 }
 
 }  // namespace qiro

@@ -14,7 +14,7 @@ struct OwnMemory::Space {
 
 namespace {
 
-thread_local OwnMemory::Space* ofThread = nullptr;
+const OfCaller<OwnMemory::Space> spaceOfThread;
 
 // Under the lock of the workspaces that are open.
 std::map<DWORD, std::weak_ptr<OwnMemory::Space>>& spaces() {
@@ -25,7 +25,24 @@ OwnMemory::Space& ofThisProcess() {
   static auto& space = *new OwnMemory::Space;  // as long as the process
   return space;
 }
-OwnMemory::Space& current() { return ofThread ? *ofThread : ofThisProcess(); }
+OwnMemory::Space& current() {
+  OwnMemory::Space* const own = spaceOfThread.get();
+  return own ? *own : ofThisProcess();
+}
+
+void release(OwnMemory::Space* space) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  if (spaces()[space->process].expired()) spaces().erase(space->process);
+  delete space;
+}
+
+std::shared_ptr<OwnMemory::Space> spaceOf(DWORD process) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  auto& known = spaces()[process];
+  auto space = known.lock();
+  if (!space) known = space = {new OwnMemory::Space{.process = process, .workspace = {}}, release};
+  return space;
+}
 
 store::GeoPackageStore* storeOf(const ComPtr<IWorkspace>& workspace) {
   auto* const object = dynamic_cast<WorkspaceObject*>(workspace.get());
@@ -34,24 +51,12 @@ store::GeoPackageStore* storeOf(const ComPtr<IWorkspace>& workspace) {
 
 }  // namespace
 
-OwnMemory::OwnMemory(DWORD process) {
-  const std::lock_guard lock(sharedObjectsMutex());
-  auto& known = spaces()[process];
-  space_ = known.lock();
-  if (!space_) known = space_ = std::make_shared<Space>(Space{.process = process, .workspace = {}});
-  ofThread = space_.get();
-}
-OwnMemory::~OwnMemory() {
-  ofThread = nullptr;
-  const std::lock_guard lock(sharedObjectsMutex());
-  const DWORD process = space_->process;
-  space_.reset();
-  if (spaces()[process].expired()) spaces().erase(process);
-}
+OwnMemory::OwnMemory(DWORD process) : scope_(spaceOfThread, spaceOf(process)) {}
 
 void OwnMemory::beginAs(DWORD parent) {
   const std::lock_guard lock(sharedObjectsMutex());
-  if (!ofThread || ofThread->workspace) return;
+  Space* const own = spaceOfThread.get();
+  if (!own || own->workspace) return;
   const auto known = spaces().find(parent);
   const auto space = known == spaces().end() ? nullptr : known->second.lock();
   auto* const source = storeOf((space ? *space : ofThisProcess()).workspace);
@@ -59,7 +64,7 @@ void OwnMemory::beginAs(DWORD parent) {
   const auto copy = std::make_shared<store::GeoPackageStore>(
       L"in_memory", L"in_memory", store::Database::Mode::memory, CLSID_InMemoryWorkspaceFactory);
   copy->database().fillFrom(source->database());
-  ofThread->workspace = openWorkspace(keyOfMemory(), [&] { return copy; });
+  own->workspace = openWorkspace(keyOfMemory(), [&] { return copy; });
 }
 
 std::wstring keyOfMemory() {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/com/caller.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/os/workingthread.h"
 #include "platform/raster/gdal/errors.h"
@@ -280,14 +281,16 @@ class CellsForHelpers final : public CellSource {
   explicit CellsForHelpers(std::shared_ptr<CellSource> source) : source_(std::move(source)) {}
   const Layout& layout() const override { return source_->layout(); }
   void read(std::int32_t band, const Window& window, void* cells) override {
-    std::optional<WorkFor> steps;
-    if (workingThread() != caller_) steps.emplace(caller_);
+    if (workingThread() == thread_) return source_->read(band, window, cells);
+    const Caller::Part known(caller_);
+    const WorkFor steps(thread_);
     source_->read(band, window, cells);
   }
 
  private:
   const std::shared_ptr<CellSource> source_;
-  const std::thread::id caller_ = workingThread();
+  const Caller caller_;
+  const std::thread::id thread_ = workingThread();
 };
 
 View forHelpers(View view) {

@@ -1,5 +1,6 @@
 // The network's client: libcurl, told not to do what it does by itself.
 #include <curl/curl.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <exception>
@@ -10,6 +11,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/os/utf8.h"
 #include "platform/server/http.h"
+#include "platform/server/inneraddress.h"
 #include "platform/server/noreply.h"
 
 namespace qiro::http {
@@ -89,6 +91,7 @@ class Exchange {
     set(CURLOPT_XFERINFOFUNCTION, &Exchange::goOn);
     set(CURLOPT_XFERINFODATA, this);
     header("Expect:");  // the form goes at once
+    if (request.mayBeInner && !request.mayBeInner(address)) stayOutside();
   }
 
   void logIn() {
@@ -106,6 +109,10 @@ class Exchange {
     const CURLcode code = curl_easy_perform(handle_.get());
     if (thrown_) std::rethrow_exception(thrown_);
     if (cancelled_) throw Failure{E_ABORT, L"The request to '" + address_.shown() + L"' was cancelled."};
+    if (code != CURLE_OK && isInner_)
+      throw Failure{E_ACCESSDENIED, L"'" + address_.shown() +
+                                        L"' lies on this machine or in its own network: nothing is fetched "
+                                        L"from there for others."};
     if (code != CURLE_OK) {
       throw Failure{code == CURLE_OPERATION_TIMEDOUT ? E_NO_REPLY_IN_TIME : E_FAIL,
                     L"'" + address_.shown() + L"' cannot be reached: " +
@@ -140,6 +147,18 @@ class Exchange {
     return found ? found : "";
   }
 
+  // The address counts that the name had when it was looked up. A proxy would look it up itself.
+  void stayOutside() {
+    set(CURLOPT_PROXY, "");
+    set(CURLOPT_OPENSOCKETFUNCTION, &Exchange::openOutside);
+    set(CURLOPT_OPENSOCKETDATA, this);
+  }
+  static curl_socket_t openOutside(void* self, curlsocktype, curl_sockaddr* to) {
+    const bool isInner = isInnerAddress(to->addr);
+    if (isInner) static_cast<Exchange*>(self)->isInner_ = true;
+    return isInner ? CURL_SOCKET_BAD : socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+  }
+
   static std::size_t write(char* bytes, std::size_t size, std::size_t count, void* self) {
     auto& exchange = *static_cast<Exchange*>(self);
     try {
@@ -164,6 +183,7 @@ class Exchange {
   char words_[CURL_ERROR_SIZE] = "";
   std::exception_ptr thrown_;
   bool cancelled_ = false;
+  bool isInner_ = false;  // an address of the host that was not asked
 };
 
 // Many servers answer http only to say that they want https: that is the same place, and safer.
