@@ -191,13 +191,13 @@ void add(IUnknown* object) {
   const auto layer = std::make_shared<KnownLayer>();
   layer->object = object;
   layer->isMade = !words.IsEmpty();
+  const auto request = ServerRequestScope::life();
+  layer->request = request;
+  layer->isOfRequest = request != nullptr;
   if (layer->isMade) {
-    const auto request = ServerRequestScope::life();
     const Place place = placeBehind(object);
     layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
     layer->workspace = currentWorkspace();
-    layer->request = request;
-    layer->isOfRequest = request != nullptr;
   }
   add(layer);
 }

@@ -1,6 +1,7 @@
 // The sample host of services, asked by another program.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -121,6 +122,19 @@ TEST(SampleService, GivesRastersAsTheToolHasMadeThem) {
   EXPECT_EQ(
       answerOf("find '" + place + "' -name '*.tif' -exec gdalsrsinfo -o epsg {} \\; | sort -u | tr -d '\\n'"),
       "EPSG:32636");
+}
+
+// Each had three files open from then on.
+TEST_F(AskedService, ForgetsWhatARequestHasSelected) {
+  std::string select = begin;
+  select.replace(select.find("CopyFeatures"), std::strlen("CopyFeatures"), "SelectByLocation");
+  for (int i = 1; i <= 4; ++i)
+    std::filesystem::copy(sampleData("africa.gpkg"), data + "/" + std::to_string(i) + ".gpkg");
+  EXPECT_EQ(answerOf("(" + select +
+                     "for i in 1 2 3 4; do curl -sS -d in_layer=$i.gpkg/cities -d relationship=INTERSECT -d "
+                     "selecting_features=$i.gpkg/countries $url/run | grep -o FeatureCollection; done; ls -l "
+                     "/proc/$!/fd | grep -o '[0-9].gpkg$' | sort -u) | tr '\\n' ' '"),
+            "FeatureCollection FeatureCollection FeatureCollection FeatureCollection 4.gpkg ");
 }
 
 TEST_F(AskedService, IsStoppedByNoRequest) {
