@@ -8,8 +8,11 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/storagefolder.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/objectstream.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -192,6 +195,52 @@ void ToolModel::load(IStream* stream) {
   }
 }
 
+// All programs of a user share the scratch places. What a model names there by their variables alone gets a name that
+// is free, where nothing may be replaced: nobody has chosen that path. All steps mean the same by it.
+void ToolModel::takeScratchNames(IGPEnvironmentManager* settings) {
+  std::map<String, String, LessNoCase> names;
+  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+  const auto isFree = [&](const String& text) {
+    BString path;
+    check(expander->Expand(text, query<IGPVariableManager>(settings).get(), path.out()));
+    return Place::at(path.c_str(), L"").takeIfFree();
+  };
+  const auto freeName = [&](const String& text) {
+    const int slash = text.Find(L'/');
+    const String folder = text.Left(slash + 1), file = text.Mid(slash + 1);
+    const String ending = FileSystemPath(file).GetExtension();
+    String name = file;
+    for (int i = 1; !isFree(folder + name); ++i)
+      name = String::formatted(L"%s_%d%s", file.Left(file.GetLength() - ending.GetLength()), i, ending);
+    return folder + name;
+  };
+  const auto forEachValue = [&](auto take) {
+    for (const auto& process : processes_) {
+      ComPtr<IArray> values;
+      check(process->get_Parameters(values.out()));
+      for (const auto& parameter : elementsOf<IGPParameter>(values)) {
+        ComPtr<IGPValue> value;
+        check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+        if (value) take(value, *parameter);
+      }
+    }
+  };
+  forEachValue([&](const ComPtr<IGPValue>& value, IGPParameter& parameter) {
+    const String text = textOf(value.get());
+    const bool isScratch =
+        text.StartsWithNoCase(L"%scratchGDB%/") || text.StartsWithNoCase(L"%scratchFolder%/");
+    if (isScratch && isOutput(&parameter) && !names.contains(text)) names.emplace(text, freeName(text));
+  });
+  forEachValue([&](const ComPtr<IGPValue>& value, IGPParameter& parameter) {
+    const auto found = names.find(textOf(value.get()));
+    if (found == names.end() || found->first == found->second) return;
+    const auto named = cloneOf(value);
+    ComPtr<IGPMessage> refusal;
+    check(named->SetAsText(found->second, refusal.out()));
+    check(GPFunctionBase::PackGPValue(named.get(), &parameter));
+  });
+}
+
 HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                        IGPMessages* messages) {
   const auto settings = settingsWithin(environments, settings_.get());
@@ -212,6 +261,10 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     if (const auto variable = variableOf(parameter.get()); variable && value)
       check(variable->putref_Value(value.get()));
   }
+  VARIANT_BOOL overwrites = VARIANT_FALSE;
+  if (const auto flags = query<IGPEnvironmentManagerSettings>(environments))
+    check(flags->get_OverwriteOutput(&overwrites));
+  if (!overwrites) takeScratchNames(settings.get());
   for (const auto& process : processes_) {
     ComPtr<IGPTool> tool;
     ComPtr<IArray> values;

@@ -39,6 +39,7 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
     ComPtr<IGPEnvironment> setting;
   };
 
+  void takeScratchNames(IGPEnvironmentManager* settings);
   ComPtr<IGPVariable> find(const wchar_t* name);
   void enter(const ComPtr<IGPVariable>& variable);
   void followNames();                                // variables may be renamed at any time

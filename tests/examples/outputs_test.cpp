@@ -203,6 +203,56 @@ TEST_P(ToolRuns, AModelReplacesItsOwnInput) {
   }
 }
 
+// Nobody has named the paths, and other programs write there too.
+TEST_P(ToolRuns, OfAModelHaveScratchNamesOfTheirOwn) {
+  if (onServer) return;
+  ComPtr<IWorkspace> toolboxes;
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IToolModel> model;
+  ComPtr<IGPTool> tool, copy;
+  std::filesystem::create_directory(folder.path() / "scratch");
+  set(L"scratchWorkspace", folder.file(L"scratch"));
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Twice", L"twice", toolbox.out()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Copy", L"", L"", L"", nullptr, tool.out()));
+  const auto parameters = arrayOf<IGPParameter>({parameterOf(
+      L"kept", L"DEFeatureClass", nullptr, qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)});
+  ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(parameters.get()));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"CopyFeatures_sample", copy.out()));
+  const auto kept = create<IGPVariable>(CLSID_GPVariable);
+  kept->put_Name(L"kept"), kept->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
+  // The second step names by a text what the first one makes.
+  for (const auto& [from, to] :
+       {std::pair(L"places", L"%scratchGDB%/made"), {L"%scratchGDB%/made", L"%scratchGDB%/kept"}}) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto made = valueOf(L"DEFeatureClass", to);
+    kept->putref_Value(made.get());
+    ASSERT_OK(process->putref_Tool(copy.get()));
+    ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", from).get()));
+    ASSERT_OK(process->PutValue(L"out_features", from[0] == L'%' ? query<IGPValue>(kept).get() : made.get()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  }
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"Twice.tbx").c_str()));
+  query<IGPEnvironmentManagerSettings>(environments())->put_OverwriteOutput(VARIANT_FALSE);
+  for (const char* const name : {"/kept", "/kept_1", "/kept_2"}) {
+    ComPtr<IGeoProcessorResult> result;
+    Variant value;
+    const HRESULT hr = geoprocessor->Execute(L"Copy_twice", create<IVariantArray>(CLSID_VariantArray).get(),
+                                             nullptr, result.out());
+    ComPtr<IGPMessages> messages;
+    if (result) result->get_Messages(messages.out());
+    BString words;
+    if (messages) query<IGPMessage>(messages)->get_Description(words.out());
+    ASSERT_EQ(hr, S_OK) << narrow(words.view());
+    ASSERT_OK(result->get_ReturnValue(value.out()));
+    EXPECT_TRUE(narrow(value.text().view()).ends_with(name)) << narrow(value.text().view());
+  }
+}
+
 TEST_P(ToolRuns, AnOutputWithoutAPlaceIsRefusedBeforeTheWork) {
   for (const std::wstring& place : {folder.file(L"nowhere.gdb/copied"), folder.file(L"nowhere/copied.shp")}) {
     EXPECT_EQ(run(L"CopyFeatures_sample", {L"places", place}), E_INVALIDARG);
