@@ -141,8 +141,8 @@ class Connection {
   void send(const std::string& sql, std::function<void()> collect);
   Answer receive();
 
-  // Reads some columns of a stranger's table, "schema.name (a, b)", as they lie there: nothing that he has tied to it is
-  // called, neither policies nor functions in indexes, and what is no plain table is refused.
+  // Reads some columns of a stranger's table, "schema.name (a, b)", as they lie there: nothing that he has tied
+  // to it is called, neither policies nor functions in indexes, and what is no plain table is refused.
   using PlainRow = std::vector<std::optional<std::string>>;
   std::vector<PlainRow> copyPlain(const std::string& columns);
 

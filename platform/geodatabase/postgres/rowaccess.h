@@ -16,7 +16,7 @@ std::unique_ptr<RowReader> openReader(const std::shared_ptr<ServerTable>& table,
 std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,
                                       std::shared_ptr<const ServerSchema> schema);
 
-// Counts up when this thread has put new data in the place of a table: its readers look whether it was theirs.
+// Counts up when this thread has put new data in the place of a table: readers look whether it was theirs.
 inline std::uint64_t& replacementsHere() {
   thread_local std::uint64_t count = 0;
   return count;
