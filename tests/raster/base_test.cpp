@@ -461,6 +461,7 @@ TEST_F(RasterBase, AutomaticStatisticsComeBackAfterTheBlocker) {
   settings->get_AutomaticStatistics(&after);
   EXPECT_EQ(inside, 0);
   EXPECT_EQ(after, 1);
+  settings->put_AutomaticStatistics(0);  // it is the whole process's
 }
 
 }  // namespace
