@@ -169,6 +169,27 @@ TEST_F(WholeWorlds, HaveEachPlaceOnTheirMaps) {
   }
 }
 
+// Large maps are made in parts, and whole parts may lie beyond their edge.
+TEST_F(WholeWorlds, HaveCornersWithoutPlaces) {
+  save(relief({.columns = 2600,
+               .rows = 1300,
+               .type = PixelF64,
+               .code = 4326,
+               .cell = 360.0 / 2600,
+               .xMin = -180,
+               .yMax = 90})
+           .get(),
+       L"world.tif", L"TIFF");
+  gp.put(L"outputCoordinateSystem", L"ESRI:54009");
+  ASSERT_EQ(tool(L"CopyRaster_management", {L"world.tif", L"ours.tif"}), S_OK) << messages;
+  run("gdalwarp -q -t_srs ESRI:54009" + onCellsOf(L"ours.tif") + file("world.tif") + " " +
+      file("theirs.tif"));
+  const auto placed = [&](const char* name) {
+    return static_cast<double>(std::ranges::count_if(shown(name, 0), [](double cell) { return cell >= 0; }));
+  };
+  EXPECT_NEAR(placed("ours.tif"), placed("theirs.tif"), 1e-3 * placed("theirs.tif"));
+}
+
 // The pole has no place on Mercator's map; all around it has.
 TEST_F(WholeWorlds, PolesAreLeftOut) {
   gp.put(L"outputCoordinateSystem", L"3857");

@@ -44,13 +44,13 @@ class ViewCells final : public CellSource, public DatasetSource {
 class GdalEngine final : public Engine {
  public:
   GdalEngine() {
+    if (GDALGetDriverCount() == 0) GDALSetCacheMax64(kBlockMemory);  // else it is also somebody else's memory
     for (const auto registerDriver :
          {GDALRegister_VRT, GDALRegister_GTiff, GDALRegister_HFA, GDALRegister_BMP, GDALRegister_GIF,
           GDALRegister_PNG, GDALRegister_JPEG, GDALRegister_JP2OpenJPEG, GDALRegister_ENVI, GDALRegister_EHdr,
           GDALRegister_mrf, GDALRegister_DTED, GDALRegister_netCDF, GDALRegister_MEM}) {
       registerDriver();
     }
-    GDALSetCacheMax64(kBlockMemory);
   }
 
   std::shared_ptr<RasterFile> open(const std::wstring& path) override { return openFile(path); }

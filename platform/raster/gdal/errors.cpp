@@ -9,9 +9,9 @@ namespace qiro::raster {
 void takeError(int kind, int number, const char* text) {
   auto* const errors = static_cast<Errors*>(CPLGetErrorHandlerUserData());
   if (kind < (errors->strict_ ? CE_Warning : CE_Failure) || errors->failed_) return;
-  // A place that a map does not have is no failure: who asked for it goes without.
-  if (std::string_view(text).starts_with("PROJ: ")) return;
-  errors->failed_ = true;
+  // Places that a map does not have are no failure: who asked for them goes without, or says so himself.
+  const std::string_view said = text;
+  errors->failed_ = !said.starts_with("PROJ: ") && !said.starts_with("Too many points (");
   errors->number_ = number;
   errors->words_ = text;
 }
