@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/os/utf8.h"
 #include "platform/server/messageconnection.h"
@@ -129,8 +130,10 @@ TEST_P(TableNames, AreFreeAndTaken) {
   const std::wstring longest = nameFor(std::wstring(60, L'ü').c_str());
   createPoints(longest.c_str(), 0);
   EXPECT_EQ(nameFor(std::wstring(60, L'ü').c_str()), longest + L"_1");
-  const std::wstring given = nameFor(L"roads");  // to one of several requests at once
-  EXPECT_EQ(nameFor(L"roads"), given + L"_1");
+  const std::wstring given = nameFor(L"roads");
+  std::wstring other;  // for a request at the same time
+  std::thread([&] { other = nameFor(L"roads"); }).join();
+  EXPECT_EQ(other, given + L"_1");
 }
 
 TEST(JsonMembers, ComeFromTheOneWhoHasThem) {
