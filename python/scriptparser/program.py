@@ -162,7 +162,8 @@ class _Program:
         """Over the disk. What a gap stands for is a number, a date or a word; that of a pattern is anything."""
         folder = self._folder_of(path)
         if is_here(folder) and os.path.isdir(folder) and not (GAP in path and _is_everybodys(folder)):
-            self.folders.add(folder)
+            if not re.search(r"(^|/)\.[^./]", os.path.relpath(folder, self.home)):  # hidden ones stay here
+                self.folders.add(folder)
             for found in laid(path, (lambda _: True) if is_pattern else self.words.fill):
                 if not self._has_home(found):
                     self._take(found)
@@ -283,7 +284,9 @@ class _Program:
         if database_of(path):
             return [{"path": database_of(path), "hasHome": False}] if source else []
         words = {"user": lambda _: False, "file": self.settings.fill}.get(source, self.words.fill)
-        if _is_everybodys(known_folder(path)) or not is_here(known_folder(path)) or laid(path, words):
+        if _is_everybodys(known_folder(path)):
+            return [{"path": known_folder(path), "hasHome": True}] if source else []
+        if not is_here(known_folder(path)) or laid(path, words):
             return []
         is_alone = os.path.basename(path) == GAP
         folders = laid(folder, self.words.fill) if GAP in folder and source != "user" else []  # words may say these

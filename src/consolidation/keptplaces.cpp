@@ -46,8 +46,8 @@ fs::path rootOf(const fs::path& path, const fs::path& home) {
 
 }  // namespace
 
-void KeptPlaces::keep(const String& toolboxFolder, const String& release) {
-  if (!areKept()) home_ = fromUtf8(normal(toolboxFolder.str()).string()), release_ = release.str();
+void KeptPlaces::keep(const String& root, const String& release) {
+  if (!areKept()) home_ = fromUtf8(normal(root.str()).string()), release_ = release.str();
 }
 
 String KeptPlaces::of(const String& path) {

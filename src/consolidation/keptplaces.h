@@ -2,7 +2,7 @@
 // of a path leads to the same thing.
 //
 //   KeptPlaces places;
-//   places.keep(L"/town/tools", L"/package/v105");
+//   places.keep(L"/town/tools", L"/package/v105");            // the folder that the package stands for
 //   places.of(L"/town/tools/shp/lots.shp");   // "/package/v105/shp/lots.shp"
 //   places.of(L"/town/data/city.gdb");        // "/package/v105/data/city.gdb"
 //   places.of(L"/town");                      // empty: it holds more than the package
@@ -19,8 +19,8 @@ namespace qiro::consolidation {
 // in the package, and a number when that is taken.
 class KeptPlaces {
  public:
-  // The first toolbox decides; those that its tools use lie elsewhere.
-  void keep(const String& toolboxFolder, const String& release);
+  // The first toolbox decides (rootOf, scripts/program.h); those that its tools use lie elsewhere.
+  void keep(const String& root, const String& release);
   bool areKept() const { return !home_.empty(); }
   // Empty while nothing is kept, and for folders of everybody.
   String of(const String& path);

@@ -50,10 +50,10 @@ class PackageFolders {
   const String& package() const { return package_; }
   const String& release() const { return release_; }
   const String& commonData() const { return commonData_; }
-  // From now on what lies here has the same place there, as seen from the folder of a toolbox (keptplaces.h).
-  // What is added to a package that is whole lies beside that.
-  void keepPlaces(const String& toolboxFolder) {
-    if (!had_) kept_.keep(toolboxFolder, release_);
+  // From now on what lies here has the same place there, as seen from this folder (keptplaces.h). What is added
+  // to a package that is whole lies beside that.
+  void keepPlaces(const String& root) {
+    if (!had_) kept_.keep(root, release_);
   }
   bool arePlacesKept() const { return kept_.areKept(); }
   // Empty while nothing is kept, and for folders of everybody.
