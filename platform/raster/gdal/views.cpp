@@ -141,9 +141,11 @@ std::string scaleOf(double sourceCell, double targetCell) {
   return numberText(scale > 0.95 ? 1 : scale);
 }
 
-// Whether the target's system shows places of the grid that it has no room for as if they lay elsewhere: beyond
-// the edge of the map, that is.
-bool reachesBeyondMap(const CellGrid& grid, const CoordinateSystem& from, const CoordinateSystem& to) {
+// What the cells of a grid are that lie beyond the edge of its map: there are none, they have no place on earth,
+// or the system takes them for places elsewhere.
+enum class BeyondMap : std::uint8_t { none, nowhere, elsewhere };
+
+BeyondMap beyondMap(const CellGrid& grid, const CoordinateSystem& from, const CoordinateSystem& to) {
   constexpr std::int32_t kMostRows = 256;
   const std::int32_t rows = std::min(grid.rows, kMostRows);
   std::vector<WKSPoint> ends;
@@ -155,10 +157,14 @@ bool reachesBeyondMap(const CellGrid& grid, const CoordinateSystem& from, const 
   std::vector<WKSPoint> back = ends;
   transformPlaces(back, to, from);
   transformPlaces(back, from, to);
-  return !std::ranges::equal(ends, back, [&](const WKSPoint& end, const WKSPoint& same) {
-    return !std::isfinite(same.X) || !std::isfinite(same.Y) ||
-           (std::abs(end.X - same.X) < grid.cellX && std::abs(end.Y - same.Y) < grid.cellY);
-  });
+  BeyondMap found = BeyondMap::none;
+  for (std::size_t i = 0; i < ends.size(); ++i) {
+    if (!std::isfinite(back[i].X) || !std::isfinite(back[i].Y))
+      found = BeyondMap::nowhere;
+    else if (std::abs(ends[i].X - back[i].X) >= grid.cellX || std::abs(ends[i].Y - back[i].Y) >= grid.cellY)
+      return BeyondMap::elsewhere;
+  }
+  return found;
 }
 
 // What all ways of computing cells have in common. Pyramids of the source would change the values. Cells are no
@@ -174,10 +180,11 @@ void describeWarp(Words& words, const View& view) {
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
   words.add({"-novshift"});
   if (!source.system || !wanted.system) return;
-  // Otherwise places between others are taken for what lies between theirs, which those beyond the edge mislead;
-  // and which cells of the source are needed is guessed from the outermost places alone.
-  if (reachesBeyondMap(wanted.grid, *source.system, *wanted.system))
-    words.add({"-et", "0", "-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
+  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing; and
+  // places between others are taken for what lies between theirs, which may be elsewhere.
+  const BeyondMap beyond = beyondMap(wanted.grid, *source.system, *wanted.system);
+  if (beyond != BeyondMap::none) words.add({"-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
+  if (beyond == BeyondMap::elsewhere) words.add({"-et", "0"});
   if (const std::string way = chosenWay(*source.system, *wanted.system); !way.empty())
     words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
 }
