@@ -6,16 +6,19 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
 #include "platform/com/answer.h"
-#include "platform/os/utf8.h"
+#include "platform/os/descriptor.h"
+#include "platform/os/files.h"
 
 namespace qiro {
 namespace {
@@ -23,14 +26,47 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr const char* kHolder = ".replacing-";  // and the number of the user
+constexpr mode_t kFileMode = 0600;
 
-bool isOwn(const struct stat& status) {
-  return S_ISDIR(status.st_mode) && status.st_uid == geteuid() && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+int openFolder(const fs::path& path) {
+  return ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
 }
-// Somebody else may have put a folder or a link of that name there.
+
+// What the disk makes of the owner and mode of a file that this process has just made in the folder and holds
+// open: that cannot be exchanged. None when the folder lies on another disk than what is around it.
+std::optional<struct stat> newFileIn(const fs::path& folder) {
+  const Opened inside(openFolder(folder));
+  struct stat own = {}, around = {}, made = {};
+  if (!inside || ::fstat(inside.get(), &own) != 0 || ::stat(folder.parent_path().c_str(), &around) != 0 ||
+      own.st_dev != around.st_dev)
+    return {};
+  int file = ::openat(inside.get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, kFileMode);
+  std::string name;
+  if (file < 0) {  // not all systems know files without names
+    static std::atomic<unsigned> count = 0;
+    name = ".made-" + std::to_string(::getpid()) + "-" + std::to_string(++count);
+    file =
+        ::openat(inside.get(), name.c_str(), O_CREAT | O_EXCL | O_NOFOLLOW | O_RDWR | O_CLOEXEC, kFileMode);
+  }
+  if (file < 0) return {};
+  const bool isKnown = ::fstat(file, &made) == 0;
+  ::close(file);
+  if (!name.empty()) ::unlinkat(inside.get(), name.c_str(), 0);
+  return isKnown ? std::optional(made) : std::nullopt;
+}
+
+// Somebody else may have put a folder or a link of that name there. Disks of Windows, sticks and shares know no
+// owners or modes, and all that lies there looks alike: who reaches them may write everything anyway.
+bool isOwn(const fs::path& path, const struct stat& status) {
+  if (!S_ISDIR(status.st_mode)) return false;
+  const bool isClosed = (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+  if (status.st_uid == geteuid() && isClosed) return true;
+  const auto made = newFileIn(path);
+  return made && made->st_uid == status.st_uid && (isClosed || (made->st_mode & ALLPERMS) != kFileMode);
+}
 bool isOwnFolder(const fs::path& path) {
   struct stat status = {};
-  return ::lstat(path.c_str(), &status) == 0 && isOwn(status);
+  return ::lstat(path.c_str(), &status) == 0 && isOwn(path, status);
 }
 
 // Where others may write too, one of them may have taken the name: then the next one serves. What is there
@@ -43,7 +79,7 @@ fs::path hiddenIn(const fs::path& holder, bool* isThere = nullptr) {
     const std::string name = first + ending;
     struct stat status = {};
     const bool isTaken = ::lstat(name.c_str(), &status) == 0;
-    if (isTaken && isOwn(status)) return name;
+    if (isTaken && isOwn(name, status)) return name;
     if (!isTaken && free.empty()) free = name;
   }
   if (isThere) *isThere = false;
@@ -55,10 +91,6 @@ bool lock(int file, int how) {
   while ((result = ::flock(file, how)) != 0 && errno == EINTR) {
   }
   return result == 0;
-}
-
-int openFolder(const fs::path& path) {
-  return ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
 }
 
 // Those of this process, by their own names: paths may call a folder by several ones.
@@ -143,11 +175,21 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     }
     path_ = name;
     lock_ = openFolder(path_);
-    if (lock_ >= 0 && (!lock(lock_, LOCK_EX) || !fs::exists(path_))) ::close(std::exchange(lock_, -1));
+    if (lock_ >= 0 && !lock(lock_, LOCK_EX)) refuseWithoutLocks(holder);
+    if (lock_ >= 0 && !fs::exists(path_)) ::close(std::exchange(lock_, -1));
   }
   if (lock_ < 0) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, denied);
   const std::lock_guard guard(own().mutex);
   own().names.insert(path_.filename().string());
+}
+
+// Nobody could tell what a running program has there from what a dead one has left.
+void HiddenFolder::refuseWithoutLocks(const fs::path& holder) {
+  const std::wstring why = errorText(static_cast<std::uint32_t>(errno));
+  remove();
+  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(holder.string()) +
+                                    L"' cannot make room for new data: its disk cannot lock files (" + why +
+                                    L"). Write to another disk, or mount this one with locks."};
 }
 
 HiddenFolder::HiddenFolder(HiddenFolder&& other) noexcept

@@ -1,0 +1,40 @@
+// A folder on a disk of another kind, as long as the object lives.
+#pragma once
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "tests/support/environment.h"
+
+namespace qiro::test {
+
+// All files there have one owner and everybody may write them, as on disks of Windows.
+//
+//   const DiskWithoutOwners disk;
+//   if (disk.path().empty()) GTEST_SKIP() << "passed over: no such disk can be mounted here";
+class DiskWithoutOwners {
+ public:
+  DiskWithoutOwners() {
+    std::filesystem::create_directory(folder_.path() / "data");
+    std::filesystem::create_directory(folder_.path() / "disk");
+    const std::string command = "bindfs --perms=0777 --force-user=nobody '" +
+                                (folder_.path() / "data").string() + "' '" +
+                                (folder_.path() / "disk").string() + "' >/dev/null 2>&1";
+    if (std::system(command.c_str()) == 0) path_ = folder_.path() / "disk";
+  }
+  ~DiskWithoutOwners() {
+    if (!path_.empty()) answerOf("fusermount -u -z '" + path_.string() + "'");
+  }
+  DiskWithoutOwners(const DiskWithoutOwners&) = delete;
+  DiskWithoutOwners& operator=(const DiskWithoutOwners&) = delete;
+
+  const std::filesystem::path& path() const { return path_; }  // empty where it cannot be mounted
+
+ private:
+  const TemporaryFolder folder_;
+  std::filesystem::path path_;
+};
+
+}  // namespace qiro::test
