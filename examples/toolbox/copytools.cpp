@@ -1,6 +1,7 @@
-// Copy Features, Append and Delete Features: tools whose work is done by the copy engine.
+// Copy Features, Copy Rows, Append and Delete Features: tools whose work is done by the copy engine.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
@@ -22,18 +23,20 @@ struct Run {
   IGPEnvironmentManager* environments;
   IGPMessages* messages;
 
-  HRESULT copy(IGPValue* input, IGPValue* output, ISelectionSet* selection = nullptr) const {
-    return work(input, output, false, selection);
+  HRESULT copy(IGPValue* input, IGPValue* output, ISelectionSet* selection = nullptr,
+               qiroCopyOutputKind kind = qiroCopyToFeatureClass) const {
+    return work(input, output, false, selection, kind);
   }
   HRESULT remove(IGPValue* input, ISelectionSet* selection) const {
-    return work(input, nullptr, true, selection);
+    return work(input, nullptr, true, selection, qiroCopyToFeatureClass);
   }
 
  private:
-  HRESULT work(IGPValue* input, IGPValue* output, bool deletes, ISelectionSet* selection) const {
-    return GPCopyDeleteFeaturesEx(utilities.get(), input, output, nullptr, deletes, false,
-                                  qiroCopyToFeatureClass, true, selection, nullptr, L"", -1, -1, -1, messages,
-                                  environments, cancel, nullptr, nullptr);
+  HRESULT work(IGPValue* input, IGPValue* output, bool deletes, ISelectionSet* selection,
+               qiroCopyOutputKind kind) const {
+    return GPCopyDeleteFeaturesEx(utilities.get(), input, output, nullptr, deletes, false, kind, true,
+                                  selection, nullptr, L"", -1, -1, -1, messages, environments, cancel,
+                                  nullptr, nullptr);
   }
 };
 
@@ -86,6 +89,7 @@ class CopyFeatures final : public Object<GPFunctionBase> {
   }
   // The tool does not begin when its output would take the place of its input.
   HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    nameToolForTables(values, messages);
     return CheckOutputIsNotInput(values, 0, 1, messages);
   }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
@@ -100,6 +104,58 @@ class CopyFeatures final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(features.begin());
     RETURN_IF_FAILED(run.copy(input.get(), features.draft(), selection.get()));
     return features.keep();
+  }
+
+ private:
+  // Who gives a table without shapes is told that he may not: here also what does it.
+  static void nameToolForTables(IArray* values, IGPMessages* messages) {
+    const KeptError quiet;
+    VARIANT_BOOL isError = VARIANT_FALSE;
+    ComPtr<IGPMessage> refusal;
+    ComPtr<IGPValue> input;
+    ComPtr<ITable> table;
+    BString words;
+    if (FAILED(messages->get_Message(0, refusal.out())) || !refusal || FAILED(refusal->IsError(&isError)) ||
+        !isError || FAILED(UnpackGPValue(values, 0, input.out())) || !input ||
+        FAILED(DecodeTableView(input.get(), create<IGPUtilities>(CLSID_GPUtilities).get(), table.out(),
+                               nullptr)) ||
+        !table || query<IFeatureClass>(table))
+      return;
+    refusal->get_Description(words.out());
+    query<IGPMessageEdit>(refusal)->put_Description(
+        (String(words.c_str()) + L" Copy Rows copies tables.").c_str());
+  }
+};
+
+class CopyRows final : public Object<GPFunctionBase> {
+ public:
+  CopyRows() : Object(L"CopyRows", CLSID_SampleToolbox) {}
+
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return parameters({{L"in_rows", L"Input Rows", L"GPTableView"},
+                       {L"out_table", L"Output Table", L"DETable", kOutput},
+                       {L"where", L"Expression", L"GPSQLExpression", kOptional, L"in_rows"}},
+                      out);
+  }
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
+    proposeOutput(this, environments, values, 1, 0);
+    return S_OK;
+  }
+  HRESULT UpdateMessages(IArray* values, IGPEnvironmentManager*, IGPMessages* messages) override {
+    return CheckOutputIsNotInput(values, 0, 1, messages);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    const Run run{.cancel = cancel, .environments = environments, .messages = messages};
+    ComPtr<IGPValue> input, output;
+    ComPtr<ISelectionSet> selection;
+    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
+    RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
+    RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 2, selection));
+    NewOutput table(output.get(), DataKind::table, environments, messages);
+    RETURN_IF_FAILED(table.begin());
+    RETURN_IF_FAILED(run.copy(input.get(), table.draft(), selection.get(), qiroCopyToTable));
+    return table.keep();
   }
 };
 
@@ -145,6 +201,7 @@ class DeleteFeatures final : public Object<GPFunctionBase> {
 }  // namespace
 
 ComPtr<IGPFunction> makeCopyFeatures() { return make<CopyFeatures>(); }
+ComPtr<IGPFunction> makeCopyRows() { return make<CopyRows>(); }
 ComPtr<IGPFunction> makeAppend() { return make<Append>(); }
 ComPtr<IGPFunction> makeDeleteFeatures() { return make<DeleteFeatures>(); }
 

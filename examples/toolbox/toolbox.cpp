@@ -9,6 +9,7 @@ constexpr ToolEntry kTools[] = {
     {L"Append", L"Append", L"Adds features to a feature class that is there.", makeAppend},
     {L"Clip", L"Clip", L"Keeps what lies inside of the overlay features.", makeClip},
     {L"CopyFeatures", L"Copy Features", L"Copies features into a new feature class.", makeCopyFeatures},
+    {L"CopyRows", L"Copy Rows", L"Copies rows into a new table, without their shapes.", makeCopyRows},
     {L"CountFeatures", L"Count Features", L"Counts features by the values of a field, into a table.",
      makeCountFeatures},
     {L"DeleteFeatures", L"Delete Features", L"Deletes features, all or those of an expression.",

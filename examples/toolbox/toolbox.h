@@ -12,6 +12,7 @@ inline constexpr CLSID CLSID_SampleToolbox = "{5C0F7E7A-3D59-4E0B-9C0E-6B7A4D2F1
 ComPtr<IGPFunction> makeAppend();
 ComPtr<IGPFunction> makeClip();
 ComPtr<IGPFunction> makeCopyFeatures();
+ComPtr<IGPFunction> makeCopyRows();
 ComPtr<IGPFunction> makeCountFeatures();
 ComPtr<IGPFunction> makeDeleteFeatures();
 ComPtr<IGPFunction> makeDescribeDataset();

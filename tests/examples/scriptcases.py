@@ -96,6 +96,9 @@ def plain_tables():
         file.execute("insert into notes (words) values ('a'), ('b')")
     tovask.env.workspace = "other.sqlite"
     print(tovask.ListTables(), [row.words for row in tovask.SearchCursor("notes")])
+    print(attempt(tovask.CopyFeatures_sample, "notes", "in_memory/copy"))
+    tovask.CopyRows_sample("notes", "in_memory/copy", "words > 'a'")
+    print([row.words for row in tovask.SearchCursor("in_memory/copy")])
 
 
 def copies(place):

@@ -58,7 +58,11 @@ constexpr Case kCases[] = {
      "2 Meters africa.gpkg ED50 to WGS 84 (1);OSGB36 to WGS 84 (1)\n"
      "refused: The setting 'XYTolerance' takes no bytes.\n"},
     {"cleared_settings", "[]\n"},
-    {"plain_tables", "['notes'] ['a', 'b']\n"},
+    {"plain_tables",
+     "['notes'] ['a', 'b']\n"
+     "refused: The parameters of the tool Copy Features are not valid.\n"
+     "The value of Input Features must be of type Feature Layer. Copy Rows copies tables.\n"
+     "['b']\n"},
     {"threads",
      "[('1 Meters', True, 'Any', 16), ('2 Meters', True, 'Any', 16), ('3 Meters', True, 'Any', 16), ('4 Meters', True, 'Any', 16)]\n"
      "None\n"
