@@ -43,12 +43,21 @@ void ServerStore::refuseReplacing(Connection& connection, const TableName& table
 
 void ServerStore::testReplacing(std::wstring_view name, std::wstring_view draft) {
   const auto session = this->session();
-  const auto table = findTable(session->connection(), name);
-  if (!table || table->kind != "TABLE") return;
-  refuseReplacing(session->connection(), *table);
-  auto old = std::make_shared<const ServerSchema>(readTableSchema(*this, session->connection(), *table));
-  const std::lock_guard lock(mutex_);
-  awaited_[toUtf8(draft.substr(draft.rfind(L'.') + 1))] = std::move(old);
+  Connection& connection = session->connection();
+  const auto tableNow = [&] { return findTable(connection, name); };
+  for (auto table = tableNow(); table && table->kind == "TABLE";) {
+    refuseReplacing(connection, *table);
+    try {
+      auto old = std::make_shared<const ServerSchema>(readTableSchema(*this, connection, *table));
+      const std::lock_guard lock(mutex_);
+      awaited_[toUtf8(draft.substr(draft.rfind(L'.') + 1))] = std::move(old);
+      return;
+    } catch (const Failure&) {  // perhaps a colleague has just replaced it: then it is his that is replaced
+      const auto next = tableNow();
+      if (next && next->id == table->id) throw;
+      table = next;
+    }
+  }
 }
 
 // The old table itself is left alone: others would wait for the end of the transaction.

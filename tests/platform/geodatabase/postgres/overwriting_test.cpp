@@ -1,8 +1,12 @@
 // A member of an office overwrites a table of its group. All that others have tied to it stays.
+#include <future>
+
 #include "platform/com/losses.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/store/sharedtables.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
@@ -233,6 +237,18 @@ TEST_F(OverwritingOnServer, WaitsForNobodyWhoReads) {
 }
 
 // Rows that somebody knows by their ids are others since.
+TEST_F(OverwritingOnServer, LooksAgainWhereAColleagueIsQuicker) {
+  makeTable("");
+  auto& tables = dynamic_cast<store::SharedTables&>(dynamic_cast<WorkspaceObject&>(*workspace).store());
+  auto colleague = std::async(std::launch::async, [&] {
+    return ask(
+        "DO $$ BEGIN FOR i IN 1..300 LOOP CREATE TABLE next (LIKE lots); DROP TABLE lots; "
+        "ALTER TABLE next RENAME TO lots; COMMIT; END LOOP; END $$");
+  });
+  while (colleague.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+    ASSERT_OK(answer([&] { tables.testReplacing(L"lots", L"draft"); }));
+}
+
 TEST_F(OverwritingOnServer, TellsWhoHasOldRowsInHand) {
   makeTable("");
   ComPtr<ITable> lots;
