@@ -65,7 +65,7 @@ void NewOutput::callByName() {
   const Place& draft = data_->draft();
   const auto corrected = [&](const BString& text, auto put) {
     String own(text.c_str());
-    const int changes = own.Replace(draft.path().view(), place_.path().view()) +
+    const int changes = own.Replace(draft.workspacePath().view(), place_.workspacePath().view()) +
                         own.Replace(draft.name().view(), place_.name().view());
     if (changes > 0) put(own);
   };

@@ -11,6 +11,7 @@
 #include "platform/os/files.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/busyclient.h"
+#include "tests/support/fulldisk.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -133,6 +134,11 @@ TEST_P(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
   EXPECT_EQ(rowsIn("old"), "5");
   if (!onServer) {
     EXPECT_EQ(ask("SELECT count(*) FROM rtree_old_Shape"), "5");
+  }
+  for (const rlim_t size : {50, 150, 250}) {
+    const FullDisk full(size);
+    EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"old", folder.file(L"roads.shp")})));
+    EXPECT_FALSE(tells(".replacing")) << told;  // its user knows the output alone
   }
   EXPECT_TRUE(FileExists(folder.file(L"roads.dbf")));
   EXPECT_FALSE(FileExists(folder.file(L"roads_replaced.dbf")));
