@@ -27,6 +27,11 @@ ReplacedOutputs::~ReplacedOutputs() {
 
 void ReplacedOutputs::add(Replacement replacement) { replacements_.push_back(std::move(replacement)); }
 
+void ReplacedOutputs::refuse(const std::wstring& why) {
+  refused_ = why;
+  if (tool_) tool_->refuse(why);
+}
+
 // A tool may write twice to what it has made itself.
 bool ReplacedOutputs::mayReplace(const Place& place) const {
   const auto isNew = [&](const Replacement& made) { return made.isNewAt(place); };

@@ -127,6 +127,26 @@ TEST_P(NewDataInAPlace, ThatIsBegunTogetherComesTogether) {
   }
 }
 
+// A tool may go on without what a piece of its work could not make, but not without rows that went along with it.
+TEST_P(NewDataInAPlace, ThatLosesRowsWithAPieceOfTheWorkDoesNotCome) {
+  const Place roads = Place::at(path(L"roads").c_str(), L"", DataKind::table),
+              lanes = Place::at(path(L"lanes").c_str(), L"", DataKind::table);
+  fill(roads, 3);
+  ReplacedOutputs run;
+  {
+    NewData first(roads, DataKind::table, true);
+    ReplacedOutputs piece;
+    {
+      NewData second(lanes, DataKind::table, true);
+      fill(first.draft(), 7);
+    }
+    EXPECT_EQ(piece.finish(S_OK, nullptr), E_FAIL);
+    answer([&] { first.keep(); });
+  }
+  EXPECT_EQ(run.finish(S_OK, nullptr), E_FAIL);
+  EXPECT_EQ(rowsAt(path(L"roads")), 3);
+}
+
 // What a run has put in a place is not decided yet, and would go along with what another one makes there.
 TEST_P(NewDataInAPlace, WaitsForTheRunThatHasThePlace) {
   for (const std::wstring& path : places()) {

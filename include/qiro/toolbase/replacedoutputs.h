@@ -32,7 +32,7 @@ class ReplacedOutputs final : public ReplacingRun {
   ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
 
   void add(Replacement replacement) override;
-  void refuse(const std::wstring& why) override { refused_ = why; }
+  void refuse(const std::wstring& why) override;  // of a piece: the tool, too
   bool mayReplace(const Place& place) const override;
 
   // Deletes what was replaced, or brings it back after a failure, in place of what the tool has made of it.
