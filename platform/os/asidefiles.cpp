@@ -13,17 +13,19 @@
 #include <sstream>
 #include <thread>
 
+#include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
-#include "platform/os/ownfiles.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
+using unfinished::isThere;
 
 // The hidden folders in which this process has something aside, by the files whose state is noted there.
 class Records {
@@ -71,11 +73,6 @@ constexpr const char *kNames = "names", *kUnfinishedNames = "names.part";
 // The hidden folders whose names no longer count.
 constexpr const char *kDecided = "decided", *kUnfinishedDecided = "decided.part";
 
-bool isThere(const fs::path& file) {
-  std::error_code ignored;
-  return fs::exists(fs::symlink_status(file, ignored));
-}
-
 // Who may write to the folder could do away with them all the same, but their owner wants them to stay.
 void refuseProtected(const fs::path& folder, const std::vector<std::string>& files) {
   for (const std::string& name : files) {
@@ -106,10 +103,8 @@ bool isPlainName(const std::string& name) {
 }
 
 AsideFiles::Names readNames(const fs::path& entry) {
-  std::string text;
+  const std::string text = unfinished::textOf(entry / kNames);
   AsideFiles::Names names;
-  const std::wstring list = fromUtf8((entry / kNames).string());
-  readOwnFile(list, list, text);  // a pipe would wait for ever
   for (std::size_t at = 0, end = 0; (end = text.find('\0', at)) != std::string::npos; at = end + 1) {
     const std::string line = text.substr(at, end - at),
                       name = line.substr(std::min<std::size_t>(line.size(), 4));
@@ -125,6 +120,7 @@ AsideFiles::Names readNames(const fs::path& entry) {
 AsideFiles::AsideFiles(const fs::path& folder, Names names)
     : folder_(folder), hidden_(folder), names_(std::move(names)) {
   try {
+    keepWhatElseLiesThere();
     refuseProtected(folder, names_.old);
     fs::create_directory(place());
     for (const std::string& name : kept()) putTwice(folder_ / name, place() / name);
@@ -149,6 +145,17 @@ AsideFiles::AsideFiles(const fs::path& folder, Names names)
 
 AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
     : folder_(folder), hidden_(std::move(hidden)), names_(std::move(names)) {}
+
+// Who listed the old files may have missed one, or left out what is no part of them. What is new takes its name
+// all the same.
+void AsideFiles::keepWhatElseLiesThere() {
+  if (names_.old.empty()) return;
+  const std::vector<std::string> known = kept();
+  for (const std::string& name : names_.mayCome) {
+    const auto isIt = [&](const std::string& each) { return equalNoCase(fromUtf8(each), fromUtf8(name)); };
+    if (std::ranges::none_of(known, isIt) && isThere(folder_ / name)) names_.shared.push_back(name);
+  }
+}
 
 fs::path AsideFiles::place() const { return hidden_.path() / kOld; }
 
@@ -192,9 +199,8 @@ void AsideFiles::refuseEnded() const {
 std::vector<std::wstring> AsideFiles::newFiles() const {
   std::vector<std::wstring> files;
   for (const std::string& name : names_.mayCome) {
-    std::error_code ignored;
-    if (fs::is_regular_file(fs::symlink_status(folder_ / name, ignored)))
-      files.push_back(fromUtf8((folder_ / name).string()));
+    const auto status = unfinished::statusOf(folder_ / name);
+    if (status && S_ISREG(status->st_mode)) files.push_back(fromUtf8((folder_ / name).string()));
   }
   return files;
 }
@@ -268,10 +274,9 @@ bool AsideFiles::isTakenByOthers() const {
 
 // A run may replace its own output: then nobody needs what stepped aside last.
 bool AsideFiles::isOfEarlierStep() const {
-  std::error_code ignored;
-  for (const auto& other : fs::directory_iterator(hidden_.path().parent_path(), ignored))
-    if (other.path() != hidden_.path() && std::ranges::any_of(names_.old, [&](const std::string& name) {
-          return LeftStates(other.path()).hold(place() / name);
+  for (const fs::path& other : unfinished::entriesOf(hidden_.path().parent_path()))
+    if (other != hidden_.path() && std::ranges::any_of(names_.old, [&](const std::string& name) {
+          return LeftStates(other).hold(place() / name);
         }))
       return true;
   return false;
@@ -324,13 +329,13 @@ namespace {
 // What a dead process had decided and not done yet. Its names go before the decision does: whoever finds
 // names after this call may believe them.
 void finishDecided(const fs::path& hidden) {
-  std::error_code error;
-  for (const auto& entry : fs::directory_iterator(hidden, error)) {
-    std::string text, name;
-    const std::wstring list = fromUtf8((entry.path() / kDecided).string());
-    readOwnFile(list, list, text);
-    for (std::istringstream names(text); std::getline(names, name, '\0');)
-      if (isPlainName(name)) fs::remove(hidden / name / kNames, error);
+  for (const fs::path& entry : unfinished::entriesOf(hidden)) {
+    std::istringstream names(unfinished::textOf(entry / kDecided));
+    for (std::string name; std::getline(names, name, '\0');) {
+      const fs::path list = hidden / name / kNames;
+      std::error_code error;
+      if (isPlainName(name) && !fs::remove(list, error) && error) refuseForRoom(list, error);
+    }
   }
 }
 
@@ -406,7 +411,7 @@ void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(c
   DraftFiles::endAbandoned(folder);  // first: what came from there goes
   HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
     finishDecided(hidden.path().parent_path());
-    if (!fs::exists(hidden.path() / kNames)) return hidden.remove();
+    if (!isThere(hidden.path() / kNames)) return hidden.remove();
     Names names = readNames(hidden.path());
     if (!mayComeBack(names)) return;
     AsideFiles old(folder, std::move(hidden), std::move(names));

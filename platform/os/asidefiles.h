@@ -85,6 +85,7 @@ class AsideFiles {
 
  private:
   AsideFiles(const std::filesystem::path& folder, HiddenFolder hidden, Names names);
+  void keepWhatElseLiesThere();
   void clear();
   void refuseEnded() const;
   std::vector<std::wstring> newFiles() const;

@@ -2,6 +2,7 @@
 
 #include "platform/os/files.h"
 #include "platform/os/fileturn.h"
+#include "platform/os/unfinished.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
@@ -35,9 +36,7 @@ void BegunFiles::end(const std::string& name) noexcept {
 
 void BegunFiles::abandoned(const fs::path& folder, const std::function<void(const std::string&)>& visit) {
   HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
-    std::error_code error;
-    for (const auto& note : fs::directory_iterator(notesIn(hidden), error))
-      visit(note.path().filename().string());
+    for (const fs::path& note : unfinished::entriesOf(notesIn(hidden))) visit(note.filename().string());
     hidden.remove();
   });
 }

@@ -15,6 +15,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
@@ -92,21 +93,18 @@ bool isLocked(const fs::path& mark) {
 // Where everybody may write, a stranger's mark would keep all others from what lies below.
 bool isBelieved(const struct stat& mark, const fs::path& folder) {
   struct stat status = {};
-  return ::stat(folder.c_str(), &status) == 0 &&
-         ((status.st_mode & S_IWOTH) == 0 || mark.st_uid == status.st_uid || mark.st_uid == ::geteuid());
+  if (::stat(folder.c_str(), &status) != 0) throw unfinished::Unreadable(folder, errno);
+  return (status.st_mode & S_IWOTH) == 0 || mark.st_uid == status.st_uid || mark.st_uid == ::geteuid();
 }
 
 // An empty name stands for the folder itself.
 bool isHalfIn(const fs::path& folder, const std::string& name) {
   const fs::path mark = folder / kMark;
-  struct stat status = {};
-  std::string before;
-  if (::lstat(mark.c_str(), &status) != 0 || Held::all().contain(status) || !isBelieved(status, folder))
+  const auto status = unfinished::statusOf(mark);
+  if (!status || !S_ISREG(status->st_mode) || Held::all().contain(*status) || !isBelieved(*status, folder))
     return false;
-  constexpr off_t kLongest = 64 << 20;
-  if (!S_ISREG(status.st_mode) || status.st_size > kLongest || !readFile(fromUtf8(mark.string()), before) ||
-      !before.starts_with(kBeginning))
-    return false;
+  const std::string before = unfinished::textOf(mark);
+  if (!before.starts_with(kBeginning)) return false;
   return name.empty() || ('\0' + before).find('\0' + name + '\0') == std::string::npos;
 }
 
@@ -117,9 +115,8 @@ std::vector<std::wstring> changedSince(const fs::path& folder, const struct stat
   };
   std::vector<std::wstring> changed{fromUtf8(folder.string())};
   for (const auto& entry : fs::recursive_directory_iterator(folder)) {
-    struct stat status = {};
-    if (::lstat(entry.path().c_str(), &status) == 0 && (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode)) &&
-        !isOlder(status.st_ctim))
+    const auto status = unfinished::statusOf(entry.path());
+    if (status && (S_ISREG(status->st_mode) || S_ISDIR(status->st_mode)) && !isOlder(status->st_ctim))
       changed.push_back(fromUtf8(entry.path().string()));
   }
   return changed;

@@ -4,11 +4,13 @@
 
 #include "platform/os/asidefiles.h"
 #include "platform/os/leftstates.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
+using unfinished::entriesOf, unfinished::isThere;
 
 // Called so as long as its files do not count.
 constexpr const char *kDraft = "new", *kKept = "kept";
@@ -18,10 +20,11 @@ void takeBack(const fs::path& folder, const fs::path& hidden) {
   std::error_code error;
   const LeftStates left(hidden);
   const std::vector<std::string> noted = left.names();
-  for (const auto& entry : fs::directory_iterator(hidden / kDraft, error)) {
-    const fs::path there = folder / entry.path().filename();
+  for (const fs::path& entry : entriesOf(hidden / kDraft)) {
+    const fs::path there = folder / entry.filename();
     const bool isNoted = std::ranges::count(noted, there.filename().string()) > 0;
-    if (areTwins(there, entry.path()) && (!isNoted || left.hold(there))) fs::remove(there, error);
+    const bool isOfDraft = areTwins(there, entry) && (!isNoted || left.hold(there));
+    if (isOfDraft && !fs::remove(there, error) && error) refuseForRoom(there, error);
   }
 }
 
@@ -40,9 +43,8 @@ fs::path DraftFiles::place() const { return hidden_.path() / kDraft; }
 
 void DraftFiles::keep(const std::string& main) {
   AsideFiles::waitForOthers(folder_, main);
-  std::vector<fs::path> files;
+  std::vector<fs::path> files = entriesOf(place());
   std::error_code error;
-  for (const auto& entry : fs::directory_iterator(place(), error)) files.push_back(entry.path());
   // What lies beside a file has a longer name, and is there before it is missed.
   std::ranges::sort(files, std::greater{}, [&](const fs::path& file) {
     return std::pair(file.filename() != main, file.string().size());
@@ -63,9 +65,8 @@ void DraftFiles::keep(const std::string& main) {
 }
 
 void DraftFiles::note(const std::string& main) const {
-  std::error_code error;
-  for (const auto& entry : fs::directory_iterator(place(), error))
-    if (main.empty() || LeftStates::areOf(entry.path(), main)) LeftStates(hidden_.path()).note(entry.path());
+  for (const fs::path& file : entriesOf(place()))
+    if (main.empty() || LeftStates::areOf(file, main)) LeftStates(hidden_.path()).note(file);
 }
 
 void DraftFiles::count() {
@@ -76,10 +77,9 @@ void DraftFiles::count() {
 
 void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::string& main) {
   AsideFiles::Names names{.old = old};
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(place(), ignored)) {
-    const std::string name = entry.path().filename().string();
-    const bool isOfOthers = fs::exists(folder_ / name, ignored) && std::ranges::count(old, name) == 0;
+  for (const fs::path& file : entriesOf(place())) {
+    const std::string name = file.filename().string();
+    const bool isOfOthers = isThere(folder_ / name) && std::ranges::count(old, name) == 0;
     (isOfOthers ? names.shared : names.mayCome).push_back(name);
   }
   std::ranges::partition(names.mayCome, [&](const std::string& name) { return name == main; });
@@ -92,16 +92,13 @@ void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::s
   }
   aside.drop();
   std::vector<fs::path> kept;  // a run may have had something aside there before
-  for (const auto& entry : fs::directory_iterator(hidden_.path() / kKept, ignored))
-    kept.push_back(folder_ / entry.path().filename());
+  for (const fs::path& file : entriesOf(hidden_.path() / kKept)) kept.push_back(folder_ / file.filename());
   AsideFiles::noteNew(folder_, kept);
 }
 
 void DraftFiles::endAbandoned(const fs::path& folder) {
   HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
-    std::error_code error;
-    const fs::path draft = hidden.path() / kDraft;
-    if (!fs::exists(draft, error) && !fs::exists(hidden.path() / kKept, error)) return;
+    if (!isThere(hidden.path() / kDraft) && !isThere(hidden.path() / kKept)) return;
     takeBack(folder, hidden.path());
     hidden.remove();
   });

@@ -19,11 +19,13 @@
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
+using unfinished::isThere;
 
 constexpr const char* kHolder = ".replacing-";  // and the number of the user
 constexpr mode_t kFileMode = 0600;
@@ -65,24 +67,23 @@ bool isOwn(const fs::path& path, const struct stat& status) {
   return made && made->st_uid == status.st_uid && (isClosed || (made->st_mode & ALLPERMS) != kFileMode);
 }
 bool isOwnFolder(const fs::path& path) {
-  struct stat status = {};
-  return ::lstat(path.c_str(), &status) == 0 && isOwn(path, status);
+  const auto status = unfinished::statusOf(path);
+  return status && isOwn(path, *status);
 }
 
 // Where others may write too, one of them may have taken the name: then the next one serves. What is there
-// already goes first, so that all processes of the user meet in one. `isThere` tells of that.
-fs::path hiddenIn(const fs::path& holder, bool* isThere = nullptr) {
+// already goes first, so that all processes of the user meet in one. `isFound` tells of that.
+fs::path hiddenIn(const fs::path& holder, bool* isFound = nullptr) {
   const std::string first = (holder / (kHolder + std::to_string(geteuid()))).string();
   std::string free;
-  if (isThere) *isThere = true;
+  if (isFound) *isFound = true;
   for (const char* const ending : {"", "-2", "-3", "-4"}) {
     const std::string name = first + ending;
-    struct stat status = {};
-    const bool isTaken = ::lstat(name.c_str(), &status) == 0;
-    if (isTaken && isOwn(name, status)) return name;
-    if (!isTaken && free.empty()) free = name;
+    const auto taken = unfinished::statusOf(name);
+    if (taken && isOwn(name, *taken)) return name;
+    if (!taken && free.empty()) free = name;
   }
-  if (isThere) *isThere = false;
+  if (isFound) *isFound = false;
   return free.empty() ? first : free;
 }
 
@@ -91,6 +92,29 @@ bool lock(int file, int how) {
   while ((result = ::flock(file, how)) != 0 && errno == EINTR) {
   }
   return result == 0;
+}
+
+// None where it has gone meanwhile.
+Opened openForLock(const fs::path& folder) {
+  Opened opened(openFolder(folder));
+  if (!opened && errno != ENOENT) throw unfinished::Unreadable(folder, errno);
+  return opened;
+}
+
+// Some disks keep files that are still open under another name in the same folder. Who removes until it is empty
+// does so for ever; the next one finds it without them.
+void removeOnce(const fs::path& folder) {
+  std::vector<fs::path> entries;
+  std::error_code ignored;
+  for (fs::directory_iterator entry(folder, ignored), end; !ignored && entry != end; entry.increment(ignored))
+    entries.push_back(entry->path());
+  for (const fs::path& entry : entries) {
+    if (fs::is_directory(fs::symlink_status(entry, ignored)))
+      removeOnce(entry);
+    else
+      fs::remove(entry, ignored);
+  }
+  fs::remove(folder, ignored);
 }
 
 // Those of this process, by their own names: paths may call a folder by several ones.
@@ -112,13 +136,12 @@ std::string newNameIn(const fs::path& hidden) {
 
 // The youngest first: what stepped aside last is what lay there in the middle.
 std::vector<fs::path> foldersIn(const fs::path& holder) {
-  bool isThere = false;
-  const fs::path hidden = hiddenIn(holder, &isThere);
+  bool isFound = false;
+  const fs::path hidden = hiddenIn(holder, &isFound);
   std::vector<fs::path> found;
-  std::error_code error;
-  if (!isThere) return found;
-  for (const auto& entry : fs::directory_iterator(hidden, error))
-    if (isOwnFolder(entry.path())) found.push_back(entry.path());
+  if (!isFound) return found;
+  for (const fs::path& entry : unfinished::entriesOf(hidden))
+    if (isOwnFolder(entry)) found.push_back(entry);
   std::ranges::sort(found, std::greater{});
   return found;
 }
@@ -142,17 +165,16 @@ void putTwice(const fs::path& from, const fs::path& to) {
 }
 
 bool areTwins(const fs::path& one, const fs::path& other) {
-  std::error_code error;
-  if (fs::equivalent(one, other, error)) return true;
-  const auto size = fs::file_size(one, error);
-  if (error || size != fs::file_size(other, error)) return false;
-  const auto time = fs::last_write_time(one, error);
-  return !error && time == fs::last_write_time(other, error);
+  const auto a = unfinished::statusOf(one), b = unfinished::statusOf(other);
+  if (!a || !b) return false;
+  if (a->st_dev == b->st_dev && a->st_ino == b->st_ino) return true;
+  return S_ISREG(a->st_mode) && S_ISREG(b->st_mode) && a->st_size == b->st_size &&
+         a->st_mtim.tv_sec == b->st_mtim.tv_sec && a->st_mtim.tv_nsec == b->st_mtim.tv_nsec;
 }
 
 bool HiddenFolder::isHolder(const fs::path& entry) { return entry.filename().string().starts_with(kHolder); }
 
-HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openFolder(hiddenIn(holder))) {
+HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openForLock(hiddenIn(holder)).release()) {
   if (file_ >= 0) lock(file_, LOCK_EX);
 }
 HiddenFolder::Turn::~Turn() {
@@ -175,8 +197,8 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     }
     path_ = name;
     lock_ = openFolder(path_);
-    if (lock_ >= 0 && !lock(lock_, LOCK_EX)) refuseWithoutLocks(holder);
-    if (lock_ >= 0 && !fs::exists(path_)) ::close(std::exchange(lock_, -1));
+    if (lock_ < 0 ? errno != ENOENT : !lock(lock_, LOCK_EX)) refuseUnlocked(holder);
+    if (lock_ >= 0 && !isThere(path_)) ::close(std::exchange(lock_, -1));
   }
   if (lock_ < 0) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, denied);
   const std::lock_guard guard(own().mutex);
@@ -184,9 +206,12 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
 }
 
 // Nobody could tell what a running program has there from what a dead one has left.
-void HiddenFolder::refuseWithoutLocks(const fs::path& holder) {
-  const std::wstring why = errorText(static_cast<std::uint32_t>(errno));
+void HiddenFolder::refuseUnlocked(const fs::path& holder) {
+  const std::error_code error(errno, std::generic_category());
+  const std::wstring why = fromUtf8(error.message());
+  const bool isOpen = lock_ >= 0;
   remove();
+  if (!isOpen) refuseForRoom(holder, error);
   throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(holder.string()) +
                                     L"' cannot make room for new data: its disk cannot lock files (" + why +
                                     L"). Write to another disk, or mount this one with locks."};
@@ -206,7 +231,7 @@ void HiddenFolder::letGo() {
 void HiddenFolder::remove() {
   std::error_code ignored;
   constexpr int kAttempts = 3;  // the system may have no room for an open folder at one moment
-  for (int i = 0; i < kAttempts && fs::exists(path_, ignored); ++i) fs::remove_all(path_, ignored);
+  for (int i = 0; i < kAttempts && fs::exists(path_, ignored); ++i) removeOnce(path_);
   fs::remove(path_.parent_path(), ignored);  // fails while there are others
   letGo();
 }
@@ -215,26 +240,24 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
   for (const fs::path& path : foldersIn(holder)) {
     HiddenFolder folder;
     folder.path_ = path;
-    if ((folder.lock_ = openFolder(path)) < 0) continue;
+    if ((folder.lock_ = openForLock(path).release()) < 0) continue;
     if (lock(folder.lock_, LOCK_EX | LOCK_NB))
       visit(folder);
     else  // its process lives, and may be this one
       ::close(std::exchange(folder.lock_, -1));
   }
-  bool isThere = false;
+  bool isFound = false;
   std::error_code ignored;
-  if (const fs::path hidden = hiddenIn(holder, &isThere); isThere)
+  if (const fs::path hidden = hiddenIn(holder, &isFound); isFound)
     fs::remove(hidden, ignored);  // fails while there is something in it
 }
 
 void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
   const std::lock_guard guard(own().mutex);
   for (const fs::path& path : foldersIn(holder)) {
-    const int file = own().have(path) ? -1 : openFolder(path);
-    if (file < 0) continue;
-    const bool isOfOther = !lock(file, LOCK_SH | LOCK_NB);
-    ::close(file);
-    if (isOfOther) visit(path);
+    if (own().have(path)) continue;
+    const Opened folder = openForLock(path);
+    if (folder && !lock(folder.get(), LOCK_SH | LOCK_NB)) visit(path);
   }
 }
 

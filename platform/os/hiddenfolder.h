@@ -45,7 +45,7 @@ class HiddenFolder {
  private:
   HiddenFolder() = default;
   void letGo();
-  [[noreturn]] void refuseWithoutLocks(const std::filesystem::path& holder);
+  [[noreturn]] void refuseUnlocked(const std::filesystem::path& holder);
 
   std::filesystem::path path_;
   int lock_ = -1;

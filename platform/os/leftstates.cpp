@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/os/descriptor.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
@@ -38,7 +39,9 @@ bool isOfMarkedChange(const struct stat& file, const struct stat& state) {
 }
 
 bool isPlainFile(const fs::path& file, struct stat& status) {
-  return ::lstat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+  const auto found = unfinished::statusOf(file);
+  if (found) status = *found;
+  return found && S_ISREG(status.st_mode);
 }
 
 }  // namespace
@@ -68,9 +71,8 @@ void LeftStates::note(const fs::path& file) const {
 
 std::vector<std::string> LeftStates::names() const {
   std::vector<std::string> names;
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator(hidden_ / "states", ignored))
-    names.push_back(entry.path().filename().string());
+  for (const fs::path& state : unfinished::entriesOf(hidden_ / "states"))
+    names.push_back(state.filename().string());
   return names;
 }
 

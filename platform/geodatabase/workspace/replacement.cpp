@@ -24,6 +24,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/files.h"
 #include "platform/os/hiddenfolder.h"
+#include "platform/os/unfinished.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
@@ -595,11 +596,15 @@ void Replacement::endAbandoned(IWorkspace* workspace) {
     ~Ending() { ending = false; }
   } guard;
   answer([&] {
-    if (own->store().hasTransactions())
-      endAbandonedInDatabase(*own);
-    else if (!own->store().isDatabase())
-      endAbandonedInFolder(toSystemPath(own->store().path()));
+    if (own->store().hasTransactions()) endAbandonedInDatabase(*own);
   });
+  if (own->store().isDatabase()) return;
+  try {
+    endAbandonedInFolder(toSystemPath(own->store().path()));
+  } catch (const unfinished::Unreadable&) {
+    throw;         // half of something may lie there
+  } catch (...) {  // what cannot come back now waits for the next one
+  }
 }
 
 }  // namespace qiro

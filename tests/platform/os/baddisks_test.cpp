@@ -2,6 +2,9 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -11,6 +14,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
+#include "platform/os/unfinished.h"
 #include "tests/support/environment.h"
 #include "tests/support/killedchild.h"
 #include "tests/support/otherdisk.h"
@@ -18,6 +22,7 @@
 namespace {
 
 int lockError = 0;
+int looksUntilOneFails = -1;  // none does
 
 template <class Function>
 Function* systemsOwn(Function*, const char* name) {
@@ -31,6 +36,13 @@ extern "C" int flock(int file, int how) noexcept {
   static auto* const own = systemsOwn(&flock, "flock");
   if (lockError == 0) return own(file, how);
   errno = lockError;
+  return -1;
+}
+
+extern "C" int lstat(const char* path, struct stat* status) noexcept {
+  static auto* const own = systemsOwn(&lstat, "lstat");
+  if (looksUntilOneFails < 0 || looksUntilOneFails-- > 0) return own(path, status);
+  errno = EIO;
   return -1;
 }
 
@@ -67,6 +79,12 @@ TEST(BadDisks, FilesAreReplacedAndComeBackWhereTheDiskKnowsNoOwners) {
   AsideFiles::endAbandoned(disk.path(), [](const AsideFiles::Names&) { return true; });
   EXPECT_EQ(textOf(roads), "old");
   EXPECT_EQ(std::distance(fs::directory_iterator(disk.path()), {}), 1);
+  {  // it goes while somebody has it open
+    const std::ifstream reader(roads);
+    AsideFiles::remove(disk.path(), {"roads.dbf"});
+  }
+  AsideFiles::endAbandoned(disk.path(), [](const AsideFiles::Names&) { return true; });
+  EXPECT_TRUE(fs::is_empty(disk.path()));
 }
 
 TEST(BadDisks, NothingIsLeftWhereFilesCannotBeLocked) {
@@ -80,6 +98,65 @@ TEST(BadDisks, NothingIsLeftWhereFilesCannotBeLocked) {
   }
   lockError = 0;
   EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+// What lets only so many calls go well, and answers whether that was enough.
+struct FewFiles {
+  explicit FewFiles(int count) {
+    getrlimit(RLIMIT_NOFILE, &before_);
+    const int next = ::dup(0);  // the lowest that is free
+    ::close(next);
+    const rlimit few{static_cast<rlim_t>(next + count), before_.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+  }
+  ~FewFiles() { setrlimit(RLIMIT_NOFILE, &before_); }
+
+ private:
+  rlimit before_{};
+};
+struct FewLooks {
+  explicit FewLooks(int count) { looksUntilOneFails = count; }
+  ~FewLooks() { looksUntilOneFails = -1; }
+};
+
+// Whether the old data comes back whole in the end, at whichever call the next program fails before.
+template <class FewCalls>
+void failAtEachCall() {
+  const test::TemporaryFolder folder;
+  const fs::path &place = folder.path(), shapes = place / "roads.shp", rows = place / "roads.dbf";
+  const auto endAbandoned = [&] {
+    AsideFiles::endAbandoned(place, [](const AsideFiles::Names&) { return true; });
+  };
+  int failures = 0;
+  for (bool isDone = false; !isDone; ++failures) {
+    ASSERT_LT(failures, 1000);
+    write(shapes, "old"), write(rows, "400 rows");
+    test::KilledChild([&] {
+      const AsideFiles::Names names{{"roads.shp", "roads.dbf"}, {"roads.shp", "roads.dbf"}};
+      auto old = std::make_unique<AsideFiles>(place, names);
+      DraftFiles made(place);
+      write(made.place() / "roads.dbf", "44 rows");
+      made.keep("roads.dbf");
+      return old;
+    });
+    try {
+      const FewCalls few(failures);
+      endAbandoned();
+      isDone = looksUntilOneFails != -1 || !std::is_same_v<FewCalls, FewLooks>;
+    } catch (const unfinished::Unreadable& failure) {
+      EXPECT_NE(failure.words.find(L"nothing was changed"), failure.words.npos);
+    } catch (const Failure&) {  // it was coming back
+    }
+    endAbandoned();
+    ASSERT_EQ(textOf(shapes) + ", " + textOf(rows), "old, 400 rows") << failures;
+    ASSERT_EQ(std::distance(fs::directory_iterator(place), {}), 2) << failures;
+  }
+  EXPECT_GT(failures, 2);
+}
+
+TEST(BadDisks, OldDataComesBackThoughItsRecordCouldNotBeReadAtOnce) {
+  failAtEachCall<FewFiles>();
+  failAtEachCall<FewLooks>();
 }
 
 }  // namespace
