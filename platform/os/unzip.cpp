@@ -5,20 +5,24 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <memory>
-#include <set>
+#include <ranges>
 #include <utility>
 
 #include "platform/com/answer.h"
+#include "platform/os/asidefiles.h"
 #include "platform/os/begunfolder.h"
 #include "platform/os/files.h"
+#include "platform/os/leftstates.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
+
+namespace fs = std::filesystem;
 
 struct Close {
   void operator()(zip_t* archive) const { zip_discard(archive); }
@@ -36,7 +40,7 @@ Archive openArchive(std::wstring_view path) {
 
 // Relative, and never up.
 bool staysInside(const std::string& name) {
-  const std::filesystem::path path(name);
+  const fs::path path(name);
   return path.is_relative() && std::ranges::none_of(path, [](const auto& part) { return part == ".."; });
 }
 
@@ -49,14 +53,14 @@ zip_stat_t sizesOf(zip_t* archive, zip_uint64_t index) {
 }
 
 // Never more than the archive has said before.
-void unpackFile(zip_t* archive, zip_uint64_t index, const std::filesystem::path& target) {
+void unpackFile(zip_t* archive, zip_uint64_t index, const fs::path& target) {
   const auto refuse = [&](const std::wstring& reason) {
     throw Failure{STG_E_READFAULT,
                   L"'" + fromUtf8(target.filename().string()) + L"' cannot be unpacked: " + reason};
   };
   const std::unique_ptr<zip_file_t, Close> file(zip_fopen_index(archive, index, 0));
   if (!file) refuse(fromUtf8(zip_strerror(archive)));
-  std::filesystem::create_directories(target.parent_path());
+  fs::create_directories(target.parent_path());
   std::ofstream written(target, std::ios::binary);
   std::array<char, 1 << 16> piece;
   zip_int64_t count = 0;
@@ -103,64 +107,88 @@ void refuseImplausible(zip_t* archive, std::uint64_t length, std::uint64_t room)
                                         L", of " + megabytes(room) + L" that are free."};
 }
 
-// Files in a hidden folder beside their places. They take these all together, or none does.
+// Files in a hidden folder beside their places. They take these all together, or none does. Whoever dies
+// meanwhile has replaced all files of a folder, or none.
 class UnpackedFiles {
  public:
-  explicit UnpackedFiles(const std::filesystem::path& target) : target_(target) {
-    std::string folder = (target / ".unpacked.XXXXXX").string();
-    if (!::mkdtemp(folder.data()))
-      throw Failure{STG_E_ACCESSDENIED, L"Nothing can be written into the folder '" +
-                                            fromUtf8(target.string()) + L"': " +
-                                            errorText(static_cast<std::uint32_t>(errno))};
-    hidden_ = folder;
-  }
+  explicit UnpackedFiles(const fs::path& target) : target_(target), hidden_(target) {}
   ~UnpackedFiles() {
+    const KeptError quiet;
     std::error_code ignored;
-    while (!moved_.empty()) {
-      const auto [from, to] = moved_.back();
-      std::filesystem::rename(to, from, ignored);
-      moved_.pop_back();
-    }
-    for (auto folder = folders_.rbegin(); folder != folders_.rend(); ++folder)
-      std::filesystem::remove(*folder, ignored);
-    std::filesystem::remove_all(hidden_, ignored);
+    for (const auto& [from, to] : moved_ | std::views::reverse) fs::rename(to, from, ignored);
+    for (const auto& old : replaced_) answer([&] { old->bringBack(); });
+    hidden_.remove();
   }
   UnpackedFiles(const UnpackedFiles&) = delete;
   UnpackedFiles& operator=(const UnpackedFiles&) = delete;
 
-  std::filesystem::path pathFor(const std::string& name) {
-    names_.insert(std::filesystem::path(name).lexically_normal());
-    return hidden_ / "new" / name;
-  }
+  fs::path pathFor(const std::string& name) const { return hidden_.path() / kUnpacked / name; }
+
+  // All is on the disk before anything old goes.
   void takePlaces() {
-    for (const std::filesystem::path& name : names_) {
-      makeFolder((target_ / name).parent_path());
-      if (std::filesystem::is_directory(target_ / name))
-        throw Failure{STG_E_ACCESSDENIED, L"'" + fromUtf8((target_ / name).string()) + L"' is a folder."};
-      const std::filesystem::path old = hidden_ / std::to_string(moved_.size());
-      if (std::filesystem::exists(std::filesystem::symlink_status(target_ / name))) move(target_ / name, old);
-      move(hidden_ / "new" / name, target_ / name);
+    std::vector<fs::path> unpacked;
+    for (const auto& entry : fs::recursive_directory_iterator(hidden_.path())) unpacked.push_back(entry);
+    save(unpacked);
+    takePlaces(hidden_.path() / kUnpacked, target_);
+    save(changed_);
+    moved_.clear();  // from here on each folder has its own record
+    while (!replaced_.empty()) {
+      replaced_.back()->drop();
+      replaced_.pop_back();
     }
-    moved_.clear(), folders_.clear();
   }
 
  private:
-  void move(const std::filesystem::path& from, const std::filesystem::path& to) {
-    std::filesystem::rename(from, to);
-    moved_.emplace_back(from, to);
-  }
-  void makeFolder(const std::filesystem::path& folder) {
-    if (std::filesystem::exists(folder)) return;
-    makeFolder(folder.parent_path());
-    std::filesystem::create_directory(folder);
-    folders_.push_back(folder);
+  static constexpr const char* kUnpacked = "unpacked";
+
+  static void save(const std::vector<fs::path>& paths) {
+    std::vector<std::wstring> all;
+    for (const fs::path& path : paths) all.push_back(fromUtf8(path.string()));
+    if (const std::wstring lost = saveTogether(all); !lost.empty())
+      throw Failure{lastErrorCode(), L"'" + lost + L"' cannot be saved: " + errorText(lastError())};
   }
 
-  const std::filesystem::path target_;
-  std::filesystem::path hidden_;
-  std::set<std::filesystem::path> names_;
-  std::vector<std::pair<std::filesystem::path, std::filesystem::path>> moved_;  // until all have their places
-  std::vector<std::filesystem::path> folders_;                                  // made for them
+  // What a dead program has left there comes back first.
+  void takePlaces(const fs::path& from, const fs::path& folder) {
+    AsideFiles::endAbandoned(folder, [](const AsideFiles::Names&) { return true; });
+    AsideFiles::Names names;
+    for (const fs::path& entry : unfinished::entriesOf(from)) {
+      const fs::path place = folder / entry.filename();
+      const bool isFolder = fs::is_directory(entry), isTaken = unfinished::isThere(place);
+      if (isTaken && fs::is_directory(place) != isFolder)
+        throw Failure{STG_E_ACCESSDENIED,
+                      L"'" + fromUtf8(place.string()) + (isFolder ? L"' is no folder." : L"' is a folder.")};
+      if (isFolder && isTaken)
+        takePlaces(entry, place);
+      else if (isFolder)
+        move(entry, place);
+      else
+        names.mayCome.push_back(entry.filename());
+      if (!isFolder && isTaken) names.old.push_back(entry.filename());
+    }
+    changed_.push_back(folder);
+    const std::vector<std::string> files = names.mayCome;
+    if (!names.old.empty()) replace(from, folder, std::move(names));
+    for (const std::string& name : files) move(from / name, folder / name);
+  }
+  // The record knows each new file: what others change there is theirs.
+  void replace(const fs::path& from, const fs::path& folder, AsideFiles::Names names) {
+    for (const std::string& name : names.old) AsideFiles::waitForOthers(folder, name);
+    const std::vector<std::string> files = names.mayCome;
+    replaced_.push_back(std::make_unique<AsideFiles>(folder, std::move(names)));
+    const LeftStates left(replaced_.back()->place().parent_path());
+    for (const std::string& name : files) left.note(from / name);
+  }
+  void move(const fs::path& from, const fs::path& to) {
+    fs::rename(from, to);
+    moved_.emplace_back(from, to);
+  }
+
+  const fs::path target_;
+  HiddenFolder hidden_;
+  std::vector<std::unique_ptr<AsideFiles>> replaced_;  // until all have their places
+  std::vector<std::pair<fs::path, fs::path>> moved_;
+  std::vector<fs::path> changed_;  // folders
 };
 
 }  // namespace
@@ -174,22 +202,21 @@ std::vector<std::string> filesInZip(std::wstring_view path) {
 void unpackZip(std::wstring_view path, std::wstring_view folder) {
   const Archive archive = openArchive(path);
   const std::vector<std::string> names = namesIn(archive.get());
-  const std::filesystem::path target = toSystemPath(folder);
+  const fs::path target = toSystemPath(folder);
   const auto refuse = [&](HRESULT code, const std::wstring& reason) {
     throw Failure{code, L"The archive '" + std::wstring(path) + L"' is refused: " + reason};
   };
   for (const std::string& name : names)
     if (!staysInside(name)) refuse(E_INVALIDARG, L"'" + fromUtf8(name) + L"' leads out of its folder.");
   try {
-    refuseImplausible(archive.get(), static_cast<std::uint64_t>(fileSize(path)),
-                      std::filesystem::space(target).available);
+    refuseImplausible(archive.get(), static_cast<std::uint64_t>(fileSize(path)), fs::space(target).available);
   } catch (const Failure& failure) {
     refuse(failure.code, failure.words);
   }
   UnpackedFiles unpacked(target);
   for (std::size_t i = 0; i < names.size(); ++i) {
     if (!isFile(names[i])) continue;
-    const std::filesystem::path place = unpacked.pathFor(names[i]);
+    const fs::path place = unpacked.pathFor(names[i]);
     unpackFile(archive.get(), i, place);
     // Its mark would close what lies in the folder already.
     if (place.filename() == ".begun" && BegunFolder::isHalf(place.parent_path()))

@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -15,6 +16,7 @@
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/unfinished.h"
+#include "platform/os/unzip.h"
 #include "tests/support/environment.h"
 #include "tests/support/killedchild.h"
 #include "tests/support/otherdisk.h"
@@ -23,6 +25,7 @@ namespace {
 
 int lockError = 0;
 int looksUntilOneFails = -1;  // none does
+int renamesUntilDeath = -1;
 
 template <class Function>
 Function* systemsOwn(Function*, const char* name) {
@@ -44,6 +47,12 @@ extern "C" int lstat(const char* path, struct stat* status) noexcept {
   if (looksUntilOneFails < 0 || looksUntilOneFails-- > 0) return own(path, status);
   errno = EIO;
   return -1;
+}
+
+extern "C" int rename(const char* from, const char* to) noexcept {
+  static auto* const own = systemsOwn(&rename, "rename");
+  if (renamesUntilDeath >= 0 && renamesUntilDeath-- == 0) ::_exit(1);
+  return own(from, to);
 }
 
 namespace qiro {
@@ -157,6 +166,39 @@ void failAtEachCall() {
 TEST(BadDisks, OldDataComesBackThoughItsRecordCouldNotBeReadAtOnce) {
   failAtEachCall<FewFiles>();
   failAtEachCall<FewLooks>();
+}
+
+TEST(BadDisks, FilesOfADatasetAreUnpackedOverOldOnesTogether) {
+  const test::TemporaryFolder made;
+  for (const char* name : {"new/sub", "new/more"}) fs::create_directories(made.path() / name);
+  for (const char* name : {"roads.shp", "roads.dbf", "roads.prj", "sub/towns.dbf", "sub/towns.cpg", "more/a"})
+    write(made.path() / "new" / name, "new");
+  test::answerOf("cd '" + made.path().string() + "/new' && zip -r ../new.lpk .");
+  int deaths = 0, status = -1;
+  for (; status != 0; ++deaths) {
+    ASSERT_LT(deaths, 100);
+    const test::TemporaryFolder folder;
+    const fs::path &place = folder.path(), sub = place / "sub";
+    fs::create_directory(sub);
+    for (const char* name : {"roads.shp", "roads.dbf", "sub/towns.dbf", "mine"}) write(place / name, "old");
+    if (const pid_t child = ::fork(); child == 0) {
+      renamesUntilDeath = deaths;
+      unpackZip(made.file(L"new.lpk"), place.wstring());
+      ::_exit(0);
+    } else {
+      ::waitpid(child, &status, 0);
+    }
+    for (const fs::path& each : {place, sub})
+      AsideFiles::endAbandoned(each, [](const AsideFiles::Names&) { return true; });
+    const std::string roads = textOf(place / "roads.shp"), towns = textOf(sub / "towns.dbf");
+    EXPECT_EQ(textOf(place / "roads.dbf") + textOf(place / "roads.prj"),
+              roads + (roads == "new" ? roads : ""));
+    EXPECT_EQ(textOf(sub / "towns.cpg"), towns == "new" ? towns : "");
+    EXPECT_EQ(textOf(place / "mine"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(sub), {}), towns == "new" ? 2 : 1) << deaths;
+    EXPECT_TRUE(status != 0 || roads + towns + textOf(place / "more/a") == "newnewnew");
+  }
+  EXPECT_GT(deaths, 5);
 }
 
 }  // namespace
