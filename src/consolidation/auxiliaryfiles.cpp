@@ -14,6 +14,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/stringarray.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "platform/xml/serializer.h"
 #include "src/consolidation/copydata.h"
@@ -42,10 +43,8 @@ bool isKnownToServer(const String& folder) {
 // A layer of another image service has its data there: the file is all that is needed.
 String copyLayerFile(const PackageRun& run, const String& file) {
   ComPtr<ILayer> layer;
-  ComPtr<IName> source;
   check(query<IGPUtilities2>(run.utilities)->OpenLayerFile(file, layer.out()));
-  if (const auto data = query<IDataLayer>(layer)) data->get_DataSourceName(source.out());
-  if (!query<IImageServiceName>(source))
+  if (!query<IImageServiceName>(told(layer, &IDataLayer::get_DataSourceName)))
     throw Failure{E_INVALIDARG, L"'" + file.str() + L"' shows no image service."};
   if (isKnownToServer(FileSystemPath(file).GetPath())) return file;
   const String copy = freeFile(run.folders.release(), FileSystemPath(file).GetFile());

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/transfer.h"
 #include "platform/gp/toolbox.h"
 #include "platform/os/files.h"
+#include "platform/text/told.h"
 #include "src/consolidation/workspacekinds.h"
 
 namespace qiro::consolidation {
@@ -23,12 +24,6 @@ ComPtr<IWorkspaceName> workspaceOf(IName* name) {
 // Of a file that is no dataset: the folder that it lies in.
 ComPtr<IWorkspaceName> folderOf(IName* name) {
   return query<IFileName>(name) ? query<IWorkspaceName>(Place::of(name).holder().workspaceName()) : nullptr;
-}
-
-ComPtr<IName> locatorsPlace(IName* name) {
-  ComPtr<IName> place;
-  if (const auto locator = query<ILocatorName>(name)) locator->get_LocatorWorkspaceName(place.out());
-  return place;
 }
 
 struct Keeper {
@@ -67,7 +62,8 @@ PackageForOthers::~PackageForOthers() { isForOthers = outer_; }
 
 bool isInDataStore(IName* name, bool notThroughConnectionFile) {
   if (!name || query<IGPToolName>(name)) return false;
-  if (const auto place = locatorsPlace(name)) return isInDataStore(place.get(), notThroughConnectionFile);
+  if (const auto place = told(name, &ILocatorName::get_LocatorWorkspaceName))
+    return isInDataStore(place.get(), notThroughConnectionFile);
   auto workspace = workspaceOf(name);
   if (!workspace) workspace = folderOf(name);
   if (!isRegistered(workspace.get())) return false;
@@ -126,7 +122,7 @@ bool staysOnServer(const Options& options, IWorkspace& workspace) {
 }
 
 bool isKeptByReference(PackageRun& run, IName* name) {
-  const auto locator = locatorsPlace(name);
+  const auto locator = told(name, &ILocatorName::get_LocatorWorkspaceName);
   if ((!locator && !query<IDatasetName>(name)) || query<IGPToolName>(name)) return false;
   const auto keep = [&] {
     if (run.keptByReference) check(run.keptByReference->Add(name));

@@ -14,6 +14,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/warnings.h"
 
@@ -232,10 +233,7 @@ class TestChanges {
 // --- Where everything came from ----------------------------------------------------------------------------
 
 String workspacePathOf(IDatasetName& name) {
-  ComPtr<IWorkspaceName> workspace;
-  BString path;
-  if (SUCCEEDED(name.get_WorkspaceName(workspace.out())) && workspace) workspace->get_PathName(path.out());
-  return path.c_str();
+  return told(told(&name, &IDatasetName::get_WorkspaceName), &IWorkspaceName::get_PathName);
 }
 String nameOf(IDatasetName& dataset) {
   BString name;

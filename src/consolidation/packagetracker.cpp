@@ -6,7 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
-#include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "qiro/support/library.h"
 
 namespace qiro::consolidation {
@@ -33,10 +33,8 @@ std::uint64_t bytesIn(const String& folder) {
 class PackageTracker final : public Object<ITrackCancel, ICancelStatus> {
  public:
   PackageTracker(ITrackCancel* caller, const String& folder) : caller_(caller), folder_(folder) {
-    BString message;
     caller->get_Progressor(progressor_.out());
-    if (progressor_) progressor_->get_Message(message.out());
-    message_ = message.c_str();
+    message_ = told(progressor_, &IProgressor::get_Message);
   }
   ~PackageTracker() override { showSize(); }
 

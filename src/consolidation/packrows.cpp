@@ -11,6 +11,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/securedmetadata.h"
 
@@ -47,12 +48,6 @@ ComPtr<IQueryFilter> wantedRows(PackageRun& run, ITable& table) {
 }
 
 namespace {
-
-ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
-  ComPtr<ISpatialReference> reference;
-  if (const auto dataset = query<IGeoDataset>(data)) dataset->get_SpatialReference(reference.out());
-  return reference;
-}
 
 // "owner.roads.NAME" of a join becomes "owner_roads_NAME".
 String plainFieldName(String name, bool isShapeOrId, bool isForDevices) {
@@ -116,8 +111,8 @@ ComPtr<ITable> packRows(PackageRun& run, Target& target, const TableToPack& tabl
   const bool isForDevices = options.isOfflinePackage();
   const bool hasShapes = query<IFeatureClass>(table.source) != nullptr;
   const auto filter = wantedRows(run, *table.source);
-  const auto reference =
-      options.spatialReference ? options.spatialReference : referenceOf(table.source.get());
+  const auto reference = options.spatialReference ? options.spatialReference
+                                                  : told(table.source, &IGeoDataset::get_SpatialReference);
   const auto dataset = hasShapes ? target.featureDataset(table.featureDataset, reference.get()) : nullptr;
   CopyOptions how{.dataset = dataset.get(),
                   .schemaOnly = options.schemaOnly,

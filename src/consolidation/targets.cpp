@@ -15,6 +15,7 @@
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "src/consolidation/securedmetadata.h"
 
 namespace qiro::consolidation {
@@ -46,9 +47,7 @@ String baseNameOf(IWorkspace& workspace, qiroWorkspaceType type, std::size_t num
 
 // What tells apart two databases of one name: the last part of "database.owner".
 String qualifierOf(IWorkspace& workspace) {
-  BString text;
-  if (const auto qualifier = query<IWorkspaceQualifier>(&workspace)) qualifier->get_Qualifier(text.out());
-  const String whole = text.c_str();
+  const String whole = told(&workspace, &IWorkspaceQualifier::get_Qualifier);
   return plain(whole.Mid(whole.ReverseFind(L'.') + 1));
 }
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/targetnames.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/spatialorder.h"
 
@@ -31,11 +32,10 @@ bool isNeededAsItIs(IDataset& dataset) {
 
 ComPtr<IFeatureDataset> holderOf(IDataset& dataset) {
   ComPtr<IName> name;
-  ComPtr<IDatasetName> holder;
   ComPtr<IUnknown> opened;
   check(dataset.get_FullName(name.out()));
-  if (const auto member = query<IFeatureClassName>(name)) member->get_FeatureDatasetName(holder.out());
-  if (holder) check(query<IName>(holder)->Open(opened.out()));
+  if (const auto holder = told(name, &IFeatureClassName::get_FeatureDatasetName))
+    check(query<IName>(holder)->Open(opened.out()));
   return query<IFeatureDataset>(opened);
 }
 

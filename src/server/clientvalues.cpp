@@ -19,6 +19,7 @@
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/stringarray.h"
+#include "platform/text/told.h"
 #include "qiro/server/drawing.h"
 #include "qiro/server/filevalues.h"
 #include "qiro/server/recordsets.h"
@@ -61,8 +62,7 @@ const wchar_t* transportTypeOf(Kind kind) {
 }
 
 ComPtr<IGPDataType> memberTypeOf(IUnknown* listOrType) {
-  ComPtr<IGPDataType> member;
-  if (const auto type = query<IGPMultiValueType>(listOrType)) type->get_MemberDataType(member.out());
+  auto member = told(listOrType, &IGPMultiValueType::get_MemberDataType);
   if (const auto list = query<IGPMultiValue>(listOrType)) list->get_MemberDataType(member.out());
   return member;
 }
@@ -358,8 +358,7 @@ HRESULT InitializeRecordSet(IGPRecordSet* recordSet, IGPValue* value, bool withR
     if (withRows) {
       check(recordSet->putref_RecordSet(copyRecords(*table, filter.get()).get()));
     } else {
-      ComPtr<IGPFieldInfo> info;
-      if (const auto holder = query<IFieldInfoHolder>(layer)) holder->get_FieldInfo(info.out());
+      const auto info = told(layer, &IFieldInfoHolder::get_FieldInfo);
       const auto records = create<IRecordSetInit>(CLSID_RecordSet);
       const auto fields =
           shownFields(*table, static_cast<bool>(shapes), id.c_str(), shape.c_str(), info.get());

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/connection.h"
+#include "platform/text/told.h"
 #include "src/server/connectionrecord.h"
 
 namespace qiro::GeoprocessingUtil {
@@ -43,8 +44,7 @@ HRESULT SetHiddenConnectionPropertiesFlags(IPropertySet* properties, IUnknown* t
     flags->put_SkipHistoricalMarker(marker);
   } else if (const auto second = query<IConnectionFlagsSecond>(target)) {
     // These keep their login in another object.
-    ComPtr<IUnknown> companion;
-    if (const auto holder = query<IConnectionFlagsCompanion>(target)) holder->get_Companion(companion.out());
+    const auto companion = told(target, &IConnectionFlagsCompanion::get_Companion);
     if (const auto its = query<IConnectionFlagsSecond>(companion)) its->put_SkipLogin(login);
     second->put_SkipVersion(version);
     second->put_SkipHistoricalMarker(marker);

@@ -11,6 +11,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/copying/selections.h"
 #include "qiro/server/clientvalues.h"
 #include "qiro/server/drawing.h"
@@ -26,9 +27,7 @@ namespace qiro::GPServerUtil {
 namespace {
 
 const LayerFormat* wantedFormat(IGPResultOptions2* options) {
-  BString name;
-  if (options) options->get_Format(name.out());
-  return layerFormatNamed(name.c_str());
+  return layerFormatNamed(told(options, &IGPResultOptions2::get_Format));
 }
 
 String baseNameOf(IGPValue* value) {

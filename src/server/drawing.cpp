@@ -7,15 +7,10 @@
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 
 namespace qiro::GPServerUtil {
 namespace {
-
-String displayNameOf(IGPParameter* parameter) {
-  BString name;
-  if (parameter) parameter->get_DisplayName(name.out());
-  return name.c_str();
-}
 
 // What the parameter's layer is called in the service's map.
 String layerNameOf(IGPParameter* parameter) {
@@ -23,15 +18,12 @@ String layerNameOf(IGPParameter* parameter) {
   BString name;
   parameter->get_Value(value.out());
   const auto layer = query<IGPLayer>(value);
-  if (!layer || FAILED(layer->get_NameString(name.out()))) return displayNameOf(parameter);
+  if (!layer || FAILED(layer->get_NameString(name.out())))
+    return told(parameter, &IGPParameter::get_DisplayName);
   return GPCatalogPath(name.c_str()).GetFile();
 }
 
-bool hasMethod(IUnknown* renderer) {
-  ComPtr<IUID> method;
-  const auto classification = query<IClassificationMethod>(renderer);
-  return classification && SUCCEEDED(classification->get_Method(method.out())) && method;
-}
+bool hasMethod(IUnknown* renderer) { return told(renderer, &IClassificationMethod::get_Method) != nullptr; }
 
 bool suitsOtherFeatures(IFeatureRenderer* renderer) {
   if (const auto values = query<IUniqueValueRenderer>(renderer)) {
@@ -45,9 +37,7 @@ bool suitsOtherFeatures(IFeatureRenderer* renderer) {
 
 bool suitsOtherCells(IRasterRenderer* renderer) {
   if (const auto values = query<IRasterUniqueValueRenderer>(renderer)) {
-    VARIANT_BOOL usesColormap = VARIANT_FALSE;
-    values->get_UsesColormap(&usesColormap);
-    return !usesColormap;
+    return !told(values, &IRasterUniqueValueRenderer::get_UsesColormap);
   }
   if (query<IRasterClassifiedRenderer>(renderer)) return hasMethod(renderer);
   return static_cast<bool>(query<IRasterStretchedRenderer>(renderer));
@@ -98,11 +88,8 @@ HRESULT UpdateRenderer(IGPValue* value, IUnknown* symbology) {
     layer->get_Renderer(renderer.out());
     return suitsOtherFeatures(renderer.get()) ? S_OK : S_FALSE;
   }
-  if (const auto layer = query<IRasterLayer>(symbology)) {
-    ComPtr<IRasterRenderer> renderer;
-    layer->get_Renderer(renderer.out());
-    return suitsOtherCells(renderer.get()) ? S_OK : S_FALSE;
-  }
+  if (const auto layer = query<IRasterLayer>(symbology))
+    return suitsOtherCells(told(layer, &IRasterLayer::get_Renderer).get()) ? S_OK : S_FALSE;
   return S_OK;
 }
 
@@ -130,7 +117,7 @@ HRESULT SetLayerDrawingDescription(IGPValue* result, IGPTool* tool, IGPParameter
   GetRenderer(tool, parameter, source, group, symbology.out());
   if (UpdateRenderer(source, symbology.get()) != S_OK) return S_OK;
   if (const auto maps = create<IGPUtilitiesMap>(CLSID_GPUtilities))
-    maps->MakeLayer(source, displayNameOf(parameter), symbology.get(), layer.out());
+    maps->MakeLayer(source, told(parameter, &IGPParameter::get_DisplayName), symbology.get(), layer.out());
   return SetLayerDrawingDescription(holder.get(), layer.get());
 }
 

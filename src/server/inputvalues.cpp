@@ -20,6 +20,7 @@
 #include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
 #include "platform/text/texttools.h"
+#include "platform/text/told.h"
 #include "qiro/server/toolvalues.h"
 #include "src/server/offereddata.h"
 #include "src/server/publishedfolder.h"
@@ -33,18 +34,12 @@ namespace GPServerUtil {
 namespace {
 
 String nameOfHeldElement(IGPParameter* parameter) {
-  ComPtr<IGPValue> value;
-  BString name;
-  if (parameter) parameter->get_Value(value.out());
-  if (const auto element = query<IDataElement>(value)) element->get_Name(name.out());
-  return name.c_str();
+  return told(told(parameter, &IGPParameter::get_Value), &IDataElement::get_Name);
 }
 
 // The first name that there is: that of the value, of what the parameter holds, of the parameter.
 String nameFor(const String& sent, IGPParameter* parameter) {
-  BString own;
-  if (parameter) parameter->get_Name(own.out());
-  for (const String& name : {sent, nameOfHeldElement(parameter), String(own.c_str())})
+  for (const String& name : {sent, nameOfHeldElement(parameter), nameOf(parameter)})
     if (!name.IsEmpty()) return plainFileName(name, L"temp");
   return L"temp";
 }
@@ -90,12 +85,6 @@ constexpr wchar_t kCellSize[] = L"analysis_cell_size", kVariant[] = L"GPVariant"
 bool isAmong(const String& name, std::span<const wchar_t* const> names) {
   return std::ranges::any_of(names, [&](const wchar_t* one) { return name == one; });
 }
-String typeNameOf(IGPValue* value) {
-  ComPtr<IGPDataType> type;
-  if (value) value->get_DataType(type.out());
-  return dataTypeName(type.get());
-}
-
 std::vector<ComPtr<IGPDataType>> choicesOf(IGPDataType* type) {
   const auto choice = query<IGPCompositeDataType>(type);
   if (!choice) return {ComPtr<IGPDataType>(type)};
@@ -263,8 +252,8 @@ class Input {
 
   // Null where the type is none of those, or the words are no value of it.
   static ComPtr<IGPValue> ofWords(const ComPtr<IGPValue>& sent, IGPDataType* type) {
-    const String own = typeNameOf(sent.get()), text = textOfPiece(textOf(sent.get())),
-                 wanted = dataTypeName(type);
+    const String own = dataTypeName(told(sent, &IGPValue::get_DataType).get()),
+                 text = textOfPiece(textOf(sent.get())), wanted = dataTypeName(type);
     const bool isPlain = isAmong(own, kPlainTypes) && !query<IGPString>(sent);
     const bool mayBeText = isAmong(wanted, kPlainTypes) || isAmong(wanted, kTextTypes) ||
                            wanted == kVariant || (wanted == kCellSize && isNumberOrWord(text));

@@ -11,6 +11,7 @@
 #include "platform/geodatabase/recordset.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/filevalues.h"
 #include "qiro/server/recordsets.h"
@@ -46,9 +47,7 @@ namespace GPServerUtil {
 namespace {
 
 void copyEffects(IGPLayerDescription* holder, ILayer* layer) {
-  ComPtr<ILayerDrawingDescription> drawing;
-  if (holder) holder->get_DrawingDescription(drawing.out());
-  const auto from = query<ILayerEffects>(drawing);
+  const auto from = query<ILayerEffects>(told(holder, &IGPLayerDescription::get_DrawingDescription));
   const auto to = query<ILayerEffects>(layer);
   if (!from || !to) return;
   std::int16_t percent = 0;
@@ -59,9 +58,7 @@ void copyEffects(IGPLayerDescription* holder, ILayer* layer) {
 
 template <class Renderer>
 ComPtr<Renderer> rendererOf(IGPLayerDescription* holder) {
-  ComPtr<IUnknown> renderer;
-  if (holder) holder->get_Renderer(renderer.out());
-  return query<Renderer>(renderer);
+  return query<Renderer>(told(holder, &IGPLayerDescription::get_Renderer));
 }
 
 bool hasHeights(ILayer* layer) {

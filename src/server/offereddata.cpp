@@ -23,6 +23,7 @@
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/texttools.h"
+#include "platform/text/told.h"
 #include "src/server/receivedfiles.h"
 #include "src/server/recordvalue.h"
 #include "src/server/servicecontext.h"
@@ -62,8 +63,7 @@ void describe(Value& value, const Rows& rows, IGPFieldInfo* info) {
 }
 
 ComPtr<IGPFieldInfo> fieldInfoOf(IGPValue* value) {
-  ComPtr<IGPFieldInfo> info;
-  if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FieldInfo(info.out());
+  auto info = told(value, &IGPFeatureLayer::get_FieldInfo);
   if (const auto view = query<IGPTableView>(value); view && !info) view->get_FieldInfo(info.out());
   return info;
 }

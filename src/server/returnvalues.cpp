@@ -6,6 +6,7 @@
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/datasetvalues.h"
 #include "qiro/server/drawing.h"
@@ -170,10 +171,9 @@ HRESULT CheckRecordSet(IGPValue* value, IGPParameter* parameter, std::int32_t ma
   VARIANT_BOOL exceeded = VARIANT_FALSE;
   if (!records || !messages || FAILED(records->get_ExceededTransferLimit(&exceeded)) || !exceeded)
     return S_OK;
-  BString name;
   String text;
-  if (parameter) parameter->get_DisplayName(name.out());
-  text.FormatMessageW(kExceededLimit, resourceModule(), name.c_str(), maxRecords);
+  text.FormatMessageW(kExceededLimit, resourceModule(),
+                      told(parameter, &IGPParameter::get_DisplayName).c_str(), maxRecords);
   messages->AddWarning(text);
   return S_OK;
 }

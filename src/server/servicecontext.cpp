@@ -3,9 +3,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/bstring.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 
@@ -31,10 +31,7 @@ ComPtr<IGeoProcessorImpl> currentGeoprocessor() {
 }
 
 ComPtr<IGPEnvironmentManager> currentEnvironments() {
-  const auto geoprocessor = currentGeoprocessor();
-  ComPtr<IGPEnvironmentManager> environments;
-  if (geoprocessor) geoprocessor->get_EnvironmentManager(environments.out());
-  return environments;
+  return told(currentGeoprocessor(), &IGeoProcessorImpl::get_EnvironmentManager);
 }
 
 ComPtr<IGPValue> resolvedValue(IGPValue* value, IGPEnvironmentManager* environments) {

@@ -7,6 +7,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/server/serviceutilities.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/datastoreutil.h"
 #include "src/server/registeredstores.h"
@@ -208,11 +209,8 @@ bool SwizzleHelper::PathIsLocal(const String& path) {
 }
 
 std::wstring SwizzleHelper::publishersHost() const {
-  ComPtr<IUnknown> server;
-  BString name;
-  if (m_mapping) m_mapping->get_PublishingServer(server.out());
-  if (const auto host = query<IServerHostName>(server)) host->get_HostName(name.out());
-  return name.c_str();
+  const auto server = told(m_mapping, &ISDMapping::get_PublishingServer);
+  return told(server, &IServerHostName::get_HostName).str();
 }
 
 HRESULT SwizzleHelper::GetStringProperty(IPropertySet* information, const wchar_t* name, BSTR* value) {

@@ -19,6 +19,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
+#include "platform/text/told.h"
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/utilities/folderworkspaces.h"
 
@@ -35,12 +36,6 @@ ComPtr<IName> nameOfFile(const String& path) {
   const auto name = create<IFileName>(CLSID_FileName);
   if (name) name->put_Path(path);
   return query<IName>(name);
-}
-
-String pathOf(IWorkspaceName* workspace) {
-  BString path;
-  if (workspace) workspace->get_PathName(path.out());
-  return path.c_str();
 }
 
 void tellOfCopy(IName* source, const wchar_t* copy) {
@@ -150,7 +145,7 @@ HRESULT FolderPaste(IName* sourceName, String sourcePath, IGPDataType* dataType,
     const auto dataset = query<IDatasetName>(source);
     ComPtr<IWorkspaceName> workspace;
     if (!dataset || FAILED(dataset->get_WorkspaceName(workspace.out())) || !workspace) return E_FAIL;
-    FileSystemPath inside(pathOf(workspace.get()));
+    FileSystemPath inside(told(workspace, &IWorkspaceName::get_PathName));
     inside.AppendFile(to.GetFile());
     destinationPath = inside;
   }
@@ -187,7 +182,7 @@ int FolderPasteWorkspaceNames(IName* name, String destinationPath, bool* handled
   if (handled) *handled = true;
   return SUCCEEDED(answer([&] {
     const auto copy = copyWorkspace(workspace.get(), FileSystemPath(destinationPath).GetPath());
-    tellOfCopy(name, pathOf(copy.get()));
+    tellOfCopy(name, told(copy, &IWorkspaceName::get_PathName));
   }));
 }
 

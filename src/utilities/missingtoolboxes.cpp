@@ -5,8 +5,8 @@
 
 #include "platform/os/files.h"
 #include "platform/os/registry.h"
-#include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/utilities/installation.h"
 #include "qiro/utilities/toolboxfolders.h"
 
@@ -68,9 +68,7 @@ bool InstalledToolbox(const wchar_t* toolbox) {
 }
 
 bool InstalledToolbox(IGPToolbox* toolbox) {
-  BString path;
-  if (toolbox) toolbox->get_PathName(path.out());
-  return toolbox && InstalledToolbox(path.c_str());
+  return toolbox && InstalledToolbox(told(toolbox, &IGPToolbox::get_PathName));
 }
 
 }  // namespace GeoprocessingUtil

@@ -3,6 +3,7 @@
 #include "platform/com/backgrounduse.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/utilities.h"
+#include "platform/text/told.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
@@ -43,13 +44,6 @@ bool readMark(IUnknown* object, VARIANT_BOOL* flag) {
   return true;
 }
 
-ComPtr<IUnknown> innerObject(IUnknown* object) {
-  const auto around = query<IInnerObject>(object);
-  ComPtr<IUnknown> inner;
-  if (around) around->get_InnerObject(inner.out());
-  return inner;
-}
-
 }  // namespace
 
 HRESULT DecodeDatasetParam(IGPValue* value, IGPDataType* dataType, IGPValue** decoded) {
@@ -67,13 +61,13 @@ HRESULT DecodeDatasetParam(IGPValue* value, IGPDataType* dataType, IGPValue** de
 
 void SetInUseInBackground(IUnknown* object, VARIANT_BOOL flag) {
   mark(object, flag);
-  mark(innerObject(object).get(), flag);
+  mark(told(object, &IInnerObject::get_InnerObject).get(), flag);
 }
 
 void GetInUseInBackground(IUnknown* object, VARIANT_BOOL* flag) {
   if (!flag) return;
   *flag = VARIANT_FALSE;
-  if (!readMark(object, flag)) readMark(innerObject(object).get(), flag);
+  if (!readMark(object, flag)) readMark(told(object, &IInnerObject::get_InnerObject).get(), flag);
 }
 
 void SaveToMemoryBlob(IUnknown* object, IObjectStream** stream) {

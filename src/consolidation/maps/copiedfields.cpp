@@ -8,6 +8,7 @@
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "src/consolidation/maps/layerdata.h"
 
 namespace qiro::consolidation {
@@ -80,10 +81,8 @@ std::vector<std::wstring> nameInConditions(const ComPtr<ITable>& table) {
 
 ComPtr<ITable> tableBeside(const ComPtr<ITable>& table, const String& name) {
   const KeptError quiet;
-  ComPtr<IWorkspace> workspace;
   ComPtr<ITable> other;
-  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
-  const auto tables = query<IFeatureWorkspace>(workspace);
+  const auto tables = query<IFeatureWorkspace>(told(table, &IDataset::get_Workspace));
   if (tables) tables->OpenTable(name, other.out());
   return other;
 }

@@ -1,5 +1,6 @@
 // What the exported class tells others of fields: the names that copying gives them.
 #include "platform/com/answer.h"
+#include "platform/text/told.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/maps/fieldfixes.h"
@@ -12,8 +13,7 @@ using namespace consolidation;
 namespace {
 
 bool isFromDatabase(const PackageRun& run, IWorkspace* source) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(source)) dataset->get_FullName(name.out());
+  const auto name = told(source, &IDataset::get_FullName);
   return run.options.copyDataB && !(name && isInDataStore(name.get(), false));
 }
 

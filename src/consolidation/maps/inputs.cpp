@@ -8,7 +8,7 @@
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/transfer.h"
-#include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "qiro/utilities/datasetnames.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/maps/layercopy.h"
@@ -17,12 +17,6 @@
 
 namespace qiro::consolidation {
 namespace {
-
-ComPtr<IName> fullNameOf(IUnknown* dataset) {
-  ComPtr<IName> name;
-  if (const auto known = query<IDataset>(dataset)) known->get_FullName(name.out());
-  return name;
-}
 
 class Recorder {
  public:
@@ -35,8 +29,7 @@ class Recorder {
     const auto members = query<ICompositeLayer>(restricted_ ? restricted_.get() : user_.get());
     if (members && !isOneWhole()) return recordMembers(*members);
     const auto data = query<IDataLayer>(user_);
-    ComPtr<IName> source = data ? nullptr : fullNameOf(user_.get());
-    if (data) data->get_DataSourceName(source.out());
+    auto source = data ? told(data, &IDataLayer::get_DataSourceName) : told(user_, &IDataset::get_FullName);
     if (!data && !source) source = query<IName>(user_);
     if (!data && !source) return;
     if (const auto names = query<IArray>(source)) {
@@ -57,8 +50,7 @@ class Recorder {
     return layer && isRestrictedOffline(run_.options, layer, restricted_, nullptr) && !restricted_;
   }
   bool isOneWhole() const {
-    ComPtr<ILayer> held;
-    if (const auto holder = query<ILayerHolder>(user_)) holder->get_Layer(held.out());
+    const auto held = told(user_, &ILayerHolder::get_Layer);
     IUnknown* const inner = layer_ ? layer_.get() : user_.get();
     return query<IRecordedWholeMarker>(inner) || query<IRestrictedLayerA>(inner) ||
            query<IUnwalkedComposite>(held ? held.get() : user_.get());
@@ -85,39 +77,34 @@ class Recorder {
   }
   void recordNetworkOf(const ComPtr<IName>& source) {
     auto type = qiroFTSimple;
-    ComPtr<IUnknown> opened, network;
+    ComPtr<IUnknown> opened;
     const auto name = query<IFeatureClassName>(source);
     if (!name || FAILED(name->get_FeatureType(&type)) || type < qiroFTSimpleJunction ||
         type > qiroFTComplexEdge)
       return;
     source->Open(opened.out());
-    if (const auto part = query<INetworkClass>(opened)) part->get_Network(network.out());
-    add(fullNameOf(network.get()));
+    add(told(told(opened, &INetworkClass::get_Network), &IDataset::get_FullName));
   }
 
   // Relates of the layer's own data, and of what is joined to it; then the joined tables.
   void recordLinks(const ComPtr<IName>& source) {
     const KeptError quiet;
     IUnknown* const item = layer_ ? layer_.get() : user_.get();
-    ComPtr<ITable> shown;
-    ComPtr<IEnumRelationshipClass> relates;
-    if (const auto display = query<IDisplayTable>(item)) display->get_DisplayTable(shown.out());
-    const auto tables = tablesIn(shown);
-    const auto collection = query<IRelateCollection>(item);
-    if (collection) collection->get_RelationshipClasses(relates.out());
+    const auto shown = told(item, &IDisplayTable::get_DisplayTable);
+    const auto relates = told(item, &IRelateCollection::get_RelationshipClasses);
     for (const ComPtr<IRelationshipClass>& relate : elementsOf(relates)) {
       ComPtr<IObjectClass> origin, destination;
       relate->get_OriginClass(origin.out());
       relate->get_DestinationClass(destination.out());
-      const auto start = fullNameOf(origin.get());
+      const auto start = told(origin, &IDataset::get_FullName);
       const bool isOwn = start && source && Place::of(start.get()) == Place::of(source.get());
       const bool isJoined = query<IRelQueryTable>(origin) != nullptr;
       if (!isOwn && !isJoined) continue;
       if (isOwn) add(start);
-      add(fullNameOf(destination.get()));
+      add(told(destination, &IDataset::get_FullName));
     }
     if (query<IRelQueryTable>(shown))
-      for (const auto& table : tables) add(fullNameOf(table.get()));
+      for (const auto& table : tablesIn(shown)) add(told(table, &IDataset::get_FullName));
   }
 
   PackageRun& run_;

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "qiro/support/texthelpers.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/maps/fieldfixes.h"
@@ -32,17 +33,6 @@ constexpr std::int32_t kRestrictedSource = 1149, kRestrictedKind = 1338, kNoData
   throw E_FAIL;
 }
 
-ComPtr<IName> sourceNameOf(IUnknown* layer) {
-  ComPtr<IName> name;
-  if (const auto data = query<IDataLayer>(layer)) data->get_DataSourceName(name.out());
-  return name;
-}
-ComPtr<IWorkspace> workspaceOf(IUnknown* layer) {
-  ComPtr<IWorkspace> workspace;
-  if (const auto data = query<IDataset>(dataOf(layer))) data->get_Workspace(workspace.out());
-  return workspace;
-}
-
 bool hasRestrictedSource(IUnknown* layer) {
   ComPtr<IUnknown> restriction;
   VARIANT_BOOL restricted = VARIANT_FALSE;
@@ -55,7 +45,7 @@ bool hasRestrictedSource(IUnknown* layer) {
 // Nobody knows how layers of other kinds are pointed at a copy. What they show stays here.
 bool isUnknownKind(ILayer* layer) {
   if (query<IHandledLayer>(layer) || query<ICompositeLayer>(layer)) return false;
-  if (sourceNameOf(layer) || query<IDataset>(layer))
+  if (told(layer, &IDataLayer::get_DataSourceName) || query<IDataset>(layer))
     report(
         qiroGPMessageTypeWarning, kNotEverythingPackaged,
         L"The data of the layer '" + nameOfLayer(layer) + L"', which is of a kind that packages do not know");
@@ -76,7 +66,7 @@ void removeJoins(IUnknown* layer) {
 
 // A source that names several datasets: each of them is copied.
 bool packNamesIn(PackageRun& run, IUnknown* copy) {
-  const auto names = query<IArray>(sourceNameOf(copy));
+  const auto names = query<IArray>(told(copy, &IDataLayer::get_DataSourceName));
   const auto edit = query<IArrayEdit>(names);
   for (std::int32_t i = 0; edit && i < countOf(names.get()); ++i) {
     const auto name = elementAt<IName>(names.get(), i);
@@ -107,7 +97,7 @@ void showDataset(IUnknown* copy, IDataset* dataset) {
 // The data of a layer or table, and the copy pointed at it. False for data that this package leaves out, and for
 // what is private.
 bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
-  const auto name = sourceNameOf(source);
+  const auto name = told(source, &IDataLayer::get_DataSourceName);
   ComPtr<IUnknown> opened;
   removeJoins(copy);
   if (!name) return true;
@@ -136,7 +126,8 @@ bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
 void putRelativeBase(PackageRun& run, IUnknown* copy) {
   const auto data = query<IDataLayer>(copy);
   if (!data || run.stores.swizzling) return;
-  const bool stays = run.options.keepAllByReference || isInDataStore(sourceNameOf(copy).get(), true);
+  const bool stays = run.options.keepAllByReference ||
+                     isInDataStore(told(copy, &IDataLayer::get_DataSourceName).get(), true);
   check(data->put_RelativeBase(stays ? L"" : run.folders.release().c_str()));
 }
 
@@ -179,7 +170,7 @@ bool isStillThere(PackageRun& run, IUnknown* layer, Open open) {
 }
 HRESULT openData(IUnknown* layer) {
   ComPtr<IUnknown> opened;
-  const auto name = sourceNameOf(layer);
+  const auto name = told(layer, &IDataLayer::get_DataSourceName);
   if (!name || query<IArray>(name)) return S_OK;
   RETURN_IF_FAILED(name->Open(opened.out()));
   return shownTable(layer), S_OK;
@@ -234,7 +225,8 @@ void packWithFields(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map
   if (const auto features = query<IGeoFeatureLayer>(copy)) {
     ComPtr<IFeatureRenderer> renderer;
     check(features->get_Renderer(renderer.out()));
-    fixRenderer(run, renderer.get(), find, fields.fieldsNow().get(), workspaceOf(source).get(), map);
+    fixRenderer(run, renderer.get(), find, fields.fieldsNow().get(),
+                told(dataOf(source), &IDataset::get_Workspace).get(), map);
   }
   fixConditions(source, copy, tellingOfTypes(source, fields));
   fixLabels(source, copy, find);
@@ -333,7 +325,7 @@ bool isRefusedInSchemas(IUnknown* layer) {
 ClonedLayer cloneLayer(PackageRun& run, const ComPtr<ILayer>& layer, IMap* map) {
   const auto inner = unwrapped(layer);
   if (query<IReplaceableLayer>(inner) &&
-      decideForPublishing(run.options, sourceNameOf(inner.get()).get()).local)
+      decideForPublishing(run.options, told(inner, &IDataLayer::get_DataSourceName).get()).local)
     return {replacement(layer, inner, map), true};
   ComPtr<IUnknown> clone;
   if (FAILED(CloneObject(layer.get(), clone.out()))) return {};

@@ -7,9 +7,9 @@
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/text/bstring.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/maps/documents.h"
 #include "src/consolidation/maps/inputs.h"
@@ -23,23 +23,18 @@ namespace {
 constexpr std::int32_t kNoData = 1184, kSeveralWorkspaces = 1280;
 constexpr int kLongestName = 255;  // bytes, as file systems count
 
-bool isValid(ILayer* layer) {
-  VARIANT_BOOL valid = VARIANT_FALSE;
-  return SUCCEEDED(layer->get_Valid(&valid)) && valid;
-}
-
 // Tells of each layer that has no data, and of direct members of groups.
 bool tellInvalid(const ComPtr<ILayer>& layer) {
   const auto tell = [](ILayer* each) {
     return report(qiroGPMessageTypeError, kNoData, nameOfLayer(each)), true;
   };
-  if (!isValid(layer.get())) return tell(layer.get());
+  if (!told(layer, &ILayer::get_Valid)) return tell(layer.get());
   const auto members = query<ICompositeLayer>(layer);
-  bool told = false;
+  bool isAnyInvalid = false;
   for (const ComPtr<ILayer>& member : elementsOf(members)) {
-    if (member && !isValid(member.get())) told = tell(member.get());
+    if (member && !told(member, &ILayer::get_Valid)) isAnyInvalid = tell(member.get());
   }
-  return told;
+  return isAnyInvalid;
 }
 
 void refuseSeveralWorkspaces(PackageRun& run) {
@@ -62,10 +57,8 @@ void refuseSeveralWorkspaces(PackageRun& run) {
 
 // A value that was read from a layer file knows where that lies.
 String fileOf(IUnknown* element) {
-  BString path;
-  const auto value = query<IDataElement>(element);
-  if (value && !query<ILayer>(element)) value->get_CatalogPath(path.out());
-  return String(path.view()).EndsWithNoCase(L".lyr") ? String(path.view()) : String();
+  const String path = query<ILayer>(element) ? String() : told(element, &IDataElement::get_CatalogPath);
+  return path.EndsWithNoCase(L".lyr") ? path : String();
 }
 
 String fileNameOf(ILayer* layer, std::int32_t number) {
@@ -138,8 +131,7 @@ void copyLayers(PackageRun& run, IArray& list) {
   refuseInvalid(layers);
   packWorkspacesOfInputs(run);
 
-  ComPtr<IMap> map;
-  if (const auto maps = query<IGPUtilitiesMap>(run.utilities)) maps->get_Map(map.out());
+  const auto map = told(run.utilities, &IGPUtilitiesMap::get_Map);
   bool isAnyWritten = false;
   for (std::int32_t number = 0; const auto& layer : layers) {
     RunningTracker::goOn();

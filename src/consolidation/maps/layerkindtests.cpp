@@ -7,7 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/relationship.h"
-#include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -118,11 +118,10 @@ bool isRequired(IUnknown* layer) {
   if (std::ranges::any_of(membersOf(layer), [](const auto& member) { return isRequired(member.get()); }))
     return true;
   const KeptError quiet;
-  ComPtr<IWorkspaceName> workspace;
   ComPtr<IUnknown> opened;
   const auto source = sourceOf(layer);
-  if (const auto name = query<IDatasetName>(source)) name->get_WorkspaceName(workspace.out());
-  if (const auto name = query<IName>(workspace)) name->Open(opened.out());
+  if (const auto name = query<IName>(told(source, &IDatasetName::get_WorkspaceName)))
+    name->Open(opened.out());
   VARIANT_BOOL canStay = VARIANT_TRUE;
   const auto question = query<ILeavableData>(opened);
   if (question) question->get_CanStayBehind(source.get(), &canStay);

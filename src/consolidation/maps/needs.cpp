@@ -11,6 +11,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/renamedclause.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "src/consolidation/maps/copiedfields.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/packagedjoins.h"
@@ -20,8 +21,7 @@ namespace qiro::consolidation {
 namespace {
 
 std::wstring identityOf(ITable& table) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(&table)) dataset->get_FullName(name.out());
+  const auto name = told(&table, &IDataset::get_FullName);
   const Place place = Place::of(name.get());
   return place ? place.identity() : std::wstring();
 }
@@ -111,9 +111,7 @@ class Recorder {
     recordJoins(source), recordJoins(partner);
   }
   void recordRelates(IUnknown* layer) {
-    ComPtr<IEnumRelationshipClass> relates;
-    const auto collection = query<IRelateCollection>(layer);
-    if (collection) collection->get_RelationshipClasses(relates.out());
+    const auto relates = told(layer, &IRelateCollection::get_RelationshipClasses);
     for (const ComPtr<IRelationshipClass>& relate : elementsOf(relates)) {
       ComPtr<IObjectClass> destination;
       check(relate->get_DestinationClass(destination.out()));

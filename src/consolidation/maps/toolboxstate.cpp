@@ -12,6 +12,7 @@
 #include "platform/os/files.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/utilities/toolboxfolders.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/tools.h"
@@ -67,19 +68,12 @@ bool read(const StorageFile& file, ToolboxState& state) {
 ComPtr<IMdProcess> packResult(PackageRun& run, const ComPtr<IMdProcess>& process) {
   const KeptError quiet;
   ComPtr<IMdProcess> packed;
-  BString name;
   const HRESULT hr = answer([&] { packed = packProcess(run, process, ProcessUse::Shows).process; });
   if (hr == E_ABORT) throw hr;
   if (SUCCEEDED(hr) && packed) return packed;
-  if (const auto element = query<IMdProcessElement>(process)) element->get_Name(name.out());
-  warn(L"The result of '" + String(name.view()) + L"' is not in the package: its data cannot be packaged.");
+  warn(L"The result of '" + told(process, &IMdProcessElement::get_Name) +
+       L"' is not in the package: its data cannot be packaged.");
   return nullptr;
-}
-
-bool isInstalled(const ComPtr<IName>& toolbox) {
-  VARIANT_BOOL installed = VARIANT_FALSE;
-  const auto marked = query<IGPInstalledToolbox>(toolbox);
-  return marked && SUCCEEDED(marked->get_IsInstalled(&installed)) && installed;
 }
 
 // The name of the toolbox's copy, which has all its tools.
@@ -98,7 +92,7 @@ ComPtr<IArray> packToolboxes(PackageRun& run, const ComPtr<IArray>& names, const
   const auto packed = create<IArray>(CLSID_Array);
   for (const auto& name : elementsOf<IName>(names)) {
     ComPtr<IUnknown> opened;
-    const HRESULT hr = isInstalled(name) ? S_FALSE : name->Open(opened.out());
+    const HRESULT hr = told(name, &IGPInstalledToolbox::get_IsInstalled) ? S_FALSE : name->Open(opened.out());
     const auto toolbox = query<IGPToolbox>(opened);
     const ComPtr<IName> copy = hr == S_FALSE ? name : toolbox ? packToolbox(run, toolbox) : nullptr;
     if (copy) check(packed->Add(copy.get()));

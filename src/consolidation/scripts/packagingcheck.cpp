@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/registereddatabases.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scriptlisting.h"
@@ -94,11 +95,6 @@ class Databases {
   const ComPtr<IDataStoreRegistry> registry_ = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
 };
 
-ComPtr<IName> nameOfOpened(const ComPtr<IUnknown>& opened) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(opened)) dataset->get_FullName(name.out());
-  return name;
-}
 ComPtr<IName> nameOfValue(IGPUtilities& utilities, IUnknown* element) {
   ComPtr<IGPValue> value;
   ComPtr<IName> name;
@@ -107,14 +103,15 @@ ComPtr<IName> nameOfValue(IGPUtilities& utilities, IUnknown* element) {
   if (const auto data = query<IDataElement>(value)) {
     utilities.GetNameForDataElement(data.get(), name.out());
   } else if (value && SUCCEEDED(utilities.OpenDataset(value.get(), opened.out()))) {
-    name = nameOfOpened(opened);
+    name = told(opened, &IDataset::get_FullName);
   }
   return name;
 }
 ComPtr<IName> nameOfText(IGPUtilities& utilities, const String& path) {
   ComPtr<IUnknown> opened;
   ComPtr<IName> name;
-  if (SUCCEEDED(utilities.OpenDatasetFromPath(path, opened.out()))) name = nameOfOpened(opened);
+  if (SUCCEEDED(utilities.OpenDatasetFromPath(path, opened.out())))
+    name = told(opened, &IDataset::get_FullName);
   if (!name) utilities.GetNameForPath(path, name.out());
   return name;
 }

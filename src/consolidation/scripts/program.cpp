@@ -16,6 +16,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/relativepath.h"
+#include "platform/text/told.h"
 #include "qiro/server/publishing.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/mentions.h"
@@ -361,9 +362,7 @@ void Program::bringTools() {
 
 // Scripts may name what the open map shows.
 void Program::bringLayers() {
-  ComPtr<IArray> layers;
-  const auto map = query<IGPUtilitiesMap>(run_.utilities);
-  if (map) map->get_Layers(layers.out());
+  const auto layers = told(run_.utilities, &IGPUtilitiesMap::get_Layers);
   for (const auto& layer : elementsOf<ILayer>(layers)) {
     BString name;
     VARIANT_BOOL isValid = VARIANT_FALSE;

@@ -12,6 +12,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/typetests.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/scratchplaces.h"
@@ -24,10 +25,9 @@ using CellWork = std::function<void(IGPValue& cell, const ComPtr<IGPDataType>& t
 String pathOfDataAt(const PackageRun& run, const String& path) {
   const KeptError quiet;
   ComPtr<IDataElement> element;
-  BString found;
   run.utilities->MakeDataElement(path, nullptr, element.out());
-  if (element) element->get_CatalogPath(found.out());
-  return found.IsEmpty() && hasConnectionFile(path) ? path : String(found.c_str());
+  const String found = told(element, &IDataElement::get_CatalogPath);
+  return found.IsEmpty() && hasConnectionFile(path) ? path : found;
 }
 
 // Without a folder it is made in the workspace. Files that a script writes itself are not.

@@ -9,6 +9,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/place.h"
+#include "platform/text/told.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/privateplaces.h"
@@ -27,9 +28,7 @@ String nameOf(ILayer& layer) {
 
 // Behind all others when the map does not have it.
 std::int32_t placeInMap(const PackageRun& run, IUnknown* layer) {
-  ComPtr<IArray> layers;
-  const auto map = query<IGPUtilitiesMap>(run.utilities);
-  if (map) map->get_Layers(layers.out());
+  const auto layers = told(run.utilities, &IGPUtilitiesMap::get_Layers);
   std::int32_t place = 0;
   for (const auto& each : elementsOf<IUnknown>(layers)) {
     if (isSameObject(each.get(), layer)) return place;
@@ -44,11 +43,7 @@ ComPtr<IUnknown> copyOf(const std::vector<ToolState::MapItem>& items, IUnknown* 
   return nullptr;
 }
 
-ComPtr<IMap> openMap(const PackageRun& run) {
-  ComPtr<IMap> map;
-  if (const auto tools = query<IGPUtilitiesMap>(run.utilities)) tools->get_Map(map.out());
-  return map;
-}
+ComPtr<IMap> openMap(const PackageRun& run) { return told(run.utilities, &IGPUtilitiesMap::get_Map); }
 
 ComPtr<IArray> listOf(const std::vector<ToolState::MapItem>& items) {
   const auto list = create<IArray>(CLSID_Array);

@@ -6,6 +6,7 @@
 #include "platform/server/http.h"
 #include "platform/server/portalhelper.h"
 #include "platform/server/serviceutilities.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -69,10 +70,7 @@ ComPtr<IVQCServerConnection> ownServer() {
 }
 
 ComPtr<IDiscoveryServerObjectAdmin> adminOf(IVQCServerConnection* server) {
-  ComPtr<IUnknown> admin;
-  const auto administration = query<IVQCServerConnectionAdmin>(server);
-  if (administration) administration->get_ServerObjectAdmin(admin.out());
-  return query<IDiscoveryServerObjectAdmin>(admin);
+  return query<IDiscoveryServerObjectAdmin>(told(server, &IVQCServerConnectionAdmin::get_ServerObjectAdmin));
 }
 
 ComPtr<IVQCServerConnection> hostingServer() {

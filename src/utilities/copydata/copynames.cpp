@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -95,9 +96,7 @@ String CopyNames::freeName(const String& current) {
 }
 
 String CopyNames::container() const {
-  const auto member = query<IFeatureClassName>(wishes_.source);
-  ComPtr<IDatasetName> dataset;
-  if (member) member->get_FeatureDatasetName(dataset.out());
+  auto dataset = told(wishes_.source, &IFeatureClassName::get_FeatureDatasetName);
   if (!dataset && typeOfDataset(wishes_.source.get()) == qiroDTFeatureDataset) dataset = wishes_.source;
   return nameOfDataset(dataset.get());
 }

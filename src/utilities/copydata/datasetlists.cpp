@@ -3,18 +3,14 @@
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
-#include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 
 DatasetIdentity::DatasetIdentity(IDatasetName* dataset)
-    : type(typeOfDataset(dataset)), name(nameOfDataset(dataset)) {
-  ComPtr<IWorkspaceName> place;
-  BString path;
-  if (dataset) dataset->get_WorkspaceName(place.out());
-  if (place) place->get_PathName(path.out());
-  workspace = path.c_str();
-}
+    : type(typeOfDataset(dataset)),
+      name(nameOfDataset(dataset)),
+      workspace(told(told(dataset, &IDatasetName::get_WorkspaceName), &IWorkspaceName::get_PathName)) {}
 
 bool DatasetIdentity::operator==(const DatasetIdentity& other) const {
   return type == other.type && name.CompareNoCase(other.name) == 0 &&
@@ -83,11 +79,7 @@ ComPtr<IDatasetName> sourceOfMapping(INameMapping& mapping) {
   return query<IDatasetName>(source);
 }
 
-String nameOfDataset(IDatasetName* dataset) {
-  BString name;
-  if (dataset) dataset->get_Name(name.out());
-  return name.c_str();
-}
+String nameOfDataset(IDatasetName* dataset) { return told(dataset, &IDatasetName::get_Name); }
 
 qiroDatasetType typeOfDataset(IDatasetName* dataset) {
   auto type = qiroDTAny;
@@ -96,9 +88,7 @@ qiroDatasetType typeOfDataset(IDatasetName* dataset) {
 }
 
 ComPtr<IDatasetName> nameOfOpen(IUnknown* object) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(object)) dataset->get_FullName(name.out());
-  return query<IDatasetName>(name);
+  return query<IDatasetName>(told(object, &IDataset::get_FullName));
 }
 
 ComPtr<IUnknown> openName(IUnknown* object) {

@@ -5,14 +5,13 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
 
 ComPtr<IWorkspace> workspaceOfName(IDatasetName* dataset) {
-  ComPtr<IWorkspaceName> name;
-  if (dataset) dataset->get_WorkspaceName(name.out());
-  return query<IWorkspace>(openName(name.get()));
+  return query<IWorkspace>(openName(told(dataset, &IDatasetName::get_WorkspaceName).get()));
 }
 
 void keep(IDatasetName* dataset, DependencyWalk& walk) {
