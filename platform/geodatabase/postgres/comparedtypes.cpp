@@ -352,10 +352,22 @@ class Comparisons {
     if (parts.size() < 2 || parts[value].kind != Kind::call || parts[value].text != kMoment) return false;
     if (std::ranges::count(parts, Kind::date, &Expression::kind) + 1 != std::ssize(parts)) return false;
     const Expression field = parts[value].parts[0], date = parts[1 - value];
-    const auto from = [&](const Expression& first) { return operationOn({field, first}, Operator::atLeast); };
-    const auto until = [&](const Expression& end) { return operationOn({field, end}, Operator::less); };
-    const auto behind = [](Expression moment) {
-      moment.text = fromUtf8(formatMoment(parseMoment(toUtf8(moment.text)).value_or(0) + 1));
+    // With a zone it is a plain text: the server reads it by the type of the field.
+    const auto hasZone = [](const Expression& moment) { return toUtf8(moment.text).ends_with(kWithZone); };
+    const auto asField = [&](Expression moment) {
+      if (hasZone(moment)) moment.kind = Kind::text;
+      return moment;
+    };
+    const auto from = [&](const Expression& first) {
+      return operationOn({field, asField(first)}, Operator::atLeast);
+    };
+    const auto until = [&](const Expression& end) {
+      return operationOn({field, asField(end)}, Operator::less);
+    };
+    const auto behind = [&](Expression moment) {
+      std::string next = formatMoment(parseMoment(toUtf8(moment.text)).value_or(0) + 1);
+      if (hasZone(moment)) next.replace(next.size() - 1, 1, kWithZone);
+      moment.text = fromUtf8(next);
       return moment;
     };
     const auto within = [&](const Expression& first, const Expression& last) {

@@ -147,6 +147,16 @@ std::optional<std::int64_t> parseWrittenMoment(std::string_view text) {
   return parseMoment(strict);
 }
 
+std::optional<std::string> writtenMoment(std::string_view text) {
+  const auto moment = parseWrittenMoment(text);
+  if (!moment) return {};
+  std::string written = formatMoment(*moment);
+  const std::size_t time = text.find(':');
+  const bool hasZone = time != text.npos && text.find_first_of("+-", time) != text.npos;
+  if (hasZone) written.replace(written.size() - 1, 1, kWithZone);
+  return written;
+}
+
 std::optional<DATE> parseDate(std::string_view text) {
   const auto moment = parseMoment(text);
   if (!moment) return {};

@@ -416,9 +416,9 @@ class Parser {
 
   Expression date() {
     step();
-    const auto moment = parseWrittenMoment(toUtf8(token_.unquoted()));
+    const auto moment = writtenMoment(toUtf8(token_.unquoted()));
     if (!moment) words_.refuse(L"the date " + here() + L" is not written as yyyy-mm-dd hh:mm:ss.");
-    return taken(leaf(Kind::date, fromUtf8(formatMoment(*moment))));
+    return taken(leaf(Kind::date, fromUtf8(*moment)));
   }
 
   Expression choice() {

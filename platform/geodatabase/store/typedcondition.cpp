@@ -294,9 +294,9 @@ class Typing {
     if (value.kind == Kind::null || value.kind == Kind::date) return;
     if (value.kind == Kind::text) {
       const bool isNow = equalNoCase(value.text, L"now");
-      const auto moment = parseWrittenMoment(toUtf8(isNow ? timeNow() : value.text));
+      const auto moment = isNow ? toUtf8(timeNow()) : writtenMoment(toUtf8(value.text));
       if (!moment) refuseDate(L"'" + value.text + L"' is no date.");
-      value = dateAt(*moment);
+      value = leaf(Kind::date, fromUtf8(*moment));
       return;
     }
     if (value.kind == Kind::query && !value.query.front().columns.empty()) {

@@ -116,6 +116,26 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
   }
 };
 
+// As psql shows and takes them.
+TEST_F(TypedConditionsOnServer, KnowMomentsWithTheirZoneWhereverTheServerIs) {
+  stores_.clear(), closeWorkspace();
+  ask("DO $$ BEGIN EXECUTE format('ALTER DATABASE %I SET timezone = ''Asia/Tokyo''', current_database()); END $$");
+  openWorkspace();
+  stores_ = {{"in Tokyo", nullptr}};
+  ASSERT_OK(features->OpenTable(L"events", stores_.front().table.out()));
+  expect({
+      {L"tz = '2024-07-05T12:00:00+00:00'", "3"},
+      {L"tz = timestamp '2024-07-05 21:00:00+09'", "3"},
+      {L"tz = '2024-07-05 21:00:00'", "3"},
+      {L"tz < '2024-07-05 14:00:00+02:00'", "1 2"},
+      {L"tz <= '2024-07-05 14:00:00+02:00'", "1 2 3"},
+      {L"tz IN ('2024-07-05 08:30:15.5+00', '2024-07-06 00:00')", "2"},
+      {L"tz BETWEEN '2024-07-05 08:00:00+00' AND '2024-07-05 23:59:59.654+00'", "2 3 4"},
+      {L"ts = '2024-07-05 14:00:00+02:00'", "3"},
+      {L"day < '2024-07-06 09:00:00+09'", "1 2 3 4"},
+  });
+}
+
 TEST_F(TypedConditionsOnServer, CompareDatesAsMoments) {
   expect({
       {L"ts > '2024-07-05 12:00:00' AND ts < '2025-01-01'", "4 5"},
