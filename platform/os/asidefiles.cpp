@@ -168,8 +168,13 @@ void AsideFiles::remove(const fs::path& folder, std::vector<std::string> files) 
     refuseProtected(folder, going.names_.old);
     fs::create_directory(going.place());
     writeNames(going.hidden_.path(), going.names_);
-    for (const std::string& name : going.names_.old)
-      if (isThere(folder / name)) fs::rename(folder / name, going.place() / name);
+    for (const std::string& name : going.names_.old) {
+      if (!isThere(folder / name)) continue;
+      if (fs::is_symlink(folder / name))
+        putTwice(folder / name, going.place() / name), fs::remove(folder / name);
+      else
+        fs::rename(folder / name, going.place() / name);
+    }
   } catch (const fs::filesystem_error& failed) {
     going.bringBack();
     throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(failed.path1().string()) + L"' cannot be deleted: " +

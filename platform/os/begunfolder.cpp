@@ -97,6 +97,32 @@ bool isBelieved(const struct stat& mark, const fs::path& folder) {
   return (status.st_mode & S_IWOTH) == 0 || mark.st_uid == status.st_uid || mark.st_uid == ::geteuid();
 }
 
+// `before` is what the mark says.
+bool wasThere(const std::string& before, const std::string& name) {
+  return ('\0' + before).find('\0' + name + '\0') != std::string::npos;
+}
+
+// Files of the folder's user may be among what has come since: he alone knows them.
+std::wstring whatIsHalfIn(const fs::path& folder) {
+  const std::string before = unfinished::textOf(folder / kMark);
+  if (!before.starts_with(kBeginning))
+    return L" has a file '.begun' that says nothing of what is half. Use another folder, or delete the file.";
+  std::vector<std::wstring> come;
+  for (const fs::path& entry : unfinished::entriesOf(folder))
+    if (const std::string name = entry.filename().string(); !wasThere(before, name))
+      come.push_back(L"'" + fromUtf8(name) + L"'");
+  std::ranges::sort(come);
+  constexpr std::size_t kMost = 10;
+  std::wstring names;
+  for (std::size_t i = 0; i < std::min(come.size(), kMost); ++i) names += (i == 0 ? L"" : L", ") + come[i];
+  if (come.size() > kMost) names += L" and " + std::to_wstring(come.size() - kMost) + L" more";
+  return L" holds half of what a program that was ended has begun there. " +
+         (come.empty()
+              ? L"Nothing has come since: delete the file '.begun'."
+              : L"Since then have come: " + names +
+                    L". Delete what of this is not yours, and the file '.begun'. All else was there before.");
+}
+
 // An empty name stands for the folder itself.
 bool isHalfIn(const fs::path& folder, const std::string& name) {
   const fs::path mark = folder / kMark;
@@ -105,7 +131,7 @@ bool isHalfIn(const fs::path& folder, const std::string& name) {
     return false;
   const std::string before = unfinished::textOf(mark);
   if (!before.starts_with(kBeginning)) return false;
-  return name.empty() || ('\0' + before).find('\0' + name + '\0') == std::string::npos;
+  return name.empty() || !wasThere(before, name);
 }
 
 // What has changed since the mark was written, and the folders in which it lies.
@@ -136,10 +162,8 @@ BegunFolder::BegunFolder(const fs::path& folder) : folder_(folder) {
   if (error != EEXIST)
     throw Failure{E_ACCESSDENIED, L"Nothing can be written into the folder " + place + L": " +
                                       errorText(static_cast<std::uint32_t>(error))};
-  throw Failure{E_FAIL, place + (isLocked(folder / kMark)
-                                     ? L" is just being filled by another program."
-                                     : L" holds half of what a program that was ended has begun there. It "
-                                       L"may be deleted, with the file '.begun'.")};
+  throw Failure{E_FAIL, place + (isLocked(folder / kMark) ? L" is just being filled by another program."
+                                                          : whatIsHalfIn(folder))};
 }
 
 BegunFolder::~BegunFolder() { release(); }

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <mutex>
@@ -128,10 +127,14 @@ OwnFolders& own() {
   return folders;
 }
 
-// They sort by when they were made.
+// Each has a higher number than all before it. Clocks go back.
+unsigned long long numberOf(const fs::path& folder) {
+  return std::strtoull(folder.filename().c_str(), nullptr, 10);
+}
 std::string newNameIn(const fs::path& hidden) {
-  const std::string now = std::to_string(std::chrono::system_clock::now().time_since_epoch().count());
-  return (hidden / (now + "-XXXXXX")).string();
+  unsigned long long last = 0;
+  for (const fs::path& folder : unfinished::entriesOf(hidden)) last = std::max(last, numberOf(folder));
+  return (hidden / (std::to_string(last + 1) + "-XXXXXX")).string();
 }
 
 // The youngest first: what stepped aside last is what lay there in the middle.
@@ -142,7 +145,7 @@ std::vector<fs::path> foldersIn(const fs::path& holder) {
   if (!isFound) return found;
   for (const fs::path& entry : unfinished::entriesOf(hidden))
     if (isOwnFolder(entry)) found.push_back(entry);
-  std::ranges::sort(found, std::greater{});
+  std::ranges::sort(found, std::greater{}, numberOf);
   return found;
 }
 
@@ -153,8 +156,28 @@ void refuseForRoom(const fs::path& path, const std::error_code& error) {
                                     fromUtf8(error.message()) + L"."};
 }
 
+namespace {
+
+bool isLink(const fs::path& file) {
+  const auto status = unfinished::statusOf(file);
+  return status && S_ISLNK(status->st_mode);
+}
+fs::path folderOf(const fs::path& file) { return fs::absolute(file).lexically_normal().parent_path(); }
+fs::path goalOf(const fs::path& link) { return (folderOf(link) / fs::read_symlink(link)).lexically_normal(); }
+
+// A relative link says the way from its own folder.
+bool putLinkTwice(const fs::path& from, const fs::path& to) {
+  if (folderOf(from) == folderOf(to) || !isLink(from) || fs::read_symlink(from).is_absolute()) return false;
+  const fs::path way = goalOf(from).lexically_relative(folderOf(to));
+  if (::symlink(way.c_str(), to.c_str()) != 0) refuseForRoom(to, {errno, std::generic_category()});
+  return true;
+}
+
+}  // namespace
+
 void putTwice(const fs::path& from, const fs::path& to) {
   std::error_code error;
+  if (putLinkTwice(from, to)) return;
   if (::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0) return;
   if (errno == EEXIST) refuseForRoom(to, std::error_code(EEXIST, std::generic_category()));
   const fs::path part = to.string() + ".part";
@@ -168,6 +191,7 @@ bool areTwins(const fs::path& one, const fs::path& other) {
   const auto a = unfinished::statusOf(one), b = unfinished::statusOf(other);
   if (!a || !b) return false;
   if (a->st_dev == b->st_dev && a->st_ino == b->st_ino) return true;
+  if (S_ISLNK(a->st_mode) && S_ISLNK(b->st_mode)) return goalOf(one) == goalOf(other);
   return S_ISREG(a->st_mode) && S_ISREG(b->st_mode) && a->st_size == b->st_size &&
          a->st_mtim.tv_sec == b->st_mtim.tv_sec && a->st_mtim.tv_nsec == b->st_mtim.tv_nsec;
 }

@@ -54,7 +54,8 @@ class HiddenFolder {
 // "'roads.shp' cannot make room for new data: No space left on device."
 [[noreturn]] void refuseForRoom(const std::filesystem::path& path, const std::error_code& error);
 
-// The same file under another name, or a copy where there are no links. Never over a file that is there.
+// The same file under another name, or a copy where there are no links. Never over a file that is there. A
+// link leads where it has led.
 void putTwice(const std::filesystem::path& from, const std::filesystem::path& to);
 // Whether one of the two was made of the other so.
 bool areTwins(const std::filesystem::path& one, const std::filesystem::path& other);

@@ -261,7 +261,10 @@ TEST_F(FolderPackages, StayAsAKilledRunHasLeftThem) {
     write("package/late.txt", "late");
     const std::string left = namesIn(package);
     EXPECT_TRUE(FAILED(packTown(package)));
-    EXPECT_EQ(pendingError().find("holds half") != std::string::npos, wasKilled);
+    const std::string words = pendingError();
+    EXPECT_EQ(words.find("holds half") != std::string::npos, wasKilled);
+    EXPECT_EQ(words.find("'city.gdb'") != std::string::npos, wasKilled) << words;
+    EXPECT_EQ(words.find("mine.txt"), std::string::npos) << "it was there before";
     EXPECT_EQ(namesIn(package), left);
     fs::remove_all(package), fs::create_directory(package);
   }

@@ -26,6 +26,7 @@ namespace {
 int lockError = 0;
 int looksUntilOneFails = -1;  // none does
 int renamesUntilDeath = -1;
+bool goesClockBack = false;
 
 template <class Function>
 Function* systemsOwn(Function*, const char* name) {
@@ -47,6 +48,14 @@ extern "C" int lstat(const char* path, struct stat* status) noexcept {
   if (looksUntilOneFails < 0 || looksUntilOneFails-- > 0) return own(path, status);
   errno = EIO;
   return -1;
+}
+
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+  static auto* const own = systemsOwn(&clock_gettime, "clock_gettime");
+  static time_t hours = 0;
+  const int result = own(clock, time);
+  if (goesClockBack && clock == CLOCK_REALTIME) time->tv_sec -= 3600 * ++hours;
+  return result;
 }
 
 extern "C" int rename(const char* from, const char* to) noexcept {
@@ -199,6 +208,35 @@ TEST(BadDisks, FilesOfADatasetAreUnpackedOverOldOnesTogether) {
     EXPECT_TRUE(status != 0 || roads + towns + textOf(place / "more/a") == "newnewnew");
   }
   EXPECT_GT(deaths, 5);
+}
+
+TEST(BadDisks, LinksLeadWhereTheyHaveLedAndTheFirstDataComesBackThoughClocksGoBack) {
+  const test::TemporaryFolder folder;
+  const fs::path place = folder.path() / "maps", shapes = place / "cities.shp", rows = place / "cities.dbf";
+  const AsideFiles::Names names{{"cities.shp", "cities.dbf"}, {"cities.shp", "cities.dbf"}};
+  fs::create_directories(place), fs::create_directory(folder.path() / "data");
+  write(folder.path() / "data/c.shp", "old"), write(rows, "old");
+  fs::create_symlink("../data/c.shp", shapes);
+  test::KilledChild([&] {
+    goesClockBack = true;
+    std::vector<std::unique_ptr<AsideFiles>> aside;
+    for (const char* const text : {"first", "second"}) {
+      aside.push_back(std::make_unique<AsideFiles>(place, names));
+      EXPECT_EQ(textOf(aside.back()->place() / "cities.shp"), *text == 'f' ? "old" : "first");
+      DraftFiles made(place);
+      write(made.place() / "cities.shp", text), write(made.place() / "cities.dbf", text);
+      made.keep("cities.dbf");
+    }
+    return aside;
+  });
+  EXPECT_EQ(textOf(shapes), "second");
+  AsideFiles::endAbandoned(place, [](const AsideFiles::Names&) { return true; });
+  EXPECT_EQ(textOf(shapes) + textOf(rows), "oldold");
+  EXPECT_EQ(fs::read_symlink(shapes), "../data/c.shp");
+  EXPECT_EQ(std::distance(fs::directory_iterator(place), {}), 2);
+  AsideFiles::remove(place, names.old);
+  EXPECT_TRUE(fs::is_empty(place));
+  EXPECT_TRUE(fs::exists(folder.path() / "data/c.shp"));
 }
 
 }  // namespace
