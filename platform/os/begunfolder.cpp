@@ -15,6 +15,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "platform/os/hiddenfolder.h"
 #include "platform/os/unfinished.h"
 
 namespace qiro {
@@ -109,7 +110,8 @@ std::wstring whatIsHalfIn(const fs::path& folder) {
     return L" has a file '.begun' that says nothing of what is half. Use another folder, or delete the file.";
   std::vector<std::wstring> come;
   for (const fs::path& entry : unfinished::entriesOf(folder))
-    if (const std::string name = entry.filename().string(); !wasThere(before, name))
+    if (const std::string name = entry.filename().string();
+        !wasThere(before, name) && !HiddenFolder::isHolder(entry))
       come.push_back(L"'" + fromUtf8(name) + L"'");
   std::ranges::sort(come);
   constexpr std::size_t kMost = 10;

@@ -263,7 +263,7 @@ TEST_F(FolderPackages, StayAsAKilledRunHasLeftThem) {
     EXPECT_TRUE(FAILED(packTown(package)));
     const std::string words = pendingError();
     EXPECT_EQ(words.find("holds half") != std::string::npos, wasKilled);
-    EXPECT_EQ(words.find("'city.gdb'") != std::string::npos, wasKilled) << words;
+    EXPECT_EQ(words.find("'late.txt'") != std::string::npos, wasKilled) << words;
     EXPECT_EQ(words.find("mine.txt"), std::string::npos) << "it was there before";
     EXPECT_EQ(namesIn(package), left);
     fs::remove_all(package), fs::create_directory(package);
