@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -30,6 +31,8 @@ class ClientWords {
 
   bool isEmpty() const { return texts_.empty() && closed_.empty(); }
   bool haveQuery() const { return hasQuery_; }
+  // Whether the text begins as something in his words, until either ends: `least` letters at the fewest.
+  bool have(std::wstring_view text, std::size_t least) const;
   bool mayOpen(const Place& place) const;
 
   static ClientWords* current();                  // null while no client's tool runs on the thread
@@ -49,7 +52,7 @@ class ClientWords {
 
   mutable std::mutex mutex_;         // scripts may have threads
   std::vector<std::wstring> texts_;  // the pieces of what he wrote, in small letters
-  std::wstring own_;
+  std::wstring own_, written_;       // written_: all that he wrote, without blanks
   std::vector<String> offered_, closed_;
   bool hasQuery_ = false;
 };

@@ -88,6 +88,7 @@ struct Expression {
   std::vector<std::wstring> name;
   std::vector<Expression> parts;
   std::vector<Query> query;
+  bool isOfClient = false;  // an operation, call or text that the thread's client has written
 
   bool isEmpty() const { return kind == Kind::none; }
   friend bool operator==(const Expression& a, const Expression& b);

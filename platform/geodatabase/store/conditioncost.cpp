@@ -29,19 +29,30 @@ constexpr Length kNumber{0, 25};
 
 class Cost {
  public:
-  Length of(const Expression& value) {
+  explicit Cost(bool isAllOfClient) : isAllOfClient_(isAllOfClient) {}
+
+  // Fields belong to whoever has written what is done with them.
+  Length of(const Expression& value, bool isAroundLimited = true) {
     const bool isConstant = value.kind >= Kind::null && value.kind <= Kind::now;
-    if (!isConstant && ++parts_ > kMostParts)
+    const bool isLimited = value.kind == Kind::column ? isAroundLimited : isOfClient(value);
+    if (!isConstant && isLimited && ++parts_ > kMostParts)
       refuse(L"has " + std::to_wstring(kMostParts) + L" parts at most that are worked out for each row");
     std::vector<Length> parts;
-    for (const Expression& part : value.parts) parts.push_back(of(part));
+    for (const Expression& part : value.parts) parts.push_back(of(part, isLimited));
     const Length length = made(value, parts);
-    if (length.fields > kMostFields || length.letters > kMostLetters)
+    if (isLimited && (length.fields > kMostFields || length.letters > kMostLetters))
       refuse(L"makes no values that are many times as long as those of the table");
     return length;
   }
 
  private:
+  // Also the tool's own LIKE, with a text of his.
+  bool isOfClient(const Expression& value) const {
+    return isAllOfClient_ || value.isOfClient || std::ranges::any_of(value.parts, [](const Expression& part) {
+             return part.kind == Kind::text && part.isOfClient;
+           });
+  }
+
   Length made(const Expression& value, const std::vector<Length>& parts) {
     Length all;
     for (const Length& part : parts) all = all + part;
@@ -53,7 +64,7 @@ class Cost {
       case Kind::call:
         return called(value, parts, all);
       case Kind::operation:
-        if (value.operation == Operator::like || value.operation == Operator::glob) search(parts[1]);
+        if (value.operation == Operator::like || value.operation == Operator::glob) search(value, parts[1]);
         return value.operation == Operator::joined || value.operation >= Operator::noCase ? all : kNumber;
       case Kind::cast:
       case Kind::choice:
@@ -69,7 +80,7 @@ class Cost {
                                                                 L"ltrim", L"rtrim", L"coalesce",    L"nullif",
                                                                 L"min",   L"max",   L"group_concat"};
     const bool isTrim = call.text.ends_with(L"trim") && parts.size() > 1;
-    if (isTrim || call.text == L"instr" || call.text == L"replace") search(parts[1]);
+    if (isTrim || call.text == L"instr" || call.text == L"replace") search(call, parts[1]);
     if (call.text == L"hex") return all * 2;
     if (call.text == L"strftime") return all * 12;  // a date for two letters
     if (call.text == L"replace") {
@@ -81,19 +92,22 @@ class Cost {
   }
 
   // Each letter may be compared with all of these.
-  void search(const Length& wanted) {
+  void search(const Expression& searching, const Length& wanted) {
+    if (!isOfClient(searching)) return;
     searched_ += wanted.letters;
     if (wanted.fields > 0 || searched_ > kMostSearched)
       refuse(L"looks for texts of its own in others, and for " + std::to_wstring(kMostSearched) +
              L" letters in all");
   }
 
+  const bool isAllOfClient_;
   int parts_ = 0;
   double searched_ = 0;
 };
 
 }  // namespace
 
-void refuseCostly(const Expression& condition) { Cost().of(condition); }
+void refuseCostly(const Expression& condition) { Cost(true).of(condition); }
+void refuseCostlyOfClient(const Expression& condition) { Cost(false).of(condition); }
 
 }  // namespace qiro::store

@@ -187,7 +187,7 @@ Expression negated(Expression a) { return operation(Operator::no, std::move(a));
 
 class Parser {
  public:
-  explicit Parser(std::wstring_view text) : words_(text) { step(); }
+  explicit Parser(std::wstring_view text) : text_(text), words_(text) { step(); }
 
   Expression condition() {
     if (token_.kind == Token::Kind::end) return {};
@@ -241,6 +241,16 @@ class Parser {
   }
   [[noreturn]] void tooDeep() const { words_.refuse(L"it is nested too deeply."); }
 
+  // Tells who has written the operator or function that stands here, with what follows it.
+  template <class Read>
+  Expression marked(const Read& read) {
+    const std::size_t start = token_.start, least = token_.source.size() + 1;
+    Expression result = read();
+    if (client_ && result.kind >= Kind::operation)
+      result.isOfClient = client_->have(text_.substr(start, token_.start - start), least);
+    return result;
+  }
+
   // Phrases
 
   // Up to an operator that holds less than `least`.
@@ -250,7 +260,7 @@ class Parser {
     Expression result = operand();
     grow();
     for (const Infix* infix; (infix = infixHere()) && infix->level >= least;) {
-      result = withInfix(std::move(result), *infix);
+      result = marked([&] { return withInfix(std::move(result), *infix); });
       grow();
     }
     height_ = std::max(height_, heightOfOthers);
@@ -316,7 +326,7 @@ class Parser {
         infix && (infix->operation == Operator::like || infix->operation == Operator::glob ||
                   infix->operation == Operator::between || infix->operation == Operator::inList);
     if (!known) missing(L"LIKE, IN or BETWEEN");
-    return withInfix(std::move(left), *infix);
+    return marked([&] { return withInfix(std::move(left), *infix); });
   }
 
   Expression withList(Expression value) {
@@ -358,14 +368,23 @@ class Parser {
       case Token::Kind::number:
         return taken(leaf(Kind::number, std::wstring(token_.source)));
       case Token::Kind::text:
-        return taken(leaf(Kind::text, token_.unquoted()));
+        return taken(text());
       case Token::Kind::word:
-        return word();
+        return marked([this] { return word(); });
       case Token::Kind::name:
         return column();
       default:
         missing(L"a value");
     }
+  }
+  // Short ones cost nothing, whoever wrote them. Tools put a % around what they look for.
+  Expression text() const {
+    constexpr std::size_t longest = 20;
+    Expression result = leaf(Kind::text, token_.unquoted());
+    const std::size_t start = result.text.find_first_not_of(L"%_");
+    result.isOfClient = client_ && result.text.size() > longest && start != std::wstring::npos &&
+                        client_->have(std::wstring_view(result.text).substr(start), longest / 2);
+    return result;
   }
   Expression taken(Expression value) {
     step();
@@ -619,6 +638,8 @@ class Parser {
     return terms;
   }
 
+  const ClientWords* const client_ = ClientWords::current();
+  const std::wstring_view text_;
   ConditionWords words_;
   Token token_;
   std::optional<Token> ahead_;
@@ -630,7 +651,7 @@ class Parser {
 // By a query a client would ask tables that nobody has offered.
 void refuseForClient(const Expression& expression) {
   const ClientWords* const client = ClientWords::current();
-  if (client) refuseCostly(expression);
+  if (client) refuseCostlyOfClient(expression);
   if (!client || !client->haveQuery()) return;
   forEachPart(expression, [](const Expression& part) {
     if (!part.query.empty())

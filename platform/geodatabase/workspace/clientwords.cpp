@@ -13,6 +13,14 @@ const OfCaller<ClientWords> wordsOfThread;
 
 constexpr std::wstring_view kBlanks = L" \t\r\n", kBetween = L";,'\"|/\\<>=()[]{}&?:*\t\r\n";
 
+constexpr wchar_t kEnd = L'\n';         // of a text among others that have no blanks
+constexpr std::size_t kCompared = 200;  // letters that tell one part of a condition from others
+
+std::wstring withoutBlanks(std::wstring text) {
+  std::erase_if(text, [](wchar_t letter) { return kBlanks.find(letter) != std::wstring_view::npos; });
+  return text;
+}
+
 std::wstring small(const String& text) {
   String lower(text);
   lower.MakeLower();
@@ -54,12 +62,26 @@ bool hasWord(const std::wstring& text, std::wstring_view word) {
 void ClientWords::add(const String& text) {
   const std::wstring lower = small(text);
   const std::lock_guard lock(mutex_);
+  written_ += withoutBlanks(lower) + kEnd;
   hasQuery_ = hasQuery_ || hasWord(lower, L"select");
   eachPiece(lower, kBetween, [&](std::wstring_view piece) {
     texts_.emplace_back(piece);
     if (piece.find_first_of(kBlanks) != std::wstring_view::npos)
       eachPiece(piece, kBlanks, [&](std::wstring_view word) { texts_.emplace_back(word); });
   });
+}
+bool ClientWords::have(std::wstring_view text, std::size_t least) const {
+  constexpr std::size_t longest = 1 << 17;  // of whoever writes more, all may be
+  const std::wstring start = withoutBlanks(small(String(std::wstring(text.substr(0, kCompared)))));
+  const std::lock_guard lock(mutex_);
+  if (written_.size() > longest) return true;
+  if (start.size() < least) return false;
+  const std::wstring_view first = std::wstring_view(start).substr(0, least);
+  for (std::size_t at = 0; (at = written_.find(first, at)) != std::wstring::npos; ++at) {
+    const auto [ours, his] = std::ranges::mismatch(start, std::wstring_view(written_).substr(at));
+    if (ours == start.end() || *his == kEnd) return true;
+  }
+  return false;
 }
 void ClientWords::addOwn(const String& text) {
   const std::lock_guard lock(mutex_);
