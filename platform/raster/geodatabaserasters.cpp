@@ -225,8 +225,9 @@ class GeodatabaseRasters final : public RasterStore {
   std::wstring fileOf(std::wstring_view name) {
     ComPtr<IPropertySet> row;
     Variant file;
-    if (FAILED(workspace_.GetProperties(kKind, std::wstring(name).c_str(), row.out(), nullptr)) ||
-        FAILED(row->GetProperty(kFile, file.out())))
+    const HRESULT found = workspace_.GetProperties(kKind, std::wstring(name).c_str(), row.out(), nullptr);
+    if (found != STG_E_FILENOTFOUND) check(found);  // a raster whose row cannot be read is there all the same
+    if (FAILED(found) || FAILED(row->GetProperty(kFile, file.out())))
       throw Failure{STG_E_FILENOTFOUND, L"There is no raster '" + std::wstring(name) + L"' in '" +
                                             workspace_.store().path() + L"'."};
     // Whoever wrote the row: rasters lie in the geodatabase's own folder.
