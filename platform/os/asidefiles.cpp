@@ -10,6 +10,7 @@
 #include <iterator>
 #include <map>
 #include <mutex>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -150,11 +151,15 @@ AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
 // all the same.
 void AsideFiles::keepWhatElseLiesThere() {
   if (names_.old.empty()) return;
-  const std::vector<std::string> known = kept();
-  for (const std::string& name : names_.mayCome) {
-    const auto isIt = [&](const std::string& each) { return equalNoCase(fromUtf8(each), fromUtf8(name)); };
-    if (std::ranges::none_of(known, isIt) && isThere(folder_ / name)) names_.shared.push_back(name);
-  }
+  const auto inSmallLetters = [](const std::string& name) {  // some disks tell no letter case apart
+    std::wstring text = fromUtf8(name);
+    std::ranges::transform(text, text.begin(), lowerOf);
+    return text;
+  };
+  std::set<std::wstring> known;
+  for (const std::string& name : kept()) known.insert(inSmallLetters(name));
+  for (const std::string& name : names_.mayCome)
+    if (!known.contains(inSmallLetters(name)) && isThere(folder_ / name)) names_.shared.push_back(name);
 }
 
 fs::path AsideFiles::place() const { return hidden_.path() / kOld; }
