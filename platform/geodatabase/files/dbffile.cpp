@@ -16,6 +16,7 @@
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -532,17 +533,14 @@ Cell DbfRows::cell(std::size_t field) {
 
 Cell DbfRows::numberOf(std::string_view text, const FieldInfo& info) {
   // Whole numbers may have more digits than a double holds.
-  const char* const end = text.data() + text.size();
-  std::int64_t whole = 0;
-  if (const auto read = std::from_chars(text.data(), end, whole); read.ec == std::errc() && read.ptr == end)
-    return Cell::of(whole);
-  double number = 0;
-  const auto [stop, error] = std::from_chars(text.data(), end, number);
-  if (error != std::errc() || stop != end) {
+  if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
+  const auto read = numberIn(text);
+  if (!read) {
     // Asterisks stand for a number that never had room.
     if (text[0] != '*') Losses::count(info.name, L"unreadable as a number, and left empty");
     return {};
   }
+  const double number = *read;
   const bool isWhole = info.type == qiroFieldTypeSmallInteger || info.type == qiroFieldTypeInteger;
   if (isWhole) return Cell::of(std::int64_t{std::llround(number)});
   constexpr double end64 = 9223372036854775808.0;

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/files/texttable.h"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 #include <map>
 
@@ -21,14 +20,8 @@ namespace {
 
 constexpr std::size_t kBlock = 1 << 18;
 
-template <class T>
-bool isNumber(std::string_view text, T& number) {
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size();
-}
-
-// What a field's values have all been so far. "007" is no number: it would not come out as it went in, and
-// neither would more digits than numbers have.
+// What a field's values have all been so far. "007" and "+7" are no numbers: they would not come out as they
+// went in, and neither would more digits than numbers have.
 struct Column {
   bool integer = true;
   bool whole = true;  // of 64 bits
@@ -41,16 +34,14 @@ struct Column {
   void add(std::string_view text) {
     if (text.empty()) return;
     isReadable = isReadable && isUtf8(text);
-    std::int32_t small = 0;
-    std::int64_t large = 0;
-    double number = 0;
-    const bool padded = text.size() > 1 && text[0] == '0' && text[1] != '.';
-    integer = integer && !padded && isNumber(text, small);
-    whole = whole && !padded && isNumber(text, large);
-    real = real && !padded && isNumber(text, number);
+    const bool padded = text[0] == '+' || (text.size() > 1 && text[0] == '0' && text[1] != '.');
+    const auto number = padded ? std::nullopt : numberIn(text);
+    integer = integer && number && numberIn<std::int32_t>(text);
+    whole = whole && number && numberIn<std::int64_t>(text);
+    real = real && number;
     const bool hasDigitsAlone =
         text.find_first_not_of("0123456789", text[0] == '-') == std::string_view::npos;
-    if (real && hasDigitsAlone && !keepsDigits(text, number)) isLong = true;
+    if (real && hasDigitsAlone && !keepsDigits(text, *number)) isLong = true;
     length = std::max(length, fromUtf8(text).size());
   }
   qiroFieldType type() const {
@@ -152,14 +143,12 @@ class TextReader final : public RowReader {
     const auto index = static_cast<std::size_t>(field - 1);
     if (index >= values_.size() || values_[index].empty()) return {};
     const std::string& text = values_[index];
-    std::int64_t whole = 0;
-    double real = 0;
     switch (rows_->info()->fields[static_cast<std::size_t>(field)].type) {
       case qiroFieldTypeInteger:
-        return isNumber(text, whole) ? Cell::of(whole) : Cell{};
       case qiroFieldTypeDouble:
-        if (isNumber(text, whole)) return Cell::of(whole);
-        return isNumber(text, real) ? Cell::of(real) : Cell{};
+        if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
+        if (const auto real = numberIn(text)) return Cell::of(*real);
+        return {};
       default:
         return Cell::text(text);
     }

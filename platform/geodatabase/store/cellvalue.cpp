@@ -1,7 +1,6 @@
 #include "platform/geodatabase/store/cellvalue.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -9,6 +8,7 @@
 #include "platform/com/stream.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
@@ -101,10 +101,7 @@ std::int64_t wholeNumber(const VARIANT& value, const FieldInfo& field, std::int6
 std::optional<std::int64_t> largeNumber(const VARIANT& value) {
   if (value.vt == VT_I8) return value.llVal;
   if (value.vt != VT_BSTR) return std::nullopt;
-  const std::string text = toUtf8(qiro::textOf(value.bstrVal));
-  std::int64_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
+  return numberIn<std::int64_t>(toUtf8(qiro::textOf(value.bstrVal)));
 }
 
 double realNumber(const VARIANT& value, const FieldInfo& field) {
@@ -204,14 +201,6 @@ Cell shapeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& 
 }
 
 }  // namespace
-
-std::optional<double> numberIn(std::string_view text) {
-  while (text.starts_with(' ')) text.remove_prefix(1);
-  while (text.ends_with(' ')) text.remove_suffix(1);
-  double number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
 
 bool isWithinLimits(const FieldInfo& field, const Cell& cell) {
   if (cell.isNull()) return true;

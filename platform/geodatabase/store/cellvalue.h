@@ -15,9 +15,6 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
 Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& shape,
                 std::int32_t referenceId, std::string& bytes);
 
-// The number that the whole text is, apart from blanks around it.
-std::optional<double> numberIn(std::string_view text);
-
 // Whether a field takes the cell of another one of its type as it is.
 bool isWithinLimits(const FieldInfo& field, const Cell& cell);
 

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/sortedruns.h"
 #include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {

@@ -1,12 +1,12 @@
 #include "platform/geodatabase/table/eventtable.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <mutex>
 
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
@@ -19,12 +19,8 @@ double numberIn(const Cell& cell) {
       return static_cast<double>(cell.integer);
     case Cell::Kind::real:
       return cell.real;
-    case Cell::Kind::text: {
-      double number = kNone;
-      const char* const end = cell.data.data() + cell.data.size();
-      const auto [last, error] = std::from_chars(cell.data.data(), end, number);
-      return error == std::errc() && last == end ? number : kNone;
-    }
+    case Cell::Kind::text:
+      return qiro::numberIn(cell.data).value_or(kNone);
     default:
       return kNone;
   }

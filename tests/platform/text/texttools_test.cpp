@@ -100,5 +100,14 @@ TEST(BitSet, WalksItsBitsInOrder) {
   EXPECT_FALSE(BitSet().Test(0));
 }
 
+TEST(Numbers, AreReadWithTheirSignAndBlanksAround) {
+  EXPECT_EQ(numberIn(" 1.5 "), 1.5);
+  EXPECT_EQ(numberIn("+2e3"), 2000);
+  EXPECT_EQ(numberIn<std::int64_t>("  9223372036854775807"), INT64_MAX);
+  for (const char* const text : {"", " ", "+", "+-1", "1 2", "1,5", "1.5 m"})
+    EXPECT_FALSE(numberIn(text)) << text;
+  EXPECT_FALSE(numberIn<std::int32_t>("4000000000"));
+}
+
 }  // namespace
 }  // namespace qiro
