@@ -8,6 +8,7 @@
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 
 namespace qiro {
 namespace {
@@ -125,11 +126,12 @@ class FieldMap final : public Object<MemberValue, IGPFieldMap> {
   }
   HRESULT FindInputField(const wchar_t* catalogPath, const wchar_t* name, std::int32_t* index) override {
     if (!index) return E_POINTER;
+    const String wanted(catalogPath);
     for (*index = countOf(inputs_.get()) - 1; *index >= 0; --*index) {
       const auto* const found = input(*index);
       BString path;
       if (found->table) found->table->GetAsText(path.out());
-      if (found->name.CompareNoCase(name) == 0 && equalNoCase(path.view(), String(catalogPath).view())) break;
+      if (found->name.CompareNoCase(name) == 0 && isSamePlace(path.c_str(), wanted)) break;
     }
     return S_OK;
   }

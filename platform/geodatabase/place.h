@@ -103,6 +103,10 @@ class Place {
   std::shared_ptr<const Way> way_;  // null for nowhere
 };
 
+// Whether two paths that say the same, but for letter case perhaps, lead to one place: folders tell letters apart,
+// geodatabases do not.
+bool isSamePlace(const String& path, const String& other);
+
 DataKind kindOf(IName* name);            // what a name leads to
 DataKind kindOfElement(IUnknown* data);  // what an element describes (dataelement.h)
 

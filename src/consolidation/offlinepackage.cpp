@@ -13,6 +13,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/text/bstring.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -244,12 +245,13 @@ String nameOf(IDatasetName& dataset) {
 void describeSources(PackageRun& run, Target& target, TestChanges* changes) {
   NewTable mapping(target.workspace(), kMappingTable, kMappingColumns);
   const auto sources = run.copies.sources(), copies = run.copies.copies();
+  const std::wstring place = canonicalPath(target.workspacePath().view());
   std::int32_t count = 0;
   check(copies->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
     const auto source = elementAt<IDatasetName>(sources.get(), i),
                copy = elementAt<IDatasetName>(copies.get(), i);
-    if (!source || !copy || workspacePathOf(*copy).CompareNoCase(target.workspacePath()) != 0) continue;
+    if (!source || !copy || canonicalPath(workspacePathOf(*copy).view()) != place) continue;
     const String name = nameOf(*copy);
     const std::initializer_list<Variant> origin = {Variant(workspacePathOf(*source)),
                                                    Variant(nameOf(*source)), Variant(name)};

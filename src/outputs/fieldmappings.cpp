@@ -3,6 +3,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -45,7 +46,7 @@ bool namesSameData(IArray* first, IArray* second) {
   if (count == 0 || count != qiro::countOf(second)) return false;
   for (std::int32_t i = 0; i < count; ++i) {
     const auto a = elementAt<IDataElement>(first, i), b = elementAt<IDataElement>(second, i);
-    if (!a || !b || pathOf(a.get()).CompareNoCase(pathOf(b.get())) != 0) return false;
+    if (!a || !b || !isSamePlace(pathOf(a.get()), pathOf(b.get()))) return false;
   }
   return true;
 }

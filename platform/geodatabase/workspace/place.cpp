@@ -449,6 +449,11 @@ bool operator==(const Place& one, const Place& other) {
   return *one.way_ == *other.way_ || one.identity() == other.identity();
 }
 
+bool isSamePlace(const String& path, const String& other) {
+  return path.view() == other.view() ||
+         (path.CompareNoCase(other) == 0 && Place::at(path, L"") == Place::at(other, L""));
+}
+
 std::wstring Place::identity() const {
   const auto found = existing();
   // A band is its raster: who writes the one changes the other.

@@ -4,6 +4,7 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
@@ -23,7 +24,9 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
     const bool sameConnection =
         connection_ == other.connection_ ||
         (connection_ && other.connection_ && isSameConnection(*connection_, *other.connection_));
-    return equalNoCase(path(), other.path()) && equalNoCase(progId_, other.progId_) && sameConnection;
+    const std::wstring here = path(), there = other.path();
+    return sameConnection && equalNoCase(progId_, other.progId_) &&
+           (here == there || (!here.empty() && !there.empty() && workspaceKey(here) == workspaceKey(there)));
   }
 
   HRESULT get_PathName(BSTR* path) override { return answerText(this->path(), path); }

@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/text/told.h"
 
 namespace qiro {
@@ -10,11 +11,11 @@ namespace qiro {
 DatasetIdentity::DatasetIdentity(IDatasetName* dataset)
     : type(typeOfDataset(dataset)),
       name(nameOfDataset(dataset)),
-      workspace(told(told(dataset, &IDatasetName::get_WorkspaceName), &IWorkspaceName::get_PathName)) {}
+      workspace(canonicalPath(
+          told(told(dataset, &IDatasetName::get_WorkspaceName), &IWorkspaceName::get_PathName).view())) {}
 
 bool DatasetIdentity::operator==(const DatasetIdentity& other) const {
-  return type == other.type && name.CompareNoCase(other.name) == 0 &&
-         workspace.CompareNoCase(other.workspace) == 0;
+  return type == other.type && name.CompareNoCase(other.name) == 0 && workspace == other.workspace;
 }
 
 bool IsDatasetNameInList(IArray* names, IDatasetName* name) {

@@ -7,13 +7,14 @@
 
 namespace qiro {
 
-// What makes a dataset the same as another one: letter case does not count.
+// What makes a dataset the same as another one: letter case does not count in its name.
 struct DatasetIdentity {
   explicit DatasetIdentity(IDatasetName* dataset);
   bool operator==(const DatasetIdentity& other) const;
 
   qiroDatasetType type = qiroDTAny;
-  String name, workspace;
+  String name;
+  std::wstring workspace;  // canonical
 };
 
 bool IsDatasetNameInList(IArray* names, IDatasetName* name);

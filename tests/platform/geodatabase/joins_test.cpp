@@ -225,5 +225,29 @@ TEST_P(Joins, ShowRowsOfViewsAndOfTablesWithoutKeys) {
   }
 }
 
+// Folders tell letters apart.
+TEST(JoinsOfFiles, KnowNamesakesInFoldersThatDifferByLetterCase) {
+  TemporaryFolder folder;
+  const auto open = [&](const char* place, const char* text) {
+    const auto path = folder.path() / place;
+    std::filesystem::create_directory(path);
+    std::ofstream(path / "lots.csv") << text;
+    ComPtr<IWorkspace> texts;
+    ComPtr<ITable> table;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                  ->OpenFromFile(path.wstring().c_str(), 0, texts.out()));
+    EXPECT_OK(query<IFeatureWorkspace>(texts)->OpenTable(L"lots.csv", table.out()));
+    return table;
+  };
+  const auto lots = open("City", "k,name\n1,a\n2,b\n"), others = open("city", "k,owner\n2,Ann\n");
+  const auto table = joined(lots.get(), related(others.get(), L"k", lots.get(), L"k").get());
+  ComPtr<IName> name;
+  ComPtr<IUnknown> again;
+  ASSERT_OK(query<IDataset>(table)->get_FullName(name.out()));
+  ASSERT_OK(name->Open(again.out()));
+  for (ITable* const each : {table.get(), query<ITable>(again).get()})
+    EXPECT_EQ(valuesOf(each, L"lots.csv_1.owner"), "- Ann");
+}
+
 }  // namespace
 }  // namespace qiro::test
