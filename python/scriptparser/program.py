@@ -108,7 +108,8 @@ class _Program:
         elif isinstance(node, ast.Assign):
             targets = [getattr(target, "attr", "").lower() for target in node.targets]
             if "workspace" in targets:
-                self.workspaces.append(self._meant(script.constants.text(node.value)))
+                place = self._meant(script.constants.template(node.value))
+                self.workspaces.append(place if os.path.isabs(place) else self._meant(script.constants.text(node.value)))
 
     def _meant(self, text):
         """Packed scripts name what lies beside their toolbox."""
@@ -266,16 +267,16 @@ class _Program:
     def _folders(self, folder):
         """`folder`: "" for the workspace; None for one that nobody knows. Those that hold the script are marked."""
         named = [said["path"] for said in self.paths]
-        if folder and GAP in with_gaps(folder):
-            path = with_gaps(os.path.normpath(folder))
-            found = laid(path, self.words.fill) or laid(path)
-            return [{"path": place, "hasHome": self._has_home(place)} for place in found if os.path.isdir(place)]
-        folders = [os.path.normpath(folder)] if folder else named if folder is None or None in self.workspaces else self.workspaces
-        places = {database_of(place) or place.rstrip("/") for place in folders}
+        folders = [folder] if folder else named if folder is None or None in self.workspaces else self.workspaces
+        places = {found for place in folders for found in self._laid_folders(place)}
         if folder is None and not places:
             places = {self.home}  # nobody knows which, and its user has to hear of it
         return [{"path": place, "hasHome": self._has_home(place)} for place in sorted(places)
                 if os.path.isdir(place) or database_of(place)]
+
+    def _laid_folders(self, folder):
+        path = with_gaps(os.path.normpath(folder))
+        return laid(path, self.words.fill) or laid(path) if GAP in path else [database_of(path) or path]
 
     def _fitting(self, path, source):
         """All that fits a path with gaps, where words do not say which. `source`: of a Gap."""
