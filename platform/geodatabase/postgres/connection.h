@@ -195,7 +195,6 @@ class Connection {
   void needPostgis();  // throws where the database has none, in words for its owner
   MomentaryTruth& hasOwnTables() { return hasOwnTables_; }  // owntables.h answers, and tells the next one too
   MomentaryTruth& hasDomains() { return hasDomains_; }
-  bool& hasEarlierLists() { return hasEarlierLists_; }
 
  private:
   void readUserSettings();
@@ -216,7 +215,6 @@ class Connection {
   mutable std::wstring lastWords_;  // of a failure
   std::string settings_, asUser_, schema_, schemas_, postgis_, identity_;
   MomentaryTruth hasOwnTables_, hasDomains_;
-  bool hasEarlierLists_ = false;
 };
 
 }  // namespace qiro::store::postgres

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/postgres/earlierlists.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 
@@ -22,13 +21,7 @@ std::uint32_t userOfDomain(Connection& connection, std::wstring_view name) {
     if (names(known.get()) || std::ranges::any_of(rules, [&](const auto& rule) { return names(rule.get()); }))
       return table;
   }
-  if (!hasEarlierLists(connection)) return 0;
-  const Answer users = connection.ask(
-      "SELECT table_id::oid FROM (SELECT table_id, domain FROM qiro_catalog.fields UNION SELECT table_id, "
-      "domain FROM qiro_catalog.subtype_rules) used WHERE lower(domain) = lower($1) AND EXISTS (SELECT FROM "
-      "pg_class WHERE oid = table_id)",
-      {name});
-  return users.empty() ? 0 : static_cast<std::uint32_t>(users[0].integer(0));
+  return 0;
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/postgres/domainrecords.h"
-#include "platform/geodatabase/postgres/earlierlists.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 #include "platform/geodatabase/postgres/tableschema.h"
@@ -176,7 +175,7 @@ bool isStillTrue(qiroFieldType column, qiroFieldType noted) {
 
 void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema) {
   const KnownOfTable known = readKnown(connection, schema.name.id);
-  if (known.empty()) return readEarlierLists(store, connection, schema);
+  if (known.empty()) return;
   DomainsOfTable domains(connection);
   if (const auto own = known.find(0); own != known.end())
     readTable(store, connection, schema, own->second.get());
@@ -195,7 +194,6 @@ void writeOwnSchema(ServerStore& store, Connection& connection, const TableName&
     addRules(connection, *own, info, field);
   }
   writeKnown(connection, name, known);
-  forgetEarlierLists(connection, name.id);
 }
 
 }  // namespace qiro::store::postgres

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/postgres/owntables.h"
 
 #include "platform/com/losses.h"
-#include "platform/geodatabase/postgres/earlierlists.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -96,29 +95,6 @@ std::string guardOf(const OwnTable& own) {
          (own.second ? std::string(", ") + own.second : "") + "); ";
 }
 
-// Databases that were made earlier have policies.
-void replacePolicies(Connection& connection) {
-  const Answer found = connection.ask(
-      "SELECT FROM pg_class WHERE oid = to_regclass('qiro_catalog.domains') AND relrowsecurity AND "
-      "pg_has_role(relowner, 'USAGE') AND pg_has_role((SELECT nspowner FROM pg_namespace WHERE oid = "
-      "relnamespace), 'USAGE')");
-  if (found.empty()) return;
-  std::string statements = ownGuard;
-  const auto removePolicies = [&](const char* name) {
-    const std::string table = std::string("qiro_catalog.") + name;
-    for (const char* const policy : {"reads", "adds", "changes", "clears"})
-      statements += std::string("DROP POLICY IF EXISTS ") + policy + " ON " + table + "; ";
-    statements += "ALTER TABLE " + table + " DISABLE ROW LEVEL SECURITY; DROP TRIGGER IF EXISTS guard ON " +
-                  table + "; ";
-  };
-  for (const OwnTable& own : allOwnTables) removePolicies(own.name), statements += guardOf(own);
-  if (connection.hasEarlierLists()) {
-    for (const char* const list : kEarlierLists)
-      removePolicies(list), statements += guardOf({list, "table_id"});
-  }
-  connection.run(statements);
-}
-
 enum class State : std::uint8_t { missing, foreign, usable };
 
 // In a copy of the database tables have other numbers.
@@ -139,7 +115,6 @@ State stateOf(Connection& connection) {
   static const std::string names = [] {
     std::vector<std::string> list;
     for (const OwnTable& own : allOwnTables) list.emplace_back(own.name);
-    for (const char* const each : kEarlierLists) list.emplace_back(each);
     return arrayText(list);
   }();
   const Answer found = connection.ask(
@@ -147,13 +122,12 @@ State stateOf(Connection& connection) {
       "datdba FROM pg_database WHERE datname = current_database()) SELECT has_schema_privilege(n.oid, "
       "'USAGE') AND nspowner IN (SELECT oid FROM trusted) AND NOT EXISTS (SELECT FROM pg_class c WHERE "
       "relname = ANY ($1::name[]) AND relnamespace = n.oid AND relowner NOT IN (SELECT oid FROM trusted)), "
-      "to_regclass('qiro_catalog.fields') IS NOT NULL, obj_description(n.oid, 'pg_namespace') ~ '^[0-9]+$' "
+      "obj_description(n.oid, 'pg_namespace') ~ '^[0-9]+$' "
       "AND obj_description(n.oid, 'pg_namespace') <> n.oid::text FROM pg_namespace n WHERE nspname = "
       "'qiro_catalog'",
       {names});
-  connection.hasEarlierLists() = !found.empty() && found[0].truth(1);
   if (found.empty()) return State::missing;
-  return found[0].truth(0) && (!found[0].truth(2) || comeHome(connection)) ? State::usable : State::foreign;
+  return found[0].truth(0) && (!found[0].truth(1) || comeHome(connection)) ? State::usable : State::foreign;
 }
 
 }  // namespace
@@ -175,10 +149,7 @@ bool hasDomains(Connection& connection) {
 }
 
 bool makeOwnTables(Connection& connection) {
-  if (State state = stateOf(connection); state != State::missing) {
-    if (state == State::usable) replacePolicies(connection);
-    return state == State::usable;
-  }
+  if (const State state = stateOf(connection); state != State::missing) return state == State::usable;
   if (!connection.ask("SELECT has_database_privilege(current_database(), 'CREATE')")[0].truth(0))
     return false;
   // Several clients may find them missing at once; the first makes them, and nobody waits for his work.
@@ -246,7 +217,6 @@ void forgetTable(Connection& connection, std::uint32_t table) {
           std::string("DELETE FROM qiro_catalog.") + own.name + " WHERE " + own.table + " = " + id + ";";
   }
   connection.run(statements + "DELETE FROM qiro_catalog.relationships WHERE destination = " + id);
-  forgetEarlierLists(connection, table);
 }
 
 void forgetDroppedTables(Connection& connection) {
@@ -257,8 +227,6 @@ void forgetDroppedTables(Connection& connection) {
   };
   for (const OwnTable& own : allOwnTables)
     if (own.table) forget(own.name, own.table);
-  for (const char* const list : kEarlierLists)
-    if (hasEarlierLists(connection)) forget(list, "table_id");
   connection.run(statements);
 }
 

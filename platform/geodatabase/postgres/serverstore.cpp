@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/postgres/earlierlists.h"
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
@@ -450,11 +449,6 @@ std::vector<std::uint32_t> tablesInFeatureDataset(Connection& connection, std::i
     VARIANT_BOOL found = VARIANT_FALSE;
     if (SUCCEEDED(known->GetLong(L"dataset", &own, &found)) && own == id) result.push_back(table);
   }
-  if (!hasEarlierLists(connection)) return result;
-  for (const AnswerRow row : connection.ask("SELECT table_id::oid FROM qiro_catalog.datasets WHERE "
-                                            "feature_dataset = $1",
-                                            {id}))
-    result.push_back(static_cast<std::uint32_t>(row.integer(0)));
   return result;
 }
 
@@ -473,9 +467,6 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
       "a.attnum, substring(format_type(t.base, greatest(a.atttypmod, t.modifier)) FROM '\\((\\w+)') AS type "
       "FROM pg_attribute a JOIN shape_types t ON t.id = a.atttypid WHERE a.attrelid = c.oid AND a.attnum > "
       "0 AND NOT a.attisdropped ORDER BY a.attnum LIMIT 1) g ON true ";
-  static const std::string earlier =
-      "LEFT JOIN qiro_catalog.datasets d ON d.table_id = c.oid LEFT JOIN qiro_catalog.fields s ON "
-      "s.table_id = c.oid AND s.column_name = g.attname ";
   const bool isInAnyCase = called && called->isInAnyCase;
   const std::string inLists = !called       ? ""
                               : isInAnyCase ? " WHERE lower(name) = ANY ($1::text[])"
@@ -498,14 +489,11 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
         result.push_back({name, qiroDTFeatureDataset, L""});
     }
   }
-  const bool hasEarlier = hasEarlierLists(connection);
   // Who may only add rows to a table knows its name; lists are for readers.
   const std::string mayUse =
       called ? "has_any_column_privilege(c.oid, 'SELECT, INSERT')" : "has_table_privilege(c.oid, 'SELECT')";
-  const std::string sql = tables +
-                          (hasEarlier ? ", d.feature_dataset, d.feature_type, s.geometry_type" : "") + from +
-                          (hasEarlier ? earlier : "") + "WHERE " + isUserTable + " AND " + mayUse + " AND " +
-                          isNoOverview + amongTables + " ORDER BY n.nspname, c.relname";
+  const std::string sql = tables + from + "WHERE " + isUserTable + " AND " + mayUse + " AND " + isNoOverview +
+                          amongTables + " ORDER BY n.nspname, c.relname";
   std::map<std::int32_t, std::wstring> featureDatasets;
   const auto featureDataset = [&](std::int32_t id) {
     const auto [known, isNew] = featureDatasets.try_emplace(id);
@@ -519,18 +507,17 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
     if (VARIANT_BOOL isHidden = VARIANT_FALSE, found = VARIANT_FALSE;
         row.truth(6) && ofTable && SUCCEEDED(ofTable->GetBoolean(kOfRow, &isHidden, &found)) && isHidden)
       continue;
-    const auto whole = [&](const ComPtr<IJSONObject>& known, const wchar_t* name, int column) {
-      std::int32_t value =
-          hasEarlier && !ofTable && !ofShape ? static_cast<std::int32_t>(row.integer(column)) : 0;
+    const auto whole = [](const ComPtr<IJSONObject>& known, const wchar_t* name) {
+      std::int32_t value = 0;
       VARIANT_BOOL found = VARIANT_FALSE;
       if (known) known->GetLong(name, &value, &found);
       return value;
     };
-    dataset.featureDataset = featureDataset(whole(ofTable, L"dataset", 7));
+    dataset.featureDataset = featureDataset(whole(ofTable, L"dataset"));
     if (!row.isNull(2)) {
       dataset.type = qiroDTFeatureClass;
       dataset.shapeField = row.text(2);
-      const std::int32_t shapes = whole(ofShape, L"shapes", 9), features = whole(ofTable, L"featureType", 8);
+      const std::int32_t shapes = whole(ofShape, L"shapes"), features = whole(ofTable, L"featureType");
       dataset.shapeType = shapes ? static_cast<qiroGeometryType>(shapes) : shapeTypeNamed(row.bytes(3));
       if (features) dataset.featureType = static_cast<qiroFeatureType>(features);
     } else if (row.truth(6)) {

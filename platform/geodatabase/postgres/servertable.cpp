@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "platform/geodatabase/postgres/earlierlists.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/rowupdates.h"
@@ -29,11 +28,6 @@ Version versionOf(Connection& connection, std::uint32_t table, const std::string
     sql +=
         ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
         "qiro_catalog.domains)";
-  for (const char* const each : kEarlierLists) {
-    if (!hasEarlierLists(connection)) break;
-    sql += std::string(", (SELECT string_agg(xmin::text, ' ' ORDER BY xmin::text) FROM qiro_catalog.") +
-           each + " WHERE table_id = $1)";
-  }
   const Answer found = connection.ask(sql + "), to_regclass(nullif($2, ''))::oid <> $1", {table, openedAs});
   return {found[0].utf8(0), found[0].truth(1)};
 }

@@ -104,41 +104,6 @@ TEST_F(CommentsOnServer, SpoiledOnesAreOnlyComments) {
             "mine");
 }
 
-// They have lists for what now stands in comments, and policies that keep others from dumping them.
-TEST_F(CommentsOnServer, DatabasesThatWereMadeEarlierAreReadAndGoOn) {
-  addDomain(L"Kinds");
-  ASSERT_EQ(
-      ask("CREATE TABLE t (id serial PRIMARY KEY, n int); CREATE TABLE qiro_catalog.datasets (table_id regclass "
-          "PRIMARY KEY, alias text, feature_dataset integer, feature_type integer, row_class text, "
-          "extension_class text, subtype_field text, default_subtype integer, reference_settings double "
-          "precision[]); CREATE TABLE qiro_catalog.fields (table_id regclass NOT NULL, column_name text NOT NULL, "
-          "field_type integer NOT NULL, alias text, length integer, precision integer, scale integer, editable "
-          "boolean, required boolean, domain text, domain_fixed boolean, default_value text, geometry_type "
-          "integer); CREATE TABLE qiro_catalog.subtypes (table_id regclass NOT NULL, code integer NOT NULL, name "
-          "text NOT NULL); CREATE TABLE qiro_catalog.subtype_rules (table_id regclass NOT NULL, code integer NOT "
-          "NULL, column_name text NOT NULL, default_value text, domain text); INSERT INTO qiro_catalog.datasets "
-          "(table_id, alias) VALUES ('t', 'Old'); INSERT INTO qiro_catalog.fields VALUES ('t', 'n', 1, 'The n', 0, "
-          "0, 0, true, false, NULL, false, '7', NULL); ALTER TABLE qiro_catalog.domains ENABLE ROW LEVEL SECURITY; "
-          "DROP TRIGGER guard ON qiro_catalog.domains"),
-      "");
-  closeWorkspace(), openWorkspace();
-  ComPtr<ITable> table;
-  Variant value;
-  ASSERT_OK(features->OpenTable(L"t", table.out()));
-  EXPECT_EQ(aliasOf(table.get(), L"n"), L"The n");
-  ASSERT_OK(fieldOf(table.get(), L"n")->get_DefaultValue(value.out()));
-  EXPECT_EQ(value.integer(), 7);
-  ASSERT_OK(query<IClassSchemaEdit>(table)->AlterFieldAliasName(L"n", L"Number"));
-  EXPECT_EQ(
-      ask("SELECT obj_description('t'::regclass), (SELECT count(*) FROM qiro_catalog.datasets), (SELECT "
-          "count(*) FROM qiro_catalog.fields)"),
-      "qiro: {\"alias\":\"Old\"}|0|0");
-  addDomain(L"Sizes");
-  EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relnamespace = 'qiro_catalog'::regnamespace AND "
-                "relrowsecurity"),
-            "0");
-}
-
 TEST_F(CommentsOnServer, WhoMayOnlyReadIsToldThatHeChangesNothing) {
   createPoints(L"points", 1);
   addDomain(L"Kinds");
