@@ -107,19 +107,19 @@ TEST_F(ClientScripts, OpenWhatIsOfferedWhatTheyMakeAndWhatTheyNameThemselves) {
 TEST_F(ClientScripts, HaveLimitsOnlyForConditionsOfClients) {
   std::wstring grown = L"hex(NUM)";
   for (int i = 0; i < 8; ++i) grown = L"hex(" + grown + L")";
-  const std::wstring lines = L"NUM LIKE '1%' OR NUM > 0\nNUM LIKE '%' || NUM\nlength(" + grown +
+  const std::wstring lines = L"NUM LIKE '1%' OR NUM > 0\nNUM GLOB '*' || NUM\nlength(" + grown +
                              L") > 0\n' OR length(" + grown + L") > 0 OR '' = '\n" +
                              std::wstring(1500, L'a') + L"\nNUM";
-  EXPECT_EQ(
-      told({"count(layer, \"NUM LIKE NUM || '%'\")",
-            "count(layer, \"NUM LIKE NUM || '%' AND (\" + lines[0] + ')')",
-            "count(layer, lines[5] + \" LIKE NUM || '%'\")", "count(layer, \"instr(NUM || 'a', NUM) > 0\")",
-            "count(layer, ' OR '.join('NUM + 0 = %d' % i for i in range(1500)))", "count(layer, lines[1])",
-            "count(layer, 'NUM = 0 AND ' + lines[1])", "count(layer, lines[2])",
-            "count(layer, \"NUM = '\" + lines[3] + \"'\")",
-            "count(layer, \"NUM LIKE '%\" + lines[4] + \"%'\")"},
-           lines),
-      "3 2 3 3 3 no no no no no");
+  EXPECT_EQ(told({"count(layer, \"NUM GLOB NUM || '*'\")",
+                  "count(layer, \"NUM GLOB NUM || '*' AND (\" + lines[0] + ')')",
+                  "count(layer, lines[5] + \" GLOB NUM || '*'\")",
+                  "count(layer, \"length(trim(NUM || 'a', NUM)) > 0\")",
+                  "count(layer, ' OR '.join('NUM + 0 = %d' % i for i in range(1500)))",
+                  "count(layer, lines[1])", "count(layer, 'NUM = 0 AND ' + lines[1])",
+                  "count(layer, lines[2])", "count(layer, \"NUM = '\" + lines[3] + \"'\")",
+                  "count(layer, \"NUM LIKE '%\" + lines[4] + \"%'\")"},
+                 lines),
+            "3 2 3 3 3 no no no no no");
 }
 
 }  // namespace

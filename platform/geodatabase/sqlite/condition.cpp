@@ -109,6 +109,7 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
       {kDaysBetween, "(((", ") - (", ")) / 86400000.0)"},
       {L"lower", "qiro_lower(", "", ")"},
       {L"upper", "qiro_upper(", "", ")"},
+      {L"instr", "qiro_instr(", ", ", ")"},
   };
   const auto form = std::ranges::find(forms, fromUtf8(function), &Form::name);
   if (form == std::end(forms)) return Dialect::call(function, arguments);

@@ -2,7 +2,11 @@
 
 #include <sqlite3.h>
 
+#include <cstring>
+#include <optional>
+
 #include "platform/base/characters.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -41,11 +45,14 @@ void inOtherCase(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_text64(context, changed.data(), changed.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
-// "%" stands for any letters, "_" for one. Who fails behind a "%" tries again one letter later.
-bool isLike(std::string_view text, std::string_view pattern, wchar_t escape) {
+// "%" stands for any letters, "_" for one. Who fails behind a "%" tries again one letter later. Nothing where a client
+// has found two long texts for which that takes for ever.
+std::optional<bool> isLike(std::string_view text, std::string_view pattern, wchar_t escape) {
   std::string_view textBehind, patternBehind;  // the last "%"
   bool isOpen = false;
-  while (!text.empty()) {
+  const std::size_t most = 100 * (text.size() + pattern.size());
+  for (std::size_t steps = 0; !text.empty(); ++steps) {
+    if (steps == most && ClientWords::current()) return std::nullopt;
     std::string_view rest = pattern;
     wchar_t wanted = rest.empty() ? L'\0' : take(rest);
     const bool isEscaped = escape && wanted == escape && !rest.empty();
@@ -78,7 +85,22 @@ void like(sqlite3_context* context, int count, sqlite3_value** values) {
     if (!given.empty()) escape = take(given);
     if (!given.empty()) return sqlite3_result_error(context, "the escape of LIKE is one letter", -1);
   }
-  sqlite3_result_int(context, isLike(textOf(values[1]), textOf(values[0]), escape));
+  const auto answer = isLike(textOf(values[1]), textOf(values[0]), escape);
+  if (!answer) return sqlite3_result_error(context, "a LIKE of two long texts takes too long", -1);
+  sqlite3_result_int(context, *answer);
+}
+
+// SQLite's own compares each letter of one text with all of the other.
+void positionIn(sqlite3_context* context, int, sqlite3_value** values) {
+  if (isNull(values[0]) || isNull(values[1])) return;
+  const std::string_view text = textOf(values[0]), wanted = textOf(values[1]);
+  const void* const found =
+      wanted.empty() ? text.data() : memmem(text.data(), text.size(), wanted.data(), wanted.size());
+  if (!found && !wanted.empty()) return sqlite3_result_int(context, 0);
+  std::string_view before = text.substr(0, found ? static_cast<const char*>(found) - text.data() : 0);
+  int position = 1;
+  for (; !before.empty(); ++position) take(before);
+  sqlite3_result_int(context, position);
 }
 
 int compareNoCase(void*, int sizeOfA, const void* bytesOfA, int sizeOfB, const void* bytesOfB) {
@@ -101,6 +123,7 @@ void registerLetterFunctions(sqlite3* handle) {
   };
   add("qiro_lower", 1, inOtherCase<lowerOf>);
   add("qiro_upper", 1, inOtherCase<upperOf>);
+  add("qiro_instr", 2, positionIn);
   add("qiro_like", 2, like);
   add("qiro_like", 3, like);
   sqlite3_create_collation_v2(handle, "qiro_nocase", SQLITE_UTF8, nullptr, compareNoCase, nullptr);

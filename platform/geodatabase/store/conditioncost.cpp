@@ -36,7 +36,8 @@ class Cost {
     const bool isConstant = value.kind >= Kind::null && value.kind <= Kind::now;
     const bool isLimited = value.kind == Kind::column ? isAroundLimited : isOfClient(value);
     if (!isConstant && isLimited && ++parts_ > kMostParts)
-      refuse(L"has " + std::to_wstring(kMostParts) + L" parts at most that are worked out for each row");
+      refuse(L"has " + std::to_wstring(kMostParts) +
+             L" parts at most that are worked out for each row; numbers and texts behind IN do not count");
     std::vector<Length> parts;
     for (const Expression& part : value.parts) parts.push_back(of(part, isLimited));
     const Length length = made(value, parts);
@@ -64,7 +65,8 @@ class Cost {
       case Kind::call:
         return called(value, parts, all);
       case Kind::operation:
-        if (value.operation == Operator::like || value.operation == Operator::glob) search(value, parts[1]);
+        if (value.operation == Operator::like) search(value, behindStart(value.parts[1], parts[1]));
+        if (value.operation == Operator::glob) search(value, parts[1]);
         return value.operation == Operator::joined || value.operation >= Operator::noCase ? all : kNumber;
       case Kind::cast:
       case Kind::choice:
@@ -80,7 +82,7 @@ class Cost {
                                                                 L"ltrim", L"rtrim", L"coalesce",    L"nullif",
                                                                 L"min",   L"max",   L"group_concat"};
     const bool isTrim = call.text.ends_with(L"trim") && parts.size() > 1;
-    if (isTrim || call.text == L"instr" || call.text == L"replace") search(call, parts[1]);
+    if (isTrim || call.text == L"replace") search(call, parts[1]);
     if (call.text == L"hex") return all * 2;
     if (call.text == L"strftime") return all * 12;  // a date for two letters
     if (call.text == L"replace") {
@@ -89,6 +91,15 @@ class Cost {
                                  : parts[0] * std::max(parts[2].letters / old, 1.0);
     }
     return hasItsArguments.contains(call.text) ? all : kNumber;
+  }
+
+  // What stands before the first % of a LIKE is compared once. Of a field it compares no more than so many letters with
+  // each: see sqlite/letterfunctions.cpp.
+  static Length behindStart(const Expression& pattern, const Length& length) {
+    constexpr double ofField = 100;
+    if (pattern.kind != Kind::text) return {0, length.letters + ofField * length.fields};
+    return {
+        0, static_cast<double>(pattern.text.size() - std::min(pattern.text.find(L'%'), pattern.text.size()))};
   }
 
   // Each letter may be compared with all of these.

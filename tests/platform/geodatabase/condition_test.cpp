@@ -6,6 +6,7 @@
 #include <random>
 
 #include "platform/com/answer.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/database.h"
@@ -262,16 +263,40 @@ TEST(Condition, OfAClientCostsLittle) {
        {std::wstring(L"NAME LIKE upper('Lag%') AND POP > 1000 OR length(hex(SHAPE)) > 100"),
         L"POP IN (1" + repeated(50000, L"", L"", L", 12345") + L")",
         repeated(20, L"replace(", L"NAME", L", 'ae', 'ä')") + L" = 'x'",
+        std::wstring(L"upper(NAME) LIKE '%' || CODE || '%' AND instr(NAME, CODE) > 0"),
+        L"POP = 1" + repeated(300, L"", L"", L" OR NAME LIKE 'Abidjan%'"),
         repeated(30, L"", L"NAME", L" || ', ' || NAME") + L" > 'A'"})
     EXPECT_FALSE(isRefused(harmless)) << toUtf8(harmless.substr(0, 200));
   for (const std::wstring& costly :
        {L"length(" + repeated(26, L"hex(", L"NAME", L")") + L") > 0",
         L"length(" + repeated(10, L"replace(", L"'a'", L", 'a', 'aaaaaaaaaa')") + L") > 0",
         std::wstring(L"length(replace(NAME, 'a', NAME)) > 0"),
-        L"NAME LIKE '%" + std::wstring(2000, L'a') + L"b'", std::wstring(L"instr(NAME, NAME || 'b') > 0"),
+        L"NAME LIKE '%" + std::wstring(2000, L'a') + L"b'",
+        std::wstring(L"length(replace(NAME, CODE, 'b')) > 0"),
+        L"POP = 1" + repeated(20, L"", L"", L" OR NAME LIKE '%' || CODE"),
         repeated(3000, L"", L"POP > 1", L" OR POP + 1 > 2"),
         L"CASE WHEN 1 THEN " + repeated(100, L"", L"NAME", L" || NAME") + L" END > 'A'"})
     EXPECT_TRUE(isRefused(costly)) << toUtf8(costly.substr(0, 200));
+}
+
+// How much two texts of a table have in common is known only when they are compared.
+TEST(Condition, OfAClientEndsWhereLongTextsAreComparedForEver) {
+  Database database(L"", Database::Mode::memory);
+  const auto found = [&](const std::string& text, const std::string& pattern) {
+    return evaluated(database, "qiro_like('" + pattern + "', '" + text + "')");
+  };
+  const std::string text(6000, 'a'), wanted = "%" + std::string(3000, 'a') + "b";
+  const std::string none = found("a", "b"), one = found("a", "A");
+  EXPECT_EQ(found(text, wanted), none);
+  const ClientWords::Part client(std::make_shared<ClientWords>());
+  EXPECT_ANY_THROW(found(text, wanted));
+  EXPECT_EQ(found(text + text, "%" + std::string(90, 'a') + "b"), none);
+  EXPECT_EQ(found(text + "b", "%" + text + "B%"), one);
+  for (const char* const arguments :
+       {"'Åland', 'land'", "'Åland', 'x'", "'Åland', ''", "'', ''", "'', 'a'", "12345, 34", "NULL, 'a'"})
+    EXPECT_EQ(evaluated(database, std::string("qiro_instr(") + arguments + ")"),
+              evaluated(database, std::string("instr(") + arguments + ")"))
+        << arguments;
 }
 
 // Whatever comes from outside is refused with words, or becomes SQL without an error of syntax.
