@@ -9,7 +9,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
-#include "platform/geodatabase/workspace/servergeodatabase.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {

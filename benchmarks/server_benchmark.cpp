@@ -7,9 +7,9 @@
 
 #include "benchmarks/places.h"
 #include "benchmarks/server.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/transfer/copiedrows.h"
-#include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
 

@@ -42,7 +42,7 @@ endfunction()
 qiro_library(qiroplatform FOLDERS platform)
 # GDAL, libpq and libcurl take long to load. What needs them is a library of its own, which the platform loads with the
 # first raster (platform/raster/rasterengine.h), the first database on a server
-# (platform/geodatabase/workspace/servergeodatabase.h) and the first address (platform/server/http.h).
+# (platform/geodatabase/store/servergeodatabase.h) and the first address (platform/server/http.h).
 get_target_property(sources qiroplatform SOURCES)
 list(FILTER sources EXCLUDE REGEX "/platform/(raster/gdal|geodatabase/postgres|server/curl)/")
 set_target_properties(qiroplatform PROPERTIES SOURCES "${sources}")

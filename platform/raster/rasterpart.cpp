@@ -2,9 +2,9 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "platform/geodatabase/files/folderfactory.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/rastertables.h"
+#include "platform/geodatabase/workspace/folderfactory.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"

@@ -7,9 +7,9 @@
 #include <span>
 
 #include "platform/com/answer.h"
-#include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/randomfile.h"
+#include "platform/geodatabase/store/knownrecords.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {

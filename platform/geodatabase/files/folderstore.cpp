@@ -11,10 +11,10 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/files/folderfactory.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
+#include "platform/geodatabase/workspace/folderfactory.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"

@@ -7,11 +7,11 @@
 
 #include <mutex>
 
-#include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/rowboxes.h"
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/store/keptpositions.h"
+#include "platform/geodatabase/store/knownrecords.h"
 #include "platform/geodatabase/store/recognisedtable.h"
 
 namespace qiro::store {

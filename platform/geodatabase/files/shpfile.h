@@ -5,9 +5,9 @@
 // or the new one. Its place in the index says where it is.
 #pragma once
 
-#include "platform/geodatabase/files/knownrecords.h"
 #include "platform/geodatabase/files/shaperecord.h"
 #include "platform/geodatabase/randomfile.h"
+#include "platform/geodatabase/store/knownrecords.h"
 
 namespace qiro::store {
 

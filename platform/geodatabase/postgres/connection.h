@@ -21,8 +21,8 @@
 #include <optional>
 
 #include "platform/geodatabase/postgres/momentarytruth.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 #include "platform/geodatabase/store/sqltext.h"
-#include "platform/geodatabase/workspace/servergeodatabase.h"
 #include "platform/os/utf8.h"
 
 struct pg_conn;

@@ -7,7 +7,7 @@
 // service for the service's host. The entries of password files name theirs, and libpq asks them itself.
 #pragma once
 
-#include "platform/geodatabase/workspace/servergeodatabase.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 
 namespace qiro::store::postgres {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/files/knownrecords.h"
+#include "platform/geodatabase/store/knownrecords.h"
 
 namespace qiro::store {
 namespace {

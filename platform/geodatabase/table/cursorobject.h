@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/geodatabase/insertundo.h"
-#include "platform/geodatabase/store/search.h"
+#include "platform/geodatabase/table/search.h"
 #include "platform/geodatabase/table/tableobject.h"
 
 namespace qiro {

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "platform/com/propertyset.h"
-#include "platform/geodatabase/workspace/servergeodatabase.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 
 namespace qiro {
 

@@ -10,7 +10,7 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/geodatabase/workspace/servergeodatabase.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {

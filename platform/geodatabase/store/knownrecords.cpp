@@ -1,4 +1,4 @@
-#include "platform/geodatabase/files/knownrecords.h"
+#include "platform/geodatabase/store/knownrecords.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/store/search.h"
+#include "platform/geodatabase/table/search.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "platform/geodatabase/workspace/servergeodatabase.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 
 #include "platform/os/module.h"
 
