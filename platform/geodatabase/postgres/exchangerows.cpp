@@ -128,19 +128,13 @@ bool RowExchange::holds(const Pair& pair) const {
   const qiroFieldType type = old_.info.fields[pair.old].type, newType = made_.info.fields[pair.made].type;
   if (!old.isWritten || isKey(pair)) return true;
   if (old.form == Form::shape || made.form == Form::shape) return old.form == made.form && holdsShapes();
-  if (old.form == Form::day && made.form == Form::moment) {
-    const std::string column = "made." + made.name;
-    return connection_
-        .ask("SELECT FROM " + made_.name.quoted() + " AS made WHERE " + column + "::date <> " + column +
-             " LIMIT 1")
-        .empty();
-  }
-  // Callers see large whole numbers as doubles: they may come back as such.
+  if (old.form == Form::day && made.form == Form::moment)
+    return hasNoRow("made." + made.name + "::date <> made." + made.name);
+  // Callers see large whole numbers as doubles, and yes or no as 1 or 0: they may come back as such.
   if (old.form == Form::int8 && made.form == Form::float8)
-    return connection_
-        .ask("SELECT FROM " + made_.name.quoted() + " WHERE " + made.name + " <> trunc(" + made.name +
-             ") LIMIT 1")
-        .empty();
+    return hasNoRow("made." + made.name + " <> trunc(made." + made.name + ")");
+  if (old.form == Form::boolean && made.form == Form::int2)
+    return hasNoRow("made." + made.name + " NOT IN (0, 1)");
   if (isNumber(old.form)) return holdsNumbers(old.form, made.form);
   return isStillTrue(type, newType) || isStillTrue(newType, type) || (isText(type) && isText(newType));
 }
@@ -152,9 +146,11 @@ bool RowExchange::holdsShapes() const {
   if (!old_.isDeclared || old_.isGeography) return true;
   if (old.hasDimensions && made.hasDimensions && ((made.z && !old.z) || (made.m && !old.m))) return false;
   if (old.kind == 0 || old.kind == made.kind) return true;
-  return connection_
-      .ask("SELECT FROM " + made_.name.quoted() + " AS made WHERE " + made_.postgis + "ST_GeometryType(" +
-           shapeFor() + ") <> 'ST_" + shapeNames[old.kind] + "' LIMIT 1")
+  return hasNoRow(made_.postgis + "ST_GeometryType(" + shapeFor() + ") <> 'ST_" + shapeNames[old.kind] + "'");
+}
+
+bool RowExchange::hasNoRow(const std::string& condition) const {
+  return connection_.ask("SELECT FROM " + made_.name.quoted() + " AS made WHERE " + condition + " LIMIT 1")
       .empty();
 }
 
@@ -266,7 +262,7 @@ std::string RowExchange::hasSameId() const {
 
 std::string RowExchange::differingRows() const {
   const std::string all = " FROM " + old_.name.quoted() + " AS old";
-  if (!hasSameKey_ || isChanged()) return all;
+  if (!hasSameKey_ || isChanged() || ties_->refersToItself()) return all;
   return all + " WHERE NOT EXISTS (SELECT FROM " + made_.name.quoted() + " AS made WHERE " + isSame() + ")";
 }
 

@@ -13,7 +13,8 @@ SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid,
     ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL
   FROM pg_class c JOIN pg_type t ON t.oid = c.reltype
   CROSS JOIN LATERAL (VALUES (c.tableoid, c.oid), (t.tableoid, t.oid), (t.tableoid, t.typarray)) AS own (list, id)
-  JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id AND d.deptype <> 'i'
+  JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id
+    AND (d.deptype <> 'i' OR d.classid = 'pg_attrdef'::regclass)
   LEFT JOIN pg_rewrite r ON d.classid = r.tableoid AND r.oid = d.objid
   LEFT JOIN pg_class v ON v.oid = r.ev_class AND v.oid <> c.oid
   LEFT JOIN pg_constraint k ON d.classid = k.tableoid AND k.oid = d.objid
@@ -40,11 +41,13 @@ SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.rel
     OR EXISTS (SELECT FROM pg_description WHERE objoid = c.oid AND classoid = c.tableoid
       AND regexp_replace(regexp_replace(description, $3, ''), $4, '') <> ''),
   EXISTS (SELECT FROM pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal AND tgenabled <> 'D')
-    OR EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D')
+    OR EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D'),
+  EXISTS (SELECT FROM pg_constraint WHERE contype = 'f' AND conrelid = c.oid AND confrelid = c.oid)
   FROM pg_class c JOIN pg_class n ON n.oid = $2 WHERE c.oid = $1)";
   const Answer found = connection.ask(more, {table.name.id, made.name.id, kKnownLine, kOwnLine});
   hasMore_ = found[0].truth(0);
   hasTriggers_ = found[0].truth(1);
+  refersToItself_ = found[0].truth(2);
 }
 
 const std::wstring* TableTies::toColumn(int column) const {

@@ -50,6 +50,7 @@ class OverwritingOnServer : public GeodatabaseOnServer {
     qiroFieldType nameType = qiroFieldTypeString;
     std::int32_t reference = 25832;
     const wchar_t* key = L"OBJECTID";
+    std::vector<int> people = {10, 20, 30};
   };
   void overwrite(const Lots& lots) {
     isFilled_ = false;
@@ -77,7 +78,7 @@ class OverwritingOnServer : public GeodatabaseOnServer {
       const auto shape = makeGeometry(Shape::envelope({left, 0, left + 5, 5}), nullptr);
       check(setValue(row.get(), L"Shape", Variant(static_cast<IUnknown*>(shape.get()))));
       check(setValue(row.get(), L"name", Variant(name.c_str())));
-      check(setValue(row.get(), L"pop", Variant(number * 10)));
+      check(setValue(row.get(), L"pop", Variant(lots.people.at(static_cast<std::size_t>(number - 1)))));
       check(rows->InsertRow(row.get(), nullptr));
     }
     check(rows->Flush());
@@ -157,6 +158,11 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
        "0"},
       {"fields that are new or others", "ALTER TABLE lots DROP pop, ALTER name TYPE int USING 1",
        "SELECT sum(pop), max(name) FROM lots", "60|c"},
+      {"numbers in place of yes and no",
+       "ALTER TABLE lots ALTER name TYPE boolean USING true",
+       "SELECT sum(name::int) FROM lots",
+       "6",
+       {{L"5", L"0", L"1"}, qiroFieldTypeSmallInteger}},
       {"large numbers",
        "ALTER TABLE lots ALTER pop TYPE bigint; CREATE VIEW plan.pops AS SELECT pop FROM lots",
        "SELECT sum(pop) FROM plan.pops", "60"},
@@ -166,6 +172,16 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
       {"keys among its own rows",
        "ALTER TABLE lots ADD UNIQUE (pop), ADD whole int REFERENCES lots (pop); UPDATE lots SET whole = 1",
        "SELECT count(*), count(whole) FROM lots", "3|0"},
+      {"rows that stay, and lead to others that differ",
+       "DELETE FROM lots; INSERT INTO lots VALUES (1, ST_ForcePolygonCCW(ST_MakeEnvelope(10, 0, 15, 5, 25832)), 'a', 2), (2, "
+       "ST_MakeEnvelope(20, 0, 25, 5, 25832), 'old', 2); ALTER TABLE lots ADD FOREIGN KEY (pop) REFERENCES lots ON "
+       "DELETE SET NULL",
+       "SELECT string_agg(id || name || pop, ' ' ORDER BY id) FROM lots",
+       "1a2 2b3 3c1",
+       {.people = {2, 3, 1}}},
+      {"a field that the server computes",
+       "ALTER TABLE lots ADD twice int GENERATED ALWAYS AS (pop * 2) STORED", "SELECT sum(twice) FROM lots",
+       "120"},
   };
   for (const Case& one : cases) {
     makeTable(one.setUp);
