@@ -22,6 +22,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/parameter.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/support/gpenvconstants.h"
@@ -29,11 +30,7 @@
 namespace qiro {
 namespace {
 
-String nameOf(IGPEnvironment* setting) {
-  BString name;
-  if (setting) setting->get_Name(name.out());
-  return name.c_str();
-}
+String nameOf(IGPEnvironment* setting) { return told(setting, &IGPEnvironment::get_Name); }
 
 // Places on the earth have texts too, which name no data and mean nothing as a word.
 bool isPlace(IGPValue* value) {

@@ -15,6 +15,7 @@
 #include "platform/raster/cellgrid.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -199,8 +200,7 @@ class RasterSupport final : public Object<IRasterSupport> {
   }
   HRESULT GetRasterOfLayer(IUnknown* value, IRaster** raster) override {
     if (!raster) return E_POINTER;
-    ComPtr<IUnknown> layer;
-    if (const auto own = query<IGPRasterLayer>(value)) own->get_Layer(layer.out());
+    const auto layer = told(value, &IGPRasterLayer::get_Layer);
     auto found = rasterBehind(layer ? layer.get() : value);
     if (!found) {
       ComPtr<IUnknown> data;
@@ -214,8 +214,7 @@ class RasterSupport final : public Object<IRasterSupport> {
     if (!value || !extent) return E_POINTER;
     *extent = nullptr;
     if (query<IConstantValue>(value)) return S_OK;
-    ComPtr<IEnvelope> own;
-    if (const auto envelope = query<IGPEnvelope>(value)) envelope->get_Envelope(own.out());
+    auto own = told(value, &IGPEnvelope::get_Envelope);
     if (const auto place = query<IDEGeoDataset>(elementOf(value)); place && !own)
       place->get_Extent(own.out());
     if (const auto dataset = query<IGeoDataset>(value); dataset && !own) dataset->get_Extent(own.out());

@@ -1,6 +1,7 @@
 #include "framework/scripting/scriptresult.h"
 
 #include "platform/com/answer.h"
+#include "platform/gp/valuetext.h"
 #include "platform/objects/typelibrary.h"
 #include "qiro/support/dispatch.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -74,11 +75,8 @@ class ScriptResult final
     std::vector<ComPtr<IGPParameter>> found;
     ComPtr<IArray> parameters;
     result_->get_Parameters(parameters.out());
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-      if (parameter) parameter->get_Direction(&direction);
-      if (direction == qiroGPParameterDirectionOutput) found.push_back(parameter);
-    }
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+      if (isOutput(parameter.get())) found.push_back(parameter);
     return found;
   }
 

@@ -9,6 +9,7 @@
 #include "platform/os/module.h"
 #include "platform/os/process.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/scripttoolquestions.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -34,11 +35,7 @@ bool isCancelled(ITrackCancel* cancel) {
   return cancel && SUCCEEDED(cancel->Continue(&goesOn)) && !goesOn;
 }
 
-bool hasErrors(IGPMessages* messages) {
-  std::int32_t severity = 0;
-  messages->get_MaxSeverity(&severity);
-  return severity == 2;
-}
+bool hasErrors(IGPMessages* messages) { return told(messages, &IGPMessages::get_MaxSeverity) == 2; }
 
 }  // namespace
 

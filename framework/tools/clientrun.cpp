@@ -6,6 +6,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -41,10 +42,8 @@ std::shared_ptr<ClientWords> wordsIn(IGPTool* tool, IArray* parameters, IGPEnvir
     take(*words, value.get());
   }
   if (words->isEmpty()) return nullptr;
-  ComPtr<IGPToolbox> toolbox;
-  BString path;
-  if (SUCCEEDED(tool->get_Toolbox(toolbox.out())) && toolbox) toolbox->get_PathName(path.out());
-  if (!path.IsEmpty()) words->offer(FileSystemPath(path.c_str()).GetPath());
+  const String path = told(told(tool, &IGPTool::get_Toolbox), &IGPToolbox::get_PathName);
+  if (!path.IsEmpty()) words->offer(FileSystemPath(path).GetPath());
   if (const auto* const folders = sharedFolders().get())
     for (const String& folder : *folders) words->offer(folder);
   if (!settings) return words;

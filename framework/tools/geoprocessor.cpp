@@ -26,7 +26,9 @@
 #include "platform/gp/callbacks.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -42,8 +44,7 @@ HRESULT refuseTool(const wchar_t* name) {
 
 // Empty for a toolbox without a file.
 std::wstring pathOf(IGPToolbox& toolbox) {
-  BString path;
-  toolbox.get_PathName(path.out());
+  const String path = told(&toolbox, &IGPToolbox::get_PathName);
   return path.IsEmpty() ? std::wstring() : canonicalPath(path.view());
 }
 
@@ -252,8 +253,8 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   std::wstring fileOf(const wchar_t* toolbox) {
     const KeptError quiet;
     ComPtr<IGPToolbox> opened;
-    BString path;
-    if (SUCCEEDED(OpenToolbox(toolbox, opened.out())) && opened) opened->get_PathName(path.out());
+    OpenToolbox(toolbox, opened.out());
+    const String path = told(opened, &IGPToolbox::get_PathName);
     return canonicalPath(path.IsEmpty() ? std::wstring_view(toolbox) : path.view());
   }
   static CLSID classOf(IGPFunctionFactory* factory) {
@@ -296,15 +297,7 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
 // The value of the first output is what a tool returns.
 Variant returnValueOf(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-    ComPtr<IGPValue> value;
-    BString text;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction == qiroGPParameterDirectionInput)
-      continue;
-    parameter->get_Value(value.out());
-    if (value) value->GetAsText(text.out());
-    return Variant(text);
+    if (isOutput(parameter.get())) return Variant(textOf(told(parameter, &IGPParameter::get_Value).get()));
   }
   return {};
 }
@@ -365,11 +358,8 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   if (!tool) return refuseTool(name);
   ComPtr<IGeoProcessorResult> result;
   const HRESULT hr = run(tool.get(), given, nullptr, result.out());
-  ComPtr<IGPMessages> messages;
-  BString text;
-  if (result) result->get_Messages(messages.out());
-  if (const auto all = query<IGPMessage>(messages)) all->get_Description(text.out());
-  RETURN_IF_FAILED(answerText(text.view(), answer));
+  const auto messages = told(result, &IGeoProcessorResult::get_Messages);
+  RETURN_IF_FAILED(answerText(told(messages, &IGPMessage::get_Description).view(), answer));
   return hr;
 }
 

@@ -7,6 +7,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/result.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/server/publishing.h"
 #include "qiro/server/taskanalysis.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -41,12 +42,6 @@ class Findings final : public Object<IAnalyzerFindings> {
  private:
   std::vector<ComPtr<IAnalyzerFinding>> findings_;
 };
-
-String nameOf(IGPTool& tool) {
-  BString name;
-  tool.get_DisplayName(name.out());
-  return name.c_str();
-}
 
 class ToolboxAnalyzer final : public Object<ITaskAnalyzer> {
  public:
@@ -98,9 +93,9 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
     }
     if (FAILED(hr)) {
       const String reason = takeErrorText();
-      check(findings.Add(
-          qiroFindingError,
-          nameOf(tool) + L": " + (reason.IsEmpty() ? String(L"The tool cannot be used.") : reason)));
+      check(findings.Add(qiroFindingError,
+                         told(&tool, &IGPTool::get_DisplayName) + L": " +
+                             (reason.IsEmpty() ? String(L"The tool cannot be used.") : reason)));
       return;
     }
     std::int32_t index = 0;
@@ -129,7 +124,7 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
     check(findings.Add(error     ? qiroFindingError
                        : warning ? qiroFindingWarning
                                  : qiroFindingInformation,
-                       nameOf(tool) + L": " + text.c_str()));
+                       told(&tool, &IGPTool::get_DisplayName) + L": " + text.c_str()));
   }
 };
 
@@ -140,7 +135,8 @@ class RuntimeToolAnalyzer final : public Object<ITaskAnalyzer> {
     if (!list || !findings) return E_INVALIDARG;
     for (const auto& tool : elementsOf<IGPTool>(list)) {
       if (tool && !GeoprocessingUtil::CanPublishToServer(tool.get()))
-        RETURN_IF_FAILED(findings->Add(qiroFindingError, nameOf(*tool) + L": Servers do not run this tool."));
+        RETURN_IF_FAILED(findings->Add(
+            qiroFindingError, told(tool, &IGPTool::get_DisplayName) + L": Servers do not run this tool."));
     }
     return S_OK;
   }

@@ -14,6 +14,7 @@
 #include "platform/os/module.h"
 #include "platform/os/process.h"
 #include "platform/text/stringarray.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -79,12 +80,6 @@ void loadToolboxes() {
 }
 const ClassSource source(&loadToolboxes);
 
-String aliasOf(IGPFunctionFactory* factory) {
-  BString alias;
-  factory->get_Alias(alias.out());
-  return alias.c_str();
-}
-
 struct ToolName {
   String tool;
   String toolbox;  // empty: any
@@ -144,11 +139,12 @@ String toolboxProblems() {
 
 ComPtr<IGPTool> findTool(const String& name, const String& preferred, FunctionFactories factories) {
   std::stable_partition(factories.begin(), factories.end(), [&](const auto& factory) {
-    return !preferred.IsEmpty() && aliasOf(factory.get()).CompareNoCase(preferred) == 0;
+    return !preferred.IsEmpty() &&
+           told(factory, &IGPFunctionFactory::get_Alias).CompareNoCase(preferred) == 0;
   });
   const ToolName split = splitName(name);
   for (const auto& factory : factories) {
-    if (aliasOf(factory.get()).CompareNoCase(split.toolbox) != 0) continue;
+    if (told(factory, &IGPFunctionFactory::get_Alias).CompareNoCase(split.toolbox) != 0) continue;
     if (auto tool = toolIn(factory.get(), split.tool)) return tool;
   }
   for (const auto& factory : factories) {

@@ -20,8 +20,10 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/support/gpenvconstants.h"
@@ -70,17 +72,11 @@ HRESULT valueFor(IGPParameter* parameter, const Variant& given, IGPMessages* mes
   return S_OK;
 }
 
-std::int32_t severityOf(IGPMessages* messages) {
-  std::int32_t severity = 0;
-  if (messages) messages->get_MaxSeverity(&severity);
-  return severity;
-}
-
 HRESULT validate(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
                  IGPMessages* messages) {
   ComPtr<IGPMessages> found;
   RETURN_IF_FAILED(tool->Validate(parameters, VARIANT_TRUE, environments, found.out()));
-  if (severityOf(found.get()) < 2) return S_OK;
+  if (told(found, &IGPMessages::get_MaxSeverity) < 2) return S_OK;
   GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kInvalidParameters, messages, labelOf(tool));
   return answer([&] {
     for (const ComPtr<IGPMessage>& message : elementsOf(found)) {
@@ -102,7 +98,7 @@ void tellOfCancel(IGPTool* tool, IGPMessages* messages) {
 }
 
 void explainFailure(HRESULT hr, IGPMessages* messages) {
-  if (severityOf(messages) == 2) return;
+  if (told(messages, &IGPMessages::get_MaxSeverity) == 2) return;
   const String text = takeErrorText();
   if (text.IsEmpty()) {
     GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kFailedSilently, messages);
@@ -157,10 +153,8 @@ struct Surroundings {
 
 // Empty for the tools of the installation.
 String folderOf(IGPTool* tool) {
-  ComPtr<IGPToolbox> toolbox;
-  BString path;
-  if (SUCCEEDED(tool->get_Toolbox(toolbox.out())) && toolbox) toolbox->get_PathName(path.out());
-  return path.IsEmpty() ? String() : String(FileSystemPath(path.c_str()).GetPath());
+  const String path = told(told(tool, &IGPTool::get_Toolbox), &IGPToolbox::get_PathName);
+  return path.IsEmpty() ? String() : String(FileSystemPath(path).GetPath());
 }
 
 // A tool of a toolbox file finds what lies beside that as "%packageWorkspace%".
@@ -197,10 +191,8 @@ HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* enviro
 // What was told of the outputs before the run is no description of what is there now.
 void describeAnew(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> value;
-    if (parameter) parameter->get_Direction(&direction);
-    if (direction != qiroGPParameterDirectionOutput) continue;
+    if (!isOutput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (const auto element = query<IDataElement>(value)) element->put_FullPropsRetrieved(VARIANT_FALSE);
   }
@@ -236,7 +228,8 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const RunningTracker running(cancel);
   HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
-  if (SUCCEEDED(hr) && severityOf(messages) == 2) hr = E_FAIL;  // whoever reports an error has failed
+  if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
+    hr = E_FAIL;  // whoever reports an error has failed
   hr = replaced.finish(hr, messages);
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
   describeAnew(parameters);

@@ -108,11 +108,8 @@ ValuesInWorkingPackage::ValuesInWorkingPackage(IArray* parameters, const String&
 }
 
 ValuesInWorkingPackage::~ValuesInWorkingPackage() {
-  for (const auto& [parameter, value] : before_) {
-    auto direction = qiroGPParameterDirectionInput;
-    if (SUCCEEDED(parameter->get_Direction(&direction)) && direction == qiroGPParameterDirectionInput)
-      GPFunctionBase::PackGPValue(value.get(), parameter.get());
-  }
+  for (const auto& [parameter, value] : before_)
+    if (isInput(parameter.get())) GPFunctionBase::PackGPValue(value.get(), parameter.get());
 }
 
 }  // namespace qiro

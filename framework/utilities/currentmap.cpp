@@ -12,6 +12,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -21,18 +22,12 @@ std::mutex mutex;
 ComPtr<IMap>& mapOfApplication = *new ComPtr<IMap>;
 
 // Names are looked for in what the map gives: a layer that cannot be read keeps no other from being found.
-std::int32_t countOfMembers(ICompositeLayer* group) {
-  std::int32_t count = 0;
-  if (group) group->get_Count(&count);
-  return count;
-}
-
 // Calls `visit` for the layer and everything in it, until it answers true.
 template <class Visit>
 bool eachLayer(const ComPtr<ILayer>& layer, Visit visit) {
   if (visit(layer)) return true;
   const auto group = query<ICompositeLayer>(layer);
-  for (std::int32_t i = 0; i < countOfMembers(group.get()); ++i) {
+  for (std::int32_t i = 0; i < told(group, &ICompositeLayer::get_Count); ++i) {
     ComPtr<ILayer> member;
     if (SUCCEEDED(group->get_Layer(i, member.out())) && member && eachLayer(member, visit)) return true;
   }
@@ -90,9 +85,7 @@ class KnownLayersMap final : public Object<IMap, IStandaloneTableCollection> {
 };
 
 String pathOfData(ILayer* layer) {
-  const auto data = query<IDataLayer>(layer);
-  ComPtr<IName> name;
-  if (data) data->get_DataSourceName(name.out());
+  const auto name = told(layer, &IDataLayer::get_DataSourceName);
   return name ? catalogPathOf(name.get()) : String();
 }
 

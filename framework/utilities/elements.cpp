@@ -10,6 +10,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -238,8 +239,7 @@ ComPtr<IDataElement> elementOfName(IName* name) {
 }
 
 ComPtr<IDataElement> elementOfData(IUnknown* data) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(data)) dataset->get_FullName(name.out());
+  const auto name = told(data, &IDataset::get_FullName);
   if (!query<ITable>(data) || !name || !catalogPathOf(name.get()).IsEmpty()) return elementOfName(name.get());
   const auto element =
       create<IDataElement>(query<IFeatureClass>(data) ? CLSID_DEFeatureClass : CLSID_DETable);

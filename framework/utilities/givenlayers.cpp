@@ -23,6 +23,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -52,12 +53,10 @@ bool hasOwnRows(IGPFeatureLayer& layer) {
 String placeIn(IGPValue* given) {
   ComPtr<IDataElement> element;
   ComPtr<IDETable> table;
-  BString path;
   if (const auto layer = query<IGPLayer>(given)) layer->get_DataElement(element.out());
   if (const auto view = query<IGPTableView>(given); view && !element) view->get_DETable(table.out());
   if (table) element = query<IDataElement>(table);
-  if (element) element->get_CatalogPath(path.out());
-  return path.c_str();
+  return told(element, &IDataElement::get_CatalogPath);
 }
 
 // A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,

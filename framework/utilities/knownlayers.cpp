@@ -29,6 +29,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/os/workingthread.h"
 #include "platform/server/environment.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -62,11 +63,7 @@ std::mutex mutex;
 // Never destroyed: at the end of the process the data behind the layers may be gone before the list is.
 std::vector<Known>& known = *new std::vector<Known>;
 
-String wordsOfLayer(IUnknown* object) {
-  BString words;
-  if (const auto holder = query<ILayerWords>(object)) holder->get_Words(words.out());
-  return words.c_str();
-}
+String wordsOfLayer(IUnknown* object) { return told(object, &ILayerWords::get_Words); }
 
 bool isOfRunHere(const Known& layer) { return layer->run == GivenLayers::numberOfRun(); }
 
@@ -93,8 +90,7 @@ Place placeOfWords(const String& words) {
 }
 std::wstring identityOf(const Place& place) { return place ? place.identity() : std::wstring(); }
 Place placeBehind(IUnknown* object) {
-  ComPtr<IName> name;
-  if (const auto layer = query<IDataLayer>(object)) layer->get_DataSourceName(name.out());
+  const auto name = told(object, &IDataLayer::get_DataSourceName);
   const auto data = name ? nullptr : dataOf(object);
   return name ? Place::of(name.get()) : data ? Place::of(data.get()) : Place();
 }
@@ -216,8 +212,7 @@ bool remove(const Known& layer) {
 // Layers of features and table views are filled through the same operations under two interfaces.
 template <class Value>
 void fill(Value* value, IUnknown* source) {
-  ComPtr<IGPFieldInfo> info;
-  if (const auto holder = query<IFieldInfoHolder>(source)) holder->get_FieldInfo(info.out());
+  const auto info = told(source, &IFieldInfoHolder::get_FieldInfo);
   if (info) value->putref_FieldInfo(info.get());
   const LayerRows rows = rowsOf(source);
   value->put_WhereClause(rows.where);
@@ -232,8 +227,7 @@ void addMembers(IGPCompositeLayer& value, IUnknown* group) {
 }
 
 ComPtr<IFIDSet> selectedRowsOf(IGPValue* value) {
-  ComPtr<IFIDSet> ids;
-  if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FIDSet(ids.out());
+  auto ids = told(value, &IGPFeatureLayer::get_FIDSet);
   if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());
   return ids;
 }
@@ -322,11 +316,8 @@ bool removeKnown(Condition isMeant) {
 
 void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPValue*, IGPMessages*)) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> value;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionInput)
-      continue;
+    if (!isInput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     for (const ValuePart& part : membersOf(value.get())) tell(part.value.get(), messages);
   }
@@ -390,11 +381,9 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
   const auto layers = newestFirst();
   if (layers.empty()) return;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     qiroGPParameterType need = qiroGPParameterTypeRequired;
     ComPtr<IGPValue> value;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionOutput || FAILED(parameter->get_ParameterType(&need)) ||
+    if (!isOutput(parameter.get()) || FAILED(parameter->get_ParameterType(&need)) ||
         need == qiroGPParameterTypeDerived)
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());

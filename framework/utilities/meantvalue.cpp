@@ -30,11 +30,9 @@ bool isOfType(IGPDataType* type, IGPValue* value) {
 
 // Whether a tool writes data to the path that the parameter holds.
 bool makesData(IGPParameter* parameter) {
-  qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> value;
-  return SUCCEEDED(parameter->get_Direction(&direction)) && direction == qiroGPParameterDirectionOutput &&
-         SUCCEEDED(parameter->get_DataType(type.out())) && type &&
+  return isOutput(parameter) && SUCCEEDED(parameter->get_DataType(type.out())) && type &&
          SUCCEEDED(type->CreateValue(nullptr, value.out())) && query<IDataElement>(value);
 }
 
@@ -368,11 +366,9 @@ ModelVariables::ModelVariables(IArray* parameters) {
 
 ModelVariables::~ModelVariables() {
   for (const auto& [parameter, variable] : held_) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> made;
-    parameter->get_Direction(&direction);
     GPFunctionBase::UnpackGPValue(parameter.get(), made.out());
-    if (direction == qiroGPParameterDirectionOutput && made)
+    if (isOutput(parameter.get()) && made)
       GPFunctionBase::PackGPValue(made.get(), query<IUnknown>(variable).get());
     query<IGPParameterEdit>(parameter)->putref_Value(variable.get());
   }

@@ -11,6 +11,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -80,8 +81,7 @@ void applyPrecision(const SettingReader& settings, ISpatialReference* reference)
 }
 
 void applyDomains(const SettingReader& settings, ISpatialReference* reference) {
-  ComPtr<IEnvelope> domain;
-  if (const auto held = query<IGPEnvelope>(settings.value(c_XYDomain))) held->get_Envelope(domain.out());
+  const auto domain = told(settings.value(c_XYDomain), &IGPEnvelope::get_Envelope);
   double xMin = 0, yMin = 0, xMax = 0, yMax = 0, low = 0, high = 0;
   if (domain && SUCCEEDED(domain->QueryCoords(&xMin, &yMin, &xMax, &yMax)) && xMin < xMax && yMin < yMax)
     reference->SetDomain(xMin, xMax, yMin, yMax);
@@ -102,8 +102,7 @@ InputShape shapeOf(GPUtilities& utilities, IUnknown* input) {
   if (const auto dataset = query<IGeoDataset>(input)) {
     dataset->get_SpatialReference(shape.reference.out());
     dataset->get_Extent(shape.extent.out());
-    ComPtr<IFields> fields;
-    if (const auto rows = query<IClass>(input)) rows->get_Fields(fields.out());
+    const auto fields = told(input, &IClass::get_Fields);
     for (const ComPtr<IField>& field : elementsOf(fields)) {
       ComPtr<IGeometryDef> definition;
       VARIANT_BOOL has = VARIANT_FALSE;

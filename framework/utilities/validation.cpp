@@ -88,11 +88,11 @@ class ParameterTest {
  public:
   ParameterTest(GPUtilities& utilities, IGPParameter& parameter, IGPEnvironmentManager* environments,
                 IGPMessage& message)
-      : utilities_(utilities), parameter_(parameter), environments_(environments), message_(message) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-    parameter.get_Direction(&direction);
-    isOutput_ = direction == qiroGPParameterDirectionOutput;
-  }
+      : utilities_(utilities),
+        parameter_(parameter),
+        environments_(environments),
+        message_(message),
+        isOutput_(qiro::isOutput(&parameter)) {}
 
   bool isOutput() const { return isOutput_; }
   // What a model will have made by then does not exist yet.
@@ -359,7 +359,7 @@ class ParameterTest {
   IGPParameter& parameter_;
   IGPEnvironmentManager* environments_;
   IGPMessage& message_;
-  bool isOutput_ = false;
+  const bool isOutput_;
 };
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "framework/values/valueregistration.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -171,9 +172,7 @@ const ValueRegistration<FieldMap> mapClass(CLSID_GPFieldMap, L"GPFieldMap");
 
 String outputNameOf(IGPFieldMap* map) {
   if (const auto* const own = dynamic_cast<const FieldMap*>(map)) return own->outputName();
-  ComPtr<IField> field;
-  if (map) map->get_OutputField(field.out());
-  return nameOfField(field.get());
+  return nameOfField(told(map, &IGPFieldMap::get_OutputField).get());
 }
 
 String textOfFieldMap(IGPFieldMap* map) {

@@ -14,6 +14,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -68,11 +69,7 @@ void widen(IGPFieldMap& map, IField& further) {
   map.putref_OutputField(field.get());
 }
 
-String pathOf(IUnknown* table) {
-  BString path;
-  if (const auto value = query<IGPValue>(table)) value->GetAsText(path.out());
-  return path.view();
-}
+String pathOf(IUnknown* table) { return told(table, &IGPValue::GetAsText); }
 
 class GPFieldMapping final : public Object<MemberValue, IGPFieldMapping, IGPFieldMappingInputs> {
  public:

@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -69,10 +70,6 @@ ComPtr<IField> fieldNamed(const String& name) {
   return query<IField>(field);
 }
 
-String nameOfField(IField* field) {
-  BString name;
-  if (field) field->get_Name(name.out());
-  return name.view();
-}
+String nameOfField(IField* field) { return told(field, &IField::get_Name); }
 
 }  // namespace qiro

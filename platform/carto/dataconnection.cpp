@@ -11,6 +11,7 @@
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -56,12 +57,6 @@ ComPtr<IWorkspace> openWorkspace(const Kind& kind, IWorkspaceFactory& factory, c
   return workspace;
 }
 
-ComPtr<IName> fullNameOf(IUnknown* data) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(data)) dataset->get_FullName(name.out());
-  return name;
-}
-
 // By the name alone, wherever in the workspace it lies.
 ComPtr<IName> nameOfOpened(IWorkspace& workspace, const String& dataset) {
   ComPtr<IRasterDataset> raster;
@@ -70,9 +65,9 @@ ComPtr<IName> nameOfOpened(IWorkspace& workspace, const String& dataset) {
     files->OpenRasterDataset(dataset, raster.out());
   else if (const auto rasters = query<IRasterWorkspaceEx>(&workspace))
     rasters->OpenRasterDataset(dataset, raster.out());
-  if (const auto name = fullNameOf(raster.get())) return name;
+  if (const auto name = told(raster, &IDataset::get_FullName)) return name;
   if (const auto tables = query<IFeatureWorkspace>(&workspace)) tables->OpenTable(dataset, table.out());
-  return fullNameOf(table.get());
+  return told(table, &IDataset::get_FullName);
 }
 
 bool isCalled(IDatasetName& dataset, const String& wanted) {

@@ -2,6 +2,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/renderer.h"
 #include "platform/objects/memberobject.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -34,11 +35,8 @@ class DrawingDescription final
 const MemberClass<DrawingDescription> descriptionClass;
 
 ComPtr<IUnknown> rendererOf(ILayer* layer) {
-  ComPtr<IFeatureRenderer> ofFeatures;
-  ComPtr<IRasterRenderer> ofCells;
-  if (const auto features = query<IGeoFeatureLayer>(layer)) features->get_Renderer(ofFeatures.out());
-  if (const auto raster = query<IRasterLayer>(layer)) raster->get_Renderer(ofCells.out());
-  return ofFeatures ? query<IUnknown>(ofFeatures) : query<IUnknown>(ofCells);
+  const auto ofFeatures = told(layer, &IGeoFeatureLayer::get_Renderer);
+  return ofFeatures ? query<IUnknown>(ofFeatures) : query<IUnknown>(told(layer, &IRasterLayer::get_Renderer));
 }
 
 class DrawingConverter final : public Object<ILayerDrawingConverter> {

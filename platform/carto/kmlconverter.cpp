@@ -22,6 +22,7 @@
 #include "platform/os/zipfile.h"
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -107,9 +108,8 @@ void writeStyle(KmlText& text, const std::string& id, ISymbol* symbol, int opaci
 class Styles {
  public:
   Styles(KmlText& text, ILayer* layer, ITable& table) {
-    ComPtr<IFeatureRenderer> renderer;
     std::int16_t transparency = 0;
-    if (const auto drawn = query<IGeoFeatureLayer>(layer)) drawn->get_Renderer(renderer.out());
+    const auto renderer = told(layer, &IGeoFeatureLayer::get_Renderer);
     if (const auto effects = query<ILayerEffects>(layer)) effects->get_Transparency(&transparency);
     const int opacity = 255 - 255 * transparency / 100;
     std::int32_t count = 0;

@@ -6,6 +6,7 @@
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -63,21 +64,11 @@ String definitionOf(IUnknown* layer) {
 }
 
 ComPtr<IUnknown> dataOf(IUnknown* layer) {
-  ComPtr<IFeatureClass> features;
-  ComPtr<ITable> rows;
-  if (const auto own = query<IFeatureLayer>(layer)) {
-    own->get_FeatureClass(features.out());
-    return query<IUnknown>(features);
-  }
-  if (const auto own = query<IRasterLayer>(layer)) {
-    ComPtr<IRaster> raster;
-    ComPtr<IRasterDataset> dataset;
-    own->get_Raster(raster.out());
-    if (raster) raster->get_RasterDataset(dataset.out());
-    return query<IUnknown>(dataset);
-  }
-  if (const auto own = query<IStandaloneTable>(layer)) own->get_Table(rows.out());
-  return query<IUnknown>(rows);
+  if (const auto own = query<IFeatureLayer>(layer))
+    return query<IUnknown>(told(own, &IFeatureLayer::get_FeatureClass));
+  if (const auto own = query<IRasterLayer>(layer))
+    return query<IUnknown>(told(told(own, &IRasterLayer::get_Raster), &IRaster::get_RasterDataset));
+  return query<IUnknown>(told(layer, &IStandaloneTable::get_Table));
 }
 
 String nameOfLayer(IUnknown* layer) {

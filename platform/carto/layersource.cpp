@@ -13,6 +13,7 @@
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -147,8 +148,7 @@ void LayerSource::setName(IName* name) {
 }
 
 void LayerSource::setTable(ITable* table) {
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(table)) dataset->get_FullName(name.out());
+  const auto name = told(table, &IDataset::get_FullName);
   setName(name.get());
   table_ = table;
 }

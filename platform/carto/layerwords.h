@@ -4,6 +4,7 @@
 
 #include "platform/com/comptr.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 
@@ -16,10 +17,6 @@ struct ILayerWords : IUnknown {
 };
 
 // Its name goes over to the next one that a tool makes of such data.
-inline bool isMadeByTool(IUnknown* layer) {
-  BString words;
-  if (const auto holder = query<ILayerWords>(layer)) holder->get_Words(words.out());
-  return !words.IsEmpty();
-}
+inline bool isMadeByTool(IUnknown* layer) { return !told(layer, &ILayerWords::get_Words).IsEmpty(); }
 
 }  // namespace qiro

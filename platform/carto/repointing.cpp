@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -41,8 +42,7 @@ class SameRows {
   }
   HRESULT putBack(IUnknown* layer) {
     if (!any_) return S_OK;
-    ComPtr<ITable> table;
-    if (const auto shown = query<IDisplayTable>(layer)) shown->get_DisplayTable(table.out());
+    const auto table = told(layer, &IDisplayTable::get_DisplayTable);
     const auto& selection = rows_.on(table.get());
     return selection ? (holder_.get()->*Put)(selection.get()) : E_FAIL;
   }

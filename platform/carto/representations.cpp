@@ -12,6 +12,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -96,8 +97,7 @@ ComPtr<IPropertySet> overridesIn(const Variant& value) {
 class RepresentationClassName final : public Object<IRepresentationClassName, IDatasetName, IName> {
  public:
   explicit RepresentationClassName(Kept kept) : kept_(std::move(kept)) {
-    ComPtr<IName> name;
-    if (const auto workspace = query<IDataset>(kept_.workspace)) workspace->get_FullName(name.out());
+    const auto name = told(kept_.workspace, &IDataset::get_FullName);
     workspaceName_ = query<IWorkspaceName>(name);
   }
 

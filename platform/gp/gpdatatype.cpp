@@ -8,6 +8,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/parameter.h"
 #include "platform/objects/persistent.h"
+#include "platform/text/told.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {
@@ -101,11 +102,7 @@ bool acceptsValue(IGPDataType* type, IGPValue* value) {
   return hr == S_OK && !error;
 }
 
-String dataTypeName(IGPDataType* type) {
-  BString name;
-  if (type) type->get_Name(name.out());
-  return name.c_str();
-}
+String dataTypeName(IGPDataType* type) { return told(type, &IGPDataType::get_Name); }
 
 HRESULT GPDataType::get_Name(BSTR* name) { return answerText(info_->name, name); }
 HRESULT GPDataType::get_DisplayName(BSTR* name) { return answerText(info_->displayName, name); }

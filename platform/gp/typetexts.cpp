@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/gp/gpdatatype.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -76,8 +77,7 @@ constexpr TypeText kTexts[] = {
 std::span<const TypeText> typeTexts() { return kTexts; }
 
 String textsOf(IGPDataType* type) {
-  ComPtr<IGPDataType> member;
-  if (const auto list = query<IGPMultiValueType>(type)) list->get_MemberDataType(member.out());
+  const auto member = told(type, &IGPMultiValueType::get_MemberDataType);
   const String name = dataTypeName(member ? member.get() : type);
   const auto found = std::ranges::find_if(kTexts, [&](const TypeText& each) { return name == each.type; });
   if (found == std::end(kTexts)) return {};

@@ -3,23 +3,23 @@
 
 #include "platform/gp/parameter.h"
 #include "platform/gp/value.h"
-#include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 
-inline String textOf(IGPValue* value) {
-  BString text;
-  if (value) value->GetAsText(text.out());
-  return text.c_str();
-}
+inline String textOf(IGPValue* value) { return told(value, &IGPValue::GetAsText); }
 inline bool isFilled(IGPValue* value) {
   VARIANT_BOOL empty = VARIANT_TRUE;
   return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
 }
-inline String nameOf(IGPParameter* parameter) {
-  BString name;
-  if (parameter) parameter->get_Name(name.out());
-  return name.c_str();
+inline String nameOf(IGPParameter* parameter) { return told(parameter, &IGPParameter::get_Name); }
+inline bool isInput(IGPParameter* parameter) {
+  auto direction = qiroGPParameterDirectionOutput;
+  return parameter && SUCCEEDED(parameter->get_Direction(&direction)) &&
+         direction == qiroGPParameterDirectionInput;
+}
+inline bool isOutput(IGPParameter* parameter) {
+  return told(parameter, &IGPParameter::get_Direction) == qiroGPParameterDirectionOutput;
 }
 
 }  // namespace qiro

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
+#include "platform/text/told.h"
 #include "qiro/copying/objectids.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -84,10 +85,8 @@ void CopyQFtoSF(IQueryFilter* filter, ISpatialFilter** result) {
   const auto from = query<IFilterExtended>(filter), to = query<IFilterExtended>(made);
   double tolerance = 0;
   if (from && to && SUCCEEDED(from->get_FilterTolerance(&tolerance))) to->put_FilterTolerance(tolerance);
-  const auto source = query<IFilterFIDSet>(filter), target = query<IFilterFIDSet>(made);
-  ComPtr<IFIDSet> ids;
-  if (source) source->get_FIDSet(ids.out());
-  if (target) target->putref_FIDSet(ids.get());
+  if (const auto target = query<IFilterFIDSet>(made))
+    target->putref_FIDSet(told(filter, &IFilterFIDSet::get_FIDSet).get());
   made.copyTo(result);
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/geodatabase/dataset.h"
 #include "platform/os/files.h"
+#include "platform/text/told.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -13,10 +14,8 @@ constexpr int kOutsideText = 5102;
 
 }  // namespace
 
-FailedRows::FailedRows(IDataset* input, IGPMessages* messages) : messages_(messages) {
-  BString name;
-  if (input) input->get_Name(name.out());
-  name_ = name.c_str();
+FailedRows::FailedRows(IDataset* input, IGPMessages* messages)
+    : name_(told(input, &IDataset::get_Name)), messages_(messages) {
   name_.Replace(L'/', L'_');
 }
 

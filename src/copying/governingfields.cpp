@@ -4,6 +4,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
 
@@ -69,11 +70,7 @@ struct QualifiedName {
   String qualifier, shortName;
 };
 
-String baseNameOf(ITable* input) {
-  BString name;
-  if (const auto dataset = query<IDataset>(firstTableOf(input))) dataset->get_Name(name.out());
-  return name.c_str();
-}
+String baseNameOf(ITable* input) { return told(firstTableOf(input), &IDataset::get_Name); }
 
 // An entry for every field, with the settings that the input's own info has for it.
 ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "src/outputs/fieldlists.h"
 
@@ -20,12 +21,6 @@ namespace {
 
 using Ids = std::vector<std::int32_t>;
 constexpr std::int32_t kNoRow = -1;
-
-ComPtr<IFIDSet> carriedSet(IQueryFilter* filter) {
-  ComPtr<IFIDSet> set;
-  if (const auto carrier = query<IFilterFIDSet>(filter)) carrier->get_FIDSet(set.out());
-  return set;
-}
 
 // Throws for ids that have no room here.
 Ids idsIn(IFIDSet* set) {
@@ -73,7 +68,7 @@ HRESULT searchIds(ITable* table, IQueryFilter* filter, Ids& ids) {
 
 // The ids that a search has to be narrowed to, as an argument for fetching them; empty for none.
 HRESULT narrowed(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Variant& ids) {
-  const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : carriedSet(filter);
+  const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : told(filter, &IFilterFIDSet::get_FIDSet);
   if (!set) return S_OK;
   std::int32_t count = 0;
   std::int32_t* list = nullptr;
@@ -111,7 +106,7 @@ HRESULT GenerateOIDs(ITable* table, IQueryFilter* filter, IFIDSet* idSet, std::i
     Ids searched;
     RETURN_IF_FAILED(searchIds(table, filter, searched));
     narrow(std::move(searched));
-    if (const auto carried = carriedSet(filter))
+    if (const auto carried = told(filter, &IFilterFIDSet::get_FIDSet))
       RETURN_IF_FAILED(answer([&] { narrow(idsIn(carried.get())); }));
   }
   if (idSet) RETURN_IF_FAILED(answer([&] { narrow(idsIn(idSet)); }));
@@ -124,7 +119,7 @@ HRESULT GenerateOIDs(ITable* table, IQueryFilter* filter, IFIDSet* idSet, std::i
 
 void AddFIDSet2QF(ITable* table, IQueryFilter* filter, IFIDSet* idSet) {
   if (!table || !filter) return;
-  const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : carriedSet(filter);
+  const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : told(filter, &IFilterFIDSet::get_FIDSet);
   if (!set) return;
   BString idField;
   table->get_OIDFieldName(idField.out());

@@ -11,6 +11,7 @@
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
+#include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -19,12 +20,6 @@ namespace {
 
 constexpr std::int32_t kNoObjectIds = 339;
 constexpr std::int32_t kUnknownCount = -1;
-
-ComPtr<IFIDSet> idsOf(IQueryFilter* filter) {
-  ComPtr<IFIDSet> ids;
-  if (const auto carrier = query<IFilterFIDSet>(filter)) carrier->get_FIDSet(ids.out());
-  return ids;
-}
 
 // For selections that cannot be combined by themselves, as those of different kinds.
 HRESULT intersectByHand(ISelectionSet* first, ISelectionSet* second, ISelectionSet** result) {
@@ -70,14 +65,13 @@ bool selectsAll(IQueryFilter* filter) {
   ComPtr<IGeometry> area;
   if (!filter) return true;
   if (const auto spatial = query<ISpatialFilter>(filter)) spatial->get_Geometry(area.out());
-  return !area && !idsOf(filter) && SUCCEEDED(filter->get_WhereClause(condition.out())) &&
-         condition.IsEmpty();
+  return !area && !told(filter, &IFilterFIDSet::get_FIDSet) &&
+         SUCCEEDED(filter->get_WhereClause(condition.out())) && condition.IsEmpty();
 }
 
 bool isInDatabaseFile(ITable* table) {
-  ComPtr<IWorkspace> workspace;
+  const auto workspace = told(table, &IDataset::get_Workspace);
   qiroWorkspaceType type{};
-  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
   return workspace && SUCCEEDED(workspace->get_Type(&type)) && type == qiroLocalDatabaseWorkspace;
 }
 
@@ -91,9 +85,7 @@ std::int32_t stepsFor(ITable* table, IQueryFilter* filter, IUnknown* areaOfInter
 
 // Null where nobody shows steps: then rows need not be counted.
 ComPtr<IStepProgressor> stepsShownBy(ITrackCancel* cancel) {
-  ComPtr<IProgressor> shown;
-  if (cancel) cancel->get_Progressor(shown.out());
-  return query<IStepProgressor>(shown);
+  return query<IStepProgressor>(told(cancel, &ITrackCancel::get_Progressor));
 }
 
 template <class Selectable>
@@ -126,15 +118,14 @@ HRESULT MakeSelectionSet(ITable* table, IQueryFilter* filter, ISelectionSet** se
   VARIANT_BOOL hasIds = VARIANT_FALSE;
   table->get_HasOID(&hasIds);
   if (!hasIds) {
-    BString name;
-    if (const auto dataset = query<IDataset>(table)) dataset->get_Name(name.out());
     const auto service = create<IGPErrorService>(CLSID_GPUtilities);
-    if (service) service->ReportWithInsert(qiroGPMessageTypeError, kNoObjectIds, name);
+    if (service)
+      service->ReportWithInsert(qiroGPMessageTypeError, kNoObjectIds, told(table, &IDataset::get_Name));
     return E_FAIL;
   }
   *selection = nullptr;
   if (!filter) return S_FALSE;
-  const auto ids = idsOf(filter);
+  const auto ids = told(filter, &IFilterFIDSet::get_FIDSet);
   if (!ids)
     return table->Select(filter, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection);
   return answer([&] { return selectionIn(*table, ids.get()).copyTo(selection); });
@@ -157,11 +148,9 @@ void ClearSelection(IGPUtilities* utilities, IGPValue* value) {
 }
 
 bool HasSelection(ITable* table, IQueryFilter* filter) {
-  if (idsOf(filter)) return true;
-  ComPtr<IWorkspace> workspace;
+  if (told(filter, &IFilterFIDSet::get_FIDSet)) return true;
   VARIANT_BOOL editing = VARIANT_FALSE;
-  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
-  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto edit = query<IWorkspaceEdit>(told(table, &IDataset::get_Workspace));
   return edit && SUCCEEDED(edit->IsBeingEdited(&editing)) && editing == VARIANT_TRUE;
 }
 
@@ -189,10 +178,8 @@ std::int32_t GetMaximumOID(ITable* table) {
 }
 
 bool HasLargeIds(ITable* table) {
-  ComPtr<IWorkspace> workspace;
   VARIANT_BOOL ofFiles = VARIANT_FALSE;
-  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
-  if (workspace) workspace->IsDirectory(&ofFiles);
+  if (const auto workspace = told(table, &IDataset::get_Workspace)) workspace->IsDirectory(&ofFiles);
   return !ofFiles && greatestIdIn(table) > std::numeric_limits<std::int32_t>::max();
 }
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -40,8 +41,7 @@ HRESULT simplify(IGeometry* shape) {
 
 // Coordinates of an unknown system cannot be brought into another: wherever they come to lie, it is told.
 void tellUnknownSystem(IFeatureClass* input, ISpatialReference* output) {
-  ComPtr<ISpatialReference> own;
-  if (const auto dataset = query<IGeoDataset>(input)) dataset->get_SpatialReference(own.out());
+  const auto own = told(input, &IGeoDataset::get_SpatialReference);
   const bool isKnown = coordinateSystemOf(own.get()) != nullptr;
   if (isKnown == (coordinateSystemOf(output) != nullptr)) return;
   Losses::tell(isKnown

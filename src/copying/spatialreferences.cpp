@@ -10,6 +10,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/units.h"
 #include "platform/gp/messages.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -43,23 +44,17 @@ Unit unitOf(ISpatialReference* reference) {
   return unit;
 }
 
-double toleranceOf(ISpatialReference* reference) {
-  double tolerance = 0;
-  if (const auto owner = query<ISpatialReferenceTolerance>(reference)) owner->get_XYTolerance(&tolerance);
-  return tolerance;
-}
-
 // Changes the reference.
 double usualToleranceOf(ISpatialReference* reference) {
   if (const auto owner = query<ISpatialReferenceTolerance>(reference)) owner->SetDefaultXYTolerance();
-  return toleranceOf(reference);
+  return told(reference, &ISpatialReferenceTolerance::get_XYTolerance);
 }
 
 double smallestToleranceOf(ISpatialReference* reference) {
   VARIANT_BOOL high = VARIANT_FALSE;
   if (const auto precision = query<ISpatialReferencePrecision>(reference))
     precision->get_IsHighPrecision(&high);
-  if (high) return toleranceOf(reference);
+  if (high) return told(reference, &ISpatialReferenceTolerance::get_XYTolerance);
   double tolerance = 0;
   const auto calculator = create<IToleranceCalculator>(CLSID_ToleranceCalculator);
   if (calculator) calculator->GetMinimumTolerance(reference, &tolerance);
@@ -123,9 +118,7 @@ ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>
 
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features) {
   const auto table = query<ITable>(features);
-  const auto dataset = query<IGeoDataset>(features);
-  ComPtr<ISpatialReference> own;
-  if (dataset) dataset->get_SpatialReference(own.out());
+  const auto own = told(features, &IGeoDataset::get_SpatialReference);
   if (!system || isKnown(own) || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
   TableView view;
   view.allFields = true;

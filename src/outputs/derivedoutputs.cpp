@@ -13,6 +13,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/awareness.h"
@@ -53,10 +54,7 @@ void Inputs::addExtent(IDETable* table) {
 }
 
 ComPtr<ISpatialReference> Inputs::reference() const {
-  const auto place = query<IDEGeoDataset>(first);
-  ComPtr<ISpatialReference> own;
-  if (place) place->get_SpatialReference(own.out());
-  return own;
+  return told(first, &IDEGeoDataset::get_SpatialReference);
 }
 
 // All as one; null when one of them has no place in the system. The inputs keep theirs.
@@ -129,9 +127,8 @@ GP_ATTRIBUTES modeOfFields(GP_ATTRIBUTES mode) {
 // As the run will find it: a feature dataset binds what is in it, else the setting counts, then the input.
 ComPtr<ISpatialReference> referenceOf(IGPUtilities& utilities, IGPEnvironmentManager* environments,
                                       IName* output, ISpatialReference* input) {
-  ComPtr<IDatasetName> container;
+  const auto container = told(output, &IFeatureClassName::get_FeatureDatasetName);
   ComPtr<ISpatialReference> reference;
-  if (const auto name = query<IFeatureClassName>(output)) name->get_FeatureDatasetName(container.out());
   utilities.GetOutputSpatialReference(environments, input, nullptr, -1, -1, -1, -1, container.get(),
                                       reference.out());
   return reference;
@@ -176,11 +173,9 @@ void describeShapes(IFields* fields, IDEFeatureClass& element) {
   const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
   auto type = kAnyType;
   VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
-  ComPtr<ISpatialReference> reference;
   element.get_ShapeType(&type), element.get_HasZ(&hasZ), element.get_HasM(&hasM);
-  if (const auto place = query<IDEGeoDataset>(&element)) place->get_SpatialReference(reference.out());
   definition->put_GeometryType(type), definition->put_HasZ(hasZ), definition->put_HasM(hasM);
-  definition->putref_SpatialReference(reference.get());
+  definition->putref_SpatialReference(told(&element, &IDEGeoDataset::get_SpatialReference).get());
   for (const ComPtr<IField>& field : fieldsIn(fields)) {
     if (typeOf(field) == qiroFieldTypeGeometry)
       query<IFieldEdit>(field)->putref_GeometryDef(query<IGeometryDef>(definition).get());
@@ -193,12 +188,6 @@ qiroGeometryType typeInFile(IGPUtilities& utilities, IGPValue* input) {
   ComPtr<IQueryFilter> filter;
   utilities.DecodeFeatureLayer(input, features.out(), filter.out());
   return features ? kindOfShapes(*features) : qiroGeometryAny;
-}
-
-String pathOf(IDataElement* element) {
-  BString path;
-  if (element) element->get_CatalogPath(path.out());
-  return path.c_str();
 }
 
 // The attributes of a table, without what only its shapes or its rows themselves need.
@@ -247,7 +236,7 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
                          qiroGeometryType geometryType) {
   if (!utilities) return E_POINTER;
   const auto element = query<IDataElement>(output);
-  const String path = pathOf(element.get());
+  const String path = told(element, &IDataElement::get_CatalogPath);
   if (path.IsEmpty()) return S_FALSE;
   const Inputs inputs = describe(utilities, input, mode);
 
@@ -320,7 +309,7 @@ ComPtr<IFields> fieldsAt(IGPUtilities& utilities, const String& path, const ComP
 HRESULT PopulateOutputTable(IGPUtilities* utilities, IGPEnvironmentManager*, IGPValue* input,
                             IGPValue* output) {
   if (!utilities || !input || !output) return E_POINTER;
-  if (pathOf(query<IDataElement>(output).get()).IsEmpty()) return S_FALSE;
+  if (told(query<IDataElement>(output).get(), &IDataElement::get_CatalogPath).IsEmpty()) return S_FALSE;
   const auto to = query<IDETable>(output);
   const auto from = decode(utilities, input);
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
@@ -331,7 +320,8 @@ HRESULT PopulateOutputTable(IGPUtilities* utilities, IGPEnvironmentManager*, IGP
     if (typeOf(field) != qiroFieldTypeGeometry) fields->AddField(cloneOf(field).get());
   }
   const auto element = query<IDataElement>(output);
-  const auto shown = fieldsAt(*utilities, pathOf(element.get()), query<IFields>(fields));
+  const auto shown =
+      fieldsAt(*utilities, told(element, &IDataElement::get_CatalogPath), query<IFields>(fields));
   for (const ComPtr<IField>& field : fieldsIn(shown)) {
     if (typeOf(field) != qiroFieldTypeOID) continue;
     to->put_HasOID(VARIANT_TRUE);

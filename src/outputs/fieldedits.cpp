@@ -9,6 +9,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
@@ -29,10 +30,7 @@ constexpr std::pair<const wchar_t*, qiroFieldType> typeKeywords[] = {
     {L"GUID", qiroFieldTypeGUID},          {L"GLOBALID", qiroFieldTypeGlobalID},
 };
 
-ComPtr<IFields> fieldsOfElement(IDETable* table) {
-  ComPtr<IFields> fields;
-  return table && SUCCEEDED(table->get_Fields(fields.out())) ? fields : nullptr;
-}
+ComPtr<IFields> fieldsOfElement(IDETable* table) { return told(table, &IDETable::get_Fields); }
 
 // A new list with copies of the fields, and more to come.
 class NewList {
@@ -82,9 +80,7 @@ struct Qualifier {
 };
 
 bool isMeasureOfShape(IDETable* table, const ComPtr<IField>& field) {
-  BString shapeField;
-  const auto features = query<IDEFeatureClass>(table);
-  if (features) features->get_ShapeFieldName(shapeField.out());
+  const String shapeField = told(table, &IDEFeatureClass::get_ShapeFieldName);
   return !shapeField.IsEmpty() && GPFunctionBase::IsGeometryAttribute(field.get(), shapeField);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/elements.h"
+#include "platform/text/told.h"
 
 namespace qiro::outputs {
 
@@ -13,32 +14,18 @@ std::vector<ComPtr<IField>> fieldsIn(IFields* fields) {
   return result;
 }
 
-ComPtr<IFields> fieldsOf(IClass* table) {
-  ComPtr<IFields> fields;
-  return table && SUCCEEDED(table->get_Fields(fields.out())) ? fields : nullptr;
-}
+ComPtr<IFields> fieldsOf(IClass* table) { return told(table, &IClass::get_Fields); }
 
-std::int32_t countOf(IFields* fields) {
-  std::int32_t count = 0;
-  return fields && SUCCEEDED(fields->get_FieldCount(&count)) ? count : 0;
-}
+std::int32_t countOf(IFields* fields) { return told(fields, &IFields::get_FieldCount); }
 
 std::int32_t findField(IFields* fields, const wchar_t* name) {
   std::int32_t index = -1;
   return fields && SUCCEEDED(fields->FindField(name, &index)) ? index : -1;
 }
 
-String nameOf(IField* field) {
-  BString name;
-  if (field) field->get_Name(name.out());
-  return name.c_str();
-}
+String nameOf(IField* field) { return told(field, &IField::get_Name); }
 
-String aliasOf(IField* field) {
-  BString alias;
-  if (field) field->get_AliasName(alias.out());
-  return alias.c_str();
-}
+String aliasOf(IField* field) { return told(field, &IField::get_AliasName); }
 
 qiroFieldType typeOf(IField* field) {
   qiroFieldType type = qiroFieldTypeUnknown;

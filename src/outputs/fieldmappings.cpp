@@ -6,6 +6,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
@@ -35,11 +36,7 @@ struct Parameter {
   VARIANT_BOOL altered = VARIANT_FALSE, validated = VARIANT_FALSE;
 };
 
-String pathOf(IUnknown* object) {
-  BString path;
-  if (const auto element = query<IDataElement>(object)) element->get_CatalogPath(path.out());
-  return path.c_str();
-}
+String pathOf(IUnknown* object) { return told(object, &IDataElement::get_CatalogPath); }
 
 bool namesSameData(IArray* first, IArray* second) {
   const std::int32_t count = qiro::countOf(first);
@@ -159,8 +156,7 @@ void RemoveUnsupportedInputFields(IDataElement* output, IGPFieldMapping* mapping
 
 HRESULT GPFunctionBase::ResetFieldMapping(IGPFieldMapping* mapping, IArray* newInputs) {
   if (!mapping || !newInputs) return E_POINTER;
-  ComPtr<IArray> inputs;
-  if (const auto holder = query<IGPFieldMappingInputs>(mapping)) holder->get_Inputs(inputs.out());
+  const auto inputs = told(mapping, &IGPFieldMappingInputs::get_Inputs);
   return namesSameData(inputs.get(), newInputs) ? S_FALSE : mapping->Reset();
 }
 

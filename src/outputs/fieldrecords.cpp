@@ -6,6 +6,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/text/told.h"
 #include "src/outputs/fieldlists.h"
 
 namespace qiro::outputs {
@@ -83,11 +84,7 @@ void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspa
   Losses::missing(missing);
 }
 
-String metadataOf(IUnknown* dataset) {
-  BString document;
-  if (const auto access = query<IMetadataAccess>(dataset)) access->get_Metadata(document.out());
-  return document.c_str();
-}
+String metadataOf(IUnknown* dataset) { return told(dataset, &IMetadataAccess::get_Metadata); }
 
 void giveMetadata(const String& document, IUnknown* dataset) {
   const auto access = query<IMetadataAccess>(dataset);

@@ -5,6 +5,7 @@
 #include "platform/com/elements.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/givenextent.h"
@@ -42,9 +43,7 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
   return reference;
 }
 ComPtr<IEnvelope> extentOf(IUnknown* data) {
-  const auto dataset = query<IGeoDataset>(data);
-  ComPtr<IEnvelope> extent;
-  if (dataset) dataset->get_Extent(extent.out());
+  const auto extent = told(data, &IGeoDataset::get_Extent);
   return extent ? cloneOf(extent) : makeEnvelope({});
 }
 
@@ -344,9 +343,7 @@ HRESULT OverlayBase::GenerateCoordref(_QeshCoordRefRecord* record, double xyUnit
 }
 
 void OverlayBase::readOutputWorkspace(IUnknown* data) {
-  const auto dataset = query<IDataset>(data);
-  ComPtr<IWorkspace> workspace;
-  if (dataset) dataset->get_Workspace(workspace.out());
+  const auto workspace = told(data, &IDataset::get_Workspace);
   const auto properties = query<IWorkspaceProperties>(workspace);
   ComPtr<IWorkspaceProperty> property;
   VARIANT_BOOL supported = VARIANT_FALSE;

@@ -5,6 +5,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/wholeplace.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -180,8 +181,7 @@ HRESULT GpScriptBase::setFromObject(IUnknown* object, IGPEnvironment* target) {
     RETURN_IF_FAILED(value->putref_CoordinateSystem(reference.get()));
     return m_environmentManager->SetEnvironmentValue(target, Variant(query<IUnknown>(value).get()));
   }
-  ComPtr<IUnknown> wrapped;
-  if (const auto wrapper = query<IScriptWrapper>(object)) wrapper->get_Object(wrapped.out());
+  const auto wrapped = told(object, &IScriptWrapper::get_Object);
   // One that is none goes as it is: the refusal tells what the setting takes.
   return m_environmentManager->SetEnvironmentValue(target, Variant(wrapped ? wrapped.get() : object));
 }

@@ -294,10 +294,7 @@ HRESULT SetInputValues(IMdProcess* process, IGPValues* values) {
   RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
   std::int32_t next = 0;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    auto direction = qiroGPParameterDirectionInput;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionInput)
-      continue;
+    if (!isInput(parameter.get())) continue;
     ComPtr<IGPValue> sent, value;
     BString name;
     takeErrorText();  // what others have left says nothing about this value

@@ -107,13 +107,12 @@ OfferedData::OfferedData(IGPParameter* parameter, IArray* parameters) {
   if (parameter) parameter->get_Value(default_.out());
   const String name = nameOf(parameter);
   for (const auto& other : elementsOf<IGPParameter>(parameters)) {
-    auto direction = qiroGPParameterDirectionInput;
     auto need = qiroGPParameterTypeRequired;
     ComPtr<IEnumBSTR> sources;
     BString source;
-    if (!other || FAILED(other->get_Direction(&direction)) || direction != qiroGPParameterDirectionOutput ||
-        FAILED(other->get_ParameterType(&need)) || need != qiroGPParameterTypeDerived ||
-        FAILED(other->get_ParameterDependencies(sources.out())) || !sources)
+    if (!isOutput(other.get()) || FAILED(other->get_ParameterType(&need)) ||
+        need != qiroGPParameterTypeDerived || FAILED(other->get_ParameterDependencies(sources.out())) ||
+        !sources)
       continue;
     while (sources->Next(source.out()) == S_OK)
       isEdited_ = isEdited_ || String(source.c_str()).CompareNoCase(name) == 0;

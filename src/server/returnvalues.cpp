@@ -150,13 +150,10 @@ HRESULT GetReturnValues(IMdProcess* process, IGPToolInfo* toolInfo, IGPMessages*
   if (toolInfo) RETURN_IF_FAILED(toolInfo->get_ParameterInfo(infos.out()));
   for (std::int32_t i = 0; i < countOf(parameters.get()); ++i) {
     const auto parameter = elementAt<IGPParameter>(parameters.get(), i);
-    auto direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> value, converted;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionOutput || FAILED(parameter->get_Value(value.out())) || !value)
-      continue;
-    RETURN_IF_FAILED(GetReturnValue(tool.get(), parameter.get(), value.get(), direction, true, options,
-                                    maxRecords, group, converted.out()));
+    if (!isOutput(parameter.get()) || FAILED(parameter->get_Value(value.out())) || !value) continue;
+    RETURN_IF_FAILED(GetReturnValue(tool.get(), parameter.get(), value.get(), qiroGPParameterDirectionOutput,
+                                    true, options, maxRecords, group, converted.out()));
     if (!converted) return E_FAIL;
     SetLayerDrawingDescription(converted.get(), elementAt<IGPParameterInfo>(infos.get(), i).get());
     CheckRecordSet(converted.get(), parameter.get(), maxRecords, messages);

@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/storedresults.h"
 
@@ -74,11 +75,8 @@ Variant returnValueOf(IGPUtilities& utilities, IArray* parameters) {
   int outputs = 0;
   std::vector<ComPtr<IGPValue>> values;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> value;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionOutput)
-      continue;
+    if (!isOutput(parameter.get())) continue;
     ++outputs;
     if (SUCCEEDED(utilities.UnpackValue(parameter.get(), value.out())) && value) values.push_back(value);
   }

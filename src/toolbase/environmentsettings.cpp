@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/texttools.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/settings.h"
@@ -53,9 +54,7 @@ std::int32_t GPFunctionBase::GetLongEnv(IGPEnvironmentManager* environments, con
 }
 
 String GPFunctionBase::GetStringEnv(IGPEnvironmentManager* environments, const wchar_t* name) {
-  BString value;
-  if (const auto text = query<IGPString>(settingValue(environments, name))) text->get_Value(value.out());
-  return value.c_str();
+  return told(settingValue(environments, name), &IGPString::get_Value);
 }
 
 String GPFunctionBase::GetCurrentWorkspace(IGPEnvironmentManager* environments) {

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -28,8 +29,7 @@ ComPtr<IEnvelope> givenExtent(IGPEnvironmentManager* environments, ISpatialRefer
 
 ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* dataset,
                                  ISpatialReference* wanted) {
-  ComPtr<ISpatialReference> ofData;
-  if (const auto data = query<IGeoDataset>(dataset)) data->get_SpatialReference(ofData.out());
+  const auto ofData = told(dataset, &IGeoDataset::get_SpatialReference);
   return givenExtent(environments, ofData.get(), wanted);
 }
 

@@ -10,6 +10,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/raster.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "src/scripting/lists/namelist.h"
 
 namespace qiro {
@@ -189,8 +190,7 @@ void listOfType(NameList& list, IUnknown* container, qiroDatasetType type, const
     });
     return;
   }
-  ComPtr<IEnumDataset> datasets;
-  if (const auto dataset = query<IDataset>(container)) dataset->get_Subsets(datasets.out());
+  const auto datasets = told(container, &IDataset::get_Subsets);
   for (const ComPtr<IDataset>& dataset : elementsOf(datasets)) {
     qiroDatasetType found = qiroDTAny;
     BString name;

@@ -8,6 +8,8 @@
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/result.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -17,11 +19,8 @@ ComPtr<IGPValue> firstOutputOf(IGeoProcessorResult* result) {
   ComPtr<IArray> parameters;
   result->get_Parameters(parameters.out());
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
     ComPtr<IGPValue> value;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction == qiroGPParameterDirectionInput)
-      continue;
+    if (!isOutput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     return value;
   }
@@ -56,8 +55,7 @@ bool isOfMap(IUnknown* object) { return query<ILayer>(object) || query<IStandalo
 
 ComPtr<IUnknown> travellingForm(IUnknown* object) {
   if (isOfMap(object)) return object;  // the name of its data would say nothing of its selection
-  ComPtr<IName> name;
-  if (const auto dataset = query<IDataset>(object)) dataset->get_FullName(name.out());
+  const auto name = told(object, &IDataset::get_FullName);
   return name ? query<IUnknown>(name) : ComPtr<IUnknown>(object);
 }
 

@@ -3,6 +3,7 @@
 
 #include "platform/gp/parameter.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro::scripting {
@@ -15,14 +16,7 @@ inline bool takeText(VARIANT* argument, String& text) {
 }
 
 inline qiroGPParameterType typeOf(IGPParameter* parameter) {
-  qiroGPParameterType type = qiroGPParameterTypeRequired;
-  if (parameter) parameter->get_ParameterType(&type);
-  return type;
-}
-inline bool isOutput(IGPParameter* parameter) {
-  qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-  return parameter && SUCCEEDED(parameter->get_Direction(&direction)) &&
-         direction == qiroGPParameterDirectionOutput;
+  return told(parameter, &IGPParameter::get_ParameterType);
 }
 inline bool isDerived(IGPParameter* parameter) { return typeOf(parameter) == qiroGPParameterTypeDerived; }
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
@@ -137,9 +138,7 @@ VARIANT_BOOL GPFunctionBase::GetDomainPrecision(IFeatureWorkspace* workspace,
                                                 IFeatureDataset* featureDataset) {
   VARIANT_BOOL high = VARIANT_FALSE;
   if (featureDataset) {
-    ComPtr<ISpatialReference> reference;
-    const auto dataset = query<IGeoDataset>(featureDataset);
-    if (dataset) dataset->get_SpatialReference(reference.out());
+    const auto reference = told(featureDataset, &IGeoDataset::get_SpatialReference);
     if (const auto precision = query<ISpatialReferencePrecision>(reference))
       precision->get_IsHighPrecision(&high);
     return high;
