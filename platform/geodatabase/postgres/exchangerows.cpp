@@ -233,6 +233,7 @@ void RowExchange::run() {
 }
 
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }
+bool RowExchange::keepsRows() const { return hasSameKey_ && !isChanged() && !ties_->goesAsAWhole(); }
 bool RowExchange::needsRoom() const {
   const auto refusesRows = [&](std::size_t field) {
     return mayDrop(field) && !old_.info.fields[field].nullable;
@@ -262,7 +263,7 @@ std::string RowExchange::hasSameId() const {
 
 std::string RowExchange::differingRows() const {
   const std::string all = " FROM " + old_.name.quoted() + " AS old";
-  if (!hasSameKey_ || isChanged() || ties_->refersToItself()) return all;
+  if (!keepsRows()) return all;
   return all + " WHERE NOT EXISTS (SELECT FROM " + made_.name.quoted() + " AS made WHERE " + isSame() + ")";
 }
 
@@ -286,7 +287,7 @@ void RowExchange::addRows() {
   }
   for (const std::size_t field : added_) add(made_.columns[field].name, "made." + made_.columns[field].name);
   std::string rows = " FROM " + made_.name.quoted() + " AS made";
-  if (hasSameKey_)
+  if (keepsRows())
     rows += " WHERE NOT EXISTS (SELECT FROM " + old_.name.quoted() + " AS old WHERE " + hasSameId() + ")";
   if (made_.key.isWhole()) rows += " ORDER BY made." + made_.key.columns[0];
   session_.together(
@@ -351,8 +352,9 @@ void RowExchange::changeFields() {
     add("ADD COLUMN " + made_.columns[field].name + " " + madeTypes_.at(made_.columns[field].number) +
         (made_.info.fields[field].nullable ? "" : " NOT NULL"));
   if (changes.empty()) return;
+  session_.together([&] { connection_.run("SET CONSTRAINTS ALL IMMEDIATE"); }, Session::Names::users);
   lockAlone();
-  connection_.run("SET CONSTRAINTS ALL IMMEDIATE; ALTER TABLE " + old_.name.quoted() + changes);
+  connection_.run("ALTER TABLE " + old_.name.quoted() + changes);
   if (const std::size_t shape = placeOf(made_, made_.info.shape); std::ranges::count(added_, shape) > 0)
     connection_.run("CREATE INDEX ON " + old_.name.quoted() + " USING gist (" + made_.columns[shape].name +
                     ")");

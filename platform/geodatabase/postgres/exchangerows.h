@@ -45,6 +45,7 @@ class RowExchange {
   bool mayDrop(std::size_t field) const;
   bool staysEmpty(std::size_t field) const;
   bool isChanged() const;
+  bool keepsRows() const;  // those that are the same in the new data
   bool needsRoom() const;  // its fields change before rows are added
 
   // In statements that call the tables `old` and `made`.

@@ -43,11 +43,12 @@ SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.rel
   EXISTS (SELECT FROM pg_trigger WHERE tgrelid = c.oid AND NOT tgisinternal AND tgenabled <> 'D')
     OR EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D'),
   EXISTS (SELECT FROM pg_constraint WHERE contype = 'f' AND conrelid = c.oid AND confrelid = c.oid)
+    OR EXISTS (SELECT FROM pg_rewrite WHERE ev_class = c.oid AND ev_enabled <> 'D')
   FROM pg_class c JOIN pg_class n ON n.oid = $2 WHERE c.oid = $1)";
   const Answer found = connection.ask(more, {table.name.id, made.name.id, kKnownLine, kOwnLine});
   hasMore_ = found[0].truth(0);
   hasTriggers_ = found[0].truth(1);
-  refersToItself_ = found[0].truth(2);
+  goesAsAWhole_ = found[0].truth(2);
 }
 
 const std::wstring* TableTies::toColumn(int column) const {

@@ -15,8 +15,9 @@ class TableTies {
   bool areNone() const { return ties_.empty() && !hasMore_ && !hasTriggers_; }
   // Rows may become others on their way into the table.
   bool hasTriggers() const { return hasTriggers_; }
-  // Rows lead to others of the table, and may change or go with them.
-  bool refersToItself() const { return refersToItself_; }
+  // No row can stay while others are exchanged: it may lead to one of them, and would change or go with it.
+  // And rules ask once more which rows are new, when these are there already.
+  bool goesAsAWhole() const { return goesAsAWhole_; }
   // Something, in words, that would go with the column, or needs its type as it is; null for nothing.
   const std::wstring* toColumn(int column) const;
   const std::wstring* toTypeOf(int column) const;
@@ -30,7 +31,7 @@ class TableTies {
 
   std::vector<Tie> ties_;
   bool hasTriggers_ = false;
-  bool refersToItself_ = false;
+  bool goesAsAWhole_ = false;
   bool hasMore_ = false;  // comments, settings, another owner
 };
 

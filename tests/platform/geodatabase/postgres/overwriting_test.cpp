@@ -179,6 +179,16 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
        "SELECT string_agg(id || name || pop, ' ' ORDER BY id) FROM lots",
        "1a2 2b3 3c1",
        {.people = {2, 3, 1}}},
+      {"a rule that notes new rows",
+       "CREATE TABLE plan.notes (name text); GRANT ALL ON SCHEMA plan TO PUBLIC; GRANT ALL ON plan.notes TO PUBLIC; "
+       "CREATE RULE notes AS ON INSERT TO lots DO ALSO INSERT INTO plan.notes VALUES (new.name)",
+       "SELECT string_agg(name, '' ORDER BY name) FROM plan.notes", "abc"},
+      {"a trigger that waits for the end, beside a new field",
+       "CREATE TABLE signs (name text); GRANT ALL ON signs TO PUBLIC; CREATE OR REPLACE FUNCTION signed() RETURNS trigger "
+       "LANGUAGE plpgsql AS 'BEGIN INSERT INTO signs VALUES (old.name); RETURN NULL; END'; CREATE CONSTRAINT TRIGGER "
+       "signed AFTER DELETE ON lots DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION signed(); ALTER TABLE "
+       "lots DROP pop",
+       "SELECT count(*) FROM signs", "2"},
       {"a field that the server computes",
        "ALTER TABLE lots ADD twice int GENERATED ALWAYS AS (pop * 2) STORED", "SELECT sum(twice) FROM lots",
        "120"},
