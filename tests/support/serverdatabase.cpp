@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <stdexcept>
 
 #include "platform/com/createinstance.h"
 #include "platform/os/utf8.h"
@@ -13,12 +14,15 @@
 namespace qiro::test {
 namespace {
 
-// The socket's folder: names of sockets must be short.
-std::string host() {
-  std::error_code error;
-  const auto folder = std::filesystem::read_symlink(TEST_SERVER, error);
-  EXPECT_FALSE(error) << "No server: tests/support/postgres start " << TEST_SERVER;
-  return folder.string();
+// The socket's folder: names of sockets must be short. Without a server no test goes on to what needs one.
+const std::string& host() {
+  static const std::string found = [] {
+    std::error_code error;
+    const auto folder = std::filesystem::read_symlink(TEST_SERVER, error);
+    if (error) throw std::runtime_error("No server: tests/support/postgres start " TEST_SERVER);
+    return folder.string();
+  }();
+  return found;
 }
 
 std::string run(const std::string& command) {
