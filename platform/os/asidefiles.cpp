@@ -292,7 +292,7 @@ bool AsideFiles::isOfEarlierStep() const {
   return false;
 }
 
-// "roads.shp" comes back as "roads_replaced.shp".
+// "roads.shp" comes back as "roads_replaced.shp", and what is called otherwise by its own name.
 std::string AsideFiles::bringBackBeside() {
   if (names_.old.empty() || isOfEarlierStep()) return clear(), std::string();
   const std::vector<std::string> back = kept();
@@ -300,7 +300,8 @@ std::string AsideFiles::bringBackBeside() {
   const std::string stem = first.substr(0, first.rfind('.'));
   std::string addition = "_replaced";
   const auto renamed = [&](const std::string& name) {
-    return folder_ / (name.starts_with(stem) ? stem + addition + name.substr(stem.size()) : name);
+    const std::size_t end = name.starts_with(stem) ? stem.size() : std::min(name.find('.', 1), name.size());
+    return folder_ / (name.substr(0, end) + addition + name.substr(end));
   };
   const auto isDone = [&](const std::string& name) { return areTwins(place() / name, renamed(name)); };
   const auto isTaken = [&](const std::string& name) { return isThere(renamed(name)) && !isDone(name); };

@@ -69,6 +69,16 @@ TEST_F(Aside, FilesOfTheDeadComeBackBesideWhatOthersHavePutThere) {
             "roads_replaced.shp=old");
 }
 
+TEST_F(Aside, FilesOfTheDeadComeBackBesideOthersWhateverTheyAreCalled) {
+  write("roads.dbf", "old"), write("towns.dbf", "old");
+  dieAfter([&] {
+    const AsideFiles old(folder.path(), {{"roads.dbf", "towns.dbf"}, {"roads.dbf", "towns.dbf"}});
+  });
+  write("roads.dbf", "of others"), write("towns.dbf", "of others");
+  EXPECT_EQ(content(),
+            "roads.dbf=of others roads_replaced.dbf=old towns.dbf=of others towns_replaced.dbf=old");
+}
+
 // A copy that keeps its time goes into the very file that the dead one was writing.
 TEST_F(Aside, RestoredFilesStayWhereAProcessDiedWhileItWrote) {
   for (const bool isRestored : {false, true}) {
