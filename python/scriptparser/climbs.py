@@ -3,7 +3,7 @@ import ast
 
 from constants import CUTTING, name_of, names_in
 
-_STEPS = {"dirname", "parent", "parents", "pardir", "reduce", *CUTTING}
+_STEPS = {"dirname", "parent", "parents", "pardir", "reduce", "sub", *CUTTING}
 
 
 class _Climbs:
@@ -12,7 +12,7 @@ class _Climbs:
     def __init__(self, script, own):
         self.constants, self.nodes, self.own = script.constants, script.nodes, own
         self.known = {node.value for node in self.nodes if isinstance(node, ast.Subscript)
-                      and self.constants.text(node) is not None}
+                      and (self.constants.text(node) is not None or self.constants.items(node))}
 
     def lines(self):
         for node in self.nodes:
@@ -34,7 +34,7 @@ class _Climbs:
         return bool(set().union(*map(names_in, node.targets)) & names_in(node.value)) and self._steps_up(node.value)
 
     def _is_counted(self, node):
-        """Of "path.parents[count]", "'../' * count", "reduce(…)" and "__file__.split('/')[:count]"."""
+        """Of "path.parents[count]", "'../' * count", "reduce(…)", "re.sub(…)" and "__file__.split('/')[:count]"."""
         if isinstance(node, ast.Attribute) and node.attr == "parents":
             return node not in self.known and self._is_own(node.value)
         if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mult):
@@ -43,6 +43,8 @@ class _Climbs:
             return False
         if name_of(node.func) == "reduce" and node.args:
             return self._is_own(node) and (self._steps_up(node.args[0]) or "dirname" in names_in(node.args[0]))
+        if self.constants.called(node.func) in ("re.sub", "re.split"):
+            return self._is_own(node)
         return node not in self.known and isinstance(node.func, ast.Attribute) and self._cuts_own_place(node.func)
 
     def _cuts_own_place(self, function):

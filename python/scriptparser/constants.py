@@ -8,6 +8,7 @@ import os
 import re
 import string
 
+from givenanew import take_apart
 from knownnames import LONGEST, PATTERN, PLACES
 from neighbours import changed_at, module_files, parts_of
 from scriptfiles import read
@@ -40,6 +41,8 @@ def _text_of_path(text):
 UNKNOWN = ast.Constant(None)
 GAP = "{}"  # in a template: what only a run knows
 _DATE = r"%[-_^#]?[a-zA-Z]"
+_DEFAULTS = ("os.environ.get", "os.getenv")
+_CHANGES = ("append", "clear", "extend", "insert", "pop", "remove", "reverse", "sort")  # of lists
 _OWN_PLACES = ("sys.argv", "sys.path", "inspect.currentframe")
 _OWN_FILES = ("inspect.getfile", "inspect.getsourcefile", "inspect.getabsfile")
 CUTTING = ("split", "rsplit", "partition", "rpartition")
@@ -105,7 +108,7 @@ def separate(tree):
         for node in (part for statement in body if names for part in ast.walk(statement)):
             if isinstance(node, ast.Name):
                 node.id = names.get(node.id, node.id)
-    return tree
+    return take_apart(tree)
 
 
 class _Given(ast.NodeTransformer):
@@ -134,21 +137,25 @@ class Constants:
 
     def __init__(self, tree, script, own_places=None):
         """`own_places`: names that stand for the script's path where nobody knows better. Who gives them wants to know
-        also what the script's own functions answer."""
+        also what the script's own functions answer, and what its lists hold."""
         self.script = os.path.abspath(script)
         self.own_places = own_places or set()
-        self.functions = {} if own_places is None else dict(_functions_in(tree))
+        self.follows_names = own_places is not None
+        self.functions = dict(_functions_in(tree)) if self.follows_names else {}
         self.answers, self.depth = {}, 0
         self.values, self.modules = {}, {}
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
         self.known, self.pieces, self.path_types, self.placeless = {}, {}, {}, {}  # by their expressions
-        self.templates = {}
+        self.templates, self.lists = {}, {}
+        self.changed = set()  # lists that do not stay as they are given
         given, imports, folders = collections.Counter(), [], []
         for node in ast.walk(tree):
             if isinstance(node, ast.Name):
                 given[node.id] += not isinstance(node.ctx, ast.Load)
             elif isinstance(node, ast.arg):
                 given[node.arg] += 1
+            elif getattr(node, "attr", None) in _CHANGES or isinstance(getattr(node, "ctx", None), (ast.Store, ast.Del)):
+                self.changed.add(getattr(getattr(node, "value", None), "id", None))  # "parts.append(…)" and "parts[0] = …"
             elif isinstance(node, ast.Assign) and len(node.targets) == 1:
                 self.values.update(values_of(node.targets[0], node.value))
             elif isinstance(node, ast.Import):
@@ -164,6 +171,9 @@ class Constants:
                 folders.append(node.args[-1])
         self.given = set(given)
         self.values = {name: value for name, value in self.values.items() if given[name] == 1}
+        for name, value in self.values.items() if self.follows_names else ():  # "up = os.path.dirname"
+            if isinstance(value, (ast.Attribute, ast.Name)) and self.called(value) in PATH_CALLS:
+                self.modules[name] = self.called(value)
         self.folders = [self.text(folder) for folder in folders if self.lies_with_script(folder)]
         for each in imports:
             self._import(*each)
@@ -281,13 +291,62 @@ class Constants:
             pieces, put = [node.value], os.path.dirname
         elif self.called(node.func) not in PATH_TYPES:
             pieces, put = [node.func.value] + pieces, _PATH_METHODS[node.func.attr]
-        return pieces, lambda texts: _text_of_path(put(*texts))
+        return self._spread(pieces), lambda texts: _text_of_path(put(*texts))
 
     def _pieces(self, node):
         """What a text is put together from, and how; None for everything else."""
         if node not in self.pieces:
             self.pieces[node] = self._taken_apart(node)
         return self.pieces[node]
+
+    def _spread(self, arguments):
+        """Those of "join(HERE, *PARTS)"."""
+        pieces = [[each] if not isinstance(each, ast.Starred) else self.items(each.value) or [each] for each in arguments]
+        return [piece for each in pieces for piece in each]
+
+    def items(self, node):
+        """What a list holds: "[HERE, 'data']", "path.split('/')[:-2]", "Path(path).parts". None when only a run can tell."""
+        if node not in self.lists:
+            self.lists[node] = None  # of a name that stands for itself
+            self.lists[node] = self._items(node)
+        return self.lists[node]
+
+    def _items(self, node):
+        if isinstance(node, ast.Name):
+            is_known = self.follows_names and node.id in self.values and node.id not in self.changed
+            return self.items(self.values[node.id]) if is_known else None
+        if isinstance(node, (ast.List, ast.Tuple)):
+            return self._spread(node.elts)
+        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
+            halves = self.items(node.left), self.items(node.right)
+            return None if None in halves else halves[0] + halves[1]
+        if isinstance(node, ast.Subscript):
+            items, place = self.items(node.value), self._slice(node.slice)
+            return items[place] if items and place else None
+        is_split = isinstance(node, ast.Call) and getattr(node.func, "attr", None) == "split" and len(node.args) == 1
+        text, by = (self.text(node.func.value), self.text(node.args[0])) if is_split else (None, None)
+        if getattr(node, "attr", None) == "parts" and self.path_type(node.value):
+            text, by = self.text(node.value), "/"
+        return [ast.Constant(piece or "/" * (not is_split)) for piece in text.split(by)] if text and by else None
+
+    def _slice(self, node):
+        """Of "[:-2]" and "[:path.index('/tools')]"."""
+        if not isinstance(node, ast.Slice) or node.step:
+            return None
+        ends = [end and self._number(end) for end in (node.lower, node.upper)]
+        return None if (node.lower and ends[0] is None) or (node.upper and ends[1] is None) else slice(*ends)
+
+    def _number(self, node):
+        if isinstance(node, ast.Constant):
+            return node.value if isinstance(node.value, int) else None
+        if isinstance(node, ast.UnaryOp) and isinstance(node.op, ast.USub):
+            number = self._number(node.operand)
+            return None if number is None else -number
+        if isinstance(node, ast.Call) and getattr(node.func, "attr", None) in ("find", "index", "rfind", "rindex"):
+            texts = [self.text(each) for each in (node.func.value, *node.args)]
+            if len(texts) == 2 and None not in texts:
+                return (texts[0].rfind if node.func.attr[0] == "r" else texts[0].find)(texts[1])
+        return None
 
     def _taken_apart(self, node):
         if isinstance(node, ast.JoinedStr):
@@ -301,11 +360,11 @@ class Constants:
             template = self.text(node.func.value)
             return (_filled_by_call(template, node), "".join) if template else None
         if isinstance(node, ast.Call) and getattr(node.func, "attr", None) == "join" and len(node.args) == 1:
-            texts = getattr(node.args[0], "elts", None)  # "'/'.join([folder, name])"
+            texts = self.items(node.args[0])  # "'/'.join([folder, name])"
             if texts and self.text(node.func.value) is not None:
                 return [piece for text in texts for piece in (node.func.value, text)][1:], "".join
         if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in PATH_CALLS:
-            return node.args, lambda texts: PATH_CALLS[self.called(node.func)](*texts)
+            return self._spread(node.args), lambda texts: PATH_CALLS[self.called(node.func)](*texts)
         if isinstance(node, ast.Call) and not node.keywords and getattr(node.func, "attr", None) in _TEXT_METHODS:
             pieces = [node.func.value] + node.args
             is_known = None not in map(self.text, pieces)
@@ -333,6 +392,9 @@ class Constants:
             return PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
         if isinstance(node, ast.Subscript) and isinstance(node.slice, ast.Constant):
             return self._part(node.value, node.slice.value)
+        if isinstance(node, ast.Subscript):
+            whole, place = self.text(node.value), self._slice(node.slice)
+            return whole[place] if whole is not None and place else None
         if isinstance(node, ast.Call) and self.called(node.func) in _OWN_FILES:
             return self.script
         if self.answer_of(node):
@@ -346,7 +408,12 @@ class Constants:
 
     def answer_of(self, node):
         """What a call of a function answers, as an expression with what it is given; None for what is no such call."""
-        if not (isinstance(node, ast.Call) and isinstance(node.func, ast.Name) and node.func.id in self.functions):
+        if not isinstance(node, ast.Call) or not isinstance(node.func, ast.Name):
+            return None
+        begun = self.values.get(node.func.id) if self.follows_names else None
+        if isinstance(begun, ast.Call) and name_of(begun.func) == "partial" and begun.args:  # "partial(os.path.join, HERE)"
+            return self.answers.setdefault(node, ast.Call(begun.args[0], begun.args[1:] + node.args, node.keywords))
+        if node.func.id not in self.functions:
             return None
         if node not in self.answers:
             takes, answer = self.functions[node.func.id]
@@ -430,7 +497,12 @@ class Constants:
         return whole if not texts or not texts[0].startswith(GAP) or whole.startswith(GAP) else GAP
 
     def _filled(self, node):
-        """Of "'YEAR.csv'.replace('YEAR', year)", "day.strftime('%Y.csv')" and "folder.glob('*.csv')"."""
+        """Of "'YEAR.csv'.replace('YEAR', year)", "day.strftime('%Y.csv')" and "folder.glob('*.csv')"; and what holds where
+        nobody has chosen: "os.getenv('DATA', HERE)" and "os.getenv('DATA') or HERE"."""
+        if isinstance(node, ast.BoolOp) and isinstance(node.op, ast.Or):
+            return self.template(node.values[-1])
+        if isinstance(node, ast.Call) and len(node.args) == 2 and self.called(node.func) in _DEFAULTS:
+            return self.template(node.args[1])
         if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.args:
             name, first = node.func.attr, self.text(node.args[0])
             if name == "strftime" and first:
@@ -451,7 +523,8 @@ class Constants:
         inner = set()
         for node in nodes:
             if node not in inner and self._is_put_together(node):
-                if not self.answer_of(node):  # what a function is given is a path by itself
+                # What a function is given is a path by itself, and what stands behind a beginning that nobody knows may be one.
+                if not self.answer_of(node) and not self.template(node).startswith(GAP):
                     inner.update(ast.walk(node))
                 yield node
 

@@ -27,6 +27,7 @@ _TOOLBOXES = (".tbx", ".pyt")
 _SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")  # they name files, as scripts do
 # What reads a geodatabase without the geoprocessor, and so without naming its datasets.
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
+_STEPS_UP = re.compile(r"(?<![\w/.])(?:\.\./)+[^\s'\"<>|;,*?{}]*\w")
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 
 _Script = collections.namedtuple("Script", "path nodes constants names")
@@ -73,6 +74,7 @@ class _Program:
             for place in places if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)
             self.words.add(self._without_folders(said.value, places))
+            self._add_steps_up(path, said.value)
         for node in known.outermost(nodes):
             text = self._meant(known.template(node))
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
@@ -89,6 +91,13 @@ class _Program:
         for place in places:
             text = text.replace(os.path.dirname(database_of(place) or place), "", 1)
         return text
+
+    def _add_steps_up(self, file, text):
+        """Of "cat ../data/notes.txt": who says so is often in the folder of his script."""
+        for steps in _STEPS_UP.findall(text):
+            path = os.path.normpath(os.path.join(os.path.dirname(file), steps))
+            if os.path.exists(database_of(path) or path) and not _is_everybodys(path):
+                self.made.append(_Made(file, path, True, False))
 
     def _add_path(self, script, node, path):
         self.paths.append({"script": script, "line": node.lineno, "path": path})
@@ -198,6 +207,7 @@ class _Program:
             self.secrets += [{"file": path, "line": line} for line in secrets_in(text)]
             for words in (self.words, self.settings):
                 words.add(self._without_folders(text, [place for _, place in said_paths(text)]), has_gaps=False)
+            self._add_steps_up(path, text)
 
     def _read_all(self, paths):
         for path in paths:
@@ -276,7 +286,12 @@ class _Program:
 
     def _laid_folders(self, folder):
         path = with_gaps(os.path.normpath(folder))
-        return laid(path, self.words.fill) or laid(path) if GAP in path else [database_of(path) or path]
+        if GAP in path:
+            return laid(path, self.words.fill) or laid(path)
+        if not os.path.isabs(path):  # in the current folder, which may be any of these
+            places = [os.path.normpath(os.path.join(place, up, path)) for up in ("", "..") for place in self._places()]
+            path = next(filter(os.path.isdir, places), path)
+        return [database_of(path) or path]
 
     def _fitting(self, path, source):
         """All that fits a path with gaps, where words do not say which. `source`: of a Gap."""
@@ -284,7 +299,8 @@ class _Program:
         folder = os.path.dirname(path)
         if database_of(path):
             return [{"path": database_of(path), "hasHome": False}] if source else []
-        words = {"user": lambda _: False, "file": self.settings.fill}.get(source, self.words.fill)
+        said = self.settings.lower  # numbers alone are no sign of what a file says
+        words = {"user": lambda _: False, "file": lambda text: text.lower() in said}.get(source, self.words.fill)
         if _is_everybodys(known_folder(path)):
             return [{"path": known_folder(path), "hasHome": True}] if source else []
         if not is_here(known_folder(path)) or laid(path, words):

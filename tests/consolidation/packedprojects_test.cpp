@@ -41,6 +41,25 @@ constexpr Case kCases[] = {
     {"Cut",
      "class Town:\n    def __init__(self): self.root = Path(__file__).resolve().parents[2]\n"
      "told = open(__file__.split('tools')[0] + 'data/notes.txt').read(), (Town().root / 'data' / 'May.txt').read_text()"},
+    {"Lists",
+     "UP = ('..', '..')\nfolder = os.sep.join(here.split(os.sep)[:-2] + ['data'])\n"
+     "told = [open(os.path.join(here, *UP, *['data', 'notes.txt'])).read(), open(folder + '/May.txt').read(),\n"
+     "        Path(*Path(__file__).resolve().parts[:-3], 'data', '2024', 'trees.txt').read_text()]"},
+    {"Anew",  // names that get something else on the way
+     "path = here\npath = os.path.dirname(path)\npath = os.path.dirname(path)\npath += '/data'\n"
+     "def notes():\n    path = os.path.join(here, '..')\n    path = os.path.join(path, '..', 'data', 'notes.txt')\n"
+     "    return open(path).read()\ntold = open(path + '/May.txt').read(), notes()"},
+    {"Renamed",
+     "from functools import partial\nup = os.path.dirname\ndata = partial(os.path.join, up(up(here)), 'data')\n"
+     "told = open(data('notes.txt')).read()"},
+    {"Defaults",
+     "told = (open(os.environ.get('NO_TOWN', here + '/../../data') + '/notes.txt').read(),\n"
+     "        open((os.environ.get('NO_TOWN') or os.path.join(here, '..', '..', 'data')) + '/May.txt').read())"},
+    {"Current",
+     "os.chdir(here)\ntold = open('../../data/notes.txt').read()\n"
+     "os.chdir('../..')\ntold += ''.join(sorted(os.listdir('data/2024')))"},
+    {"Table",  // also beside a name that is a number
+     "told = [open(os.path.join(DATA, 'lists', line.strip())).read() for line in open(here + '/files.csv')]"},
     {"Months", "import calendar\ntold = open(os.path.join(DATA, calendar.month_name[5] + '.txt')).read()"},
     {"Pieces",
      "told = [rows(DATA + '/city.gdb/' + first + 'lls') for first in ('we',)]\n"
@@ -68,6 +87,8 @@ constexpr Case kCases[] = {
      "Counted.py' names in line 8 what only its run can tell"},
     {"Chosen", "told = os.path.exists(os.path.join(DATA, tovask.GetParameterAsText(3)))",
      "Chosen.py' names in line 7 what only its run can tell, among all that lies in 'PROJECT/data'"},
+    {"Matched", "import re\ntold = open(re.sub('/tools.*', '', here) + '/data/notes.txt').read()",
+     "Matched.py' names in line 8 what only its run can tell"},
     {"Password", "told = 'x'\npassword = 'geheim'", "Password.py' has a password in line 8"},
 };
 constexpr const char* kBefore =
@@ -82,19 +103,20 @@ class PackedProjects : public ScriptPacking {
     ScriptPacking::SetUp();
     createPoints(L"points", 5), createPoints(L"wells", 3);
     workspace.reset(), features.reset();
-    for (const char* const name :
-         {"tools/scripts/plugins", "lib", "data/2024", "data/2025", "data/north", "data/private"})
+    for (const char* const name : {"tools/scripts/plugins", "lib", "data/2024", "data/2025", "data/north",
+                                   "data/private", "data/lists"})
       fs::create_directories(project / name);
     fs::rename(folder.path() / "city.gdb", project / "data/city.gdb");
-    for (const char* const name :
-         {"notes", "May", "2024/trees", "2025/trees", "north/other", "private/salaries"})
+    for (const char* const name : {"notes", "May", "2024/trees", "2025/trees", "north/other",
+                                   "private/salaries", "lists/elms", "lists/oaks"})
       write("data/" + std::string(name) + ".txt", name);
-    write("data/2025/done.txt", ""), write("data/42.asc", "42");
+    write("data/2025/done.txt", ""), write("data/42.asc", "42"), write("data/lists/2023", "x");
     write(
         "lib/places.py",
         "import os\nHERE = os.path.dirname(__file__)\ndef data(name): return os.path.join(HERE, '..', 'data', name)\n");
     write("tools/scripts/plugins/area.py", "text = 'area'\nif __name__ == '__main__': print(text)\n");
     write("tools/scripts/own.json", R"({"notes": "data/notes.txt"})");
+    write("tools/scripts/files.csv", "elms.txt\noaks.txt\n");
     write("tools/scripts/own.ini", "[all]\ntown = city\npassword: geheim\n");
     fs::create_directories(folder.path() / "user's");
   }
