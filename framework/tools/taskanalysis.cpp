@@ -43,6 +43,8 @@ class Findings final : public Object<IAnalyzerFindings> {
   std::vector<ComPtr<IAnalyzerFinding>> findings_;
 };
 
+String nameOf(IGPTool& tool) { return told(&tool, &IGPTool::get_DisplayName); }
+
 class ToolboxAnalyzer final : public Object<ITaskAnalyzer> {
  public:
   HRESULT Analyze(IUnknown* toolbox, IPropertySet*, IAnalyzerFindings* findings) override {
@@ -93,9 +95,9 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
     }
     if (FAILED(hr)) {
       const String reason = takeErrorText();
-      check(findings.Add(qiroFindingError,
-                         told(&tool, &IGPTool::get_DisplayName) + L": " +
-                             (reason.IsEmpty() ? String(L"The tool cannot be used.") : reason)));
+      check(findings.Add(
+          qiroFindingError,
+          nameOf(tool) + L": " + (reason.IsEmpty() ? String(L"The tool cannot be used.") : reason)));
       return;
     }
     std::int32_t index = 0;
@@ -124,7 +126,7 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
     check(findings.Add(error     ? qiroFindingError
                        : warning ? qiroFindingWarning
                                  : qiroFindingInformation,
-                       told(&tool, &IGPTool::get_DisplayName) + L": " + text.c_str()));
+                       nameOf(tool) + L": " + text.c_str()));
   }
 };
 
@@ -135,8 +137,7 @@ class RuntimeToolAnalyzer final : public Object<ITaskAnalyzer> {
     if (!list || !findings) return E_INVALIDARG;
     for (const auto& tool : elementsOf<IGPTool>(list)) {
       if (tool && !GeoprocessingUtil::CanPublishToServer(tool.get()))
-        RETURN_IF_FAILED(findings->Add(
-            qiroFindingError, told(tool, &IGPTool::get_DisplayName) + L": Servers do not run this tool."));
+        RETURN_IF_FAILED(findings->Add(qiroFindingError, nameOf(*tool) + L": Servers do not run this tool."));
     }
     return S_OK;
   }

@@ -309,7 +309,7 @@ ComPtr<IFields> fieldsAt(IGPUtilities& utilities, const String& path, const ComP
 HRESULT PopulateOutputTable(IGPUtilities* utilities, IGPEnvironmentManager*, IGPValue* input,
                             IGPValue* output) {
   if (!utilities || !input || !output) return E_POINTER;
-  if (told(query<IDataElement>(output).get(), &IDataElement::get_CatalogPath).IsEmpty()) return S_FALSE;
+  if (told(output, &IDataElement::get_CatalogPath).IsEmpty()) return S_FALSE;
   const auto to = query<IDETable>(output);
   const auto from = decode(utilities, input);
   const auto fields = create<IFieldsEdit>(CLSID_Fields);

@@ -3,7 +3,6 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/geodatabase/place.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
@@ -17,7 +16,6 @@ namespace {
 using namespace outputs;
 
 enum : std::int32_t { kFieldLeftOut = 592 };
-constexpr const wchar_t* packageToken = L"%packageworkspace%";
 
 // A parameter of the tool, as far as its value and the user's hand in it go.
 struct Parameter {
@@ -36,23 +34,11 @@ struct Parameter {
   VARIANT_BOOL altered = VARIANT_FALSE, validated = VARIANT_FALSE;
 };
 
-String pathOf(IUnknown* object) { return told(object, &IDataElement::get_CatalogPath); }
-
-bool namesSameData(IArray* first, IArray* second) {
-  const std::int32_t count = qiro::countOf(first);
-  if (count == 0 || count != qiro::countOf(second)) return false;
-  for (std::int32_t i = 0; i < count; ++i) {
-    const auto a = elementAt<IDataElement>(first, i), b = elementAt<IDataElement>(second, i);
-    if (!a || !b || !isSamePlace(pathOf(a.get()), pathOf(b.get()))) return false;
-  }
-  return true;
-}
-
 // The workspace that an output will lie in; null when there is none.
 ComPtr<IWorkspace> workspaceAt(IGPUtilities& utilities, IDataElement* output) {
   ComPtr<IName> name;
   ComPtr<IWorkspace> workspace;
-  const String path = pathOf(output);
+  const String path = told(output, &IDataElement::get_CatalogPath);
   if (!path.IsEmpty() && SUCCEEDED(utilities.MakeDatasetName(path, name.out())))
     openWorkspaceOf(query<IDatasetName>(name).get(), workspace);
   return workspace;
@@ -127,7 +113,7 @@ HRESULT PopulateFieldMapping(IGPUtilities* utilities, IArray* inputs, IDataEleme
 }
 
 void RemoveUnsupportedInputFields(IDataElement* output, IGPFieldMapping* mapping) {
-  const String extension = GPCatalogPath(pathOf(output)).GetExtension(false);
+  const String extension = GPCatalogPath(told(output, &IDataElement::get_CatalogPath)).GetExtension(false);
   ComPtr<IFields> fields;
   if (!output || !mapping || (extension.CompareNoCase(L"shp") != 0 && extension.CompareNoCase(L"dbf") != 0))
     return;
@@ -152,36 +138,6 @@ void RemoveUnsupportedInputFields(IDataElement* output, IGPFieldMapping* mapping
         errors->AddWithInsert(qiroGPMessageTypeWarning, kFieldLeftOut, name, nullptr);
     }
   }
-}
-
-HRESULT GPFunctionBase::ResetFieldMapping(IGPFieldMapping* mapping, IArray* newInputs) {
-  if (!mapping || !newInputs) return E_POINTER;
-  const auto inputs = told(mapping, &IGPFieldMappingInputs::get_Inputs);
-  return namesSameData(inputs.get(), newInputs) ? S_FALSE : mapping->Reset();
-}
-
-void GPFunctionBase::ResolveFieldMappingPackageWorkspace(IGPFieldMapping* mapping,
-                                                         IGPEnvironmentManager* environments) {
-  const auto holder = query<IGPFieldMappingInputs>(mapping);
-  const auto expander = holder ? create<IInlineVariableExpander>(CLSID_InlineVariableExpander) : nullptr;
-  const auto variables = query<IGPVariableManager>(environments);
-  if (!expander) return;
-  const auto resolve = [&](IDataElement* element) {
-    const String path = pathOf(element);
-    BString expanded;
-    if (path.StartsWithNoCase(packageToken) &&
-        SUCCEEDED(expander->Expand(path, variables.get(), expanded.out())) && !expanded.IsEmpty()) {
-      element->put_CatalogPath(FileSystemPath(expanded.c_str()));
-    }
-  };
-  ComPtr<IDataElement> output;
-  ComPtr<IArray> inputs;
-  if (SUCCEEDED(holder->get_OutputElement(output.out())) && output) resolve(output.get());
-  if (FAILED(holder->get_Inputs(inputs.out())) || !inputs) return;
-  for (const auto& table : elementsOf<IDETable>(inputs)) {
-    if (const auto element = query<IDataElement>(table)) resolve(element.get());
-  }
-  holder->putref_Inputs(inputs.get());
 }
 
 }  // namespace qiro

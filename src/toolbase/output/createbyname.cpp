@@ -11,8 +11,8 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/awareness.h"
 #include "src/outputs/fieldlists.h"
-#include "src/outputs/fieldrecords.h"
 #include "src/outputs/workspaces.h"
+#include "src/toolbase/output/fieldrecords.h"
 
 namespace qiro {
 namespace {

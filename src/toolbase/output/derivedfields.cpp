@@ -10,9 +10,9 @@
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/outputs/fieldinforeader.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
+#include "src/toolbase/output/fieldinforeader.h"
 
 namespace qiro {
 namespace {

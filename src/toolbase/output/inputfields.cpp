@@ -7,8 +7,8 @@
 #include "platform/com/createinstance.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/outputs/fieldinforeader.h"
 #include "src/outputs/fieldlists.h"
+#include "src/toolbase/output/fieldinforeader.h"
 
 namespace qiro {
 namespace {

@@ -10,8 +10,8 @@
 #include "platform/raster/rastercatalog.h"
 #include "qiro/outputs/outputs.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/outputs/fieldrecords.h"
 #include "src/outputs/workspaces.h"
+#include "src/toolbase/output/fieldrecords.h"
 
 namespace qiro {
 namespace {

@@ -9,8 +9,8 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/outputnames.h"
 #include "src/outputs/fieldlists.h"
-#include "src/outputs/fieldrecords.h"
 #include "src/outputs/workspaces.h"
+#include "src/toolbase/output/fieldrecords.h"
 #include "src/toolbase/raster/rastersettings.h"
 #include "src/toolbase/raster/rastershape.h"
 

@@ -1,4 +1,4 @@
-#include "src/outputs/fieldrecords.h"
+#include "src/toolbase/output/fieldrecords.h"
 
 #include <algorithm>
 #include <set>
