@@ -33,7 +33,6 @@ bool holdsNumbers(Form old, Form made) {
 // A column of single parts takes a list with one.
 constexpr const char* shapeNames[] = {"",           "Point",           "LineString",  "Polygon",
                                       "MultiPoint", "MultiLineString", "MultiPolygon"};
-bool isOfParts(std::uint32_t kind) { return kind >= 4 && kind <= 6; }
 
 }  // namespace
 
@@ -106,9 +105,10 @@ bool RowExchange::hasTypeOfItsOwn(const Pair& pair) const {
   std::erase(type, '"');  // around words of the language
   const bool isOurs = column.typeId == column.declaredId && std::ranges::find(ours, type) != std::end(ours);
   const bool isSmallKey = isKey(pair) && column.form != Form::int8;
-  const bool isOfSingles =
-      column.form == Form::shape && (old_.shapeForm.kind == 2 || old_.shapeForm.kind == 3);
-  return !pair.isChanged && (!isOurs || isSmallKey || isOfSingles);
+  const std::string shapes = column.form == Form::shape ? oldShapes() : "";
+  const bool isOfOtherShapes =
+      !shapes.empty() && (old_.shapeForm.kind == 0 || shapes == "LineString" || shapes == "Polygon");
+  return !pair.isChanged && (!isOurs || isSmallKey || isOfOtherShapes);
 }
 
 bool RowExchange::isKey(const Pair& pair) const {
@@ -145,8 +145,20 @@ bool RowExchange::holdsShapes() const {
     return false;
   if (!old_.isDeclared || old_.isGeography) return true;
   if (old.hasDimensions && made.hasDimensions && ((made.z && !old.z) || (made.m && !old.m))) return false;
-  if (old.kind == 0 || old.kind == made.kind) return true;
-  return hasNoRow(made_.postgis + "ST_GeometryType(" + shapeFor() + ") <> 'ST_" + shapeNames[old.kind] + "'");
+  const std::string kind = oldShapes();
+  if (kind.empty() || kind == shapeNames[made.kind]) return true;
+  return hasNoRow(made_.postgis + "ST_GeometryType(" + shapeFor() + ") <> 'ST_" + kind + "'");
+}
+
+// Those that may be curves are told by the declared type alone: "geometry(MultiSurfaceZ,25832)".
+std::string RowExchange::oldShapes() const {
+  if (old_.shapeForm.kind > 0) return shapeNames[old_.shapeForm.kind];
+  const std::string& type = oldTypes_.at(old_.columns[static_cast<std::size_t>(old_.info.shape)].number);
+  const std::size_t begin = type.find('(');
+  if (begin == std::string::npos) return "";
+  std::string kind = type.substr(begin + 1, type.find_first_of(",)", begin) - begin - 1);
+  while (kind.ends_with('Z') || kind.ends_with('M')) kind.pop_back();
+  return kind == "Geometry" ? "" : kind;
 }
 
 bool RowExchange::hasNoRow(const std::string& condition) const {
@@ -164,10 +176,16 @@ std::string RowExchange::shapeFor() const {
   if (old.hasDimensions && ((old.z && !made.z) || (old.m && !made.m)))
     with(old.z && old.m ? "ST_Force4D" : old.z ? "ST_Force3DZ" : "ST_Force3DM");
   if (old.reference > 0 && made.reference == 0) with("ST_SetSRID", ", " + std::to_string(old.reference));
-  if (isOfParts(old.kind) && old.kind != made.kind) with("ST_Multi");
-  if (old.kind > 0 && !isOfParts(old.kind) && old.kind != made.kind)
+  const std::string kind = oldShapes();
+  if (kind.empty() || kind == shapeNames[made.kind]) return shape;
+  if (kind == "GeometryCollection")
+    with("ST_ForceCollection");
+  else if (kind.starts_with("Multi"))
+    with("ST_Multi");
+  else
     shape = "CASE WHEN " + postgis + "ST_NumGeometries(" + shape + ") OPERATOR(pg_catalog.=) 1 THEN " +
             postgis + "ST_GeometryN(" + shape + ", 1) ELSE " + shape + " END";
+  if (kind.find("Curve") != std::string::npos || kind == "MultiSurface") with("ST_ForceCurve");
   return shape;
 }
 

@@ -41,6 +41,7 @@ class RowExchange {
   bool isKey(const Pair& pair) const;
   bool holds(const Pair& pair) const;
   bool holdsShapes() const;
+  std::string oldShapes() const;  // the kind that the old column takes alone; empty for any
   bool hasNoRow(const std::string& condition) const;  // the new table
   bool mayDrop(std::size_t field) const;
   bool staysEmpty(std::size_t field) const;

@@ -166,6 +166,10 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
       {"large numbers",
        "ALTER TABLE lots ALTER pop TYPE bigint; CREATE VIEW plan.pops AS SELECT pop FROM lots",
        "SELECT sum(pop) FROM plan.pops", "60"},
+      {"shapes that may have curves",
+       "ALTER TABLE lots ALTER geom TYPE geometry(MultiSurface, 25832) USING ST_ForceCurve(ST_Multi(geom)); CREATE "
+       "VIEW plan.shapes AS SELECT geom FROM lots",
+       "SELECT min(GeometryType(geom)), sum(ST_Area(geom)) FROM plan.shapes", "MULTISURFACE|75"},
       {"more shapes",
        "ALTER TABLE lots ADD centre geometry(Point, 25832); UPDATE lots SET centre = ST_Centroid(geom)",
        "SELECT count(*), count(centre) FROM lots", "3|0"},
