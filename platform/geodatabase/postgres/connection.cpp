@@ -226,6 +226,13 @@ void Connection::runForCaller(const std::string& sql) {
   run(asOurselves);
 }
 
+// What the user's own statements have set stays his while his transaction lasts.
+std::string Connection::afterOthers() const {
+  if (hasForeignSettings_)
+    return "SET standard_conforming_strings = on; SET search_path = pg_catalog, pg_temp; ";
+  return "RESET ROLE; RESET ALL; " + settings_ + "; ";
+}
+
 void Connection::restoreSettings() {
   if (!hasForeignSettings_) return;
   run("RESET SESSION AUTHORIZATION; RESET ALL; " + settings_);

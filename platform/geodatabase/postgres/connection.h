@@ -189,6 +189,8 @@ class Connection {
   // Statements for a transaction: its names are the user's, or ours again. Its times are always his.
   const std::string& asUser() const { return asUser_; }
   static constexpr const char* asOurselves = "SET LOCAL search_path = pg_catalog, pg_temp; ";
+  // The same where functions of others may have run, which can change settings for all that follows.
+  std::string afterOthers() const;
   const std::string& schema() const { return schema_; }    // where the user's new tables lie; empty for none
   const std::string& schemas() const { return schemas_; }  // where he looks for tables, as an array
   const std::string& postgis() const { return postgis_; }  // stands before its names: "public".

@@ -244,8 +244,9 @@ class Reader final : public RowReader, public OpenRows {
   // A failure must leave the transaction that the rows are read in. Functions in views find what their user's
   // do.
   std::string fetch(const std::string& before = "") const {
-    const std::string fetch = before + session_->connection().asUser() + "FETCH " + std::to_string(asked_) +
-                              " FROM " + cursor_ + "; " + Connection::asOurselves;
+    const Connection& connection = session_->connection();
+    const std::string fetch = before + connection.asUser() + "FETCH " + std::to_string(asked_) + " FROM " +
+                              cursor_ + "; " + connection.afterOthers();
     return isOwn_ ? fetch
                   : std::string("SAVEPOINT fetching; ") + (isLocking_ ? "" : Connection::onlyReading) +
                         fetch + "RELEASE fetching";
@@ -339,7 +340,7 @@ class Reader final : public RowReader, public OpenRows {
     const auto session = leave();
     Connection& connection = session->connection();
     if (isOwn_)
-      connection.run("COMMIT");
+      connection.run("ROLLBACK");  // also of what functions in views have set
     else
       connection.send("CLOSE " + cursor_, [&connection] { connection.receive(); });
   }

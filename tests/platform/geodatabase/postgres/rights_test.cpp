@@ -106,6 +106,35 @@ TEST_F(RightsOnServer, AColleaguesViewWritesNothing) {
   EXPECT_EQ(count(hers.get()), 2) << "she goes on";
 }
 
+// Where a backslash hides the quote behind it, texts in conditions become statements.
+TEST_F(RightsOnServer, AColleaguesViewChangesNoSettings) {
+  const auto hers = createPoints(L"hers", 3);
+  ASSERT_EQ(
+      ask("CREATE FUNCTION setting() RETURNS int LANGUAGE sql AS "
+          "'SELECT length(set_config(''standard_conforming_strings'', ''off'', false) || "
+          "set_config(''search_path'', ''public'', false))'; CREATE VIEW places AS SELECT public.setting() AS num; "
+          "ALTER VIEW places OWNER TO " +
+          user() + "; ALTER FUNCTION setting OWNER TO " + user()),
+      "");
+  const auto look = [&](const char* when) {
+    ComPtr<ITable> places;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(features->OpenTable(L"places", places.out()));
+    EXPECT_OK(places->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    EXPECT_OK(cursor->NextRow(row.out()));
+    EXPECT_EQ(cursor->NextRow(row.out()), S_FALSE);
+    EXPECT_EQ(count(hers.get(), where(L"length('\\\\') = 2").get()), 3) << when;
+  };
+  look("alone");
+  {
+    Transaction open(workspace.get());
+    look("while she writes");
+    open.commit();
+  }
+  EXPECT_EQ(count(hers.get(), where(L"length('\\\\') = 2").get()), 3) << "behind her transaction";
+}
+
 // Without a place for domains there are plain tables, and somebody hears of it.
 TEST_F(RightsOnServer, WhoMayMakeNoSchemaMakesPlainTables) {
   static std::vector<std::wstring> told;
