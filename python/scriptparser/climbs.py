@@ -17,7 +17,9 @@ class _Climbs:
     def lines(self):
         for node in self.nodes:
             if isinstance(node, (ast.While, ast.For)):
-                yield from (step.lineno for each in node.body for step in ast.walk(each) if self._goes_on_up(step))
+                begun = names_in(node.target) if isinstance(node, ast.For) else set()  # anew each time
+                yield from (step.lineno for each in node.body for step in ast.walk(each)
+                            if self._goes_on_up(step) and not names_in(step.targets[0]) & begun)
             elif isinstance(node, ast.FunctionDef):
                 yield from (call.lineno for call in ast.walk(node) if isinstance(call, ast.Call)
                             and name_of(call.func) == node.name and any(map(self._steps_up, call.args)))

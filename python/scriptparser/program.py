@@ -28,6 +28,7 @@ _SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")
 # What reads a geodatabase without the geoprocessor, and so without naming its datasets.
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
 _STEPS_UP = re.compile(r"(?<![\w/.])(?:\.\./)+[^\s'\"<>|;,*?{}]*\w")
+_CONNECTION = re.compile(r".*?\.(pld|vqc)(?=/|$)", re.IGNORECASE)
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 
 _Script = collections.namedtuple("Script", "path nodes constants names")
@@ -42,6 +43,7 @@ class _Program:
         self.words, self.settings = Words(), Words()  # `settings`: what their files say
         self.scripts, self.unread = {}, []  # what they say, by their paths; null for those that Python cannot read
         self.paths, self.made, self.workspaces, self.secrets = [], [], [], []
+        self.lost = []  # connections that are not there: no script makes them
         self.files, self.geodatabases, self.toolboxes, self.whole = set(), set(), set(), set()
         self.folders = set()  # that are there also when nothing in them comes along
         self.named_toolboxes, self.opens_toolbox = set(), False  # those that only a run opens
@@ -82,6 +84,9 @@ class _Program:
                 place = with_gaps(os.path.normpath(text))
                 is_pattern = bool(re.search(PATTERN, place))
                 self.made.append(_Made(known.script, without_wildcards(place), known.is_own(node), is_pattern))
+                connection = _CONNECTION.match(place)
+                if connection and GAP not in place and not os.path.exists(connection[0]):
+                    self.lost.append({"script": path, "line": node.lineno, "path": connection[0]})
         for node in nodes:
             self._read_node(script, node)
 
@@ -266,7 +271,7 @@ class _Program:
                 "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns), "pieces": self.words.pieces,
-                "opened": opened, "calls": calls, "secrets": self.secrets}
+                "opened": opened, "calls": calls, "secrets": self.secrets, "lost": self.lost}
 
     def _read_by_others(self):
         """Geodatabases that nobody asks for by the names of their datasets."""

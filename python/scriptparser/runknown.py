@@ -10,9 +10,9 @@ from scripttexts import arguments_of, member_of
 
 # Names through which something comes from the script's user, and from a file or what lies in a folder.
 USERS = {"GetParameterAsText", "GetParameterValues", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args"}
-_READ = {"open", "read", "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader",
-         "SearchCursor", "UpdateCursor", "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser", "safe_load",
-         "read_csv"}
+_READ = {"open", "read", "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor",
+         "UpdateCursor", "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser",
+         "safe_load", "read_csv"}
 _LISTING = {"listdir", "scandir", "walk", "glob", "iglob", "iterdir", "rglob", "copytree", "make_archive"}
 FILES = _READ | _LISTING
 _SETS_LISTING = {"listfeatureclasses", "listtables", "listdatasets", "listrasters", "listworkspaces", "listfiles"}

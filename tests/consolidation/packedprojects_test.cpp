@@ -234,6 +234,9 @@ TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
     const fs::path release = folder.path() / each.name / "v105";
     if (!*each.warning) {
       EXPECT_EQ(runTool(release / (std::string(each.name) + ".tbx"), each.name), "3") << each.name;
+    } else {
+      const std::string again = pack(toolboxAt(release / (std::string(each.name) + ".tbx")), package);
+      EXPECT_NE(again.find("city.pld', which is not there"), std::string::npos) << again;
     }
     for (const auto& file : fs::recursive_directory_iterator(release)) {
       if (file.path().extension() != ".gpkg") continue;

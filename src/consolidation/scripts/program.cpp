@@ -187,7 +187,7 @@ void Program::bring() {
                            nameOf(path), numberIn(*script, L"line"),
                            textIn(script.get(), L"reason").c_str()));
   }
-  tellOfSecrets();
+  tellOfSecrets(), tellOfLostConnections();
   for (const String& folder : textsIn(needs_.get(), L"folders"))
     if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder));
   for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
@@ -212,6 +212,14 @@ void Program::bring() {
 
 void Program::warnOnce(const String& warning) const {
   if (run_.tools.told.insert(warning.str()).second) warn(warning);
+}
+
+// As in a package whose server data was copied.
+void Program::tellOfLostConnections() const {
+  for (const auto& lost : objectsIn(arrayIn(needs_.get(), L"lost").get()))
+    warnOnce(String::formatted(L"'%s' names in line %d the connection '%s', which is not there.",
+                               nameOf(textIn(lost.get(), L"script")), numberIn(*lost, L"line"),
+                               textIn(lost.get(), L"path").c_str()));
 }
 
 void Program::tellOfSecrets() const {

@@ -32,6 +32,7 @@ class Program {
  private:
   void warnOnce(const String& warning) const;
   void tellOfSecrets() const;
+  void tellOfLostConnections() const;
   void needFolder(const String& folder);
   void bringOpened(IJSONObject& opened);
   void bringFolder(const String& folder);
