@@ -41,6 +41,7 @@ def _text_of_path(text):
 UNKNOWN = ast.Constant(None)
 GAP = "{}"  # in a template: what only a run knows
 _DATE = r"%[-_^#]?[a-zA-Z]"
+_LARGEST = 500  # parts of what a function answers
 _DEFAULTS = ("os.environ.get", "os.getenv")
 _CHANGES = ("append", "clear", "extend", "insert", "pop", "remove", "reverse", "sort")  # of lists
 _OWN_PLACES = ("sys.argv", "sys.path", "inspect.currentframe")
@@ -121,13 +122,30 @@ class _Given(ast.NodeTransformer):
         return self.values.get(node.id, node)
 
 
+def _answer_in(body):
+    """What a function returns that only names things before, without these names; None for others."""
+    given = {}
+    for step in body:
+        if isinstance(step, ast.Expr) and isinstance(step.value, ast.Constant):
+            continue
+        is_named = isinstance(step, ast.Assign) and len(step.targets) == 1 and isinstance(step.targets[0], ast.Name)
+        if not (is_named or isinstance(step, ast.Return)) or not step.value:
+            return None
+        whole = _Given(given).visit(copy.deepcopy(step.value))
+        if len(list(itertools.islice(ast.walk(whole), _LARGEST))) == _LARGEST:
+            return None
+        if not is_named:
+            return whole
+        given[step.targets[0].id] = whole
+    return None
+
+
 def _functions_in(tree):
-    """Those that are one expression, with their arguments: "def up(path): return os.path.dirname(path)"."""
+    """Those whose answer is one expression, with their arguments: "def up(path): return os.path.dirname(path)"."""
     for node in ast.walk(tree):
         if isinstance(node, ast.FunctionDef):
-            body = [each for each in node.body if not (isinstance(each, ast.Expr) and isinstance(each.value, ast.Constant))]
-            if len(body) == 1 and isinstance(body[0], ast.Return) and body[0].value:
-                yield node.name, (node.args, body[0].value)
+            if answer := _answer_in(node.body):
+                yield node.name, (node.args, answer)
         elif isinstance(node, ast.Assign) and isinstance(node.value, ast.Lambda) and isinstance(node.targets[0], ast.Name):
             yield node.targets[0].id, (node.value.args, node.value.body)
 

@@ -48,7 +48,12 @@ constexpr Case kCases[] = {
     {"Anew",  // names that get something else on the way
      "path = here\npath = os.path.dirname(path)\npath = os.path.dirname(path)\npath += '/data'\n"
      "def notes():\n    path = os.path.join(here, '..')\n    path = os.path.join(path, '..', 'data', 'notes.txt')\n"
-     "    return open(path).read()\ntold = open(path + '/May.txt').read(), notes()"},
+     "    return open(path).read()\n"
+     "def root(path):\n    path = os.path.dirname(path)\n    path = os.path.dirname(path)\n    return path\n"
+     "told = open(path + '/May.txt').read(), notes(), open(root(here) + '/data/2025/trees.txt').read()"},
+    {"Rounds",  // in each of them the name begins anew
+     "told = []\nfor path in ('wells', 'points'):\n    path = os.path.join(here, '..', '..', 'data', 'city.gdb', path)\n"
+     "    told.append(rows(path))"},
     {"Renamed",
      "from functools import partial\nup = os.path.dirname\ndata = partial(os.path.join, up(up(here)), 'data')\n"
      "told = open(data('notes.txt')).read()"},
