@@ -6,6 +6,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
 #include "src/toolbase/placeofvalue.h"
@@ -23,9 +24,7 @@ enum Code : std::int32_t {
 
 String displayNameOf(IArray* parameters, std::int32_t index) {
   const auto parameter = index < 0 ? nullptr : elementAt<IGPParameter>(parameters, index);
-  BString name;
-  if (parameter) parameter->get_DisplayName(name.out());
-  return name.c_str();
+  return told(parameter, &IGPParameter::get_DisplayName);
 }
 
 ComPtr<IGPValue> valueAt(IArray* values, std::int32_t index) {

@@ -5,6 +5,7 @@
 #include "platform/com/clone.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -34,16 +35,8 @@ bool isEmpty(IEnvelope* envelope) {
   const auto geometry = query<IGeometry>(envelope);
   return !geometry || FAILED(geometry->IsEmpty(&empty)) || empty;
 }
-bool hasZ(IEnvelope* envelope) {
-  VARIANT_BOOL has = VARIANT_FALSE;
-  if (const auto aware = query<IZAware>(envelope)) aware->get_ZAware(&has);
-  return has;
-}
-bool hasM(IEnvelope* envelope) {
-  VARIANT_BOOL has = VARIANT_FALSE;
-  if (const auto aware = query<IMAware>(envelope)) aware->get_MAware(&has);
-  return has;
-}
+bool hasZ(IEnvelope* envelope) { return told(envelope, &IZAware::get_ZAware); }
+bool hasM(IEnvelope* envelope) { return told(envelope, &IMAware::get_MAware); }
 
 using Get = HRESULT (IEnvelope::*)(double*);
 

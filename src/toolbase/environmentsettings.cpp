@@ -36,9 +36,7 @@ ComPtr<IGPValue> filledSetting(IGPEnvironmentManager* environments, const wchar_
 }
 
 bool GPFunctionBase::GetBooleanEnv(IGPEnvironmentManager* environments, const wchar_t* name) {
-  VARIANT_BOOL value = VARIANT_FALSE;
-  if (const auto flag = query<IGPBoolean>(filledSetting(environments, name))) flag->get_Value(&value);
-  return value == VARIANT_TRUE;
+  return told(filledSetting(environments, name), &IGPBoolean::get_Value) == VARIANT_TRUE;
 }
 
 double GPFunctionBase::GetDoubleEnv(IGPEnvironmentManager* environments, const wchar_t* name) {
@@ -58,11 +56,7 @@ String GPFunctionBase::GetStringEnv(IGPEnvironmentManager* environments, const w
 }
 
 String GPFunctionBase::GetCurrentWorkspace(IGPEnvironmentManager* environments) {
-  BString path;
-  if (const auto element = query<IDataElement>(settingValue(environments, GPEnvConstants::c_workspace))) {
-    element->get_CatalogPath(path.out());
-  }
-  return path.c_str();
+  return told(settingValue(environments, GPEnvConstants::c_workspace), &IDataElement::get_CatalogPath);
 }
 
 String GPFunctionBase::GetCONFIGKeyword(IGPEnvironmentManager* environments) {

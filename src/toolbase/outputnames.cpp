@@ -7,6 +7,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -29,9 +30,7 @@ ComPtr<IName> nameAt(IGPUtilities* utilities, const String& path) {
 }
 
 Place placeOf(IGPUtilities& utilities, const wchar_t* path) {
-  BString workspace;
-  utilities.get_CurrentWorkspace(workspace.out());
-  return Place::at(path, workspace.c_str());
+  return Place::at(path, told(&utilities, &IGPUtilities::get_CurrentWorkspace));
 }
 
 // "gpkg_a" cannot be, nor can "gpkg_a0".

@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -46,12 +47,6 @@ double meanRadius(IGeographicCoordinateSystem& system) {
   if (SUCCEEDED(system.get_Datum(datum.out())) && datum) datum->get_Spheroid(spheroid.out());
   if (spheroid) spheroid->get_SemiMajorAxis(&major), spheroid->get_SemiMinorAxis(&minor);
   return (major + minor) * 0.5;
-}
-
-ComPtr<ISpatialReference> referenceOf(IGeoDataset* dataset) {
-  ComPtr<ISpatialReference> reference;
-  if (dataset) dataset->get_SpatialReference(reference.out());
-  return reference;
 }
 
 // The area of a known or unknown unit in squares of a geographic system's own unit.
@@ -99,7 +94,7 @@ double GPFunctionBase::GetLinearDistanceFromSR(IGPValue* distance, ISpatialRefer
 }
 
 double GPFunctionBase::GetLinearDistance(IGPValue* distance, IGeoDataset* dataset) {
-  return GetLinearDistanceFromSR(distance, referenceOf(dataset).get());
+  return GetLinearDistanceFromSR(distance, told(dataset, &IGeoDataset::get_SpatialReference).get());
 }
 
 double GPFunctionBase::GetAreaAndConvert(IGPValue* area, ISpatialReference* reference,
@@ -127,7 +122,8 @@ double GPFunctionBase::GetAreaAndConvert(IGPValue* area, ISpatialReference* refe
 
 double GPFunctionBase::GetAreaAndConvert(IGPValue* area, IGeoDataset* dataset, bool squareMetresInGeographic,
                                          bool* unitless) {
-  return GetAreaAndConvert(area, referenceOf(dataset).get(), squareMetresInGeographic, unitless);
+  return GetAreaAndConvert(area, told(dataset, &IGeoDataset::get_SpatialReference).get(),
+                           squareMetresInGeographic, unitless);
 }
 
 HRESULT GPFunctionBase::CreateEqualAreaPCS(IGeographicCoordinateSystem* geographic, double centralMeridian,

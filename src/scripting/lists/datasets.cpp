@@ -105,20 +105,14 @@ Shape shapeOf(qiroFeatureType feature, qiroGeometryType geometry) {
   }
 }
 
-String nameOf(IDatasetName* name) {
-  BString text;
-  name->get_Name(text.out());
-  return text.c_str();
-}
+String nameOf(IDatasetName* name) { return told(name, &IDatasetName::get_Name); }
 
 bool isOf(IWorkspaceFactory* factory, REFCLSID factoryClass) {
   ComPtr<IUID> classId;
   return factory && SUCCEEDED(factory->get_ClassID(classId.out())) && guidOf(classId.get()) == factoryClass;
 }
 bool isOf(IWorkspace* workspace, REFCLSID factoryClass) {
-  ComPtr<IWorkspaceFactory> factory;
-  workspace->get_WorkspaceFactory(factory.out());
-  return isOf(factory.get(), factoryClass);
+  return isOf(told(workspace, &IWorkspace::get_WorkspaceFactory).get(), factoryClass);
 }
 
 template <class Visit>

@@ -12,6 +12,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/layervalues.h"
 #include "platform/text/stringarray.h"
+#include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/copying/awareness.h"
 #include "qiro/copying/objectids.h"
@@ -31,16 +32,10 @@ IQueryFilter* needFilter(ComPtr<IQueryFilter>& filter) {
 }
 
 String shapeFieldOf(const ComPtr<IFeatureClass>& features) {
-  BString name;
-  if (features) features->get_ShapeFieldName(name.out());
-  return name.c_str();
+  return told(features, &IFeatureClass::get_ShapeFieldName);
 }
 
-String idFieldOf(ITable* table) {
-  BString name;
-  table->get_OIDFieldName(name.out());
-  return name.c_str();
-}
+String idFieldOf(ITable* table) { return told(table, &ITable::get_OIDFieldName); }
 
 void addName(String& list, const String& name) {
   if (name.IsEmpty()) return;

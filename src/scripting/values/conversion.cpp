@@ -10,6 +10,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/typetexts.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -60,11 +61,7 @@ ComPtr<ISpatialReference> referenceNamed(const String& text) {
                                          L"register, or a well-known text."};
 }
 
-ComPtr<IGPDataType> typeOf(IGPParameter* parameter) {
-  ComPtr<IGPDataType> type;
-  if (parameter) parameter->get_DataType(type.out());
-  return type;
-}
+ComPtr<IGPDataType> typeOf(IGPParameter* parameter) { return told(parameter, &IGPParameter::get_DataType); }
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/told.h"
 #include "qiro/copying/awareness.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -19,11 +20,7 @@ namespace {
 
 using namespace outputs;
 
-String nameOf(IDatasetName* dataset) {
-  BString name;
-  dataset->get_Name(name.out());
-  return name.c_str();
-}
+String nameOf(IDatasetName* dataset) { return told(dataset, &IDatasetName::get_Name); }
 
 String keywordFor(const wchar_t* given, IGPEnvironmentManager* environments) {
   return given && *given ? String(given) : GPFunctionBase::GetCONFIGKeyword(environments);

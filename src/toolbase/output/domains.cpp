@@ -16,11 +16,7 @@ namespace {
 
 using namespace outputs;
 
-String nameOf(IDomain* domain) {
-  BString name;
-  domain->get_Name(name.out());
-  return name.c_str();
-}
+String nameOf(IDomain* domain) { return told(domain, &IDomain::get_Name); }
 
 // The default and the domain that a subtype gives to a field.
 void transferRule(ISubtypes& source, ISubtypes& target, IWorkspaceDomains* domains, IClassSchemaEdit* schema,

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/coverage.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/text/told.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
@@ -41,9 +42,7 @@ struct NewClass {
 
 template <class Extension>
 ComPtr<Extension> extensionOf(IFeatureClass* featureClass) {
-  ComPtr<IUnknown> extension;
-  if (featureClass) featureClass->get_Extension(extension.out());
-  return query<Extension>(extension);
+  return query<Extension>(told(featureClass, &IFeatureClass::get_Extension));
 }
 
 bool AddAttributeIndex(IClass* table, IFields* fieldsToSearch, const BString& fieldName,
