@@ -1,6 +1,7 @@
 // Appends rows with COPY, many at a time; with INSERT where the server wants that, or the caller the id that
 // a row gets. A refused row does not take the others with it.
 #include <algorithm>
+#include <cmath>
 #include <exception>
 #include <sstream>
 
@@ -175,12 +176,21 @@ class Writer final : public RowWriter, public UnsentRows {
       const bool isCopied = form == Form::text && cell.kind == Cell::Kind::text && Losses::areHeard();
       appendValue(bytes, isCopied ? Cell::text(fittingText(cell.data, schema_->info.fields[field])) : cell,
                   form, shapeForm_);
+      if (form == Form::boolean && isOtherNumber(cell))
+        Losses::count(schema_->info.fields[field].name, L"neither 0 nor 1, and became 1");
     } catch (const Failure&) {
       if (form == Form::shape || !Losses::areHeard()) throw;
       bytes.resize(start);
       appendValue(bytes, {}, form, shapeForm_);
       Losses::count(schema_->info.fields[field].name, L"unfit for the field, and left empty");
     }
+  }
+  // Yes is 1, or -1 as scripts have it.
+  static bool isOtherNumber(const Cell& cell) {
+    const double number = cell.kind == Cell::Kind::integer ? static_cast<double>(cell.integer)
+                          : cell.kind == Cell::Kind::real  ? cell.real
+                                                           : 0;
+    return number != 0 && std::abs(number) != 1;
   }
   static std::string_view fittingText(std::string_view text, const FieldInfo& field) {
     if (const std::size_t zero = text.find('\0'); zero != std::string_view::npos) {

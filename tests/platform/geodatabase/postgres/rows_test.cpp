@@ -135,6 +135,27 @@ TEST_F(RowsOnServer, ThatATriggerLeavesOutAreTold) {
 }
 
 // A class of lines made here takes what lines of others are, also behind rows that it had before.
+TEST_F(RowsOnServer, WhoseNumbersBecomeYesAreTold) {
+  ASSERT_EQ(ask("CREATE TABLE flags (id serial PRIMARY KEY, paved boolean)"), "");
+  ComPtr<ITable> table;
+  ComPtr<ICursor> inserts;
+  ComPtr<IRowBuffer> row;
+  ASSERT_OK(features->OpenTable(L"flags", table.out()));
+  ASSERT_OK(table->CreateRowBuffer(row.out()));
+  std::wstring told;
+  Losses losses(L"flags", [&](const std::wstring& sentence) { told += sentence; });
+  ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+  for (const int value : {0, 1, -1, 37}) {
+    ASSERT_OK(setValue(row.get(), L"paved", Variant(value)));
+    ASSERT_OK(inserts->InsertRow(row.get(), nullptr));
+  }
+  ASSERT_OK(inserts->Flush());
+  losses.done();
+  EXPECT_NE(told.find(L"1 value of 'paved' was neither 0 nor 1, and became 1"), std::wstring::npos)
+      << narrow(told);
+  EXPECT_EQ(ask("SELECT string_agg(paved::text, ' ' ORDER BY id) FROM flags"), "false true true true");
+}
+
 TEST_F(RowsOnServer, OfANewTableTakeCurves) {
   ASSERT_EQ(ask("CREATE TABLE arcs (id int PRIMARY KEY, way geometry(CompoundCurve, 4326)); "
                 "INSERT INTO arcs SELECT n, ST_GeomFromText('COMPOUNDCURVE((1 0, 0 1), CIRCULARSTRING(0 1, "
