@@ -17,6 +17,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/setting.h"
 #include "platform/raster/gdal/foreigncells.h"
 #include "platform/text/dataformats.h"
 
@@ -197,10 +198,9 @@ Dataset open(const std::wstring& path, const std::string& file, bool update, con
   const Errors errors;
   const unsigned access = update ? GDAL_OF_UPDATE : GDAL_OF_READONLY;
   // Otherwise the cells that a cut file lacks are zeros.
-  CPLSetThreadLocalConfigOption("RAW_CHECK_FILE_SIZE", "YES");
+  const Setting checked("RAW_CHECK_FILE_SIZE", "YES");
   Dataset dataset(GDALOpenEx(file.c_str(), GDAL_OF_RASTER | access | GDAL_OF_VERBOSE_ERROR, drivers.get(),
                              nullptr, beside));
-  CPLSetThreadLocalConfigOption("RAW_CHECK_FILE_SIZE", nullptr);
   if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
   return dataset;
 }

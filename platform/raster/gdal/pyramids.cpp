@@ -13,6 +13,7 @@
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/setting.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/workshop.h"
 #include "platform/raster/gdal/writing.h"
@@ -58,18 +59,6 @@ const char* compressionFor(GDALDatasetH dataset, std::int32_t wanted) {
                          !GDALGetMetadataItem(band, "NBITS", "IMAGE_STRUCTURE") && (bands == 1 || bands == 3);
   return isPicture || compression != "JPEG" ? compression.data() : "LZW";
 }
-
-// Settings of the library for this thread, as long as the object stands.
-class Setting {
- public:
-  Setting(const char* name, const char* value) : name_(name) { CPLSetThreadLocalConfigOption(name, value); }
-  ~Setting() { CPLSetThreadLocalConfigOption(name_, nullptr); }
-  Setting(const Setting&) = delete;
-  Setting& operator=(const Setting&) = delete;
-
- private:
-  const char* name_;
-};
 
 // A band with nothing around it, its cells at 0, 0.
 Dataset alone(GDALRasterBandH band, const Layout& layout) {

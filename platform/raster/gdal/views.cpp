@@ -11,6 +11,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/os/workingthread.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/setting.h"
 
 namespace qiro::raster {
 namespace {
@@ -168,8 +169,8 @@ BeyondMap beyondMap(const CellGrid& grid, const CoordinateSystem& from, const Co
 }
 
 // What all ways of computing cells have in common. Pyramids of the source would change the values. Cells are no
-// heights, whatever the systems say of those.
-void describeWarp(Words& words, const View& view) {
+// heights, whatever the systems say of those. Answers what lies beyond the map.
+BeyondMap describeWarp(Words& words, const View& view) {
   const Layout& wanted = view.layout;
   const Layout& source = view.source->layout();
   const CellGrid there = projected(source.grid, source.system.get(), wanted.system.get());
@@ -179,15 +180,19 @@ void describeWarp(Words& words, const View& view) {
   words.add({"-wo", "YSCALE=" + scaleOf(there.cellY, wanted.grid.cellY)});
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
   words.add({"-novshift"});
-  if (!source.system || !wanted.system) return;
-  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing; and
-  // places between others are taken for what lies between theirs, which may be elsewhere.
+  if (!source.system || !wanted.system) return BeyondMap::none;
+  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing.
   const BeyondMap beyond = beyondMap(wanted.grid, *source.system, *wanted.system);
   if (beyond != BeyondMap::none) words.add({"-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
-  if (beyond == BeyondMap::elsewhere) words.add({"-et", "0"});
   if (const std::string way = chosenWay(*source.system, *wanted.system); !way.empty())
     words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
+  return beyond;
 }
+
+// Cells beyond the edge of a map stay missing, also where its system takes them for places elsewhere. So near the
+// edge each place is asked for, and no other is taken for what lies between its neighbours.
+const char* asksForTheWayBack(BeyondMap beyond) { return beyond == BeyondMap::elsewhere ? "YES" : nullptr; }
+constexpr const char* kWayBack = "CHECK_WITH_INVERT_PROJ";
 
 std::shared_ptr<void> unturnedOf(const View& view) {
   const auto own = std::dynamic_pointer_cast<DatasetSource>(view.source);
@@ -226,7 +231,7 @@ Dataset computedCells(const View& view, GDALDatasetH source) {
              numberText(extent.YMax)});
   words.add({"-ts", std::to_string(wanted.grid.columns), std::to_string(wanted.grid.rows)});
   if (wanted.system) words.add({"-t_srs", wanted.system->wkt2()});
-  describeWarp(words, view);
+  const Setting onMap(kWayBack, asksForTheWayBack(describeWarp(words, view)));
   const Errors errors;
   GDALWarpAppOptions* const options = GDALWarpAppOptionsNew(words.get(), nullptr);
   Dataset result(GDALWarp("", nullptr, 1, &source, options, nullptr));
@@ -310,11 +315,13 @@ View forHelpers(View view) {
 void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
   const std::shared_ptr<void> source = chosenBands(forHelpers(view));
   Words words;
-  describeWarp(words, view);
+  const BeyondMap beyond = describeWarp(words, view);
+  const Setting onMap(kWayBack, asksForTheWayBack(beyond));
   words.add({"-wo", view.layout.noData ? "INIT_DEST=NO_DATA" : "INIT_DEST=0"});
   // A file of four bands takes the last one for an alpha band.
   if (GDALGetRasterColorInterpretation(lastBand(source.get())) != GCI_AlphaBand) words.add({"-nosrcalpha"});
-  words.add({"-multi", "-wo", "NUM_THREADS=" + std::to_string(std::max(threads, 1))});
+  if (beyond != BeyondMap::elsewhere)  // helpers would not ask for the way back
+    words.add({"-multi", "-wo", "NUM_THREADS=" + std::to_string(std::max(threads, 1))});
   words.add({"-wm", "32"});  // MB for each of the blocks that are computed, read and written meanwhile
   GDALDatasetH from = source.get();
   const Errors errors;
