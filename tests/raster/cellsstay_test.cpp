@@ -117,6 +117,29 @@ TEST_P(CellsStay, AsGdalHasThem) {
 INSTANTIATE_TEST_SUITE_P(Losses, CellsStay, ::testing::ValuesIn(kCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
+// Some formats know no opacity, and some take the last of four bands for it where nobody says what that is.
+TEST_F(RasterTools, CopiesKeepOpacityApartOrTellOfIt) {
+  save(relief({.type = PixelU8}).get(), L"relief.tif", L"TIFF");
+  run("cd " + file("") + " && " + kInfrared + "-colorinterp gray,undefined,undefined,undefined relief.tif " +
+      "infrared.tif && " + kInfrared + "-colorinterp red,green,blue,alpha relief.tif clear.tif");
+  const struct {
+    const wchar_t *source, *copy;
+    bool isTold;
+  } cases[] = {
+      {L"infrared.tif", L"a.mrf", false}, {L"infrared.tif", L"a.img", false},
+      {L"infrared.tif", L"a.png", true},  {L"clear.tif", L"b.mrf", false},
+      {L"clear.tif", L"b.png", false},    {L"clear.tif", L"b.img", true},
+  };
+  for (const auto& [source, copy, isTold] : cases) {
+    const std::string what = toUtf8(source) + " " + toUtf8(copy);
+    ASSERT_EQ(tool(L"CopyRaster_management", {source, copy}), S_OK) << what << messages;
+    EXPECT_EQ(messages.find("opacity") != std::string::npos, isTold) << what << messages;
+    const bool hasOpacity = (source[0] == L'c') != isTold;
+    run(std::string(hasOpacity ? "" : "! ") + "gdalinfo " + file(toUtf8(copy).c_str()) +
+        " | grep -q ColorInterp=Alpha");
+  }
+}
+
 // What lies beyond the edge of a map has no place on earth, though some systems name one.
 constexpr const char* kOnMap = "gdalwarp -q -overwrite --config CHECK_WITH_INVERT_PROJ YES -t_srs ";
 

@@ -211,7 +211,15 @@ bool hasSameCategories(GDALRasterBandH target, GDALRasterBandH source) {
   return true;
 }
 
+bool isOpacity(GDALRasterBandH band) { return GDALGetRasterColorInterpretation(band) == GCI_AlphaBand; }
+
 const BandSaying kOfBands[] = {
+    // Formats may know no opacity, or take the last of two or four bands for it: then other cells are missing.
+    {L"the difference between opacity and other bands",
+     [](GDALRasterBandH target, GDALRasterBandH source) { return isOpacity(target) == isOpacity(source); },
+     [](GDALRasterBandH target, GDALRasterBandH source) {
+       GDALSetRasterColorInterpretation(target, GDALGetRasterColorInterpretation(source));
+     }},
     {L"names of bands",
      [](GDALRasterBandH target, GDALRasterBandH source) {
        return !*GDALGetDescription(source) ||

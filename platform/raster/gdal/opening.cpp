@@ -17,8 +17,8 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
-#include "platform/raster/gdal/setting.h"
 #include "platform/raster/gdal/foreigncells.h"
+#include "platform/raster/gdal/setting.h"
 #include "platform/text/dataformats.h"
 
 namespace qiro::raster {

@@ -84,11 +84,16 @@ void describeTarget(Options& options, const TargetFile& file, const Layout& layo
 
 // What the bands are is said when the file is made: one of three or four bytes takes them for a picture, and the
 // last one for its opacity, where nobody says it.
-void describeColors(Options& options, const std::vector<BandMeaning>& bands) {
+void describeColors(Options& options, const TargetFile& file, const std::vector<BandMeaning>& bands) {
   constexpr std::int32_t kPicture[] = {kRed, kGreen, kBlue};
   const bool isPicture = std::ranges::equal(bands | std::views::take(3), kPicture, {}, &BandMeaning::color);
+  const bool endsInOpacity = !bands.empty() && bands.back().color == kOpacity;
+  if (std::string_view(file.format->driver) == "MRF") {
+    if (!endsInOpacity && (!isPicture || bands.size() > 3)) options.set("PHOTOMETRIC", "MULTISPECTRAL");
+    return;
+  }
   options.set("PHOTOMETRIC", isPicture ? "RGB" : "MINISBLACK");
-  options.set("ALPHA", !bands.empty() && bands.back().color == kOpacity ? "YES" : "NO");
+  options.set("ALPHA", endsInOpacity ? "YES" : "NO");
 }
 
 GDALDriverH driverOf(const TargetFile& file) {
@@ -163,10 +168,10 @@ Dataset newDataset(const TargetFile& file, const Layout& layout, const StoredCel
   if (!cells.bits.empty() && (isDriver(file, "GTiff") || isDriver(file, "HFA")))
     options.set("NBITS", cells.bits);
   if (cells.isSigned) options.set("PIXELTYPE", "SIGNEDBYTE");
-  if (isDriver(file, "GTiff")) {
-    if (!extras) options.set("SPARSE_OK", "TRUE");
+  if (isDriver(file, "GTiff") && !extras) options.set("SPARSE_OK", "TRUE");
+  if (layout.bands > 1 && (isDriver(file, "GTiff") || isDriver(file, "MRF"))) {
     const bool isSaid = extras && extras->bands.size() == static_cast<std::size_t>(layout.bands);
-    if (layout.bands > 1) describeColors(options, isSaid ? extras->bands : std::vector<BandMeaning>());
+    describeColors(options, file, isSaid ? extras->bands : std::vector<BandMeaning>());
   }
   const Errors errors;
   Dataset result = isDriver(file, "MRF")
