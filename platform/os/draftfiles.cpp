@@ -20,10 +20,14 @@ void takeBack(const fs::path& folder, const fs::path& hidden) {
   std::error_code error;
   const LeftStates left(hidden);
   const std::vector<std::string> noted = left.names();
+  // Notes are made before the first file comes. Without any, old data may look like the draft.
+  const auto hasCome = [&](const fs::path& there, const fs::path& entry) {
+    return !noted.empty() || fs::equivalent(there, entry, error);
+  };
   for (const fs::path& entry : entriesOf(hidden / kDraft)) {
     const fs::path there = folder / entry.filename();
     const bool isNoted = std::ranges::count(noted, there.filename().string()) > 0;
-    const bool isOfDraft = areTwins(there, entry) && (!isNoted || left.hold(there));
+    const bool isOfDraft = areTwins(there, entry) && (isNoted ? left.hold(there) : hasCome(there, entry));
     if (isOfDraft && !fs::remove(there, error) && error) refuseForRoom(there, error);
   }
 }

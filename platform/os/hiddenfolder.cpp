@@ -272,8 +272,12 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
   }
   bool isFound = false;
   std::error_code ignored;
-  if (const fs::path hidden = hiddenIn(holder, &isFound); isFound)
-    fs::remove(hidden, ignored);  // fails while there is something in it
+  const fs::path hidden = hiddenIn(holder, &isFound);
+  if (!isFound) return;
+  // Files lie there where somebody has died in newFileIn. Who still has one open needs no name for it.
+  for (const fs::path& entry : unfinished::entriesOf(hidden))
+    if (!fs::is_directory(fs::symlink_status(entry, ignored))) fs::remove(entry, ignored);
+  fs::remove(hidden, ignored);  // fails while there is something in it
 }
 
 void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {

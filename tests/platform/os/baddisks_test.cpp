@@ -15,6 +15,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
+#include "platform/os/removedfolder.h"
 #include "platform/os/unfinished.h"
 #include "platform/os/unzip.h"
 #include "tests/support/environment.h"
@@ -77,6 +78,34 @@ std::string textOf(const fs::path& file) {
   return text;
 }
 
+// Times are counted in seconds on some disks, and there are no links.
+TEST(BadDisks, OldFilesStayThatLookLikeADraftOfTheDead) {
+  const test::TemporaryFolder folder;
+  const fs::path roads = folder.path() / "roads.dbf";
+  write(roads, "old");
+  test::KilledChild([&] {
+    auto made = std::make_unique<DraftFiles>(folder.path());
+    write(made->place() / "roads.dbf", "new");
+    fs::last_write_time(made->place() / "roads.dbf", fs::last_write_time(roads));
+    return made;
+  });
+  DraftFiles::endAbandoned(folder.path());
+  EXPECT_EQ(textOf(roads), "old");
+}
+
+TEST(BadDisks, NothingStaysOfWhoDiesWhileHeLooksWhatTheDiskKnows) {
+  const test::TemporaryFolder folder;
+  fs::path hidden;
+  {
+    HiddenFolder made(folder.path());
+    hidden = made.path().parent_path();
+    write(hidden / ".made-1-1", "");
+    made.remove();
+  }
+  HiddenFolder::abandoned(folder.path(), [](HiddenFolder&) {});
+  EXPECT_FALSE(fs::exists(hidden));
+}
+
 TEST(BadDisks, FilesAreReplacedAndComeBackWhereTheDiskKnowsNoOwners) {
   const test::DiskWithoutOwners disk;
   if (disk.path().empty()) GTEST_SKIP() << "passed over: no such disk can be mounted here";
@@ -114,6 +143,16 @@ TEST(BadDisks, NothingIsLeftWhereFilesCannotBeLocked) {
   } catch (const Failure& failure) {
     EXPECT_NE(failure.words.find(L"cannot lock files"), failure.words.npos) << toUtf8(failure.words);
   }
+  lockError = 0;
+  EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST(BadDisks, FoldersGoWhereNoneCanStepAside) {
+  const test::TemporaryFolder folder;
+  fs::create_directory(folder.path() / "town.gdb");
+  write(folder.path() / "town.gdb" / "rows", "old");
+  lockError = ENOLCK;
+  RemovedFolder().take(folder.path() / "town.gdb");
   lockError = 0;
   EXPECT_TRUE(fs::is_empty(folder.path()));
 }
