@@ -1,8 +1,13 @@
 // The tools of the toolbox that comes with the framework, as packages and scripts run them.
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "platform/gp/scriptobject.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/otherdisk.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -33,6 +38,41 @@ TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold
   gp.call(L"GetMessages", {1}, told);
   EXPECT_NE(narrow(told.text().view()).find("(datasets: 1)"), std::string::npos) << "of what went";
   EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM sqlite_schema WHERE name = 'mark'"), "0");
+}
+
+TEST_F(ManagementTools, CreateFileGDBReplacesOneWhereOpenFilesKeepTheirFolder) {
+  ComPtr<IRasterDataset> heights;
+  ASSERT_OK(copyRaster({relief({.columns = 10}).get(), L"heights", workspace.get(), L"", nullptr, 1, nullptr},
+                       heights.out()));
+  const DiskWithoutOwners disk;
+  if (disk.path().empty()) GTEST_SKIP() << "passed over: no such disk can be mounted here";
+  const std::wstring place = disk.path().wstring();
+  gp.put(L"overwriteoutput", true);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town"}), "");
+    ASSERT_EQ(run(L"CopyRaster_management", {path(L"heights").c_str(), (place + L"/town.gdb/grid").c_str()}),
+              "");
+  }
+  const std::filesystem::directory_iterator entries(disk.path());
+  EXPECT_EQ(std::distance(begin(entries), end(entries)), 1) << "nothing hidden stays";
+}
+
+TEST_F(ManagementTools, CreateFileGDBKeepsTheOldOneWhenTheNewOneCannotBeMade) {
+  const std::wstring place = folder.path().wstring();
+  ASSERT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town"}), "");
+  const std::string made = (folder.path() / "town.gdb" / "geodatabase.gpkg").string();
+  askSqlite(made, "CREATE TABLE mark (i)");
+  gp.put(L"overwriteoutput", true);
+  rlimit before = {};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small = {.rlim_cur = 65536, .rlim_max = before.rlim_max};  // as on a full disk
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  const std::string told = run(L"CreateFileGDB_management", {place.c_str(), L"town"});
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_NE(told, "");
+  EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM mark"), "0");
 }
 
 TEST_F(ManagementTools, CopyRasterSparesTheRastersOfTheSettings) {

@@ -1,6 +1,8 @@
 // Create File GDB: an empty geodatabase in a folder.
+#include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/stagedfolder.h"
 #include "platform/text/filesystempath.h"
 #include "toolboxes/management/tools.h"
 
@@ -37,17 +39,20 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
     const auto output = outputOf(values);
     RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
     const FileSystemPath place(path.c_str());
-    if (place.Exists()) {
+    const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    if (!place.Exists()) return factory->Create(place.GetPath(), place.GetFile(), nullptr, 0, nullptr);
+    return answer([&] {
+      StagedFolder made(place.GetPath().str());  // the old one goes when the new one is whole
+      check(factory->Create(made.path().c_str(), place.GetFile(), nullptr, 0, nullptr));
       const int held = datasetsIn(place);
-      RETURN_IF_FAILED(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
-                                    create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
+      check(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
+                         create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
+      made.moveOut();
       if (held > 0)
         messages->AddWarning(String::formatted(
             L"The geodatabase '%s' was replaced. With it went all that it held (datasets: %d).", place,
             held));
-    }
-    return create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
-        ->Create(place.GetPath(), place.GetFile(), nullptr, 0, nullptr);
+    });
   }
 
  private:

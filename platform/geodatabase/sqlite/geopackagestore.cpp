@@ -638,14 +638,12 @@ void GeoPackageStore::removeAll() {
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: its folder cannot be written."};
   { const auto writing = beginWriting(); }  // nobody else writes now
   database_.run("COMMIT");
+  if (path_ != database_.file()) return removed_.take(toUtf8(path_));
   std::error_code error;
   const std::string file = toUtf8(database_.file());
   std::filesystem::remove(file, error);
   for (const wchar_t* const ending : formatOf(database_.file()).beside)
     std::filesystem::remove(file + toUtf8(ending), error);
-  std::filesystem::remove_all(toUtf8(path_), error);
-  if (error)
-    throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: " + fromUtf8(error.message())};
 }
 
 bool GeoPackageStore::hasOwnTables() {

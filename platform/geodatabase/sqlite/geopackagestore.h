@@ -20,6 +20,7 @@
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/store/tablestates.h"
+#include "platform/os/removedfolder.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
@@ -206,6 +207,7 @@ class GeoPackageStore final : public WorkspaceStore,
   std::wstring path_;
   CLSID factory_;
   qiroWorkspaceType type_;
+  RemovedFolder removed_;  // ends behind what has its files open
   Database database_;
   SchemaLocks locks_;
   int depth_ = 0;  // of transactions that somebody began
