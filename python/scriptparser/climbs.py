@@ -36,7 +36,7 @@ class _Climbs:
         return bool(set().union(*map(names_in, node.targets)) & names_in(node.value)) and self._steps_up(node.value)
 
     def _is_counted(self, node):
-        """Of "path.parents[count]", "'../' * count", "reduce(…)", "re.sub(…)" and "__file__.split('/')[:count]"."""
+        """Of "path.parents[count]", "'../' * count", "reduce(…)", "re.sub(…)", "join(*parts)" and "__file__.split('/')[:count]"."""
         if isinstance(node, ast.Attribute) and node.attr == "parents":
             return node not in self.known and self._is_own(node.value)
         if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mult):
@@ -45,6 +45,9 @@ class _Climbs:
             return False
         if name_of(node.func) == "reduce" and node.args:
             return self._is_own(node) and (self._steps_up(node.args[0]) or "dirname" in names_in(node.args[0]))
+        grown = [each for each in node.args if isinstance(each, ast.Starred) and name_of(each.value) in self.constants.changed]
+        if any(map(self._is_own, grown)):  # "parts.append('data')" and "join(*parts)"
+            return True
         if self.constants.called(node.func) in ("re.sub", "re.split"):
             return self._is_own(node)
         return node not in self.known and isinstance(node.func, ast.Attribute) and self._cuts_own_place(node.func)
