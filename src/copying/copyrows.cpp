@@ -197,9 +197,10 @@ void CopyRun::leaveOut(IRow& row, HRESULT code) {
 
 HRESULT CopyRun::flush() {
   const HRESULT flushed = inserts_->Flush();
-  const auto service =
-      FAILED(flushed) && flushed != E_ABORT ? create<IGPErrorService>(CLSID_GPUtilities) : nullptr;
-  if (service) service->AddByCode(qiroGPMessageTypeError, kNotWritten, task_.messages);
+  if (SUCCEEDED(flushed) || flushed == E_ABORT) return flushed;
+  const String reason = takeErrorText();
+  create<IGPErrorService>(CLSID_GPUtilities)->AddByCode(qiroGPMessageTypeError, kNotWritten, task_.messages);
+  if (task_.messages && !reason.IsEmpty()) task_.messages->AddError(flushed, reason);
   return flushed;
 }
 

@@ -47,6 +47,23 @@ TEST_F(CopyFeaturesOnServer, GivesTheOutputToTheOwnerThatIsNamed) {
   EXPECT_LT(copy(L"places", inCity(L"nobody.copy")), 0);
 }
 
+// Free disk space, which is asked for, would not help.
+TEST_F(CopyFeaturesOnServer, SaysWhyRowsCouldNotBeWritten) {
+  createPoints(L"places", 2);
+  createPoints(L"more", 3);
+  ASSERT_EQ(
+      ask("CREATE FUNCTION leave() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM "
+          "pg_terminate_backend(pg_backend_pid()); RETURN new; END'; CREATE TRIGGER leaving BEFORE INSERT ON "
+          "more FOR EACH ROW EXECUTE FUNCTION leave()"),
+      "");
+  EXPECT_LT(copy(L"places", inCity(L"more")), 0);
+  std::int32_t count = 0;
+  std::string told;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) told += textOf(i) + "\n";
+  EXPECT_NE(told.find("has ended the connection"), std::string::npos) << told;
+}
+
 TEST_P(CopyFeatures, IsAtTheEndOfItsStepsWhenChosenRowsAreCopied) {
   ComPtr<ISelectionSet> chosen;
   ASSERT_OK(createPoints(L"places", 10)
