@@ -1,4 +1,6 @@
 // Data as a whole: whether it is there, and deleting, copying and renaming it.
+#include <sys/stat.h>
+
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
@@ -31,10 +33,14 @@ HRESULT lockGeodatabase(IName* name, ComPtr<IUnknown>& workspace) {
 HRESULT removeGeodatabase(IName* name) {
   ComPtr<IUnknown> workspace;
   RETURN_IF_FAILED(lockGeodatabase(name, workspace));
+  const std::string path = toSystemPath(catalogPathOf(name).view());
+  struct stat before = {}, after = {};
+  ::stat(path.c_str(), &before);
   const HRESULT hr = query<IDataset>(workspace)->Delete();
   if (FAILED(hr)) query<ISchemaLock>(workspace)->ChangeSchemaLock(qiroSharedSchemaLock);
-  // It was open by a link that led to it, and that went.
-  const bool isStillThere = SUCCEEDED(hr) && FileExists(catalogPathOf(name).view());
+  // It was open by a link that led to it, and that went. A new one may have taken its place.
+  const bool isStillThere = SUCCEEDED(hr) && ::stat(path.c_str(), &after) == 0 &&
+                            before.st_dev == after.st_dev && before.st_ino == after.st_ino;
   return isStillThere ? removeGeodatabase(name) : hr;
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "platform/os/successor.h"
 
 namespace qiro {
 
@@ -15,7 +16,7 @@ void RemovedFolder::take(const fs::path& folder) {
   std::error_code error;
   try {
     hidden_.emplace(fs::absolute(folder).parent_path());
-    fs::rename(folder, hidden_->path() / "gone", error);
+    error = Successor::moveAway(folder, hidden_->path() / "gone");
     hidden_->remove();
   } catch (const Failure&) {  // a full disk has no room for a step aside, and gets some
     fs::remove_all(folder, error);

@@ -2,7 +2,9 @@
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
+#include "platform/os/successor.h"
 #include "platform/text/filesystempath.h"
 #include "toolboxes/management/tools.h"
 
@@ -45,6 +47,8 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
       StagedFolder made(place.GetPath().str());  // the old one goes when the new one is whole
       check(factory->Create(made.path().c_str(), place.GetFile(), nullptr, 0, nullptr));
       const int held = datasetsIn(place);
+      const Successor successor(toSystemPath(made.path()) / toUtf8(place.GetFile().view()),
+                                toSystemPath(place.view()));
       check(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
                          create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
       made.moveOut();

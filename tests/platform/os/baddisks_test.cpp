@@ -16,6 +16,7 @@
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/removedfolder.h"
+#include "platform/os/successor.h"
 #include "platform/os/unfinished.h"
 #include "platform/os/unzip.h"
 #include "tests/support/environment.h"
@@ -145,6 +146,18 @@ TEST(BadDisks, NothingIsLeftWhereFilesCannotBeLocked) {
   }
   lockError = 0;
   EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST(BadDisks, FoldersGoInTheStepInWhichOthersTakeTheirPlace) {
+  const test::TemporaryFolder folder;
+  const fs::path town = folder.path() / "town.gdb", made = folder.path() / "made.gdb";
+  for (const fs::path& each : {town, made}) fs::create_directory(each), write(each / "rows", each.stem());
+  {
+    const Successor successor(made, town);
+    RemovedFolder().take(town);
+  }
+  EXPECT_EQ(textOf(town / "rows"), "made") << "who dies here leaves one of them";
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
 TEST(BadDisks, FoldersGoWhereNoneCanStepAside) {
