@@ -122,8 +122,9 @@ class _Given(ast.NodeTransformer):
         return self.values.get(node.id, node)
 
 
-def _answer_in(body):
-    """What a function returns that only names things before, without these names; None for others."""
+def _answer_in(body, functions):
+    """What a function returns that only names things before, without these names; None for others. Those with several
+    steps call no other `functions`: answers within answers would grow without end."""
     given = {}
     for step in body:
         if isinstance(step, ast.Expr) and isinstance(step.value, ast.Constant):
@@ -135,16 +136,17 @@ def _answer_in(body):
         if len(list(itertools.islice(ast.walk(whole), _LARGEST))) == _LARGEST:
             return None
         if not is_named:
-            return whole
+            return None if given and names_in(whole) & functions else whole
         given[step.targets[0].id] = whole
     return None
 
 
 def _functions_in(tree):
     """Those whose answer is one expression, with their arguments: "def up(path): return os.path.dirname(path)"."""
+    functions = {node.name for node in ast.walk(tree) if isinstance(node, ast.FunctionDef)}
     for node in ast.walk(tree):
         if isinstance(node, ast.FunctionDef):
-            if answer := _answer_in(node.body):
+            if answer := _answer_in(node.body, functions):
                 yield node.name, (node.args, answer)
         elif isinstance(node, ast.Assign) and isinstance(node.value, ast.Lambda) and isinstance(node.targets[0], ast.Name):
             yield node.targets[0].id, (node.value.args, node.value.body)
