@@ -2,6 +2,7 @@
 
 "/data/{}/trees.shp" fits "/data/2024/trees.shp". A gap stands for what only a run of the script knows.
 """
+import functools
 import os
 import re
 
@@ -29,16 +30,18 @@ def known_folder(path):
 
 def is_like(name, part, fills=lambda _: True):
     """Whether a name is what a part of a path says. `fills`: whether a text may stand in a gap."""
-    return _is_like(name, part.split(GAP), fills)
+    pieces = part.split(GAP)
 
+    @functools.lru_cache(maxsize=None)  # many gaps have many ways to the same place
+    def fits(start, place):
+        if not name.startswith(pieces[place], start):
+            return False
+        start += len(pieces[place])
+        if place == len(pieces) - 1:
+            return start == len(name)
+        return any(fills(name[start:end]) and fits(end, place + 1) for end in range(start + 1, len(name) + 1))
 
-def _is_like(name, pieces, fills):
-    if not name.startswith(pieces[0]):
-        return False
-    rest = name[len(pieces[0]):]
-    if len(pieces) == 1:
-        return not rest
-    return any(fills(rest[:end]) and _is_like(rest[end:], pieces[1:], fills) for end in range(1, len(rest) + 1))
+    return fits(0, 0)
 
 
 def is_number(text):
