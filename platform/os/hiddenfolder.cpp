@@ -184,7 +184,10 @@ void putTwice(const fs::path& from, const fs::path& to) {
   fs::copy(from, part, fs::copy_options::copy_symlinks | fs::copy_options::overwrite_existing, error);
   if (!error) fs::last_write_time(part, fs::last_write_time(from, error), error);
   if (!error) fs::rename(part, to, error);
-  if (error) refuseForRoom(from, error);
+  if (!error) return;
+  const std::error_code why = error;
+  fs::remove(part, error);
+  refuseForRoom(from, why);
 }
 
 bool areTwins(const fs::path& one, const fs::path& other) {

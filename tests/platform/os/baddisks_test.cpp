@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -158,6 +159,22 @@ TEST(BadDisks, FoldersGoInTheStepInWhichOthersTakeTheirPlace) {
   }
   EXPECT_EQ(textOf(town / "rows"), "made") << "who dies here leaves one of them";
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
+TEST(BadDisks, NoHalfCopyStaysWhereThereAreNoLinks) {
+  const test::TemporaryFolder folder;
+  const fs::path other = "/dev/shm/qirocopy" + std::to_string(::getpid());  // links lead to no other disk
+  write(other, std::string(100000, 'x'));
+  rlimit before = {};
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small = {.rlim_cur = 4096, .rlim_max = before.rlim_max};  // as on a full disk
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  EXPECT_THROW(putTwice(other, folder.path() / "rows"), Failure);
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  fs::remove(other);
+  EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 
 TEST(BadDisks, FoldersGoWhereNoneCanStepAside) {
