@@ -2,8 +2,6 @@
 // to it later; the copies that its helpers make of that do not.
 #pragma once
 
-#include <cpl_conv.h>
-
 #include <optional>
 #include <string>
 
@@ -11,12 +9,8 @@ namespace qiro::raster {
 
 class Setting {
  public:
-  // Without a value all stays as it is.
-  Setting(const char* name, const char* value) : name_(name) {
-    if (const char* const own = CPLGetThreadLocalConfigOption(name, nullptr)) before_ = own;
-    if (value) CPLSetThreadLocalConfigOption(name, value);
-  }
-  ~Setting() { CPLSetThreadLocalConfigOption(name_, before_ ? before_->c_str() : nullptr); }
+  Setting(const char* name, const char* value);  // without a value all stays as it is
+  ~Setting();
   Setting(const Setting&) = delete;
   Setting& operator=(const Setting&) = delete;
 
