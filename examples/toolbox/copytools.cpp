@@ -40,18 +40,26 @@ struct Run {
   }
 };
 
-// A layer of the same data with one condition more.
-HRESULT addCondition(ComPtr<IGPValue>& layer, const String& clause) {
-  BString own;
-  auto rows = query<IGPFeatureLayer>(cloneOf(layer));
-  if (!rows) {
-    rows = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);  // around a plain feature class
-    RETURN_IF_FAILED(rows->putref_DEFeatureClass(query<IDEFeatureClass>(layer).get()));
+// A layer or table view of the same data with one condition more.
+HRESULT addCondition(ComPtr<IGPValue>& input, const String& clause) {
+  const auto narrow = [&](const auto& rows) {
+    BString own;
+    RETURN_IF_FAILED(rows->get_WhereClause(own.out()));
+    RETURN_IF_FAILED(
+        rows->put_WhereClause(own.IsEmpty() ? clause : L"(" + String(own) + L") AND (" + clause + L")"));
+    return input = query<IGPValue>(rows), S_OK;
+  };
+  const auto copy = cloneOf(input);
+  if (const auto layer = query<IGPFeatureLayer>(copy)) return narrow(layer);
+  if (const auto view = query<IGPTableView>(copy)) return narrow(view);
+  if (const auto features = query<IDEFeatureClass>(copy)) {
+    const auto layer = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);
+    RETURN_IF_FAILED(layer->putref_DEFeatureClass(features.get()));
+    return narrow(layer);
   }
-  RETURN_IF_FAILED(rows->get_WhereClause(own.out()));
-  RETURN_IF_FAILED(
-      rows->put_WhereClause(own.IsEmpty() ? clause : L"(" + String(own) + L") AND (" + clause + L")"));
-  return layer = query<IGPValue>(rows), S_OK;
+  const auto view = create<IGPTableView>(CLSID_GPTableView);
+  RETURN_IF_FAILED(view->putref_DETable(query<IDETable>(copy).get()));
+  return narrow(view);
 }
 
 // The rows of the input that fulfil an expression; null for no expression. Rows without ids cannot be selected:
@@ -67,6 +75,19 @@ HRESULT selectRows(ComPtr<IGPValue>& input, IGPUtilities* utilities, IArray* val
   VARIANT_BOOL hasIds = VARIANT_TRUE;
   if (SUCCEEDED(table->get_HasOID(&hasIds)) && !hasIds) return addCondition(input, String(clause));
   return MakeSelectionSet(table.get(), filter.get(), selection.out());
+}
+
+// The rows of the first value that fulfil the third one, into a new output, the second.
+HRESULT copyToNew(IArray* values, DataKind kind, qiroCopyOutputKind copied, const Run& run) {
+  ComPtr<IGPValue> input, output;
+  ComPtr<ISelectionSet> selection;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 0, input.out()));
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 1, output.out()));
+  RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 2, selection));
+  NewOutput made(output.get(), kind, run.environments, run.messages);
+  RETURN_IF_FAILED(made.begin());
+  RETURN_IF_FAILED(run.copy(input.get(), made.draft(), selection.get(), copied));
+  return made.keep();
 }
 
 class CopyFeatures final : public Object<GPFunctionBase> {
@@ -94,16 +115,8 @@ class CopyFeatures final : public Object<GPFunctionBase> {
   }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
-    const Run run{.cancel = cancel, .environments = environments, .messages = messages};
-    ComPtr<IGPValue> input, output;
-    ComPtr<ISelectionSet> selection;
-    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
-    RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
-    RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 2, selection));
-    NewOutput features(output.get(), DataKind::features, environments, messages);
-    RETURN_IF_FAILED(features.begin());
-    RETURN_IF_FAILED(run.copy(input.get(), features.draft(), selection.get()));
-    return features.keep();
+    return copyToNew(values, DataKind::features, qiroCopyToFeatureClass,
+                     {.cancel = cancel, .environments = environments, .messages = messages});
   }
 
  private:
@@ -146,16 +159,8 @@ class CopyRows final : public Object<GPFunctionBase> {
   }
   HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
-    const Run run{.cancel = cancel, .environments = environments, .messages = messages};
-    ComPtr<IGPValue> input, output;
-    ComPtr<ISelectionSet> selection;
-    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
-    RETURN_IF_FAILED(UnpackGPValue(values, 1, output.out()));
-    RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 2, selection));
-    NewOutput table(output.get(), DataKind::table, environments, messages);
-    RETURN_IF_FAILED(table.begin());
-    RETURN_IF_FAILED(run.copy(input.get(), table.draft(), selection.get(), qiroCopyToTable));
-    return table.keep();
+    return copyToNew(values, DataKind::table, qiroCopyToTable,
+                     {.cancel = cancel, .environments = environments, .messages = messages});
   }
 };
 
