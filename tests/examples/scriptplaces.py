@@ -30,7 +30,9 @@ class Imported(dict):
     """What a script has from its neighbours, as Python itself reads them."""
 
     def __missing__(self, name):
-        whole = next(known for known in constants.imported if (known + ".").startswith(name + "."))
+        whole = next((known for known in constants.imported if (known + ".").startswith(name + ".")), None)
+        if whole is None:
+            raise KeyError(name)  # Python's own
         path, member = constants.imported[whole]
         module = os.path.relpath(path, library).removesuffix(".py").removesuffix("/__init__").replace("/", ".")
         found = importlib.import_module(module)
@@ -54,9 +56,11 @@ for path in files[::int(sys.argv[2])]:
     constants = Constants(ast.parse(text), path)
     modules = {name: PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
                if module == "os.path" or module in PATH_CALLS}
+    modules.update({name: sys for name, module in constants.modules.items() if module == "sys"})
     modules.update({name: getattr(pathlib, module[8:]) for name, module in constants.modules.items()
                     if module in PATH_TYPES})
     whole = [finding for finding in findings if finding.get("joined")]
+    sys.argv[0] = path  # as when it is the script that runs
     for finding in whole:
         names = {name: constants.text(value) for name, value in constants.values.items()}
         names.update({name: pathlib.Path(names[name]) for name, value in constants.values.items()
