@@ -20,8 +20,8 @@ namespace {
 
 constexpr std::size_t kBlock = 1 << 18;
 
-// What a field's values have all been so far. "007" and "+7" are no numbers: they would not come out as they
-// went in, and neither would more digits than numbers have.
+// What a field's values have all been so far. "007", "+7" and a quoted " 7" are no numbers: they would not come
+// out as they went in, and neither would more digits than numbers have.
 struct Column {
   bool integer = true;
   bool whole = true;  // of 64 bits
@@ -34,7 +34,8 @@ struct Column {
   void add(std::string_view text) {
     if (text.empty()) return;
     isReadable = isReadable && isUtf8(text);
-    const bool padded = text[0] == '+' || (text.size() > 1 && text[0] == '0' && text[1] != '.');
+    const bool padded = text[0] == '+' || text[0] == ' ' || text.back() == ' ' ||
+                        (text.size() > 1 && text[0] == '0' && text[1] != '.');
     const auto number = padded ? std::nullopt : numberIn(text);
     integer = integer && number && numberIn<std::int32_t>(text);
     whole = whole && number && numberIn<std::int64_t>(text);

@@ -542,6 +542,15 @@ TEST_F(Folders, BlanksBesideSeparatorsBelongToNoValue) {
   EXPECT_EQ(valuesOf(towns.get(), L"note", where(L"name = 'Bad Ems' OR note = ' a '").get()), " a  b");
 }
 
+TEST_F(Folders, QuotedCodesWithBlanksOrSignsAreTexts) {
+  std::ofstream(folder.path() / "codes.csv") << "code,sign\n\" 007\",+7\n\" 12\",+8\n";
+  ComPtr<ITable> codes;
+  ASSERT_OK(
+      open(CLSID_TextFileWorkspaceFactory, folder.path().wstring())->OpenTable(L"codes.csv", codes.out()));
+  EXPECT_EQ(valuesOf(codes.get(), L"code"), " 007  12");
+  EXPECT_EQ(valuesOf(codes.get(), L"sign"), "+7 +8");
+}
+
 // A minute for 4,000 of one name would keep a service busy.
 TEST_F(Folders, ATextTableMayHaveManyColumnsOfOneName) {
   const auto timeFor = [&](const char* file, int columns, const std::function<std::string(int)>& name) {
