@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/typedcondition.h"
 #include "platform/os/utf8.h"
@@ -9,11 +10,6 @@
 namespace qiro::store {
 namespace {
 
-std::string_view textOf(sqlite3_value* value) {
-  const auto* const text = reinterpret_cast<const char*>(sqlite3_value_text(value));
-  return text ? std::string_view(text, static_cast<std::size_t>(sqlite3_value_bytes(value)))
-              : std::string_view();
-}
 void answerText(sqlite3_context* context, std::string_view text) {
   sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }

@@ -10,13 +10,14 @@
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
-namespace {
-
 std::string_view textOf(sqlite3_value* value) {
   const auto* const text = reinterpret_cast<const char*>(sqlite3_value_text(value));
   return text ? std::string_view(text, static_cast<std::size_t>(sqlite3_value_bytes(value)))
               : std::string_view();
 }
+
+namespace {
+
 bool isNull(sqlite3_value* value) { return sqlite3_value_type(value) == SQLITE_NULL; }
 
 // The next letter. Bytes that are no text stand for themselves.
