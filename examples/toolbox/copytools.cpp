@@ -27,8 +27,8 @@ struct Run {
                qiroCopyOutputKind kind = qiroCopyToFeatureClass) const {
     return work(input, output, false, selection, kind);
   }
-  HRESULT remove(IGPValue* input, ISelectionSet* selection) const {
-    return work(input, nullptr, true, selection, qiroCopyToFeatureClass);
+  HRESULT remove(IGPValue* input) const {
+    return work(input, nullptr, true, nullptr, qiroCopyToFeatureClass);
   }
 
  private:
@@ -196,10 +196,11 @@ class DeleteFeatures final : public Object<GPFunctionBase> {
                   IGPMessages* messages) override {
     const Run run{.cancel = cancel, .environments = environments, .messages = messages};
     ComPtr<IGPValue> input;
-    ComPtr<ISelectionSet> selection;
+    BString clause;
     RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
-    RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 1, selection));
-    return run.remove(input.get(), selection.get());
+    // No selection: others may change rows between that and their deletion.
+    if (GetBSTRValue(values, 1, clause.out())) RETURN_IF_FAILED(addCondition(input, String(clause)));
+    return run.remove(input.get());
   }
 };
 

@@ -72,8 +72,19 @@ class AllBatches {
   ComPtr<IWorkspaceTransaction> transaction_;
 };
 
+// Of the rows in `set` those that fulfil the condition when nobody else can change them any more.
+HRESULT deleteFitting(ITable* table, IQueryFilter* condition, IFIDSet* set) {
+  BString where;
+  const auto fitting = create<IQueryFilter>(CLSID_QueryFilter);
+  if (!fitting) return E_OUTOFMEMORY;
+  RETURN_IF_FAILED(condition->get_WhereClause(where.out()));
+  RETURN_IF_FAILED(fitting->put_WhereClause(where));
+  RETURN_IF_FAILED(query<IFilterFIDSet>(fitting)->putref_FIDSet(set));
+  return table->DeleteSearchedRows(fitting.get());
+}
+
 HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet* selection,
-                        ITrackCancel* cancel) {
+                        IQueryFilter* condition, ITrackCancel* cancel) {
   std::vector<std::int32_t> ids;
   RETURN_IF_FAILED(collect(table, selection, cancel, ids));
   const auto workspace = workspaceOf(table);
@@ -86,7 +97,9 @@ HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet*
     if (!set) return E_OUTOFMEMORY;
     for (std::size_t i = start; i < std::min(start + batch, ids.size()); ++i)
       RETURN_IF_FAILED(set->Add(ids[i]));
-    RETURN_IF_FAILED(editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get()));
+    RETURN_IF_FAILED(editing     ? deletion.DeleteRowsInEditSession(set.get())
+                     : condition ? deleteFitting(table, condition, set.get())
+                                 : deletion.DeleteRows(set.get()));
   }
   return all.keep();
 }
@@ -114,12 +127,17 @@ HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, ITrackCancel* ca
 
 }  // namespace
 
-HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, ITrackCancel* cancel) {
+HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, IQueryFilter* condition,
+                          ITrackCancel* cancel) {
   const auto base = firstTableOf(table);
   if (!base) return E_FAIL;
+  BString where;
+  if (condition) condition->get_WhereClause(where.out());
+  if (where.IsEmpty() || query<IRelQueryTable>(table))
+    condition = nullptr;  // a join's names mean nothing here
   const auto deletion = query<ITableSetDelete>(base);
   const HRESULT deleted =
-      deletion ? deleteInBatches(base.get(), *deletion, selection, cancel) : DISP_E_OVERFLOW;
+      deletion ? deleteInBatches(base.get(), *deletion, selection, condition, cancel) : DISP_E_OVERFLOW;
   // Ids that have no room in a set: nothing is deleted yet.
   return deleted == DISP_E_OVERFLOW ? deleteOneByOne(base.get(), selection, cancel) : deleted;
 }

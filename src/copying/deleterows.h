@@ -8,6 +8,7 @@
 namespace qiro {
 
 // The selected rows, or all for null. Of a join, those of its left-most table.
-HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, ITrackCancel* cancel);
+HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, IQueryFilter* condition,
+                          ITrackCancel* cancel);
 
 }  // namespace qiro

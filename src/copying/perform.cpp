@@ -94,7 +94,8 @@ HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* sele
   if (!rows && query<IRelQueryTable>(inputTable))
     RETURN_IF_FAILED(
         inputTable->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, rows.out()));
-  if (!output || isSameObject(output, inputTable)) return DeleteRowsInPlace(inputTable, rows.get(), cancel);
+  if (!output || isSameObject(output, inputTable))
+    return DeleteRowsInPlace(inputTable, rows.get(), filter.get(), cancel);
 
   // Rows keep the subtype that they have: it is a field like the others.
   RETURN_IF_FAILED(rowsToKeep(inputTable, rows.get(), kept));

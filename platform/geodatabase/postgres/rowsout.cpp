@@ -156,6 +156,8 @@ class Reader final : public RowReader, public OpenRows {
       RowQuery query;
       query.table = &schema_->info;
       query.fields = fields_;
+      query.where = where_;
+      query.box = box_;
       query.ids.emplace(rest_.begin() + static_cast<std::ptrdiff_t>(restAt_),
                         rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_));
       query.inOrderOfIds = query.stable = true;
@@ -256,7 +258,7 @@ class Reader final : public RowReader, public OpenRows {
   // once: the server would pass over those that change before they are fetched.
   void open(const RowQuery& query) {
     isOwn_ = !session_->inTransaction();
-    isLocking_ = query.stable && session_->depth() > 0 && schema_->canLock;
+    isLocking_ = (query.stable || query.held) && session_->depth() > 0 && schema_->canLock;
     const std::string declare =
         "DECLARE " + cursor_ + " BINARY NO SCROLL CURSOR FOR " + statement(query) + "; ";
     asked_ = firstRows;
@@ -280,6 +282,8 @@ class Reader final : public RowReader, public OpenRows {
     if (!isLocking_) return;
     lockPeriod_ = session->lockPeriod();
     fields_ = query.fields;
+    where_ = query.where;
+    box_ = query.box;
     letGo();
   }
 
@@ -358,9 +362,11 @@ class Reader final : public RowReader, public OpenRows {
   bool isLocking_ = false;            // nobody else changes the rows before the transaction ends
   std::uint64_t lockPeriod_ = 0;      // in which they were locked
   std::uint64_t replacements_ = replacementsHere();
-  std::vector<std::int32_t> fields_;  // that were asked for
-  std::unique_ptr<Reader> again_;     // has the next rows, once others could change them
-  std::vector<std::int64_t> rest_;    // the rows that were left then
+  std::vector<std::int32_t> fields_;  // that were asked for, with what the rows must still fulfil then
+  std::wstring where_;
+  std::optional<Box> box_;
+  std::unique_ptr<Reader> again_;   // has the next rows, once others could change them
+  std::vector<std::int64_t> rest_;  // the rows that were left then
   std::size_t restAt_ = 0, restEnd_ = 0, atOnce_ = 1;
   std::size_t wantedRows_ = 0;  // of a table without a key: who asks for them is told of those that are gone
   std::set<std::int64_t> found_;  // of these

@@ -220,8 +220,15 @@ std::shared_ptr<const TableInfo> ServerTable::info() {
 }
 
 std::unique_ptr<RowReader> ServerTable::read(const RowQuery& query) {
-  if (query.ids) schemaOfRows();
-  return openReader(shared_from_this(), query);
+  auto reader = openReader(shared_from_this(), query);
+  if (!query.ids) return reader;
+  // As long as it reads nobody can write the table anew: now it is told whether somebody has.
+  {
+    const std::lock_guard lock(mutex_);
+    lookedAt_ = {};
+  }
+  schemaOfRows();
+  return reader;
 }
 std::unique_ptr<RowWriter> ServerTable::writer() { return openWriter(shared_from_this(), schema()); }
 std::unique_ptr<RowWriter> ServerTable::writerOf(const TableInfo& known) {

@@ -43,6 +43,11 @@ bool Database::mayNeedLog() {
          !putJournal("");
 }
 
+bool Database::keepsLog() {
+  Statement kind = prepare("PRAGMA journal_mode");
+  return kind.step() && kind.cell(0).data == "wal";
+}
+
 void Database::takeLog() { hasLog_ = putJournal(" = WAL"); }
 
 void Database::giveLogBack() {

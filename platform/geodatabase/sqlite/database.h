@@ -162,6 +162,7 @@ class Database {
 
   // After each commit: whether so many come that a log is worth it (commits.cpp). Nobody reads meanwhile.
   bool mayNeedLog();
+  bool keepsLog();  // then readers keep nobody from writing
   void takeLog();
 
   // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was

@@ -76,7 +76,7 @@ class Writer final : public RowWriter, public HeldRows {
     const auto turn = table_->store().beginWriting(row, kept);
     tellFailure();
     if (table_->store().generationOfWriters() != generation_) {
-      table_->schemaOfRows();
+      followTable(table_->schemaOfRows());
       generation_ = table_->store().generationOfWriters();
     }
     if (fills_) leaveToTable(row);
@@ -119,6 +119,15 @@ class Writer final : public RowWriter, public HeldRows {
     const std::string what =
         columns.empty() ? " DEFAULT VALUES" : " (" + columns + ") VALUES (" + values + ")";
     statement_ = database_.prepare("INSERT INTO " + identifier(schema_->name) + what);
+  }
+
+  // Another table may have its old name by now.
+  void followTable(const std::shared_ptr<const TableSchema>& now) {
+    if (now->name == schema_->name) return;
+    schema_ = now;
+    many_ = {};
+    fitter_.reset();
+    prepare(std::exchange(left_, {}));
   }
 
   // What nobody has put, and the table works out by itself.

@@ -200,12 +200,14 @@ struct RowQuery {
   std::optional<std::vector<std::int64_t>> ids;  // only these
   bool inOrderOfIds = false;                     // the rows come as `ids` lists them
   bool stable = false;  // rows are changed on the way: choose them all before the first one
+  bool held = false;    // nobody else changes the rows before the transaction ends that is open
 };
 
 // The id of a row that its table cannot tell from others: it can be read and not changed.
 inline constexpr std::int64_t noId = std::numeric_limits<std::int64_t>::min();
 
-// Goes over rows once. Rows inserted after the start do not turn up.
+// Goes over rows once, as they are when the first one is wanted. Rows inserted after that do not turn up, and those
+// that others change meanwhile come only where they are still what was asked for.
 class RowReader {
  public:
   virtual ~RowReader() = default;
@@ -213,6 +215,9 @@ class RowReader {
   // What the row is changed and deleted by; also tables without an id field have it. May be negative.
   virtual std::int64_t id() = 0;
   virtual Cell cell(std::int32_t field) = 0;  // null for a field that was not asked for
+  // From now on nobody else changes the row at which it stands. Throws where others have, so that it is none of
+  // those that were asked for any more.
+  virtual void holdRow() {}
 };
 
 // Appends rows. What is written counts for others after flush.

@@ -72,7 +72,10 @@ HRESULT ReadCursor::UpdateRow(IRow* row) {
   if (!updating_) return reportError(E_FAIL, L"The cursor was opened for reading.");
   const auto own = query<RowObject>(row);
   if (!own) return reportError(E_INVALIDARG, L"The row does not come from this cursor.");
-  return answer([&] { own->writeChanges(); });
+  return answer([&] {
+    if (own == row_) reader_->holdRow();
+    own->writeChanges();
+  });
 }
 
 HRESULT ReadCursor::DeleteRow() {
@@ -81,6 +84,7 @@ HRESULT ReadCursor::DeleteRow() {
   return answer([&] {
     const std::int64_t id = row_->id();
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
+    reader_->holdRow();
     table_->store().remove({&id, 1});
   });
 }

@@ -97,8 +97,10 @@ bool Search::passes(store::RowReader& reader) const {
   return !shape.isNull() && test->passes(shape.data);
 }
 
-std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
+std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, const SortedIds* within,
+                                    bool areHeld) {
   Search search(table.info(), filter, within);
+  search.query.held = areHeld;
   const store::TableInfo& info = *search.layout->info;
   search.query.fields = {search.test ? info.shape : std::max(info.oid, 0)};
   search.query.order.clear();

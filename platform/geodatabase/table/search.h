@@ -18,9 +18,10 @@ struct Search {
   bool passes(store::RowReader& reader) const;
 };
 
-// What the rows that a filter selects are changed and deleted by.
+// What the rows that a filter selects are changed and deleted by. For who changes them in his transaction they are
+// held: nobody else changes them before it ends.
 std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter,
-                                    const SortedIds* within = nullptr);
+                                    const SortedIds* within = nullptr, bool areHeld = false);
 // The same as a selection has them.
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within = nullptr);
 

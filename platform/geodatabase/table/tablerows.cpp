@@ -183,7 +183,7 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
 HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {
   return answer([&] {
     workspace_->store().together([&] {
-      store_->remove(rowsFound(*this, filter));
+      store_->remove(rowsFound(*this, filter, nullptr, true));
       store_->flush();
     });
   });
@@ -194,7 +194,7 @@ HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer
   if (!values) return reportError(E_INVALIDARG, L"The buffer does not come from this table.");
   return answer([&] {
     workspace_->store().together([&] {
-      for (const std::int64_t row : rowsFound(*this, filter)) values->writeChangesTo(row);
+      for (const std::int64_t row : rowsFound(*this, filter, nullptr, true)) values->writeChangesTo(row);
       store_->flush();
     });
   });

@@ -145,8 +145,7 @@ class TableSort final : public Object<ITableSort> {
   // The rows of a table are read again in their order, so that none must stay in memory.
   ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries) {
     Search search(table.info(), filter_.get());
-    search.query.where.clear();
-    search.query.order.clear();
+    search.query.order.clear();  // the condition stays: others may write before a row is read again
     search.query.box.reset();
     search.test.reset();
     search.query.ids.emplace();

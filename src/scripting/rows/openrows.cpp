@@ -199,6 +199,35 @@ HRESULT refuseCommas(const SortItem& item) {
                                        meant.str() + L" D'.");
 }
 
+// Sorts with the first row that is wanted: others may write until then. Who writes has begun to by then.
+class SortedLater final : public Object<ICursor> {
+ public:
+  SortedLater(ComPtr<ITableSort> sorter, ComPtr<ICursor> rows)
+      : sorter_(std::move(sorter)), rows_(std::move(rows)) {}
+
+  HRESULT get_Fields(IFields** fields) override { return rows_->get_Fields(fields); }
+  HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
+    return rows_->FindField(name, index);
+  }
+  HRESULT NextRow(IRow** row) override {
+    if (sorter_) {
+      const HRESULT hr = sorter_->Sort(nullptr);
+      if (hr == E_OUTOFMEMORY) tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, hr);
+      RETURN_IF_FAILED(hr);
+      RETURN_IF_FAILED(std::exchange(sorter_, nullptr)->get_Rows(rows_.out()));
+    }
+    return rows_->NextRow(row);
+  }
+  HRESULT UpdateRow(IRow* row) override { return rows_->UpdateRow(row); }
+  HRESULT DeleteRow() override { return rows_->DeleteRow(); }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
+  HRESULT Flush() override { return rows_->Flush(); }
+
+ private:
+  ComPtr<ITableSort> sorter_;  // until they are sorted
+  ComPtr<ICursor> rows_;
+};
+
 HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities,
                  OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
@@ -219,11 +248,16 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
     if (item.direction.StartsWithNoCase(L"A")) sorter->put_Ascending(item.field, VARIANT_TRUE);
     if (item.direction.StartsWithNoCase(L"D")) sorter->put_Ascending(item.field, VARIANT_FALSE);
     sorter->put_CaseSensitive(item.field, VARIANT_TRUE);
+    std::int32_t index = -1;
+    for (String field : DelimitedList(item.field.view(), L',')) {
+      field.Trim();
+      if (!field.IsEmpty()) RETURN_IF_FAILED(rows.cursor->FindField(field, &index));
+      if (!field.IsEmpty() && index < 0)
+        return reportError(E_INVALIDARG, L"The rows have no field '" + field.str() + L"'.");
+    }
   }
-  hr = sorter->Sort(nullptr);
-  if (hr == E_OUTOFMEMORY) return tellCode(utilities, kOutOfMemory, hr);
-  RETURN_IF_FAILED(hr);
-  return sorter->get_Rows(rows.cursor.out());
+  rows.cursor = ComPtr<ICursor>(make<SortedLater>(sorter, rows.cursor));
+  return S_OK;
 }
 
 // Rows that the script will have store themselves: they are its own from here on, as those of update cursors.
@@ -233,7 +267,7 @@ HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor*
   RETURN_IF_FAILED(
       table.Select(&filter, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection.out()));
   const auto updating = query<ISelectionSetUpdate>(selection);
-  return updating ? updating->Update(nullptr, VARIANT_FALSE, cursor) : E_NOINTERFACE;
+  return updating ? updating->Update(&filter, VARIANT_FALSE, cursor) : E_NOINTERFACE;
 }
 
 // What the rows come from, with their kind.
