@@ -113,7 +113,7 @@ std::string decimalOf(const Cell& cell) {
 }
 
 std::int64_t momentOf(const Cell& cell) {
-  const auto moment = parseMoment(cell.data);
+  const auto moment = parseClock(cell.data);
   if (!moment) refuse(cell, L"date");
   return *moment - daysToServer * millisecondsADay;
 }
@@ -152,6 +152,23 @@ Cell momentCell(std::int64_t milliseconds, std::string& buffer) {
   if (milliseconds < least || milliseconds >= most) return {};
   buffer.assign(std::string_view(formatMoment(milliseconds + daysToServer * millisecondsADay)));
   return Cell::text(buffer);
+}
+
+// "2024-07-01 10:00:00.123456+02". The server writes others for dates that have no place in a cell.
+Cell zonedCell(std::string_view text, std::string& buffer) {
+  constexpr std::size_t minute = std::string_view("2024-07-01 10:00:00").size();
+  if (text.size() < minute || text[4] != '-' || text.ends_with("BC")) return {};
+  const std::string_view zone = zoneIn(text);
+  buffer.assign(text.substr(0, text.size() - zone.size()));
+  buffer.append(buffer.size() == minute ? "." : "").resize(std::string_view("2024-07-01T10:00:00.000").size(), '0');
+  buffer[10] = 'T';
+  buffer.append(zone).append(zone.size() == 3 ? ":00" : "");
+  return Cell::text(buffer);
+}
+// A clock is one of the session's zone.
+void appendZoned(std::string& row, const Cell& cell) {
+  if (!parseMoment(cell.data)) refuse(cell, L"date");
+  row += cell.data.ends_with('Z') ? cell.data.substr(0, cell.data.size() - 1) : cell.data;
 }
 
 // Well-known binary: byte order, kind, and what the kind has; many-part kinds a number of parts first.
@@ -293,6 +310,9 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
     case Form::moment:
       appendNumber(row, momentOf(cell) * 1000);
       break;
+    case Form::zoned:
+      appendZoned(row, cell);
+      break;
     case Form::uuid:
       appendUuid(row, cell);
       break;
@@ -334,6 +354,8 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
       const std::int64_t microseconds = numberIn<std::int64_t>(bytes);
       return momentCell((microseconds - (microseconds < 0 ? 999 : 0)) / 1000, buffer);
     }
+    case Form::zoned:
+      return zonedCell(bytes, buffer);
     case Form::uuid:
       return uuidCell(bytes, buffer);
     case Form::bytes:

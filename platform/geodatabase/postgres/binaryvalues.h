@@ -22,7 +22,8 @@ enum class Form : std::uint8_t {
   json,  // comes as text
   bytes,
   day,
-  moment,  // with and without a time zone
+  moment,
+  zoned,  // a moment with its zone: comes as text, and goes as one
   uuid,
   shape,  // goes with its reference id, comes as the standard has it
   other,  // comes as text, and can only be null when it goes

@@ -32,7 +32,7 @@ constexpr ColumnType columnTypes[] = {
     {"jsonb", qiroFieldTypeString, Form::json},
     {"date", qiroFieldTypeDate, Form::day, ColumnKind::day},
     {"timestamp", qiroFieldTypeDate, Form::moment},
-    {"timestamptz", qiroFieldTypeDate, Form::moment, ColumnKind::plain, "timestamp"},
+    {"timestamptz", qiroFieldTypeDate, Form::zoned, ColumnKind::moment, "text"},
     {"uuid", qiroFieldTypeGUID, Form::uuid},
     {"bytea", qiroFieldTypeBlob, Form::bytes},
     {"xml", qiroFieldTypeXML, Form::text},
@@ -85,7 +85,7 @@ std::uint32_t shapeKindNamed(std::string_view name) {
 
 SentType sentTypeOf(std::string_view type) {
   constexpr std::pair<std::string_view, std::uint32_t> numbers[] = {
-      {"int8", kInt8Type}, {"text", kTextType}, {"timestamp", 1114}, {"numeric", 1700}};
+      {"int8", kInt8Type}, {"text", kTextType}, {"numeric", 1700}};
   const auto found = std::ranges::find(columnTypes, type, &ColumnType::name);
   const std::string_view sent = found == std::end(columnTypes) ? "text" : found->sent;
   if (sent.empty()) return {};

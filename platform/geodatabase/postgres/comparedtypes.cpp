@@ -354,9 +354,11 @@ class Comparisons {
     const Expression field = parts[value].parts[0], date = parts[1 - value];
     // With a zone it is a plain text: the server reads it by the type of the field.
     const auto hasZone = [](const Expression& moment) { return toUtf8(moment.text).ends_with(kWithZone); };
+    // The moment at which the condition was read is one for all the world, also beside a clock of the server.
     const auto asField = [&](Expression moment) {
-      if (hasZone(moment)) moment.kind = Kind::text;
-      return moment;
+      const bool isNow = !hasZone(moment) && !zoneIn(toUtf8(moment.text)).empty();
+      if (hasZone(moment) || isNow) moment.kind = Kind::text;
+      return isNow ? call(L"moment now", std::move(moment)) : moment;
     };
     const auto from = [&](const Expression& first) {
       return operationOn({field, asField(first)}, Operator::atLeast);
@@ -365,9 +367,7 @@ class Comparisons {
       return operationOn({field, asField(end)}, Operator::less);
     };
     const auto behind = [&](Expression moment) {
-      std::string next = formatMoment(parseMoment(toUtf8(moment.text)).value_or(0) + 1);
-      if (hasZone(moment)) next.replace(next.size() - 1, 1, kWithZone);
-      moment.text = fromUtf8(next);
+      moment.text = fromUtf8(laterBy(toUtf8(moment.text), 1));
       return moment;
     };
     const auto within = [&](const Expression& first, const Expression& last) {
@@ -476,6 +476,7 @@ class Comparisons {
         return {Type::text, true};
       case Form::day:
       case Form::moment:
+      case Form::zoned:
         return {Type::date, true};
       default:
         return {Type::other, true};

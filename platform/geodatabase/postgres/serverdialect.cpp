@@ -67,6 +67,9 @@ constexpr Function functions[] = {
     {"julianday", 1, "(extract(julian FROM (%1)::timestamp)::float8 - 0.5)"},
     // Moments are those of cells: they end with the millisecond.
     {"moment of", 1, "date_trunc('milliseconds', (%1)::timestamp)"},
+    {"moment now", 1, "(%1)::timestamptz"},
+    {"moment of", 3,
+     "(date_trunc('milliseconds', (%1)::timestamptz) AT TIME ZONE 'UTC' + (%2) * interval '1 second')"},
     {"moment in", 1,
      "(SELECT CASE WHEN btrim(v) = '' THEN NULL WHEN v !~ '^ *\\d{4}([-/]\\d{1,2}[-/]\\d{1,2}|\\d{4})([T "
      "]|$)' THEN ('''' || v || ''' is no date')::timestamp WHEN v ~ ':.*([-+]\\d|Z)' THEN v::timestamptz AT "

@@ -42,8 +42,8 @@ constexpr std::uint16_t streamVersion = 1;
 
 // The switches of a field as bits of its stream.
 enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8 };
-constexpr int columnShift = 4;  // the kind of the column stands above them, in two bits
-constexpr std::uint8_t columnBits = 3;
+constexpr int columnShift = 4;  // the kind of the column stands above them, in three bits
+constexpr std::uint8_t columnBits = 7;
 
 std::int32_t lengthOf(const store::FieldInfo& info) {
   return info.length ? info.length : traitsOf(info.type).length;

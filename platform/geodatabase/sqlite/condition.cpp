@@ -92,7 +92,7 @@ void addDaysWhereRowsPass(Expression& condition) {
 }  // namespace
 
 std::string SqliteDialect::date(const std::wstring& moment) const {
-  return std::to_string(parseMoment(toUtf8(moment)).value_or(0));
+  return std::to_string(parseClock(toUtf8(moment)).value_or(0));
 }
 
 std::string SqliteDialect::call(std::string_view function, const std::vector<std::string>& arguments) const {
@@ -101,7 +101,7 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
     std::string_view before, between, behind;
   };
   static constexpr Form forms[] = {
-      {kMoment, "qiro_moment(", "", ")"},
+      {kMoment, "qiro_moment(", ", ", ")"},
       {kMomentIn, "qiro_moment_in(", "", ")"},
       {kTextOfMoment, "qiro_date(", "", ")"},
       {kGuidIn, "qiro_guid(", "", ")"},
@@ -111,6 +111,14 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
       {L"upper", "qiro_upper(", "", ")"},
       {L"instr", "qiro_instr(", ", ", ")"},
   };
+  // SQLite reads dates with dashes alone, and takes a zone off them.
+  static constexpr std::string_view functionsOnDates[] = {"date", "time", "datetime", "julianday", "strftime"};
+  const std::size_t date = function == "strftime" ? 1 : 0;
+  if (std::ranges::find(functionsOnDates, function) != std::end(functionsOnDates) && date < arguments.size()) {
+    std::vector<std::string> readable = arguments;
+    readable[date] = "qiro_clock(" + readable[date] + ")";
+    return Dialect::call(function, readable);
+  }
   const auto form = std::ranges::find(forms, fromUtf8(function), &Form::name);
   if (form == std::end(forms)) return Dialect::call(function, arguments);
   std::string written(form->before);

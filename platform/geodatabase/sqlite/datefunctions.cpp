@@ -14,9 +14,21 @@ void answerText(sqlite3_context* context, std::string_view text) {
   sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
-void momentOfCell(sqlite3_context* context, int, sqlite3_value** values) {
+void momentOfCell(sqlite3_context* context, int count, sqlite3_value** values) {
   if (sqlite3_value_type(values[0]) != SQLITE_TEXT) return;
-  if (const auto moment = parseMoment(textOf(values[0]))) sqlite3_result_int64(context, *moment);
+  const std::string_view text = textOf(values[0]);
+  const bool isClock = count == 1 || (zoneIn(text).empty() && !(sqlite3_value_int(values[2]) && text.ends_with('Z')));
+  const auto moment = isClock ? parseClock(text) : parseMoment(text);
+  if (moment) sqlite3_result_int64(context, *moment + (isClock ? 0 : sqlite3_value_int64(values[1]) * 1000));
+}
+
+// What is no date stays as it is.
+void clockInText(sqlite3_context* context, int, sqlite3_value** values) {
+  if (sqlite3_value_type(values[0]) != SQLITE_TEXT) return sqlite3_result_value(context, values[0]);
+  const std::string_view text = textOf(values[0]);
+  const auto clock = parseWrittenMoment(text.substr(0, text.size() - zoneIn(text).size()));
+  if (!clock) return sqlite3_result_value(context, values[0]);
+  answerText(context, formatMoment(*clock));
 }
 
 void momentInText(sqlite3_context* context, int, sqlite3_value** values) {
@@ -43,10 +55,12 @@ void guidInText(sqlite3_context* context, int, sqlite3_value** values) {
 
 void registerDateFunctions(sqlite3* handle) {
   constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-  const auto add = [&](const char* name, void (*call)(sqlite3_context*, int, sqlite3_value**)) {
-    sqlite3_create_function_v2(handle, name, 1, flags, nullptr, call, nullptr, nullptr, nullptr);
+  const auto add = [&](const char* name, void (*call)(sqlite3_context*, int, sqlite3_value**), int count = 1) {
+    sqlite3_create_function_v2(handle, name, count, flags, nullptr, call, nullptr, nullptr, nullptr);
   };
   add("qiro_moment", momentOfCell);
+  add("qiro_moment", momentOfCell, 3);
+  add("qiro_clock", clockInText);
   add("qiro_moment_in", momentInText);
   add("qiro_date", dateOfMoment);
   add("qiro_guid", guidInText);

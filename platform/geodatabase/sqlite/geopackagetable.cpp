@@ -127,10 +127,11 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   }
   Box box;
   bool moves = false;
+  std::vector<std::string> rooms(values.size());
   for (std::size_t i = 0; i < values.size(); ++i) {
     const int place = static_cast<int>(i) + 1;
     if (fields[i] != current->info.shape) {
-      updateStatement_.bind(place, current->asStored(fields[i], values[i]));
+      updateStatement_.bind(place, current->asStored(fields[i], values[i], rooms[i]));
       continue;
     }
     moves = true;

@@ -41,14 +41,16 @@ class DomainsOfTable {
 
 // Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has
 // subtypes.
+// Files of earlier releases lack the last column until their next change.
 bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains) {
   Statement rows = store.database().prepare(
       "SELECT f.column_name, f.field_type, f.alias, f.length, f.precision, f.scale, f.editable, f.required, "
       "f.domain, f.domain_fixed, f.default_value, f.geometry_type, d.id, d.alias, d.feature_dataset, "
       "d.feature_type, d.row_class, d.extension_class, d.subtype_field, d.default_subtype, "
-      "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name) "
+      "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name), " +
+      std::string(store.hasCurrentOwnTables() ? "f.knows_zone " : "NULL ") +
       "FROM qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
-  constexpr int tableColumn = 12;
+  constexpr int tableColumn = 12, zoneColumn = 21;
   bool isFirst = true, hasSubtypes = false;
   rows.bind(1, schema.info.name);
   while (rows.step()) {
@@ -58,6 +60,10 @@ bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& 
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
     field.type = static_cast<qiroFieldType>(rows.integer(1));
     field.alias = rows.text(2);
+    if (field.column == ColumnKind::worldTime)
+      field.column = rows.isNull(zoneColumn)    ? ColumnKind::plain
+                     : rows.integer(zoneColumn) ? ColumnKind::moment
+                                                : ColumnKind::worldTime;
     field.length = static_cast<std::int32_t>(rows.integer(3));
     field.precision = static_cast<std::int32_t>(rows.integer(4));
     field.scale = static_cast<std::int32_t>(rows.integer(5));
@@ -110,12 +116,12 @@ void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
 void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<const FieldInfo> fields) {
   if (fields.empty()) return;
   store.needOwnTables();
-  constexpr int columns = 13;
+  constexpr int columns = 14;
   std::string sql = "INSERT OR REPLACE INTO qiro_fields VALUES ";
   for (const FieldInfo& field : fields) {
     bringDomain(store, field.domain.get());
     sql += &field == &fields.front() ? "" : ", ";
-    sql += "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+    sql += "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
   }
   Statement rows = store.database().prepare(sql);
   std::deque<StoredValue> defaults;  // the statement reads them when it runs
@@ -134,6 +140,8 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
         .bind(first + 10, std::int64_t{field.domainFixed})
         .bind(first + 11, defaults.emplace_back(field.defaultValue, field.type).cell());
     if (!domain.empty()) rows.bind(first + 9, domain);
+    if (field.column >= ColumnKind::moment)
+      rows.bind(first + 13, std::int64_t{field.column == ColumnKind::moment});
     if (field.type == qiroFieldTypeGeometry)
       rows.bind(first + 12, std::int64_t{shapeColumnOf(field.geometry.get()).type});
     first += columns;

@@ -159,7 +159,10 @@ class Reader final : public RowReader, public OpenReader {
   Cell cell(std::int32_t field) override {
     const int position = positions_[static_cast<std::size_t>(field)];
     if (position < 0) return {};
-    return kept_ ? kept_->cells()[static_cast<std::size_t>(position)] : statement_.cell(position);
+    const Cell cell = kept_ ? kept_->cells()[static_cast<std::size_t>(position)] : statement_.cell(position);
+    if (schema_->info.fields[static_cast<std::size_t>(field)].column < ColumnKind::moment) return cell;
+    rooms_.resize(positions_.size());
+    return schema_->asRead(field, cell, rooms_[static_cast<std::size_t>(field)]);
   }
 
   void holdRow() override {
@@ -354,6 +357,7 @@ class Reader final : public RowReader, public OpenReader {
   bool keepsState_ = false;     // to the end: nobody has to wait for that
   std::string columns_;         // as statements name them
   std::vector<int> positions_;  // of fields among the statement's columns; the first is the key
+  std::vector<std::string> rooms_;  // for cells that are read in other words
   int wanted_ = 0;
   bool isStable_ = false, isMixed_ = false;
   bool isBegun_ = false;

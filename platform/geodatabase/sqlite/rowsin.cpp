@@ -145,6 +145,7 @@ class Writer final : public RowWriter, public HeldRows {
     const TableInfo& info = schema_->info;
     Box box;
     values_.resize(row.size());
+    rooms_.resize(row.size());
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(row.size()); ++i) {
       const Cell& cell = row[static_cast<std::size_t>(i)];
       Cell& value = values_[static_cast<std::size_t>(i)];
@@ -153,7 +154,7 @@ class Writer final : public RowWriter, public HeldRows {
       else if (i == info.shape && !cell.isNull())
         value = storedShape(cell, box);
       else
-        value = schema_->asStored(i, cell);
+        value = schema_->asStored(i, cell, rooms_[static_cast<std::size_t>(i)]);
     }
     return box;
   }
@@ -294,6 +295,7 @@ class Writer final : public RowWriter, public HeldRows {
   std::vector<bool> left_;        // by their fields: which the statement leaves to the table; empty for none
   bool fills_ = false;            // the table has such fields
   std::vector<Cell> values_;      // of the row that comes
+  std::vector<std::string> rooms_;  // for values that are stored in other words
   std::optional<ShapeFitter> fitter_;
 
   RowBatch batch_;

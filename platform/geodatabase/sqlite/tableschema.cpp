@@ -1,3 +1,4 @@
+#include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 #include <algorithm>
@@ -161,6 +162,8 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
     readColumnType(columns.text(1), field);
+    const bool isMoment = field.type == qiroFieldTypeDate && field.column == ColumnKind::plain;
+    if (isMoment) field.column = ColumnKind::worldTime;  // unless it is one of ours
     field.computed = columns.integer(7) != 0;
     field.editable = !field.computed;
     readDefault(columns.text(6), field);
@@ -221,9 +224,35 @@ std::string ruleInSql(std::wstring_view rule) {
   }
 }
 
-Cell TableSchema::asStored(std::int32_t field, const Cell& cell) const {
-  const bool isDay = info.fields[static_cast<std::size_t>(field)].column == ColumnKind::day;
-  return isDay && cell.kind == Cell::Kind::text ? Cell::text(cell.data.substr(0, kDayLength)) : cell;
+Cell TableSchema::asStored(std::int32_t field, const Cell& cell, std::string& room) const {
+  const FieldInfo& its = info.fields[static_cast<std::size_t>(field)];
+  if (its.type != qiroFieldTypeDate || cell.kind != Cell::Kind::text) return cell;
+  const std::string_view text = cell.data;
+  if (its.column == ColumnKind::day) return Cell::text(text.substr(0, kDayLength));
+  const bool isMoment = its.column == ColumnKind::moment;
+  if (text.size() == kDayLength) {
+    room.assign(text).append(isMoment ? "T00:00:00.000" : "T00:00:00.000Z");
+  } else if (isMoment && text.ends_with('Z')) {  // a clock
+    return Cell::text(text.substr(0, text.size() - 1));
+  } else if (!zoneIn(text).empty() && (its.column == ColumnKind::worldTime || text.ends_with(kWithZone))) {
+    if (its.column == ColumnKind::plain) return cell;
+    room = formatMoment(parseMoment(text).value_or(0));
+  } else {
+    return cell;
+  }
+  return Cell::text(room);
+}
+
+Cell TableSchema::asRead(std::int32_t field, const Cell& cell, std::string& room) const {
+  const FieldInfo& its = info.fields[static_cast<std::size_t>(field)];
+  if (its.column < ColumnKind::moment || cell.kind != Cell::Kind::text) return cell;
+  const bool isGreenwich = cell.data.ends_with('Z');
+  if (!isGreenwich && (its.column == ColumnKind::moment || zoneIn(cell.data).empty())) return cell;
+  const auto moment = parseMoment(cell.data);
+  if (!moment) return cell;
+  room = formatMoment(*moment);
+  room.replace(room.size() - 1, 1, kWithZone);
+  return Cell::text(room);
 }
 
 std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo& info) {

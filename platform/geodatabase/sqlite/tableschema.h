@@ -40,8 +40,10 @@ struct TableSchema {
   bool hasOwnEntry() const { return entry >= kFirstOwnEntry && entry % kBetweenOwnEntries == 0; }
   static constexpr std::int64_t kFirstOwnEntry = 1'000'000'000'000'000, kBetweenOwnEntries = 1000;
 
-  // The cell as the column of a field takes it.
-  Cell asStored(std::int32_t field, const Cell& cell) const;
+  // The cell as the column of a field takes it. `room` is for other bytes than the cell's.
+  Cell asStored(std::int32_t field, const Cell& cell, std::string& room) const;
+  // The way back: GeoPackage's Z is Greenwich, but in tables of ours it stands behind each clock.
+  Cell asRead(std::int32_t field, const Cell& cell, std::string& room) const;
 };
 
 // The spatial index that a table with shapes and ids has or could have.

@@ -50,14 +50,15 @@ bool take(std::string_view& text, char c) {
   return true;
 }
 
-// "Z", "+02:00" or nothing: minutes before UTC.
+// "Z", "+02:00" or nothing: seconds before UTC. Long ago zones had seconds, too.
 int takeZone(std::string_view& text) {
   const bool east = take(text, '+');
   if (!east && !take(text, '-')) return take(text, 'Z'), 0;
   const int hours = takeDigits(text, 2);
   const int minutes = take(text, ':') ? takeDigits(text, 2) : 0;
-  if (hours < 0 || minutes < 0) text = "?";  // no zone, and no date
-  return (east ? 1 : -1) * (hours * 60 + minutes);
+  const int seconds = take(text, ':') ? takeDigits(text, 2) : 0;
+  if (hours < 0 || minutes < 0 || seconds < 0) text = "?";  // no zone, and no date
+  return (east ? 1 : -1) * ((hours * 60 + minutes) * 60 + seconds);
 }
 
 void dropBlanks(std::string_view& text) {
@@ -120,7 +121,25 @@ std::optional<std::int64_t> parseMoment(std::string_view text) {
   }
   const int zone = takeZone(text);
   if (!text.empty()) return {};
-  return start + ((hour * 60 + minute - zone) * 60 + second) * std::int64_t{1000} + milliseconds;
+  return start + ((hour * 60 + minute) * 60 + second - zone) * std::int64_t{1000} + milliseconds;
+}
+
+std::string_view zoneIn(std::string_view text) {
+  const std::size_t time = text.find(':');
+  const std::size_t sign = time == text.npos ? time : text.find_first_of("+-", time);
+  return sign == text.npos ? std::string_view() : text.substr(sign);
+}
+std::int64_t secondsOf(std::string_view zone) { return takeZone(zone); }
+
+std::optional<std::int64_t> parseClock(std::string_view text) {
+  return parseMoment(text.substr(0, text.size() - zoneIn(text).size()));
+}
+
+std::string laterBy(std::string_view text, std::int64_t milliseconds) {
+  std::string later = formatMoment(parseClock(text).value_or(0) + milliseconds);
+  const std::string_view zone = zoneIn(text);
+  if (!zone.empty()) later.replace(later.size() - 1, 1, zone);
+  return later;
 }
 
 std::optional<std::int64_t> parseWrittenMoment(std::string_view text) {
@@ -151,14 +170,12 @@ std::optional<std::string> writtenMoment(std::string_view text) {
   const auto moment = parseWrittenMoment(text);
   if (!moment) return {};
   std::string written = formatMoment(*moment);
-  const std::size_t time = text.find(':');
-  const bool hasZone = time != text.npos && text.find_first_of("+-", time) != text.npos;
-  if (hasZone) written.replace(written.size() - 1, 1, kWithZone);
+  if (!zoneIn(text).empty()) written.replace(written.size() - 1, 1, kWithZone);
   return written;
 }
 
 std::optional<DATE> parseDate(std::string_view text) {
-  const auto moment = parseMoment(text);
+  const auto moment = parseClock(text);
   if (!moment) return {};
   const std::int64_t day = daysOf(*moment);
   return dateOf(day, *moment - day * millisecondsADay);

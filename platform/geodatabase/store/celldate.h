@@ -1,4 +1,7 @@
-// Dates as text in cells: "2024-05-31T10:20:30.000Z".
+// Dates as text in cells: what a clock shows, and where it is known how far that clock is from Greenwich.
+//   2024-05-31T10:20:30.000Z       a clock; nobody knows its zone
+//   2024-05-31T10:20:30.000+02:00  a moment, as a clock two hours east of Greenwich shows it
+// Callers see the clock. Copies keep both.
 #pragma once
 
 #include <optional>
@@ -16,6 +19,14 @@ std::optional<DATE> parseDate(std::string_view text);
 // backwards within a day.
 std::optional<std::int64_t> parseMoment(std::string_view text);
 std::string formatMoment(std::int64_t milliseconds);
+// What the clock shows, whatever its zone.
+std::optional<std::int64_t> parseClock(std::string_view text);
+// "+02:00" behind a whole date and time; empty for a clock of no known zone.
+std::string_view zoneIn(std::string_view text);
+// How many seconds a clock with this zone is before Greenwich.
+std::int64_t secondsOf(std::string_view zone);
+// The same cell, so much later.
+std::string laterBy(std::string_view text, std::int64_t milliseconds);
 // A date as people write it, the year first: "2024-07-05", "2024/7/5", "20240705", then perhaps "8:30" or
 // "08:30:15.5", and a zone.
 std::optional<std::int64_t> parseWrittenMoment(std::string_view text);

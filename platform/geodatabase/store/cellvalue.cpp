@@ -159,8 +159,10 @@ Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) 
     std::string text = toUtf8(qiro::textOf(value.bstrVal));
     const bool isOfDays = field.column == ColumnKind::day && parseDate(text);
     if (isOfDays) text.resize(kDayLength);  // the day as it is written, whatever the zone
-    if (const auto date = parseDate(text)) {
-      bytes = formatDate(*date);
+    if (const auto moment = parseMoment(text)) {
+      bytes = formatMoment(*moment);
+      const bool isMoment = field.column >= ColumnKind::moment && !zoneIn(text).empty();
+      if (isMoment) bytes.replace(bytes.size() - 1, 1, kWithZone);
       return Cell::text(bytes);
     }
   }

@@ -27,7 +27,8 @@ class Key {
           setReal(*number);
         break;
       case KeyKind::moment:
-        if (const auto moment = parseWrittenMoment(cell.data)) setWhole(*moment);
+        if (const auto clock = parseWrittenMoment(cell.data.substr(0, cell.data.size() - zoneIn(cell.data).size())))
+          setWhole(*clock);
         break;
       case KeyKind::guid:
         own_ = cell.data;

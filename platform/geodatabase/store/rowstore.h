@@ -72,6 +72,8 @@ enum class ColumnKind : std::uint8_t {
   bigInteger,  // whole numbers of 64 bits, in a field of doubles; VT_I8 where a double would round them
   day,         // dates without a time
   boolean,     // in a field of small integers
+  moment,      // dates that know their zone: their clocks are shown
+  worldTime,   // the same in GeoPackages of others: shown as a clock in Greenwich
 };
 
 // What a field is; the state behind IField.

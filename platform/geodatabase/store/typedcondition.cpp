@@ -49,9 +49,6 @@ Expression call(const wchar_t* function, Expression part) {
   return call(function, std::vector<Expression>{std::move(part)});
 }
 
-Expression dateAt(std::int64_t moment) { return leaf(Kind::date, fromUtf8(formatMoment(moment))); }
-std::int64_t momentOf(const Expression& date) { return parseMoment(toUtf8(date.text)).value_or(0); }
-
 // What the user's clock shows.
 std::wstring timeNow() {
   using std::chrono::milliseconds;
@@ -65,6 +62,25 @@ std::wstring timeNow() {
   return fromUtf8(std::string(text, length) + "." + std::to_string(1000 + part).substr(1) + "Z");
 }
 constexpr std::size_t kDayLength = 10, kTimeLength = 8;  // of "2024-05-31" and "10:20:30"
+// A clock of the user's, with the zone that it has then. In Greenwich that is "-00:00": a written zone is "+00:00"
+// (kWithZone), and beside a clock the two differ.
+std::wstring withZone(std::wstring clock, std::time_t moment) {
+  std::tm local{};
+  localtime_r(&moment, &local);
+  const long minutes = std::labs(local.tm_gmtoff) / 60;
+  std::string zone = local.tm_gmtoff > 0 ? "+" : "-";
+  zone += std::to_string(100 + minutes / 60).substr(1) + ":" + std::to_string(100 + minutes % 60).substr(1);
+  return clock.replace(clock.size() - 1, 1, fromUtf8(zone));
+}
+std::wstring momentNow() { return withZone(timeNow(), std::time(nullptr)); }
+// The moment at which a day of the user's begins.
+std::wstring momentOfDay(const std::wstring& day) {
+  const std::string clock = laterBy(toUtf8(day), 0);
+  std::tm local{};
+  strptime(clock.c_str(), "%Y-%m-%dT%H:%M:%S", &local);
+  local.tm_isdst = -1;
+  return withZone(fromUtf8(clock), std::mktime(&local));
+}
 
 // 1, 0, or nothing for what is no truth.
 std::wstring truthIn(std::wstring_view text) {
@@ -260,6 +276,24 @@ class Typing {
     return all;
   }
 
+  // Beside a date that knows its zone, others that do are read in that one.
+  void setZone(const std::vector<Expression*>& values) {
+    const auto isClock = [&](const Expression* value) {
+      return value->kind != Kind::date && (value->kind != Kind::column || kindOf(*value) < ColumnKind::moment);
+    };
+    const bool areMoments = std::ranges::none_of(values, isClock);
+    zone_.clear();
+    for (Expression* const value : values) {
+      if (value->kind != Kind::date) continue;
+      if (areMoments && !value->name.empty()) value->text = momentOfDay(value->text);
+      const std::string text = toUtf8(value->text), zone(zoneIn(text));
+      if (zone_.empty()) zone_ = zone;
+      if (zone.empty() || zone == zone_) continue;
+      std::string same = formatMoment(parseMoment(text).value_or(0) + secondsOf(zone_) * 1000);
+      value->text = fromUtf8(same.replace(same.size() - 1, 1, zone_));
+    }
+  }
+
   void compare(const std::vector<Expression*>& values) {
     std::vector<Type> types;
     for (Expression* const value : values) types.push_back(typeOf(*value));
@@ -267,7 +301,11 @@ class Typing {
     if (has(Type::date)) {
       const Expression known =
           *values[static_cast<std::size_t>(std::ranges::find(types, Type::date) - types.begin())];
+      for (Expression* const value : values)
+        if (value->kind == Kind::text) makeMoment(*value, &known);
+      setZone(values);
       for (Expression* const value : values) makeMoment(*value, &known);
+      zone_.clear();
     } else if (has(Type::guid)) {
       makeGuids(values, types);
     } else if (has(Type::truth)) {
@@ -294,7 +332,7 @@ class Typing {
     if (value.kind == Kind::null || value.kind == Kind::date) return;
     if (value.kind == Kind::text) {
       const bool isNow = equalNoCase(value.text, L"now");
-      const auto moment = isNow ? toUtf8(timeNow()) : writtenMoment(toUtf8(value.text));
+      const auto moment = isNow ? toUtf8(momentNow()) : writtenMoment(toUtf8(value.text));
       if (!moment) refuseDate(L"'" + value.text + L"' is no date.");
       value = leaf(Kind::date, fromUtf8(*moment));
       return;
@@ -316,12 +354,25 @@ class Typing {
       return;
     }
     if (type == Type::date) {
-      if (value.kind == Kind::column) value = call(kMoment, std::move(value));
+      if (value.kind == Kind::column) value = momentOf(std::move(value));
     } else if (type == Type::text || type == Type::open) {
       value = call(kMomentIn, std::move(value));
     } else {
       refuseDate((beside ? written(*beside) + L" is a date, and " : L"") + written(value) + L" is none.");
     }
+  }
+
+  Expression momentOf(Expression column) const {
+    const ColumnKind kind = kindOf(column);
+    if (zone_.empty() && kind != ColumnKind::worldTime) return call(kMoment, std::move(column));
+    const bool knowsZone = kind >= ColumnKind::moment;
+    return call(kMoment, {std::move(column), leaf(Kind::number, std::to_wstring(secondsOf(zone_))),
+                          leaf(Kind::number, knowsZone ? L"1" : L"0")});
+  }
+  ColumnKind kindOf(const Expression& column) const {
+    const TableInfo* const table = tableOf(column);
+    const std::int32_t at = table ? table->find(column.name.back()) : -1;
+    return at < 0 ? ColumnKind::plain : table->fields[static_cast<std::size_t>(at)].column;
   }
 
   // What was compared or counted is decided.
@@ -333,6 +384,8 @@ class Typing {
     if (typeOf(value) != Type::date) return;
     if (value.kind == Kind::date) {
       value.kind = Kind::text;
+      const std::size_t zone = zoneIn(toUtf8(value.text)).size();
+      if (zone > 0) value.text.replace(value.text.size() - zone, zone, L"Z");
     } else if (value.kind == Kind::query) {
       Query& query = value.query.front();
       within(query, [&] { makeText(query.columns.front()); });
@@ -377,7 +430,8 @@ class Typing {
     const bool isTime = equalNoCase(now.text, L"CURRENT_TIME"),
                isDay = equalNoCase(now.text, L"CURRENT_DATE");
     now = isTime ? leaf(Kind::text, time.substr(kDayLength + 1, kTimeLength))
-                 : leaf(Kind::date, isDay ? time.substr(0, kDayLength) : time);
+                 : leaf(Kind::date, isDay ? time.substr(0, kDayLength) : momentNow());
+    if (isDay) now.name = {L"CURRENT_DATE"};  // the user's day: a moment beside moments
   }
 
   // With others among them, dates stay the texts that cells have.
@@ -474,8 +528,12 @@ class Typing {
     makeMoment(parts[0]);
     if (!isSum) parts[1] = operationOn({std::move(parts[1])}, Operator::minus);
     const auto days = numberIn(parts[1]);
-    operation = parts[0].kind == Kind::date && days ? dateAt(momentOf(parts[0]) + millisecondsIn(*days))
-                                                    : call(kDaysLater, std::move(parts));
+    if (parts[0].kind == Kind::date && days) {
+      Expression sum = std::move(parts[0]);
+      sum.text = fromUtf8(laterBy(toUtf8(sum.text), millisecondsIn(*days)));
+      operation = std::move(sum);
+    } else
+      operation = call(kDaysLater, std::move(parts));
   }
   static std::int64_t millisecondsIn(double days) {
     constexpr double aDay = 86'400'000, most = 4'000'000;  // from year 0 to year 9999
@@ -491,6 +549,7 @@ class Typing {
   const ConditionWords words_;  // for refusals
   const TableInfo& table_;
   const TableCalled& others_;
+  std::string zone_;           // of a date that is compared; empty for a clock's
   std::vector<Scope> around_;  // tables of the queries that a part stands in, the innermost last
 };
 

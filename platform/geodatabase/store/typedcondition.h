@@ -19,7 +19,9 @@ namespace qiro::store {
 
 // Calls that no caller can write. Moments are compared to the millisecond, and are what Kind::date has in these
 // trees; where a date is a text it stands there as one.
-inline constexpr const wchar_t* kMoment = L"moment of";    // a field of dates; nothing for what is none
+// A field of dates, as a clock shows it; nothing for what is none. With two numbers more: as a clock so many seconds
+// before Greenwich shows it, where the cell knows its zone; the last one is 1 where a Z means Greenwich.
+inline constexpr const wchar_t* kMoment = L"moment of";
 inline constexpr const wchar_t* kMomentIn = L"moment in";  // a text: fails for one that is no date
 inline constexpr const wchar_t* kTextOfMoment = L"text of moment";  // as cells have it
 inline constexpr const wchar_t* kDaysLater = L"days later";         // a moment, and how many

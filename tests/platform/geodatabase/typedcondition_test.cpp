@@ -97,11 +97,12 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
   };
   std::vector<Store> stores_;
 
- private:
   void add(const char* name, IFeatureWorkspace& place) {
     Store& store = stores_.emplace_back(name);
     ASSERT_OK(place.OpenTable(L"events", store.table.out()));
   }
+
+ private:
   static std::string rowsIn(ITable& table, const wchar_t* condition) {
     ComPtr<ICursor> rows;
     ComPtr<IRow> row;
@@ -235,6 +236,31 @@ TEST_F(TypedConditionsOnServer, CompareGuidsTruthsAndPartsOfTexts) {
       {L"g IN ('6F9619FF-8B86-D011-B42D-00CF4FC964FE')", "2"},
       {L"g = g_text", "1 2"},
       {L"g LIKE '{6F%FE}'", "2"},
+  });
+}
+
+// The same table in files, copied from a server in another zone than the user's.
+TEST_F(TypedConditionsOnServer, KeepMomentsInCopies) {
+  stores_.clear(), closeWorkspace();
+  ask("DO $$ BEGIN EXECUTE format('ALTER DATABASE %I SET timezone = ''Asia/Tokyo''', current_database()); END $$");
+  ask("INSERT INTO events (id, num, tz) VALUES (20, 20, now() - interval '20 min'), (21, 21, now() + interval '20 min')");
+  openWorkspace();
+  add("in Tokyo", *features);
+  ComPtr<IWorkspace> file;
+  const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"moments", nullptr, 0, nullptr));
+  ASSERT_OK(files->OpenFromFile(folder.file(L"moments.gdb").c_str(), 0, file.out()));
+  const ComPtr<ITable> source = stores_.front().table;
+  copyTable(*source, L"events", *file);
+  add("its copy", *query<IFeatureWorkspace>(file));
+  expect({
+      {L"tz = '2024-07-05 21:00:00'", "3"},
+      {L"tz = '2024-07-05 12:00:00+00'", "3"},
+      {L"tz = '2024-07-05 14:00:00+02'", "3"},
+      {L"EXTRACT(HOUR FROM tz) = 21 AND num < 7", "3"},
+      {L"tz > current_timestamp AND num > 7", "21"},
+      {L"tz < 'now' AND num > 7", "20"},
+      {L"tz > current_timestamp - 1 AND tz < current_timestamp + 1 AND num > 7", "20 21"},
   });
 }
 
