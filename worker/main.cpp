@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/os/handle.h"
 #include "platform/os/utf8.h"
@@ -40,6 +41,8 @@ void runTool(const PartitionJob& job, IGPMessages* messages) {
   if (!tool) throw Failure{E_FAIL, L"There is no tool '" + job.tool.str() + L"'."};
   const String workspace = GPFunctionBase::GetCurrentWorkspace(job.environments.get());
   if (!workspace.IsEmpty()) utilities->put_CurrentWorkspace(workspace);
+  std::vector<ComPtr<IWorkspace>> helped;
+  for (const Place& output : outputsOf(job.values.get())) helped.push_back(Replacement::helpWith(output));
   check(tool->Execute(job.values.get(), nullptr, job.environments.get(), messages));
 }
 

@@ -222,6 +222,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced(GPFunctionBase::GetOverwriteOutputs(environments) != VARIANT_FALSE);
+  replaced.help(parameters);
   tellOfSelections(parameters, messages);
   const ReportedProgress reported(cancel, environments);
   SetErrorInfo(0, nullptr);  // what is pending now is not about this tool

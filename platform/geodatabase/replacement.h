@@ -39,6 +39,9 @@ class Replacement {
   // Nothing lies there yet, and nobody else may replace what comes. Only a table that this thread makes there
   // goes: other programs may be quicker.
   void beginAwaited(const Place& place);
+  // In a geodatabase, over what lies there or nothing: until the end the name means a draft to this process and
+  // its helpers, and others go on with the old table.
+  void beginDraft(const Place& place);
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
   HRESULT beginAll(IWorkspace* workspace, const String& name);
@@ -66,6 +69,7 @@ class Replacement {
   // What this process writes to the table there belongs to the run of another one, which it helps, as long as
   // somebody has the answer.
   static ComPtr<IWorkspace> helpWith(const Place& place);
+  static void endHelp(const Place& place);
   // What a dead process has begun there, its helpers have finished: it counts. For them, with the table open.
   static void keepAbandoned(const Place& place);
   // A table or raster was made: if it takes the place of what stepped aside, it goes when that comes back.
@@ -81,6 +85,7 @@ class Replacement {
   class InFolder;
   class InTransaction;
   class Nothing;
+  class Draft;
   static void decide(const std::vector<Old*>& together);
 
   String name_;

@@ -5,7 +5,10 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/text/bstring.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -38,12 +41,21 @@ HRESULT haveAlone(ISchemaLock& lock) {
   return hr;
 }
 
+// It stays when it is overwritten, and who reads it reads on.
+bool isTableOfServer(IUnknown* dataset) {
+  ComPtr<IWorkspace> workspace;
+  qiroWorkspaceType type = qiroFileSystemWorkspace;
+  const auto table = query<ITable>(dataset) ? query<IDataset>(dataset) : nullptr;
+  return table && SUCCEEDED(table->get_Workspace(workspace.out())) && workspace &&
+         SUCCEEDED(workspace->get_Type(&type)) && type == qiroRemoteDatabaseWorkspace;
+}
+
 // Whoever has it alone for a moment is the only one.
 HRESULT proveUnused(IGPUtilities& utilities, IUnknown* dataset) {
   VARIANT_BOOL wanted = VARIANT_FALSE;
   if (const auto options = query<IGPUtilitiesOptions>(&utilities))
     options->get_ExclusiveLockBeforeDelete(&wanted);
-  const auto lock = wanted ? query<ISchemaLock>(dataset) : nullptr;
+  const auto lock = wanted && !isTableOfServer(dataset) ? query<ISchemaLock>(dataset) : nullptr;
   if (!lock) return S_OK;
   RETURN_IF_FAILED(haveAlone(*lock));
   return lock->ChangeSchemaLock(qiroSharedSchemaLock);
@@ -86,6 +98,11 @@ HRESULT OutputRules::testOld(IUnknown* old) const {
   return hr;
 }
 
-HRESULT OutputRules::tellThatItStays(HRESULT why) const { return tell(kDeletionFailed, {path_}), why; }
+HRESULT OutputRules::tellThatItStays(HRESULT why) const {
+  const String words = takeErrorText();
+  tell(kDeletionFailed, {path_});
+  if (messages_ && !words.IsEmpty()) messages_->AddError(why, words);
+  return why;
+}
 
 }  // namespace qiro

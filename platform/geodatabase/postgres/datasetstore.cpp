@@ -68,6 +68,7 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
            "WHERE oid = b.relnamespace), b.relname, cardinality, primary_key, foreign_key, forward_label, "
            "backward_label, attachments FROM qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin "
            "JOIN pg_class b ON b.oid = destination ORDER BY r.owner, r.name")) {
+    if (isStoodFor(row.bytes(2), row.bytes(3)) || isStoodFor(row.bytes(4), row.bytes(5))) continue;
     result.push_back({fullName(row.bytes(0), row.bytes(1)), fullName(row.bytes(2), row.bytes(3)),
                       fullName(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
                       row.text(7), row.text(8), row.text(9), row.text(10), row.truth(11)});

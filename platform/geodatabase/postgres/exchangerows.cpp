@@ -41,7 +41,6 @@ RowExchange::RowExchange(Session& session, const ServerSchema& old, const Server
   pairFields();
   oldTypes_ = declaredTypes(old_.name);
   madeTypes_ = declaredTypes(made_.name);
-  findUnseen();
   ties_.emplace(connection_, old_, made_,
                 hasSameKey_ ? old_.columns[static_cast<std::size_t>(old_.info.oid)].number : 0);
   for (Pair& pair : pairs_) pair.isChanged = !holds(pair);
@@ -60,12 +59,23 @@ void RowExchange::pairFields() {
   const auto named = [&](std::size_t field) {
     return placeOf(old_, old_.info.find(made_.info.fields[field].name));
   };
+  // Desktop programs fill a field "id" with nothing or 0.
+  const auto isEmptyKey = [&](std::size_t field) {
+    const std::string value = "made." + made_.columns[field].name;
+    return key != none && oldKey != none && named(field) == oldKey && isNumber(made_.columns[field].form) &&
+           hasNoRow(value + " <> 0");
+  };
   for (std::size_t i = 0; i < made_.columns.size(); ++i) {
-    if (i == key || i == shape || made_.columns[i].name.empty()) continue;
+    if (i == key || i == shape || made_.columns[i].name.empty() || isEmptyKey(i)) continue;
     if (!pair(named(i), i)) added_.push_back(i);
   }
   hasSameKey_ = key != none && pair(oldKey, key);
-  if (key != none && !hasSameKey_) pair(named(key), key);
+  // Numbers of ours are no values for a key of another kind, which finds its own.
+  const auto findsItsOwn = [&](const ServerColumn& column) {
+    return !isNumber(column.form) && column.hasDefault;
+  };
+  if (key != none && !hasSameKey_ && named(key) != none && !findsItsOwn(old_.columns[named(key)]))
+    pair(named(key), key);
   if (shape != none && !pair(oldShape, shape)) added_.push_back(shape);
   for (std::size_t i = 0; i < old_.columns.size(); ++i)
     if (!old_.columns[i].name.empty() && !taken.contains(i)) without_.push_back(i);
@@ -75,25 +85,19 @@ std::map<int, std::string> RowExchange::declaredTypes(const TableName& table) co
   std::map<int, std::string> types;
   for (
       const AnswerRow row : connection_.ask(
-          "SELECT attnum, format_type(atttypid, atttypmod) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0",
+          "SELECT attnum, format_type(atttypid, atttypmod) || CASE WHEN attcollation NOT IN (0, "
+          "'\"default\"'::regcollation) THEN ' COLLATE ' || attcollation::regcollation ELSE '' END FROM pg_attribute "
+          "WHERE attrelid = $1 AND attnum > 0",
           {table.id}))
     types[static_cast<int>(row.integer(0))] = row.utf8(1);
   return types;
 }
 
-void RowExchange::findUnseen() {
-  std::vector<std::string> seen;
-  for (const ServerColumn& column : old_.columns) seen.push_back(std::to_string(column.number));
-  for (const AnswerRow row :
-       connection_.ask("SELECT attname FROM pg_attribute WHERE attrelid = $1 AND attnum > 0 AND "
-                       "NOT attisdropped AND attgenerated = '' AND attnum <> ALL ($2::int[])",
-                       {old_.name.id, arrayText(seen)}))
-    unseen_.push_back(row.utf8(0));
-}
-
 bool RowExchange::isNeeded() const {
-  return !ties_->areNone() ||
-         std::ranges::any_of(pairs_, [&](const Pair& pair) { return hasTypeOfItsOwn(pair); });
+  const auto isOfOthers = [&](const Pair& pair) {
+    return hasTypeOfItsOwn(pair) || old(pair).name != made(pair).name;  // key and shapes
+  };
+  return !ties_->areNone() || std::ranges::any_of(pairs_, isOfOthers);
 }
 
 // A type that stays, and that a new table of ours would not have.
@@ -108,7 +112,8 @@ bool RowExchange::hasTypeOfItsOwn(const Pair& pair) const {
   const std::string shapes = column.form == Form::shape ? oldShapes() : "";
   const bool isOfOtherShapes =
       !shapes.empty() && (old_.shapeForm.kind == 0 || shapes == "LineString" || shapes == "Polygon");
-  return !pair.isChanged && (!isOurs || isSmallKey || isOfOtherShapes);
+  const bool isSorted = oldTypes_.at(column.number).find(" COLLATE ") != std::string::npos;
+  return !pair.isChanged && (!isOurs || isSorted || isSmallKey || isOfOtherShapes);
 }
 
 bool RowExchange::isKey(const Pair& pair) const {
@@ -178,15 +183,24 @@ std::string RowExchange::shapeFor() const {
   if (old.reference > 0 && made.reference == 0) with("ST_SetSRID", ", " + std::to_string(old.reference));
   const std::string kind = oldShapes();
   if (kind.empty() || kind == shapeNames[made.kind]) return shape;
+  const std::string whole = shape;
   if (kind == "GeometryCollection")
     with("ST_ForceCollection");
   else if (kind.starts_with("Multi"))
     with("ST_Multi");
   else
-    shape = "CASE WHEN " + postgis + "ST_NumGeometries(" + shape + ") OPERATOR(pg_catalog.=) 1 THEN " +
-            postgis + "ST_GeometryN(" + shape + ", 1) ELSE " + shape + " END";
+    shape = "CASE " + postgis + "ST_NumGeometries(" + whole + ") WHEN 1 THEN " + postgis + "ST_GeometryN(" +
+            whole + ", 1) WHEN 0 THEN " + emptyShape(kind, whole) + " ELSE " + whole + " END";
   if (kind.find("Curve") != std::string::npos || kind == "MultiSurface") with("ST_ForceCurve");
   return shape;
+}
+
+// "POLYGON EMPTY" with the system and the dimensions of another shape.
+std::string RowExchange::emptyShape(const std::string& kind, const std::string& like) const {
+  const ShapeForm& old = old_.shapeForm;
+  const std::string dimensions = !old.hasDimensions ? "" : std::string(old.z ? "Z" : "") + (old.m ? "M" : "");
+  return made_.postgis + "ST_GeomFromText('" + kind + " " + dimensions + " EMPTY', " + made_.postgis +
+         "ST_SRID(" + like + "))";
 }
 
 // Assignments refuse what is too long for a column, and casts would cut it off: they name types without a
@@ -222,24 +236,43 @@ void RowExchange::refuseChanges() const {
   }
 }
 
-bool RowExchange::staysEmpty(std::size_t field) const {
-  const ServerColumn& column = old_.columns[field];
-  return column.isWritten && !column.hasDefault && !ties_->hasTriggers() && !mayDrop(field);
+// What people have filled in, and the new data lacks, stays in rows that are the same in both. The server's own
+// values come again by themselves.
+void RowExchange::countLost() {
+  std::vector<std::string> kept;
+  for (const Pair& pair : pairs_) kept.push_back(std::to_string(old(pair).number));
+  for (const std::size_t field : without_)
+    if (mayDrop(field)) kept.push_back(std::to_string(old_.columns[field].number));
+  std::string isLost;
+  for (
+      const AnswerRow row : connection_.ask(
+          "SELECT attname, coalesce(pg_get_expr(adbin, adrelid), 'NULL'), format_type(atttypid, atttypmod) FROM "
+          "pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE attrelid = $1 AND attnum > "
+          "0 AND NOT attisdropped AND attgenerated = '' AND attidentity = '' AND attnum <> ALL ($2::int[]) AND "
+          "coalesce(pg_get_expr(adbin, adrelid) ~ '^(''.*''|-?[0-9.]+|true|false)(::[^()]+)?$', true) AND NOT EXISTS "
+          "(SELECT FROM pg_trigger WHERE tgrelid = attrelid AND NOT tgisinternal AND tgenabled <> 'D' AND tgtype & 7 = "
+          "7) ORDER BY attnum",
+          {old_.name.id, arrayText(kept)})) {
+    lacking_ += (lacking_.empty() ? L"'" : L", '") + row.text(0) + L"'";
+    isLost += (isLost.empty() ? "" : " OR ") + std::string("old.") + identifier(row.bytes(0)) +
+              "::text IS DISTINCT FROM (" + row.utf8(1) + ")::" + row.utf8(2) + "::text";
+  }
+  if (isLost.empty()) return;
+  const std::string rows = differingRows();
+  lost_ = connection_.ask("SELECT count(*)" + rows + (keepsRows() ? " AND (" : " WHERE (") + isLost + ")")[0]
+              .integer(0);
 }
 
-void RowExchange::tellEmpty() const {
-  std::wstring names;
-  for (const std::size_t field : without_)
-    if (staysEmpty(field)) names += (names.empty() ? L"'" : L", '") + old_.info.fields[field].name + L"'";
-  for (const std::string& column : unseen_)
-    names += (names.empty() ? L"'" : L", '") + fromUtf8(column) + L"'";
-  if (names.empty()) return;
+void RowExchange::tellLost() const {
+  if (lost_ == 0) return;
   const Losses list(old_.info.name);
-  Losses::tell(L"the new data lacks " + names + L", which others need: the table keeps it, empty");
+  Losses::tell(L"the new data lacks " + lacking_ + L", which others need: " + std::to_wstring(lost_) +
+               L" rows that have changed have lost it");
 }
 
 void RowExchange::run() {
   refuseChanges();
+  countLost();
   removeRows();
   const bool areChangedFirst = needsRoom();
   if (areChangedFirst) changeFields();
@@ -247,7 +280,7 @@ void RowExchange::run() {
   requireAllRows();
   if (!areChangedFirst) changeFields();
   raiseSequence();
-  tellEmpty();
+  tellLost();
 }
 
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }
@@ -269,9 +302,6 @@ std::string RowExchange::isSame() const {
     made += (made.empty() ? "" : ", ") + valueFor(pair) + "::" + column.type;
   }
   for (const std::size_t field : added_) rest += " AND made." + made_.columns[field].name + " IS NULL";
-  for (const std::size_t field : without_)
-    if (staysEmpty(field)) rest += " AND old." + old_.columns[field].name + " IS NULL";
-  for (const std::string& column : unseen_) rest += " AND old." + identifier(column) + " IS NULL";
   return hasSameId() + " AND pg_catalog.record_image_eq(ROW(" + old + "), ROW(" + made + "))" + rest;
 }
 
@@ -338,16 +368,17 @@ void RowExchange::refuseKept(const std::wstring& what, char event) const {
                                     L", which its triggers or rules decide: " + found[0].text(0) + L"."};
 }
 
-// Others read on until they let go of the table for a moment; nobody waits behind us meanwhile.
-void RowExchange::lockAlone() const {
+// Others work on until they let go of the table for a moment; nobody waits behind us meanwhile.
+void lockInTries(Session& session, const TableName& table, const std::string& mode) {
   constexpr std::chrono::milliseconds patience(30'000), rest(200);
-  const std::string before = connection_.ask("SHOW lock_timeout")[0].utf8(0);
+  Connection& connection = session.connection();
+  const std::string before = connection.ask("SHOW lock_timeout")[0].utf8(0);
   const auto end = std::chrono::steady_clock::now() + patience;
   while (true) {
     try {
-      return session_.together([&] {
-        connection_.run("SET LOCAL lock_timeout = 100; LOCK TABLE " + old_.name.quoted() +
-                        " IN ACCESS EXCLUSIVE MODE; SET LOCAL lock_timeout = " + literal(before));
+      return session.together([&] {
+        connection.run("SET LOCAL lock_timeout = 100; LOCK TABLE " + table.quoted() + " IN " + mode +
+                       " MODE; SET LOCAL lock_timeout = " + literal(before));
       });
     } catch (const Failure& failure) {
       if (failure.code != HRESULT_FROM_WIN32(33) || std::chrono::steady_clock::now() > end) throw;
@@ -371,7 +402,7 @@ void RowExchange::changeFields() {
         (made_.info.fields[field].nullable ? "" : " NOT NULL"));
   if (changes.empty()) return;
   session_.together([&] { connection_.run("SET CONSTRAINTS ALL IMMEDIATE"); }, Session::Names::users);
-  lockAlone();
+  lockInTries(session_, old_.name, "ACCESS EXCLUSIVE");
   connection_.run("ALTER TABLE " + old_.name.quoted() + changes);
   if (const std::size_t shape = placeOf(made_, made_.info.shape); std::ranges::count(added_, shape) > 0)
     connection_.run("CREATE INDEX ON " + old_.name.quoted() + " USING gist (" + made_.columns[shape].name +
@@ -379,11 +410,12 @@ void RowExchange::changeFields() {
 }
 
 void RowExchange::raiseSequence() const {
-  if (!hasSameKey_) return;
-  const ServerColumn& key = old_.columns[static_cast<std::size_t>(old_.info.oid)];
-  const Answer last = connection_.ask("SELECT max(" + key.name + ") FROM " + old_.name.quoted());
-  if (!key.sequence.empty() && !last[0].isNull(0))
-    connection_.run(goOnBehind(key.sequence, last[0].integer(0)));
+  for (const Pair& pair : pairs_) {
+    const ServerColumn& column = old(pair);
+    if (column.sequence.empty()) continue;
+    const Answer last = connection_.ask("SELECT max(" + column.name + ") FROM " + old_.name.quoted());
+    if (!last[0].isNull(0)) connection_.run(goOnBehind(column.sequence, last[0].integer(0)));
+  }
 }
 
 }  // namespace qiro::store::postgres

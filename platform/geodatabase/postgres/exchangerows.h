@@ -14,6 +14,9 @@
 
 namespace qiro::store::postgres {
 
+// In short tries, for all that want to write to it meanwhile would wait behind a long one.
+void lockInTries(Session& session, const TableName& table, const std::string& mode);
+
 class RowExchange {
  public:
   RowExchange(Session& session, const ServerSchema& old, const ServerSchema& made);
@@ -35,7 +38,6 @@ class RowExchange {
   };
 
   void pairFields();
-  void findUnseen();
   std::map<int, std::string> declaredTypes(const TableName& table) const;
   bool hasTypeOfItsOwn(const Pair& pair) const;
   bool isKey(const Pair& pair) const;
@@ -44,7 +46,6 @@ class RowExchange {
   std::string oldShapes() const;  // the kind that the old column takes alone; empty for any
   bool hasNoRow(const std::string& condition) const;  // the new table
   bool mayDrop(std::size_t field) const;
-  bool staysEmpty(std::size_t field) const;
   bool isChanged() const;
   bool keepsRows() const;  // those that are the same in the new data
   bool needsRoom() const;  // its fields change before rows are added
@@ -53,6 +54,7 @@ class RowExchange {
   const ServerColumn& old(const Pair& pair) const { return old_.columns[pair.old]; }
   const ServerColumn& made(const Pair& pair) const { return made_.columns[pair.made]; }
   std::string shapeFor() const;
+  std::string emptyShape(const std::string& kind, const std::string& like) const;
   std::string valueFor(const Pair& pair) const;  // as the old column takes it
   std::string hasSameId() const;
   std::string isSame() const;
@@ -64,9 +66,9 @@ class RowExchange {
   void addRows();
   void requireAllRows() const;
   void raiseSequence() const;
-  void tellEmpty() const;
+  void countLost();  // before rows go
+  void tellLost() const;
 
-  void lockAlone() const;
   [[noreturn]] void refuseKept(const std::wstring& what, char event) const;
 
   Session& session_;
@@ -76,7 +78,8 @@ class RowExchange {
   std::vector<Pair> pairs_;
   std::vector<std::size_t> added_;                   // fields of the new table
   std::vector<std::size_t> without_;                 // fields of the old one that get nothing
-  std::vector<std::string> unseen_;                  // columns that are no fields here: more shapes
+  std::wstring lacking_;                             // fields and other columns that people fill, and their
+  std::int64_t lost_ = 0;                            // values that go
   bool hasSameKey_ = false;                          // rows of both tables are told apart by the same numbers
   std::map<int, std::string> oldTypes_, madeTypes_;  // by the numbers of columns, as they are declared
   std::optional<TableTies> ties_;                    // set behind the pairs

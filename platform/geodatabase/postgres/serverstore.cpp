@@ -7,6 +7,7 @@
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/postgres/standins.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 #include "platform/os/files.h"
 #include "platform/os/workingthread.h"
@@ -302,13 +303,48 @@ void ServerStore::lock(std::wstring_view name, bool exclusive) {
 }
 
 std::wstring ServerStore::fullName(std::string_view owner, std::string_view name) const {
+  std::wstring full = fullNameOnServer(owner, name);
+  for (const StandIn& each : StandIns::on(identity_)) full = each.nameFor(full).value_or(full);
+  return full;
+}
+
+std::wstring ServerStore::fullNameOnServer(std::string_view owner, std::string_view name) const {
   return info_.database + L"." + fromUtf8(owner) + L"." + fromUtf8(name);
 }
 
-// As it is written first, then in small letters, as the server keeps names without quotes: it has an index of
-// names as they are, and must look at all of them for others. A name without an owner means a table where the user
-// looks for tables, as in his SQL.
+bool ServerStore::isStoodFor(std::string_view owner, std::string_view name) const {
+  return std::ranges::any_of(StandIns::on(identity_), [&](const StandIn& each) {
+    return each.draftFor(fullNameOnServer(owner, name)).has_value();
+  });
+}
+
+std::wstring ServerStore::standIn(std::wstring_view draft, std::wstring_view name) {
+  ++generation_;
+  return StandIns::put(identity_, {std::wstring(name), std::wstring(draft)});
+}
+
 std::optional<TableName> ServerStore::findTable(Connection& connection, std::wstring_view name) const {
+  std::optional<TableName> found = findAnyTable(connection, name);
+  const std::vector<StandIn> standIns = StandIns::on(identity_);
+  if (standIns.empty()) return found;
+  // Without an owner a name means a new table of the user's before an old one of others.
+  std::optional<TableName> next;
+  const KeptError quiet;
+  answer([&] { next = checkedName(connection, name); });
+  const std::wstring full = found ? fullNameOnServer(found->owner, found->table) : L"";
+  for (const StandIn& each : standIns) {
+    const bool isOld = found && each.draftFor(full);
+    const bool isNext = next && each.nameFor(fullNameOnServer(next->owner, next->table));
+    const bool isOther = found && found->owner == (next ? next->owner : "") && !isOld;  // in other letters
+    if (!isOld && (!isNext || isOther)) continue;
+    const std::wstring draft = isOld ? *each.draftFor(full) : fullNameOnServer(next->owner, next->table);
+    if (auto made = findAnyTable(connection, draft)) return made;
+    if (isOld) return {};
+  }
+  return found;
+}
+
+std::optional<TableName> ServerStore::findAnyTable(Connection& connection, std::wstring_view name) const {
   static const std::string order =
       " AND (n.nspname = ANY ($2::name[]) OR lower($1::text) <> lower(c.relname)) ORDER BY array_position($2::name[], n.nspname), n.nspname, c.relname LIMIT 1";
   static const std::string find =
@@ -361,6 +397,9 @@ TableName ServerStore::checkedName(Connection& connection, std::wstring_view nam
   constexpr std::size_t longest = 63;
   if (result.table.empty()) refuse(L"it has no name.");
   if (result.table.size() > longest) refuse(L"it is longer than the server's names.");
+  for (const StandIn& each : StandIns::on(identity_))
+    if (const auto draft = each.draftFor(fullNameOnServer(result.owner, result.table)))
+      result.table = toUtf8(draft->substr(draft->rfind(L'.') + 1));
   return result;
 }
 
@@ -474,7 +513,15 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
   const std::string amongTables =
       called ? " AND c.relname = ANY (" + (isInAnyCase ? anyCaseOf("$1") : "$1::name[]") + ")" : "";
   std::vector<Parameter> parameters;
-  if (called) parameters.emplace_back(arrayText(called->names));
+  const std::vector<StandIn> standIns = StandIns::on(identity_);
+  if (called) {
+    std::vector<std::string> names = called->names;
+    for (const std::string& name : called->names)
+      for (const StandIn& each : standIns)
+        if (const auto draft = each.draftFor(each.name.substr(0, each.name.rfind(L'.') + 1) + fromUtf8(name)))
+          names.push_back(toUtf8(draft->substr(draft->rfind(L'.') + 1)));
+    parameters.emplace_back(arrayText(names));
+  }
   std::vector<DatasetInfo> result, relationships;
   if (hasOwnTables(connection)) {
     for (const AnswerRow row :
@@ -482,6 +529,7 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
                             " UNION ALL SELECT owner, name, true FROM qiro_catalog.relationships" + inLists +
                             " ORDER BY 3, 1, 2",
                         parameters)) {
+      if (isStoodFor(row.bytes(0), row.bytes(1))) continue;
       const std::wstring name = fullName(row.bytes(0), row.bytes(1));
       if (row.truth(2))
         relationships.push_back({name, qiroDTRelationshipClass, L""});
@@ -502,6 +550,7 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
   };
   for (const AnswerRow row : connection.ask(sql, parameters)) {
     DatasetInfo dataset;
+    if (isStoodFor(row.bytes(0), row.bytes(1))) continue;
     dataset.name = fullName(row.bytes(0), row.bytes(1));
     const auto ofTable = knownIn(row.bytes(4)), ofShape = knownIn(row.bytes(5));
     if (VARIANT_BOOL isHidden = VARIANT_FALSE, found = VARIANT_FALSE;

@@ -76,6 +76,7 @@ class ServerStore final : public WorkspaceStore,
   void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) override;
   void takeName(std::wstring_view draft, std::wstring_view name) override;
   void testReplacing(std::wstring_view name, std::wstring_view draft) override;
+  std::wstring standIn(std::wstring_view draft, std::wstring_view name) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   std::int32_t putDomain(IDomain* domain, bool replace) override;
@@ -141,8 +142,11 @@ class ServerStore final : public WorkspaceStore,
   void stopReaders(std::uint32_t table);
 
   std::wstring fullName(std::string_view owner, std::string_view name) const;
+  std::wstring fullNameOnServer(std::string_view owner, std::string_view name) const;  // also of a draft
+  bool isStoodFor(std::string_view owner, std::string_view name) const;  // an old table, which no list shows
   // Finds a table by its full name or the end of it; letter case decides only between several.
   std::optional<TableName> findTable(Connection& connection, std::wstring_view name) const;
+  std::optional<TableName> findAnyTable(Connection& connection, std::wstring_view name) const;
   TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
   // When it is gone, the one that has its name by now.
   TableName tableNumbered(Connection& connection, std::uint32_t id, std::wstring_view name = {}) const;

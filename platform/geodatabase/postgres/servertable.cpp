@@ -149,7 +149,10 @@ bool ServerTable::isReplaced(Session& session) const {
 void ServerTable::readSchema(Connection& connection) {
   Version version = versionOf(connection, id_, openedAs_);
   isNameTaken_ = version.isNameTaken;
-  if (schema_ && version.text == version_ && !*schema_->isOutdated) return;
+  // A draft is called by another name as long as its run lasts.
+  const bool isCalledSo =
+      schema_ && schema_->info.name == store_->fullName(schema_->name.owner, schema_->name.table);
+  if (isCalledSo && version.text == version_ && !*schema_->isOutdated) return;
   const TableName name = store_->tableNumbered(connection, id_, name_);
   if (name.id != id_) {  // somebody has dropped it and made it anew
     if (schema_) store_->schemaLocks().closed(id_);

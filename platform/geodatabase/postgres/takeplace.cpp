@@ -75,7 +75,7 @@ TableName ServerStore::hold(Connection& connection, std::wstring_view name, cons
   for (TableName table = tableNamed(connection, name);;) {
     locks_.refuseExcluded(table.id, name);
     stopReaders(table.id);
-    if (table.kind == "TABLE") connection.run("LOCK TABLE " + table.quoted() + " IN " + mode + " MODE");
+    if (table.kind == "TABLE") lockInTries(*session(), table, mode);
     const TableName now = tableNamed(connection, name);
     if (now.id == table.id) return now;
     table = now;

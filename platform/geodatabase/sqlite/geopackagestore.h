@@ -102,6 +102,7 @@ class GeoPackageStore final : public WorkspaceStore,
   std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
   void keepObject(std::wstring_view kind, const KeptObject& object) override;
   std::string stateOf(std::wstring_view name) override;
+  std::wstring ownName(std::wstring_view name);
   // Runs the steps that change the state of a table. A state that is kept follows, if it was right.
   void changeState(std::wstring_view table, const std::function<void()>& steps);
   std::vector<LockInfo> locks(std::wstring_view table) override { return locks_.holders(table); }

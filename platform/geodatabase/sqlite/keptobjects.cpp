@@ -47,38 +47,43 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
   });
 }
 
+// As the file writes it: SQLite itself takes "Été" and "été" for two names.
+std::wstring GeoPackageStore::ownName(std::wstring_view name) {
+  for (const DatasetInfo& each : knownDatasets())
+    if (equalNoCase(each.name, name)) return each.name;
+  return std::wstring(name);
+}
+
 std::string GeoPackageStore::stateOf(std::wstring_view name) {
   const auto lock = database_.guard();
   if (!findListed(L"gpkg_contents")) return {};  // a database of others
-  askedStates_.insert(String(name));
+  const std::wstring own = ownName(name);
+  askedStates_.insert(String(own));
   Statement state =
       database_.prepare("SELECT last_change FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE");
-  return state.bind(1, name).step() ? std::string(state.cell(0).data) : std::string();
+  return state.bind(1, own).step() ? std::string(state.cell(0).data) : std::string();
 }
 
 void GeoPackageStore::changeState(std::wstring_view table, const std::function<void()>& steps) {
   const auto lock = database_.guard();
   const auto asked = askedStates_.find(String(table));
-  const bool follows =
-      asked != askedStates_.end() &&
-      database_
-          .prepare(
-              "SELECT 1 FROM qiro_objects o JOIN gpkg_contents c ON c.last_change = CAST(o.value AS "
-              "TEXT) WHERE o.kind = ?1 AND o.name = ?2 COLLATE NOCASE AND c.table_name = ?2 COLLATE "
-              "NOCASE")
-          .bind(1, kMade)
-          .bind(2, table)
-          .step();
-  if (!follows && asked != askedStates_.end()) askedStates_.erase(asked);
+  std::vector<std::wstring> following;
+  if (asked != askedStates_.end()) {
+    const std::string state = stateOf(table);
+    for (const KeptObject& made : keptObjects(kMade))
+      if (made.bytes == state && equalNoCase(made.name, table)) following.push_back(made.name);
+    if (following.empty()) askedStates_.erase(asked);
+  }
   steps();
-  if (!follows) return;
-  database_
-      .prepare(
-          "UPDATE qiro_objects SET value = (SELECT CAST(last_change AS BLOB) FROM gpkg_contents WHERE "
-          "table_name = ?2 COLLATE NOCASE) WHERE kind = ?1 AND name = ?2 COLLATE NOCASE")
-      .bind(1, kMade)
-      .bind(2, table)
-      .run();
+  for (const std::wstring& name : following)
+    database_
+        .prepare(
+            "UPDATE qiro_objects SET value = (SELECT CAST(last_change AS BLOB) FROM gpkg_contents WHERE "
+            "table_name = ?3 COLLATE NOCASE) WHERE kind = ?1 AND name = ?2")
+        .bind(1, kMade)
+        .bind(2, name)
+        .bind(3, table)
+        .run();
 }
 
 }  // namespace qiro::store

@@ -102,6 +102,7 @@ void WorkspaceStore::rename(std::wstring_view, qiroDatasetType, std::wstring_vie
 void WorkspaceStore::takePlace(std::wstring_view, std::wstring_view, std::wstring_view) {
   refuse(L"exchange tables");
 }
+std::wstring WorkspaceStore::standIn(std::wstring_view, std::wstring_view) { refuse(L"keep drafts"); }
 std::int32_t WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
 void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }
 void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }

@@ -342,6 +342,9 @@ class WorkspaceStore {
   // What the table `draft` has is found under another one's name, with that one's rights and views, in one step.
   // The old data is called `aside` then; for an empty name it goes, and `draft` with it where the old table stays.
   virtual void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside);
+  // To this process the name means the table `draft` from now on, also when that is still to be made
+  // (standin.h). Both are full names. Empty to end it; answers what it meant before.
+  virtual std::wstring standIn(std::wstring_view draft, std::wstring_view name);
   // Of folders: others rename, and undo that with a transaction.
   virtual std::unique_ptr<AsideDataset> setAside(std::wstring_view name);
   // The same where nothing lies: until the end the name is this process's, and what it makes goes when it

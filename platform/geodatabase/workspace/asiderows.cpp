@@ -8,6 +8,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/store/tablestates.h"
+#include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
@@ -62,7 +63,7 @@ ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
   return nullptr;
 }
 
-// "5 roads" waits, "5+ roads" too and was made by its run, "-5 roads" goes.
+// "5 roads" waits, "5+ roads" too and was made by its run, "-5 roads" goes, and so does the draft "-5* roads".
 std::vector<AsideRow> asideRows(store::WorkspaceStore& store) {
   std::vector<AsideRow> rows;
   for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
@@ -71,14 +72,19 @@ std::vector<AsideRow> asideRows(store::WorkspaceStore& store) {
     if (blank == std::wstring::npos) continue;
     const long type = std::wcstol(text.c_str(), nullptr, 10);
     rows.push_back({old.name, text.substr(blank + 1), static_cast<qiroDatasetType>(std::abs(type)),
-                    text.substr(0, blank).ends_with(L'+'), type < 0});
+                    text.substr(0, blank).ends_with(L'+'), type < 0, text.substr(0, blank).ends_with(L'*')});
   }
   return rows;
 }
 
 void keepAsideRow(store::WorkspaceStore& store, const AsideRow& row) {
   const std::wstring type = (row.isDecided ? L"-" : L"") + std::to_wstring(row.type);
-  store.keepObject(kAside, {row.hidden, L"", toUtf8(type + (row.isOfRun ? L"+ " : L" ") + row.name)});
+  store.keepObject(kAside, {row.hidden, L"",
+                            toUtf8(type +
+                                   (row.isDraft   ? L"* "
+                                    : row.isOfRun ? L"+ "
+                                                  : L" ") +
+                                   row.name)});
 }
 void forgetAsideRow(store::WorkspaceStore& store, const AsideRow& row) {
   store.keepObject(kAside, {row.hidden, L"", ""});
@@ -125,9 +131,28 @@ void comeBack(WorkspaceObject& workspace, const AsideRow& row) {
   });
 }
 
+void putInPlace(WorkspaceObject& workspace, const AsideRow& row) {
+  inTransaction(&workspace, [&] {
+    const bool isMade = workspace.store().isNameTaken(row.hidden);
+    const auto old = openIn(workspace, row.name);
+    if (isMade && old && workspace.store().server()) {
+      workspace.takePlace(row.hidden, row.name, L"");
+    } else {
+      if (old) check(old->Delete());
+      if (isMade) workspace.store().rename(row.hidden, row.type, row.name);
+      workspace.letGoOfTable(row.hidden);
+    }
+    forgetAsideRow(workspace.store(), row);
+  });
+}
+
 void deleteOld(WorkspaceObject& workspace, const AsideRow& row) {
   inTransaction(&workspace, [&] {
-    if (const auto old = openHidden(workspace, row)) check(old->Delete());
+    // Who still has a draft open may call it by the output's name.
+    if (row.isDraft && workspace.store().isNameTaken(row.hidden))
+      workspace.removeTables(row.hidden, row.type), workspace.letGoOfTable(row.hidden);
+    else if (const auto old = row.isDraft ? nullptr : openHidden(workspace, row))
+      check(old->Delete());
     forgetAsideRow(workspace.store(), row);
   });
 }

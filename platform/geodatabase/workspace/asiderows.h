@@ -24,6 +24,7 @@ struct AsideRow {
   qiroDatasetType type = kNothing;  // what it is
   bool isOfRun = false;             // its own run had made it before
   bool isDecided = false;           // the new data counts, and this goes
+  bool isDraft = false;             // the new data waits, and not the old: it goes with a run that dies
 };
 
 std::vector<AsideRow> asideRows(store::WorkspaceStore& store);  // the youngest first
@@ -47,5 +48,7 @@ ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name);
 // something. Nothing happens to a run that somebody has ended.
 void comeBack(WorkspaceObject& workspace, const AsideRow& row);
 void deleteOld(WorkspaceObject& workspace, const AsideRow& row);
+// The draft of the row takes its place, also of nothing. Where none was made, what lies there goes.
+void putInPlace(WorkspaceObject& workspace, const AsideRow& row);
 
 }  // namespace qiro

@@ -12,8 +12,10 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/shownnames.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
@@ -355,6 +357,106 @@ class Replacement::Nothing final : public Old {
   bool isMade_;
 };
 
+namespace {
+
+std::wstring standIn(WorkspaceObject& workspace, const std::wstring& draft, const std::wstring& name) {
+  const std::wstring before = workspace.store().standIn(draft, name);
+  workspace.letGoOfTable(name);
+  return before;
+}
+std::wstring lastOf(const std::wstring& name) { return name.substr(name.rfind(L'.') + 1); }
+
+}  // namespace
+
+class Replacement::Draft final : public Old {
+ public:
+  explicit Draft(const Place& place)
+      : place_(place), workspace_(dynamic_cast<WorkspaceObject*>(place.workspace().get())) {
+    store::WorkspaceStore& store = workspace_->store();
+    const auto old = openIn(*workspace_, place.name().str());
+    BString there;
+    if (old) check(old->get_Name(there.out()));
+    // In files the new letters count; a server's table keeps its own.
+    const bool isOwn = old && (store.server() || !equalNoCase(there.view(), place.name().view()));
+    const std::wstring name = isOwn ? std::wstring(there.view()) : fullNameOf(store, place.name().view());
+    row_ = {hiddenNameFor(store, name), name, qiroDTTable, false, true, true};
+    isNew_ = !old;
+    Places::all().take(store, name);
+    try {
+      endAbandonedAt(*workspace_, name);
+      if (auto* const shared = old ? dynamic_cast<store::SharedTables*>(&store) : nullptr)
+        shared->testReplacing(name, row_.hidden);
+      before_ = standIn(*workspace_, row_.hidden, name);
+      isStandingIn_ = true;
+      shown_.emplace(lastOf(row_.hidden), lastOf(name));
+      const std::lock_guard lock(mutex());
+      all().push_back(this);
+    } catch (...) {
+      Places::all().giveBack(store, name);
+      throw;
+    }
+  }
+  ~Draft() override {
+    {
+      const std::lock_guard lock(mutex());
+      std::erase(all(), this);
+    }
+    end();
+    Places::all().giveBack(workspace_->store(), row_.name);
+  }
+  void note() override {
+    if (isMade_) refuseEnded(workspace_->store(), row_);
+    if (isFollowed()) return deleteOld(*workspace_, row_);  // the tool has deleted and made it once more
+    standIn(*workspace_, L"", row_.name);
+    isStandingIn_ = false;
+    putInPlace(*workspace_, row_);
+  }
+  WorkspaceObject* workspace() const override { return workspace_.get(); }
+  void bringBack() override {
+    end();
+    deleteOld(*workspace_, row_);
+  }
+  bool isNewAt(const Place& place) const override { return isNew_ && place == place_; }
+  // The record comes with the table: some servers have a place for it there alone.
+  static void made(WorkspaceObject& workspace, const std::wstring& name) {
+    const std::lock_guard lock(mutex());
+    for (Draft* const each : all() | std::views::reverse) {
+      if (each->workspace_.get() != &workspace || !equalNoCase(each->row_.name, name)) continue;
+      keepAsideRow(workspace.store(), each->row_);
+      each->isMade_ = true;
+      return;
+    }
+  }
+
+ private:
+  static std::mutex& mutex() {
+    static std::mutex of;
+    return of;
+  }
+  static std::vector<Draft*>& all() {
+    static std::vector<Draft*> drafts;
+    return drafts;
+  }
+  bool isFollowed() const {
+    const std::lock_guard lock(mutex());
+    const auto own = std::ranges::find(all(), this);
+    return std::any_of(own + 1, all().end(), [&](const Draft* later) {
+      return later->workspace_ == workspace_ && equalNoCase(later->row_.name, row_.name);
+    });
+  }
+  void end() {
+    const KeptError quiet;
+    if (std::exchange(isStandingIn_, false)) answer([&] { standIn(*workspace_, before_, row_.name); });
+  }
+
+  Place place_;
+  ComPtr<WorkspaceObject> workspace_;
+  AsideRow row_;
+  std::wstring before_;  // a draft of the same run
+  bool isNew_ = false, isMade_ = false, isStandingIn_ = false;
+  std::optional<ShownName> shown_;
+};
+
 ReplacingRun* ReplacingRun::current() { return currentRun; }
 void ReplacingRun::setCurrent(ReplacingRun* run) { currentRun = run; }
 
@@ -397,6 +499,11 @@ bool Replacement::isNamesake(const Place& place) {
 void Replacement::beginEmpty(const Place& place) {
   name_ = place.name();
   old_ = std::make_unique<Nothing>(place, true);
+}
+
+void Replacement::beginDraft(const Place& place) {
+  name_ = place.name();
+  old_ = std::make_unique<Draft>(place);
 }
 
 void Replacement::beginAwaited(const Place& place) {
@@ -525,6 +632,7 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
   if (!own || !own->store().hasTransactions()) return;
   const std::wstring full = fullNameOf(own->store(), name);
+  Draft::made(*own, full);
   const bool takesPlace = std::ranges::any_of(asideRows(own->store()), [&](const AsideRow& row) {
     return !row.isDecided && equalNoCase(row.name, full) &&
            (row.type != kNothing || Places::all().isOfThisThread(own->store(), full));
@@ -547,7 +655,9 @@ void endAbandonedInDatabase(WorkspaceObject& workspace) {
   workspace.endAbandonedParts();
   visitAbandoned(store, [&](const AsideRow& row) {
     // Processes that helped it go on writing to what it has made.
-    if (!workspace.datasetsNamed(row.name).empty() && !store.locks(row.name).empty()) return;
+    const std::wstring& made = row.isDraft ? row.hidden : row.name;
+    const bool isThere = row.isDraft ? store.isNameTaken(made) : !workspace.datasetsNamed(made).empty();
+    if (isThere && !store.locks(made).empty()) return;
     endAbandoned(workspace, row);
   });
 }
@@ -567,8 +677,20 @@ void endAbandonedInFolder(const std::filesystem::path& folder) {
 ComPtr<IWorkspace> Replacement::helpWith(const Place& place) {
   const auto workspace = place.workspace();
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
-  if (own && own->store().hasTransactions()) followMade(*own, fullNameOf(own->store(), place.name().view()));
+  if (!own || !own->store().hasTransactions()) return workspace;
+  const std::wstring full = fullNameOf(own->store(), place.name().view());
+  if (own->store().hasTransactions()) {
+    for (const AsideRow& row : asideRows(own->store()))
+      if (row.isDraft && equalNoCase(row.name, full)) return standIn(*own, row.hidden, full), workspace;
+  }
+  followMade(*own, full);
   return workspace;
+}
+
+void Replacement::endHelp(const Place& place) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
+  if (own && own->store().server())
+    answer([&] { standIn(*own, L"", fullNameOf(own->store(), place.name().view())); });
 }
 
 void Replacement::keepAbandoned(const Place& place) {
@@ -578,6 +700,7 @@ void Replacement::keepAbandoned(const Place& place) {
   const KeptError quiet;
   visitAbandoned(own->store(), [&](const AsideRow& row) {
     if (!equalNoCase(row.name, full)) return;
+    if (row.isDraft) return standIn(*own, L"", full), putInPlace(*own, row);
     inTransaction(own, [&] {
       if (!isMade(*own, full)) return;  // others have deleted it, or put theirs there
       deleteOld(*own, row);

@@ -156,6 +156,8 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
   return workers.wait(call.cancel, call.messages);
 }
 
+}  // namespace
+
 // The places of the tables that the process which began the run has made.
 std::vector<Place> outputsOf(IArray* values) {
   std::vector<Place> places;
@@ -174,12 +176,12 @@ std::vector<Place> outputsOf(IArray* values) {
   return places;
 }
 
+namespace {
+
 // Throws.
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
   const std::vector<Place> outputs = isBegunHere ? std::vector<Place>() : outputsOf(call.values);
-  std::vector<ComPtr<IWorkspace>> helped;
-  for (const Place& output : outputs) helped.push_back(Replacement::helpWith(output));
   if (isBegunHere) {
     checkStatusFields(partitions.features.get());
     check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
