@@ -47,15 +47,20 @@ void takeJoin(IUnknown* layer, DecodedValue& decoded) {
   if (query<IRelQueryTable>(table)) decoded.joined = query<IUnknown>(table);
 }
 
-// The join that a layer shows, whose fields no element has; null for all other values.
+// The join that a layer shows, in a file too; null for all other values.
 ComPtr<ITable> joinShownBy(IGPValue* value) {
   const KeptError quiet;  // data that is not there is the matter of others
   ComPtr<IGPValue> plain;
   DecodedValue decoded;
   if (FAILED(GPFunctionBase::UnpackGPValue(value, plain.out())) || !plain || isForeign(plain.get()))
     return nullptr;
+  const String text = textOf(plain.get());
   auto layer = layerObjectOf(plain.get());
-  if (!layer) layer = layerNamed(textOf(plain.get()));
+  if (!layer) layer = layerNamed(text);
+  ComPtr<ILayer> stored;
+  if (!layer && text.EndsWithNoCase(L".lyr") &&
+      SUCCEEDED(openedLayerFile(fullCatalogPath(text, currentWorkspace()), stored)))
+    layer = query<IUnknown>(stored);
   answer([&] { takeJoin(layer.get(), decoded); });
   return query<ITable>(decoded.joined);
 }
@@ -299,6 +304,19 @@ HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
     RETURN_IF_FAILED(openedLayerFile(fullCatalogPath(name, currentWorkspace()), layer));
     found = query<IDETable>(elementIn(valueOfLayer(query<IUnknown>(layer).get()).get()));
   }
+  // The element is that of the layer's data; its fields are those that the layer shows.
+  if (const auto joined = found ? joinShownBy(value) : nullptr) {
+    found = cloneOf(found);
+    ComPtr<IFields> fields;
+    BString id, shape;
+    RETURN_IF_FAILED(joined->get_Fields(fields.out()));
+    RETURN_IF_FAILED(found->putref_Fields(fields.get()));
+    if (SUCCEEDED(joined->get_OIDFieldName(id.out()))) found->put_OIDFieldName(id);
+    const auto features = query<IFeatureClass>(joined);
+    const auto described = query<IDEFeatureClass>(found);
+    if (features && described && SUCCEEDED(features->get_ShapeFieldName(shape.out())))
+      described->put_ShapeFieldName(shape);
+  }
   return found.copyTo(table);
 }
 
@@ -352,7 +370,6 @@ HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
 HRESULT GPUtilities::GetFields(IGPValue* value, IFields** fields) {
   if (!fields) return E_POINTER;
   *fields = nullptr;
-  if (const auto joined = joinShownBy(value)) return joined->get_Fields(fields);
   ComPtr<IDETable> table;
   RETURN_IF_FAILED(DecodeDETable(value, table.out()));
   return table ? table->get_Fields(fields) : S_OK;

@@ -2,6 +2,8 @@
 // "town.dbo.lots.NAME". Names may have points of their own: "Petal.Length" is not "Sepal.Length".
 #pragma once
 
+#include <vector>
+
 #include "platform/geodatabase/fields.h"
 #include "platform/text/string.h"
 
@@ -9,5 +11,18 @@ namespace qiro {
 
 // The whole name counts first, then the longest end that both have; the first of equals. -1 for none.
 std::int32_t meantField(IFields& fields, const String& name);
+
+// A field of a source whose rows go into a table that is there already.
+struct FieldOnItsWay {
+  // What it may be called there, the best first: as its own table or the user calls it; as a copy that is made now would
+  // call it, "NAME_1", "Haus_Nr", "POPULATI_1"; as one would that keeps the names of tables, "owners_NAME".
+  std::vector<String> names;
+  std::size_t rank = 0;  // 0: the source's own; others are joined to it, or of further sources
+};
+
+// Where each leads: to one field at most, and one at most leads to each; -1 for none. Whole names count, "Haus.Nr" is
+// not "Nr". Fields that could take each other's places are looked at together: the first way to call them that finds a
+// place for each of them counts; without one the source's own choose first. Ids and shapes take no values from others.
+std::vector<std::int32_t> meantFields(IFields& target, const std::vector<FieldOnItsWay>& fields);
 
 }  // namespace qiro

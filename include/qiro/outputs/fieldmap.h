@@ -58,8 +58,9 @@ struct FieldMapObject {
   std::int32_t mergeRule;  // a qiroGPFieldMapMergeRule
   String joinDelimiter;
   String sourceFieldName;
-  String wantedFieldName;  // as the inputs and the user had it
-  String outputFieldName;  // as the output's workspace takes it, set when the output's fields are complete
+  String wantedFieldName;     // as the inputs and the user had it
+  String outputFieldName;     // as the output's workspace takes it, set when the output's fields are complete
+  std::size_t tableRank = 0;  // 0: of the first input's own; others are joined to it, or further inputs
   // An extra field for the words behind a coded value, set by whoever writes the rows.
   std::int32_t descriptionFieldIndex = -1;
   ComPtr<IDomain> descriptionDomain;

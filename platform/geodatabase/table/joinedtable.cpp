@@ -197,6 +197,11 @@ store::JoinStore::Side sideOf(ITable* table, const String& key) {
 FieldOrigin originOfField(ITable* table, std::int32_t index) {
   auto* const own = dynamic_cast<TableObject*>(table);
   if (auto* const join = own ? dynamic_cast<JoinPart*>(own->part()) : nullptr) return join->originOf(index);
+  if (own) {  // without a copy of all fields
+    const auto info = own->info();
+    if (index < 0 || static_cast<std::size_t>(index) >= info->fields.size()) throw Failure{E_INVALIDARG, L""};
+    return {ComPtr<ITable>(table), info->fields[static_cast<std::size_t>(index)].name};
+  }
   ComPtr<IFields> fields;
   ComPtr<IField> field;
   BString name;

@@ -133,15 +133,15 @@ String nameAfterCopying(const String& given, bool isFromDatabase) {
 }
 
 std::optional<String> findField(IFields& fields, const String& given, bool isFromDatabase) {
-  const String name = comparable(isFromDatabase ? withGeometryFields(given) : given);
-  const String last = name.Mid(name.ReverseFind(L'.') + 1);
+  const String name = comparable(nameAfterCopying(given, isFromDatabase));
   std::optional<String> found;
   for (const ComPtr<IField>& field : elementsOf(&fields)) {
     BString own;
     check(field->get_Name(own.out()));
     const String each = comparable(own.c_str());
     if (each == name) return String(own.c_str());
-    if (!found && each == last) found = own.c_str();
+    if ((!found || each.GetLength() > found->GetLength()) && name.view().ends_with((L"." + each).view()))
+      found = own.c_str();
   }
   return found;
 }

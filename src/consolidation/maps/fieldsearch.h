@@ -15,7 +15,7 @@ namespace qiro::consolidation {
 // The name that copying gives a field: without database and owner, in small letters, with "_" for signs that
 // tables do not take in their names.
 String nameAfterCopying(const String& name, bool isFromDatabase);
-// The field's own name. An equal name counts first; else the last part of a qualified one.
+// The field's own name: the one that copying gives counts first, else the longest end of it.
 std::optional<String> findField(IFields& fields, const String& name, bool isFromDatabase);
 
 // A text with functions of databases for areas and lengths, with the fields that stand for them in copies.

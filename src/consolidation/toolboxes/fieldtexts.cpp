@@ -9,6 +9,7 @@
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "qiro/scripting/commandline.h"
@@ -24,13 +25,14 @@
 namespace qiro::consolidation {
 namespace {
 
-bool namesFields(IGPParameter& parameter) {
+bool namesFields(IGPDataType* type) {
+  return GeoprocessingUtil::IsExpressionDataType(type) || GeoprocessingUtil::IsFieldDataType(type);
+}
+
+bool isDerived(IGPParameter& parameter) {
   auto need = qiroGPParameterTypeRequired;
-  ComPtr<IGPDataType> type;
   check(parameter.get_ParameterType(&need));
-  check(parameter.get_DataType(type.out()));
-  return need != qiroGPParameterTypeDerived && (GeoprocessingUtil::IsExpressionDataType(type.get()) ||
-                                                GeoprocessingUtil::IsFieldDataType(type.get()));
+  return need == qiroGPParameterTypeDerived;
 }
 
 ComPtr<ITable> tableOf(const PackageRun& run, IGPValue* value) {
@@ -50,6 +52,35 @@ std::vector<ComPtr<ITable>> tablesFor(const PackageRun& run, IArray& parameters,
     tables.push_back(tableOf(run, own.get()));
   }
   return tables;
+}
+
+// A cell of a table of values whose column names fields.
+struct Cell {
+  std::int32_t record, column;
+  ComPtr<IGPValue> value;
+  ComPtr<IGPDataType> type;
+  ComPtr<ITable> table;  // that its own record names before it, as the tests of values have it; else null
+};
+
+std::vector<Cell> cellsWithFields(const PackageRun& run, IGPValue* value) {
+  const auto table = query<IGPValueTable>(value);
+  std::int32_t records = 0, columns = 0;
+  std::vector<Cell> cells;
+  if (table) check(table->get_RecordCount(&records)), check(table->get_DataTypeCount(&columns));
+  for (std::int32_t record = 0; record < records; ++record) {
+    ComPtr<IGPValue> data;
+    for (std::int32_t column = 0; column < columns; ++column) {
+      Cell cell{record, column, {}, {}, {}};
+      check(table->get_DataType(column, cell.type.out()));
+      check(table->GetValue(record, column, cell.value.out()));
+      if (!cell.value) continue;
+      if (namesData(cell.type.get())) data = cell.value;
+      if (!namesFields(cell.type.get())) continue;
+      cell.table = tableOf(run, data.get());
+      cells.push_back(std::move(cell));
+    }
+  }
+  return cells;
 }
 
 ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
@@ -131,13 +162,27 @@ FieldTexts::FieldTexts(PackageRun& run, IMdProcess& process) : run_(run), proces
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    if (!namesFields(*parameter)) continue;
     ComPtr<IGPValue> value, own;
-    const Text& text = texts_.emplace_back(nameOf(parameter.get()), tablesFor(run, *parameters, *parameter));
+    ComPtr<IGPDataType> type;
+    if (isDerived(*parameter)) continue;
+    check(parameter->get_DataType(type.out()));
     check(parameter->get_Value(value.out()));
     if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-    for (const auto& table : text.tables)
-      if (table && own) recordNeedsOfCondition(run, *table, textOf(own.get()));
+    const auto cells = cellsWithFields(run, own.get());
+    if (cells.empty() && !namesFields(type.get())) continue;
+    Text& text = texts_.emplace_back(nameOf(parameter.get()), tablesFor(run, *parameters, *parameter));
+    const auto note = [&](const ComPtr<ITable>& table, IGPValue* said) {
+      if (table && said) recordNeedsOfCondition(run, *table, textOf(said));
+    };
+    for (const Cell& cell : cells) {
+      text.tablesOfCells.push_back(cell.table);
+      if (cell.table)
+        note(cell.table, cell.value.get());
+      else
+        for (const auto& table : text.tables) note(table, cell.value.get());
+    }
+    if (cells.empty())
+      for (const auto& table : text.tables) note(table, own.get());
   }
 }
 
@@ -161,11 +206,27 @@ void FieldTexts::takeOver(const Text& text, IArray& parameters, IGPParameter& pa
   const auto changed = query<IGPFieldMapping>(own) ? nullptr : cloneOf(own);  // it came with its tables
   if (!changed) return;
   check(parameter.get_DataType(type.out()));
-  const bool isExpression = GeoprocessingUtil::IsExpressionDataType(type.get());
   const auto now = tablesFor(run_, parameters, parameter);
-  for (std::size_t i = 0; i < std::min(now.size(), text.tables.size()); ++i)
-    if (text.tables[i] && now[i])
-      rename(*changed, CopiedFields(run_, text.tables[i].get(), now[i].get()), isExpression, isCalculation());
+  const auto follow = [&](IGPValue& said, IGPDataType* kind, const ComPtr<ITable>& before,
+                          const ComPtr<ITable>& after) {
+    if (before && after)
+      rename(said, CopiedFields(run_, before.get(), after.get()),
+             GeoprocessingUtil::IsExpressionDataType(kind), isCalculation());
+  };
+  const auto followAll = [&](IGPValue& said, IGPDataType* kind) {
+    for (std::size_t i = 0; i < std::min(now.size(), text.tables.size()); ++i)
+      follow(said, kind, text.tables[i], now[i]);
+  };
+  const auto cells = cellsWithFields(run_, changed.get());
+  for (std::size_t i = 0; i < std::min(cells.size(), text.tablesOfCells.size()); ++i) {
+    const Cell& cell = cells[i];
+    if (text.tablesOfCells[i])
+      follow(*cell.value, cell.type.get(), text.tablesOfCells[i], cell.table);
+    else
+      followAll(*cell.value, cell.type.get());
+    check(query<IGPValueTable>(changed)->SetValue(cell.record, cell.column, cell.value.get()));
+  }
+  if (cells.empty()) followAll(*changed, type.get());
   if (const auto variable = query<IGPVariable>(value)) return check(variable->putref_Value(changed.get()));
   check(parameter.get_Altered(&altered));
   check(process_->PutValue(text.parameter, changed.get()));

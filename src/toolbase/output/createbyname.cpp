@@ -174,7 +174,7 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
                          tableName, fitting.get(), featureType, outputs::nameOf(shape),
                          keywordFor(keyword, environments), newClass, transferRepresentations, &records);
   RETURN_IF_FAILED(hr);
-  pointAtFields(records, *newClass, workspace.get(), OutputIs::made);
+  pointAtFields(records, *newClass, OutputIs::made);
   giveMetadata(metadata, *newClass);
   return hr;
 }
@@ -200,7 +200,7 @@ HRESULT GPFunctionBase::CreateTableFromName(IFields* fields, ITableName* name, I
     const HRESULT hr = features->CreateTable(tableName, fitting.get(), makeUid(CLSID_Row).get(), nullptr,
                                              keywordFor(keyword, environments), table);
     RETURN_IF_FAILED(hr);
-    pointAtFields(records, *table, workspace.get(), OutputIs::made);
+    pointAtFields(records, *table, OutputIs::made);
     return hr;
   });
 }

@@ -5,16 +5,14 @@
 
 namespace qiro {
 struct IClass;
-struct IWorkspace;
 
 namespace outputs {
 
-// Workspaces may rename and reorder fields: every record finds its field again by name, or loses it.
-// `workspace` knows qualified names; it may be null. An output that was there before may have fields that
-// nobody could make there now, such as "order": it is first asked for the names that were wanted.
+// Workspaces may reorder fields: every record finds its field again by name, or loses it, which is told. An output that
+// was there before may be a copy of such inputs, or have names that nobody could make there now, such as "order"
+// (meantFields in platform/geodatabase/meantfield.h).
 enum class OutputIs { made, found };
-void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, IWorkspace* workspace,
-                   OutputIs state = OutputIs::made);
+void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs state);
 
 // The metadata document of an input, and its way to an output. Outputs that keep none are passed over.
 String metadataOf(IUnknown* dataset);

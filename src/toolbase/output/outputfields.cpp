@@ -75,16 +75,20 @@ HRESULT countDecimals(IFields* output, std::int32_t from) {
   return S_OK;
 }
 
-// `isQualified`: of each field, whether its name may have one in front. In a plain table "Haus.Nr" is a name.
-void removeQualifiers(IFields* output, const std::vector<bool>& isQualified, bool colonsToo) {
-  const auto bare = [&](const String& name) {
-    const int dot = name.ReverseFind(L'.');
-    return dot >= 0 ? name.Mid(dot + 1) : colonsToo ? unqualified(name) : name;
-  };
+// Fields of a join have the name of their table in front. `origins` has what that table calls each; nothing for names
+// that are whole: in a plain table "Haus.Nr" is one.
+void removeQualifiers(IFields* output, const std::vector<std::optional<String>>& origins, bool colonsToo) {
   std::size_t index = 0;
   for (const ComPtr<IField>& field : fieldsIn(output)) {
+    const auto& origin = origins[index++];
     const auto edit = query<IFieldEdit>(field);
-    if (!isQualified[index++] || !edit) continue;
+    if (!origin || !edit) continue;
+    const auto bare = [&](const String& name) {
+      const int dot = name.ReverseFind(L'.');
+      if (!origin->IsEmpty() && name.EndsWithNoCase((L"." + *origin).view()))
+        return name.Right(origin->GetLength());
+      return dot >= 0 ? name.Mid(dot + 1) : colonsToo ? unqualified(name) : name;
+    };
     // The alias is read first: without one of its own it follows the name.
     const String name = nameOf(field), alias = aliasOf(field.get());
     if (bare(name) != name) edit->put_Name(bare(name));
@@ -161,19 +165,31 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
   if (!edit) return E_FAIL;
 
   bool fromCoverage = false;
-  std::vector<bool> isQualified;
+  std::vector<std::optional<String>> origins;  // of the output's fields
+  std::size_t tables = 0;
   const auto addInput = [&](const ComPtr<ITable>& table, IGPFieldInfo* info, std::int32_t index) -> HRESULT {
     ComPtr<IWorkspace> workspace;
     const auto dataset = query<IDataset>(table);
     if (!dataset || FAILED(GetLeftMostWS(dataset.get(), workspace.out())) || !workspace) return S_OK;
     fromCoverage = fromCoverage || IsWorkspaceMarnet(dataset.get());
-    const std::int32_t before = countOf(generated.get());
+    const std::int32_t before = countOf(generated.get()), recordsBefore = records.GetCount();
     RETURN_IF_FAILED(AddAdditionalFields(table.get(), info, edit.get(), index, mode, listedCount, listed,
                                          records, std::abs(kind), toVariantBool(target.directory),
                                          toVariantBool(target.shapefile), toVariantBool(target.pld),
                                          keepRepresentationFields));
-    isQualified.resize(static_cast<std::size_t>(countOf(generated.get())),
-                       query<IRelQueryTable>(table) || IsWorkspaceMarnet(dataset.get()));
+    const bool isJoined = query<IRelQueryTable>(table) != nullptr;
+    origins.resize(static_cast<std::size_t>(countOf(generated.get())),
+                   isJoined || IsWorkspaceMarnet(dataset.get()) ? std::optional(String()) : std::nullopt);
+    for (std::int32_t i = recordsBefore; i < records.GetCount(); ++i) {
+      FieldMapObject& record = *records[i];
+      const bool isField = isJoined && record.sourceFieldIndex >= 0;
+      const FieldOrigin origin =
+          isField ? originOfField(table.get(), record.sourceFieldIndex) : FieldOrigin();
+      record.tableRank = tables + origin.place;
+      if (isField && record.outputFieldIndex >= 0)
+        origins[static_cast<std::size_t>(record.outputFieldIndex)] = origin.field;
+    }
+    tables += tablesIn(table).size();
     return isShapefileWorkspace(workspace.get()) ? countDecimals(generated.get(), before) : S_OK;
   };
   if (mode != GP_GIVEN_FIELDS) {
@@ -191,9 +207,9 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
                                           toVariantBool(target.pld), nullptr, true));
   }
 
-  isQualified.resize(static_cast<std::size_t>(countOf(generated.get())), true);  // the given ones
+  origins.resize(static_cast<std::size_t>(countOf(generated.get())), String());  // the given ones
   if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames)) {
-    removeQualifiers(generated.get(), isQualified, fromCoverage);
+    removeQualifiers(generated.get(), origins, fromCoverage);
   }
   const std::int32_t longest = target.longestFieldName.value_or(32);
   if ((!target.longestFieldName || target.pld) && kind >= 0 && longest > 31) {

@@ -143,7 +143,7 @@ HRESULT mapFields(IGPUtilities* utilities, const Sources& sources, std::int32_t 
   RETURN_IF_FAILED(
       sources.generate(utilities, nullptr, query<IDatasetName>(name).get(), kind, true, records, fields));
   if (const auto table = query<ITable>(output)) {
-    pointAtFields(records, table.get(), workspaceOf(output).get(), OutputIs::found);
+    pointAtFields(records, table.get(), OutputIs::found);
   }
   return S_OK;
 }

@@ -115,7 +115,7 @@ HRESULT GPFunctionBase::CreateRasterCatalogFromString(IGPUtilities* utilities, c
   return guardCreation(query<IGPErrorService>(utilities).get(), [&]() -> HRESULT {
     RETURN_IF_FAILED(database->CreateRasterCatalog(tableName, fields.get(), shapeField, rasterField.c_str(),
                                                    configuration, catalog));
-    pointAtFields(records, query<IClass>(*catalog).get(), workspace.get(), OutputIs::made);
+    pointAtFields(records, query<IClass>(*catalog).get(), OutputIs::made);
     return S_OK;
   });
 }
