@@ -1,8 +1,12 @@
 // Near: for each feature the nearest one of another layer, with the distance, the place on it and the
 // direction to it, as a table. It measures in the output coordinate system, or else in that of the input
-// features. Between the features of one class each has another one as its nearest. The extent of the settings
+// features; in longitude and latitude over the earth, told in degrees as they are along the equator. Between the features of one class each has another one as its nearest. The extent of the settings
 // says for which features it searches; the nearest one may lie outside.
 #include <array>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <optional>
 
 #include "outputtable.h"
 #include "platform/com/createinstance.h"
@@ -15,6 +19,7 @@
 #include "qiro/copying/areafilters.h"
 #include "qiro/copying/selections.h"
 #include "qiro/copying/spatialreferences.h"
+#include "qiro/spatialindex/knnindex.h"
 #include "qiro/spatialindex/lineindex.h"
 #include "qiro/spatialindex/rownumbers.h"
 #include "qiro/toolbase/newoutput.h"
@@ -67,11 +72,16 @@ class Near final : public Object<GPFunctionBase> {
         layer->features = TakenToLieIn(FirstKnownSystem(references), layer->features.get());
 
       LineIndex index;
+      std::optional<KNN_index_geodesic> onEarth;
+      if (query<IGeographicCoordinateSystem>(reference)) onEarth.emplace(nullptr, false);
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
       forEachShape(candidates, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
-        if (!index.AddFeature(candidates.numbers.of(id), shape)) check(E_FAIL);
+        const std::int32_t number = candidates.numbers.of(id);
+        if (onEarth) return onEarth->add_feature(number, 0, shape);
+        if (!index.AddFeature(number, shape)) check(E_FAIL);
       });
       index.FinishAdding();
+      if (onEarth) onEarth->finish_adding_features();
 
       ComPtr<IGPValue> output;
       check(UnpackGPValue(values, Parameter::kOutput, output.out()));
@@ -90,7 +100,9 @@ class Near final : public Object<GPFunctionBase> {
       index.SetIds(&numbers, &candidates.numbers);
       forEachShape(inputs, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
         const std::int32_t number = numbers.of(id);
-        writeNearest(index, number, shape, isSameClass ? number : -1, radius);
+        const std::int32_t excluded = isSameClass ? number : -1;
+        if (onEarth) return writeNearestOnEarth(*onEarth, index, number, shape, excluded, radius);
+        writeNearest(index, number, shape, excluded, radius);
       });
       const std::int32_t rows = index.GetNumberOfMatched();
       index.SetOutputTable(nullptr, L"", 0, 0, 1000);
@@ -145,10 +157,10 @@ class Near final : public Object<GPFunctionBase> {
     check(layer.filter->put_SubFields(hasIds ? String(idField) + L"," + shapeField : String(shapeField)));
     if (!hasIds) takeErrorText(), messages->AddWarning(L"Rows without object ids are numbered as they come.");
     check(layer.filter->putref_OutputSpatialReference(shapeField, reference));
+    check(query<IFilterExtended>(layer.filter)->put_FilterTolerance(kAsCompared));
     ComPtr<IFeatureCursor> cursor;
     ComPtr<IFeature> feature;
     check(layer.features->Search(layer.filter.get(), VARIANT_TRUE, cursor.out()));
-    const auto system = coordinateSystemOf(reference);
     HRESULT result;
     std::int64_t number = 0;
     while ((result = cursor->NextFeature(feature.out())) == S_OK) {
@@ -162,12 +174,25 @@ class Near final : public Object<GPFunctionBase> {
         continue;
       }
       check(read);
-      if (const Shape* const own = system ? shapeOf(shape.get()) : nullptr) {
-        if (auto mended = mendedAt180(*own, *system)) shape = makeGeometry(std::move(*mended), reference);
-      }
       if (shape) visit(id, shape.get());
     }
     check(result);
+  }
+
+  static void writeNearestOnEarth(KNN_index_geodesic& features, LineIndex& table, std::int32_t id, IGeometry* shape,
+                                  std::int32_t excludedId, double radius) {
+    ComPtr<ISpatialReference> reference;
+    shape->get_SpatialReference(reference.out());
+    const auto system = coordinateSystemOf(reference.get());
+    const double degree = system->semiMajorAxis() * system->unit(), turn = 2 * std::numbers::pi / system->unit();
+    KNN_index_base::Iterator_long found;
+    features.search_neighbourhood(shape, excludedId, 0, 1, radius < 0 ? std::numeric_limits<double>::max() : radius * degree,
+                                  found);
+    if (!found.has_next()) return;
+    const KNN_index_base::KNN_result_long near = found.next();
+    const double east = std::remainder(near.feature_x - near.query_x, turn), north = near.feature_y - near.query_y;
+    const double angle = near.distance > 0 ? std::atan2(north, east) * 180 / std::numbers::pi : 0;
+    table.AddMatchedToOutputTableEx(id, near.id, near.distance / degree, angle, near.feature_x, near.feature_y);
   }
 
   static void writeNearest(LineIndex& index, std::int32_t id, IGeometry* shape, std::int32_t excludedId,

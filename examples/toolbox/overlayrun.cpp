@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
@@ -10,6 +11,7 @@
 #include "qiro/copying/selections.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/copying/transactions.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace sample {
@@ -30,6 +32,13 @@ String nameOf(IUnknown* data) {
 ComPtr<ISpatialReference> referenceOf(OverlayBase& overlay) {
   ComPtr<ISpatialReference> reference;
   overlay.GetSpatialRef(reference.out());
+  return reference;
+}
+
+// The work may lie in the numbers of the first layer.
+ComPtr<ISpatialReference> storedReferenceOf(OverlayBase& overlay) {
+  ComPtr<ISpatialReference> reference;
+  overlay.GetOutputSpatialRef(reference.out());
   return reference;
 }
 
@@ -61,6 +70,15 @@ HRESULT OverlayRun::placeInputs() {
   return answer([&] {
     for (OverlayLayer& layer : task_.layers)
       layer.shapes = TakenToLieIn(FirstKnownSystem(references), layer.featureClass.get());
+    // The extent picks features of the first layer as for all other tools: by the numbers of their own system.
+    OverlayLayer& first = task_.layers[0];
+    const auto table = query<ITable>(first.shapes);
+    const auto extent = givenExtentFor(task_.environments, query<IUnknown>(first.featureClass).get());
+    if (!extent || envelopeOf(extent.get()).IsEmpty() || !table || !isViewable(*table)) return;
+    TableView inExtent;
+    inExtent.allFields = true;
+    inExtent.area = InNumbersOf(first.featureClass.get(), query<IGeometry>(extent).get());
+    first.shapes = query<IFeatureClass>(viewOf(*table, inExtent));
   });
 }
 
@@ -71,8 +89,7 @@ OverlayRun::OverlayRun(const OverlayTask& task)
                   GPFunctionBase::GetAOIType(task.environments)),
       task_(task),
       reference_(referenceOf(*this)),
-      system_(coordinateSystemOf(reference_.get())),
-      output_(task_, reference_.get()) {}
+      output_(task_, storedReferenceOf(*this).get()) {}
 
 HRESULT OverlayRun::execute(int keep) {
   RETURN_IF_FAILED(placeInputs());
@@ -203,8 +220,7 @@ HRESULT OverlayRun::Next(std::int32_t input, std::int32_t* id, TE_Mbr* box) {
       continue;
     }
     RETURN_IF_FAILED(placed);
-    WKSEnvelope found = envelopeOf(extent.get());
-    if (system_) found = boxWhenMended(found, *system_);
+    const WKSEnvelope found = envelopeOf(extent.get());
     if (found.IsEmpty() || areaOf(input).Disjoint(found)) continue;
     *box = {found.XMin, found.YMin, found.XMax, found.YMax};
     return S_OK;
@@ -224,7 +240,7 @@ HRESULT OverlayRun::Load(std::int32_t input, TE_Feature& feature) {
   return answer([&] {
     const Shape* const own = shapeOf(shape.get());
     if (own && own->dimension() == feature.shape.dimension())
-      feature.shape = system_ ? mendedAt180(*own, *system_).value_or(*own) : *own;
+      feature.shape = *own;
     else
       Complain(input, feature.id, L"It is of another kind than the others and was left out.");
     if (layer.hasIds) return;

@@ -61,7 +61,6 @@ class OverlayRun final : public OverlayBase, private TE_Client {
 
   OverlayTask task_;
   ComPtr<ISpatialReference> reference_;
-  std::shared_ptr<const CoordinateSystem> system_;
   WKSEnvelope area_;     // where the features lie that are worked on
   WKSEnvelope meeting_;  // and those that may meet them
   OverlayOutput output_;

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
 #include "qiro/copying/spatialreferences.h"
@@ -118,6 +119,7 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
       BString shapeField;
       check(query<IFeatureClass>(arguments[kSource].object())->get_ShapeFieldName(shapeField.out()));
       check(filter->putref_OutputSpatialReference(shapeField, reference.get()));
+      check(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
 
       std::vector<Shape> zones;
       ComPtr<IFeatureCursor> cursor;

@@ -20,6 +20,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/raster/rasterdataset.h"
+#include "qiro/copying/areafilters.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -119,8 +120,10 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
 // An area is given itself or by the environments.
 ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest, IUnknown* data) {
   const auto environments = query<IGPEnvironmentManager>(areaOfInterest);
-  return environments ? query<IGeometry>(givenExtentFor(environments.get(), data))
-                      : query<IGeometry>(areaOfInterest);
+  const auto area = environments ? query<IGeometry>(givenExtentFor(environments.get(), data))
+                                 : query<IGeometry>(areaOfInterest);
+  const auto features = query<IFeatureClass>(data);
+  return area && features ? InNumbersOf(features.get(), area.get()) : area;
 }
 
 HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {

@@ -60,7 +60,9 @@ struct IFilterFIDSet : IUnknown {
   virtual HRESULT putref_FIDSet(IFIDSet* ids) = 0;  // null removes it
 };
 
-// How closely edges follow the way of their own map in the output system, in metres; 0: they run straight.
+// For who compares the shapes that a search gives with others: how closely edges follow the way of their own map in the
+// output system, in metres. Polygons across 180 degrees come as they are meant then, and extents hold all of them. 0: for
+// who keeps the shapes; they come as they are, and edges run straight.
 struct IFilterExtended : IUnknown {
   static constexpr GUID iid = "{E5B21410-17A6-11D4-9F4B-00C04F79927C}"_guid;
   virtual HRESULT get_FilterTolerance(double* tolerance) = 0;

@@ -316,11 +316,17 @@ std::vector<CoordinateSystem::Parameter> parametersOf(const PJ* conversion, doub
 
 }  // namespace
 
-std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, double heightUnit) {
+namespace {
+std::uint64_t nextNumber() {
   static std::atomic<std::uint64_t> made{0};
+  return ++made;
+}
+}  // namespace
+
+std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, double heightUnit) {
   const PJ* const object = static_cast<PJ*>(handle);
   auto system = std::make_shared<CoordinateSystem>();
-  system->number_ = ++made;
+  system->number_ = nextNumber();
   system->heightUnit_ = heightUnit;
   system->name_ = textOf(proj_get_name(object));
   system->authority_ = textOf(proj_get_id_auth_name(object, 0));
@@ -384,8 +390,19 @@ bool areEquivalent(const std::string& one, const std::string& other) {
 }
 }  // namespace
 
+double CoordinateSystem::west() const { return isTurned() ? west_ : -std::numbers::pi / unit_; }
+
+std::shared_ptr<const CoordinateSystem> CoordinateSystem::beginningAt(double west) const {
+  auto turned = std::make_shared<CoordinateSystem>(*this);
+  turned->west_ = west;
+  turned->number_ = nextNumber();
+  return turned;
+}
+
 bool CoordinateSystem::sameAs(const CoordinateSystem& other) const {
-  if (this == &other || wkt2_ == other.wkt2_) return true;
+  if (this == &other) return true;
+  if (isTurned() != other.isTurned() || (isTurned() && west_ != other.west_)) return false;
+  if (wkt2_ == other.wkt2_) return true;
   if (code_ && code_ == other.code_ && authority_ == other.authority_) return true;
   return rememberedFor<bool>(*this, other, [&] { return areEquivalent(wkt2_, other.wkt2_); });
 }
@@ -419,6 +436,9 @@ void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, c
   proj_errno_reset(way);
   proj_trans_generic(way, PJ_FWD, &places[0].X, stride, count, &places[0].Y, stride, count, nullptr, 0, 0,
                      nullptr, 0, 0);
+  if (!to.isTurned()) return;
+  const double turn = 2 * std::numbers::pi / to.unit();
+  for (WKSPoint& at : places) at.X -= turn * std::floor((at.X - to.west()) / turn);
 }
 
 void failToShow(WKSPoint at, const CoordinateSystem& to) {
@@ -458,6 +478,21 @@ std::optional<Shape> withNewHeights(const Shape& shape, const CoordinateSystem& 
 }
 
 namespace {
+
+bool isGeographic(const CoordinateSystem& system) {
+  return system.kind() == CoordinateSystem::Kind::geographic;
+}
+
+// A box a turn further or nearer, where the map lies; the whole way round where it lies across the map's ends.
+WKSEnvelope onMapOf(const CoordinateSystem& system, WKSEnvelope box) {
+  const double turn = 2 * std::numbers::pi / system.unit(), slack = turn * 1e-12;
+  const double begin = system.west() + turn * std::floor((box.XMin + slack - system.west()) / turn);
+  if (box.XMax > begin + turn + slack)
+    box.XMin = system.west(), box.XMax = system.west() + turn;
+  else
+    box.Move(system.west() - begin, 0);
+  return box;
+}
 
 // Goes on from a place of an area to where the other map has it farthest in one direction.
 class Climb {
@@ -501,6 +536,8 @@ class Climb {
 // other map ends: a continent may lie between two places of the grid.
 WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to) {
   if (area.IsEmpty() || from.sameAs(to)) return area;
+  if (isGeographic(from) && isGeographic(to) && (from.isTurned() || to.isTurned()))
+    return onMapOf(to, transformed(area, *from.geographic(), *to.geographic()));
   constexpr int steps = 20;
   std::vector<WKSPoint> grid;
   for (int row = 0; row <= steps; ++row) {

@@ -7,6 +7,7 @@
 // A system is made once and shared; a way between two systems is found once a thread.
 #pragma once
 
+#include <cmath>
 #include <limits>
 #include <memory>
 #include <optional>
@@ -79,6 +80,12 @@ class CoordinateSystem {
   // The area that it is meant for, in degrees; empty when unknown.
   const WKSEnvelope& areaOfUse() const { return areaOfUse_; }
 
+  // Where the map of a geographic system begins, in its unit: at -180 degrees, unless its data lie otherwise, as those
+  // of climate and ocean grids do, which run from 0 to 360. For everybody who projects or compares this is another map.
+  double west() const;
+  std::shared_ptr<const CoordinateSystem> beginningAt(double west) const;
+  bool isTurned() const { return !std::isnan(west_); }
+
   bool sameAs(const CoordinateSystem& other) const;  // whatever their heights are
   // Unlike those of all others that this process made.
   std::uint64_t number() const { return number_; }
@@ -98,6 +105,7 @@ class CoordinateSystem {
   double heightUnit_ = kNoValue;
   double semiMajor_ = kNoValue;
   double semiMinor_ = kNoValue;
+  double west_ = kNoValue;  // where that is not the usual one
   WKSEnvelope areaOfUse_;
   Entry entry_;
 };

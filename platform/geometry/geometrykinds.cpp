@@ -1,6 +1,10 @@
 // The kinds of geometry objects: point, multipoint, polyline, polygon and the parts of the last two.
+#include <numbers>
+
 #include "platform/com/createinstance.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometryobject.h"
+#include "platform/geometry/globe.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/segments.h"
 
@@ -226,7 +230,7 @@ class ManyParts : public ManyPoints<kType, kPart, IGeometryCollection, Kinds...>
     if (kPart != qiroGeometryPoint) this->shape_.beginPart();
     const Shape copy = *source;
     this->shape_.append(copy, 0, copy.size());
-    if (kPart == qiroGeometryRing) arrangeRings(this->shape_);
+    if (kPart == qiroGeometryRing) arrange();
     return S_OK;
   }
   HRESULT RemoveGeometries(std::int32_t index, std::int32_t count) override {
@@ -242,12 +246,19 @@ class ManyParts : public ManyPoints<kType, kPart, IGeometryCollection, Kinds...>
     RETURN_IF_FAILED(
         this->RemovePoints(static_cast<std::int32_t>(from), static_cast<std::int32_t>(to - from)));
     // What lay in a ring that is gone may be no hole any more.
-    if (kPart == qiroGeometryRing) arrangeRings(this->shape_);
+    if (kPart == qiroGeometryRing) arrange();
     return S_OK;
   }
   HRESULT GeometriesChanged() override { return S_OK; }
 
  private:
+  void arrange() {
+    const auto system = coordinateSystemOf(this->reference_.get());
+    if (system && system->kind() == CoordinateSystem::Kind::geographic)
+      arrangeRingsOnGlobe(this->shape_, 2 * std::numbers::pi / system->unit());
+    else
+      arrangeRings(this->shape_);
+  }
   std::size_t partCount() const {
     return kPart == qiroGeometryPoint ? this->shape_.size() : this->shape_.parts.size();
   }
@@ -357,14 +368,20 @@ class Area : public Curve<Base> {
     this->shape_ = std::move(closed);
     return S_OK;
   }
-  HRESULT get_Area(double* area) override { return area ? (*area = areaOf(this->shape_), S_OK) : E_POINTER; }
+  HRESULT get_Area(double* area) override {
+    std::optional<Shape> room;
+    return area ? (*area = areaOf(asMeant(this->shape_, coordinateSystemOf(this->reference_.get()).get(), room)), S_OK)
+                : E_POINTER;
+  }
   HRESULT get_Centroid(IPoint** centroid) override { return this->get_TrueCentroid(centroid); }
   HRESULT get_LabelPoint(IPoint** point) override {
     if (!point) return E_POINTER;
     *point = nullptr;
     if (this->shape_.isEmpty()) return E_FAIL;
     return answer([&] {
-      const WKSPoint at = labelPointOf(this->shape_);
+      std::optional<Shape> room;
+      const WKSPoint at =
+          labelPointOf(asMeant(this->shape_, coordinateSystemOf(this->reference_.get()).get(), room));
       return makePoint(at.X, at.Y, this->reference_.get()).copyTo(point);
     });
   }

@@ -4,6 +4,7 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/globe.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shapebuffer.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
@@ -241,7 +242,11 @@ namespace {
 HRESULT relate(GeometryObject& self, IGeometry* other, Relation relation, VARIANT_BOOL* result) {
   if (!other || !result) return E_POINTER;
   return answer([&] {
-    return answerBool(related(self.shape(), shapeIn(other, self.reference().get()), relation), result);
+    std::optional<Shape> first, second;
+    const auto system = coordinateSystemOf(self.reference().get());
+    const Shape theirs = shapeIn(other, self.reference().get());
+    return answerBool(
+        related(asMeant(self.shape(), system.get(), first), asMeant(theirs, system.get(), second), relation), result);
   });
 }
 }  // namespace
@@ -292,11 +297,21 @@ HRESULT GeometryObject::ContainsEx(IGeometry* o, qiroSpatialRelationExEnum kind,
 }
 
 HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) {
-  return answerBool(isValidShape(shape_), simple);
+  return answer([&] {
+    if (isValidShape(shape_)) return answerBool(true, simple);
+    std::optional<Shape> meant;
+    asMeant(shape_, coordinateSystemOf(reference_.get()).get(), meant);
+    return answerBool(meant && isValidShape(*meant), simple);
+  });
 }
 
 HRESULT GeometryObject::Simplify() {
-  return answer([&] { return shape_ = simplified(shape_), S_OK; });
+  return answer([&] {
+    std::optional<Shape> meant;
+    asMeant(shape_, coordinateSystemOf(reference_.get()).get(), meant);
+    if (!meant || !isValidShape(*meant)) shape_ = simplified(meant ? *meant : shape_);
+    return S_OK;
+  });
 }
 HRESULT GeometryObject::get_Boundary(IGeometry** boundary) {
   return answer([&] { return hand(boundaryOf(shape_), reference_, boundary); });
@@ -415,7 +430,8 @@ HRESULT GeometryObject::get_TrueCentroid(IPoint** centroid) {
   *centroid = nullptr;
   if (shape_.isEmpty()) return E_FAIL;
   return answer([&] {
-    const WKSPoint at = centroidOf(shape_);
+    std::optional<Shape> room;
+    const WKSPoint at = centroidOf(asMeant(shape_, coordinateSystemOf(reference_.get()).get(), room));
     return makePoint(at.X, at.Y, reference_.get()).copyTo(centroid);
   });
 }

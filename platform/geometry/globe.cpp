@@ -399,6 +399,29 @@ Shape Globe::cutAt(const Shape& shape, double meridian, WKSPoint inside) const {
   return result;
 }
 
+void arrangeRingsOnGlobe(Shape& polygon, double turn) {
+  const Globe globe(turn);
+  if (polygon.parts.size() < 2 || !globe.hasLongEdges(polygon)) return arrangeRings(polygon);
+  Shape seen = polygon;
+  std::vector<double> middles;
+  double widest = 0, middle = 0;
+  for (std::size_t part = 0; part < seen.parts.size(); ++part) {
+    const std::size_t from = seen.parts[part].start, to = seen.partEnd(part);
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (std::size_t i = from; i < to; ++i) {
+      if (i > from) seen.xy[i].X = globe.near(seen.xy[i].X, seen.xy[i - 1].X);
+      low = std::min(low, seen.xy[i].X), high = std::max(high, seen.xy[i].X);
+    }
+    middles.push_back(std::midpoint(low, high));
+    if (high - low > widest) widest = high - low, middle = middles.back();
+  }
+  for (std::size_t part = 0; part < seen.parts.size(); ++part) {
+    const double way = globe.near(middles[part], middle) - middles[part];
+    for (std::size_t i = seen.parts[part].start; i < seen.partEnd(part); ++i) seen.xy[i].X += way;
+  }
+  arrangeRings(polygon, seen);
+}
+
 // The middle of the widest piece of a line through the middle.
 WKSPoint placeInside(const Shape& polygon) {
   std::vector<double> heights;

@@ -9,9 +9,13 @@
 // A polygon is what its rings enclose together, by the even-odd rule; rings may go around the poles.
 #pragma once
 
+#include <optional>
+
 #include "platform/geometry/shape.h"
 
 namespace qiro {
+
+class CoordinateSystem;
 
 class Globe {
  public:
@@ -41,6 +45,15 @@ class Globe {
 
   double turn_;
 };
+
+// The polygon as it is meant, for who asks it something: itself, or mendedAt180 in `room`.
+const Shape& asMeant(const Shape& shape, const CoordinateSystem* system, std::optional<Shape>& room);
+
+// As arrangeRings of shape.h, by where the same vertices lie in another shape.
+void arrangeRings(Shape& polygon, const Shape& seen);
+// For longitudes: rings across 180 degrees with numbers of both sides hold what lies in them, and not what lies around
+// the earth.
+void arrangeRingsOnGlobe(Shape& polygon, double turn);
 
 // A place well inside a polygon of any quality; not numbers when it has no area.
 WKSPoint placeInside(const Shape& polygon);

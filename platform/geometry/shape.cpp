@@ -4,6 +4,8 @@
 #include <memory>
 #include <numeric>
 
+#include "platform/geometry/globe.h"
+
 namespace qiro {
 namespace {
 
@@ -286,14 +288,16 @@ void orientRings(Shape& polygon) {
   }
 }
 
-void arrangeRings(Shape& polygon) {
+void arrangeRings(Shape& polygon) { arrangeRings(polygon, polygon); }
+
+void arrangeRings(Shape& polygon, const Shape& seen) {
   if (polygon.parts.size() < 2) {
     if (!polygon.parts.empty()) polygon.parts[0].hole = false;
     return;
   }
-  std::vector<Ring> rings = ringsOf(polygon);
+  std::vector<Ring> rings = ringsOf(seen);
   eachNestedPair(rings, [&](std::size_t inner, std::size_t outer) {
-    if (shareWithin(polygon, rings[inner], rings[outer]) <= 0.5) return;
+    if (shareWithin(seen, rings[inner], rings[outer]) <= 0.5) return;
     ++rings[inner].depth;
     const int parent = rings[inner].parent;
     if (parent < 0 || rings[outer].area < rings[static_cast<std::size_t>(parent)].area)

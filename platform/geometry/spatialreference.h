@@ -172,6 +172,11 @@ ComPtr<ISpatialReference> unknownSpatialReference();
 
 // The system of a reference; null for none and for the unknown one.
 std::shared_ptr<const CoordinateSystem> coordinateSystemOf(ISpatialReference* reference);
+// The reference of coordinates that reach over an extent: itself, but for longitudes of a whole map that does not begin
+// at -180 degrees. It is for who projects or compares them, and never for what is stored.
+ComPtr<ISpatialReference> asItLies(ISpatialReference* reference, const WKSEnvelope& extent);
+// The same for who works in the numbers of another one.
+ComPtr<ISpatialReference> lyingLike(ISpatialReference* reference, ISpatialReference* other);
 // Whether coordinates of one need no projection into the other: the same system, or one is unknown.
 bool isSameSystem(ISpatialReference* a, ISpatialReference* b);
 

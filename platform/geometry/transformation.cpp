@@ -229,7 +229,7 @@ class Follower {
 // place.
 std::optional<double> cutOf(const CoordinateSystem& system, const CoordinateSystem& geographic) {
   const double turn = turnOf(geographic);
-  if (isGeographic(system)) return turn / 2;
+  if (isGeographic(system)) return system.west() * system.unit() / geographic.unit() + turn;
   if (system.kind() != CoordinateSystem::Kind::projected) return std::nullopt;
   double middle = 0;
   for (const CoordinateSystem::Parameter& each : system.parameters()) {
@@ -247,6 +247,27 @@ std::optional<double> cutOf(const CoordinateSystem& system, const CoordinateSyst
   return std::nullopt;
 }
 
+// Two geographic systems whose maps begin at different meridians.
+bool areTurned(const CoordinateSystem& from, const CoordinateSystem& to) {
+  return isGeographic(from) && isGeographic(to) && (from.isTurned() || to.isTurned()) &&
+         from.west() * from.unit() != to.west() * to.unit();
+}
+
+// Brings parts, or points, that lie whole turns beside a map onto it.
+void placeOnMap(Shape& shape, const CoordinateSystem& system) {
+  const double turn = turnOf(system), west = system.west();
+  const auto move = [&](std::size_t from, std::size_t to) {
+    double low = shape.xy[from].X;
+    for (std::size_t i = from; i < to; ++i) low = std::min(low, shape.xy[i].X);
+    const double way = -turn * std::floor((low + turn * 1e-9 - west) / turn);
+    for (std::size_t i = from; way != 0 && i < to; ++i) shape.xy[i].X += way;
+  };
+  if (!shape.hasParts())
+    for (std::size_t i = 0; i < shape.size(); ++i) move(i, i + 1);
+  for (std::size_t part = 0; part < shape.parts.size(); ++part)
+    if (shape.parts[part].start < shape.partEnd(part)) move(shape.parts[part].start, shape.partEnd(part));
+}
+
 // The way from one map to another over the globe.
 struct Maps {
   System below, above;  // the geographic systems of both
@@ -257,7 +278,7 @@ struct Maps {
 
   Maps(const CoordinateSystem& from, const CoordinateSystem& to)
       : below(from.geographic()), above(to.geographic()) {
-    if (!below || !above || (isGeographic(from) && isGeographic(to))) return;
+    if (!below || !above || (isGeographic(from) && isGeographic(to) && !areTurned(from, to))) return;
     cut = cutOf(from, *below), nextCut = cutOf(to, *above);
     const double turn = turnOf(*above);
     const auto isSame = [&] {
@@ -313,9 +334,10 @@ bool hasOtherSide(const Shape& shape, const Globe& globe) {
   return shape.isRing() && globe.hasLongEdges(shape) && !isValidShape(shape);
 }
 
-// Over the globe, when the shape meets an end of one of the maps; nothing when it can go straight.
+// Over the globe, when the shape meets an end of one of the maps; nothing when it can go straight. `isTorn`: that did not
+// go, as it begins where the other map ends, and only one end has the place.
 std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to,
-                               double deviation) {
+                               double deviation, bool isTorn = false) {
   const auto maps = rememberedFor<std::shared_ptr<const Maps>>(
       from, to, [&] { return std::make_shared<const Maps>(from, to); });
   if (!maps->meet(shape.extent())) return std::nullopt;
@@ -338,7 +360,7 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
   if (joins) there = globe.joinedAt(there, *maps->cut);
   if (!maps->below->sameAs(*maps->above))
     there = Follower(*maps->below, *maps->above, std::numeric_limits<double>::infinity())(there);
-  const bool cuts = maps->nextCut && !next.fitsCut(there, *maps->nextCut);
+  const bool cuts = maps->nextCut && (isTorn || !next.fitsCut(there, *maps->nextCut));
   if (!joins && !cuts && !isMended) return std::nullopt;
 
   if (cuts) {
@@ -375,12 +397,18 @@ std::optional<Shape> mendedAt180(const Shape& shape, const CoordinateSystem& sys
     return std::nullopt;
   Shape mended = shape;
   globe.unroll(mended);
-  return globe.cutAt(mended, turnOf(system) / -2, globe.placeInside(mended));
+  return globe.cutAt(mended, system.west(), globe.placeInside(mended));
+}
+
+const Shape& asMeant(const Shape& shape, const CoordinateSystem* system, std::optional<Shape>& room) {
+  if (system) room = mendedAt180(shape, *system);
+  return room ? *room : shape;
 }
 
 WKSEnvelope boxWhenMended(WKSEnvelope box, const CoordinateSystem& system) {
-  const double half = turnOf(system) / 2;
-  if (isGeographic(system) && box.Width() > half) box.Union(-half, box.YMin), box.Union(half, box.YMin);
+  const double turn = turnOf(system), west = system.west();
+  if (isGeographic(system) && box.Width() > turn / 2)
+    box.Union(west, box.YMin), box.Union(west + turn, box.YMin);
   return box;
 }
 
@@ -396,7 +424,13 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
     if (lifted) flat = shape, flat.z = lifted->z;
     there = overGlobe(lifted ? flat : shape, from, to, deviation);
   }
-  if (!there) there = lifted ? std::move(lifted) : Follower(from, to, deviation)(shape);
+  try {
+    if (!there) there = lifted ? std::move(lifted) : Follower(from, to, deviation)(shape);
+  } catch (const Failure&) {
+    if (mayBeCut && std::ranges::all_of(shape.xy, isShown)) there = overGlobe(shape, from, to, deviation, true);
+    if (!there) throw;
+  }
+  if (areTurned(from, to)) placeOnMap(*there, to);
   shape = std::move(*there);
 }
 

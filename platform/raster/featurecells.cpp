@@ -10,6 +10,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterengine.h"
 
@@ -26,7 +27,9 @@ FeatureCells::FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter
   layout_.type = PixelS32, layout_.bands = 1, layout_.noData = kNone;
   check(filter_->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   check(query<IGeoDataset>(features_)->get_SpatialReference(own.out()));
-  isProjected_ = !GEOUTIL_IsRasterSpatialRefCompatiable(own.get(), reference_.get());
+  reference_ = asItLies(reference_.get(), layout_.grid.extent());  // world grids often run from 0 to 360 degrees
+  isProjected_ = !GEOUTIL_IsRasterSpatialRefCompatiable(own.get(), reference_.get()) ||
+                 !isSameSystem(own.get(), reference_.get());
   if (!isProjected_ && query<IGeographicCoordinateSystem>(own)) system_ = coordinateSystemOf(own.get());
 }
 
@@ -38,7 +41,7 @@ Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
     return system_ ? mendedAt180(own, *system_).value_or(own) : own;
   }
   const auto shown = cloneOf(shape);
-  if (SUCCEEDED(shown->Project(reference_.get()))) return *shapeOf(shown.get());
+  if (SUCCEEDED(project(shown.get(), reference_.get(), kAsCompared))) return *shapeOf(shown.get());
   SetErrorInfo(0, nullptr);
 
   constexpr double kMargin = 1.5;  // edges that are straight in one system are bent in the other
@@ -48,7 +51,7 @@ Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
   check(query<IGeometry>(around)->Project(own.get()));
   check(around->Expand(kMargin, kMargin, VARIANT_TRUE));
   check(query<ITopologicalOperator>(shown)->Clip(around.get()));
-  check(shown->Project(reference_.get()));
+  check(project(shown.get(), reference_.get(), kAsCompared));
   return *shapeOf(shown.get());
 }
 

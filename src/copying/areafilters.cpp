@@ -5,9 +5,12 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/told.h"
 #include "qiro/copying/objectids.h"
+#include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -42,6 +45,24 @@ bool carriesIds(IQueryFilter* filter) {
 
 }  // namespace
 
+// Longitudes of the data may begin elsewhere than those of the area.
+ComPtr<IGeometry> InNumbersOf(IFeatureClass* featureClass, IGeometry* area) {
+  const auto lying = ReferenceAsItLies(featureClass);
+  const auto system = coordinateSystemOf(lying.get());
+  ComPtr<IGeometry> same(area);
+  ComPtr<ISpatialReference> own;
+  const Shape* const shape = shapeOf(area);
+  area->get_SpatialReference(own.out());
+  if (!system || !shape || shape->isEmpty() || !coordinateSystemOf(own.get())) return same;
+  own = asItLies(own.get(), shape->extent());
+  if (!system->isTurned() && !coordinateSystemOf(own.get())->isTurned()) return same;
+  Shape polygon = *shape;
+  if (polygon.type == qiroGeometryEnvelope) polygon.type = qiroGeometryPolygon;
+  const auto placed = makeGeometry(std::move(polygon), own.get());
+  if (FAILED(project(placed.get(), lying.get(), kAsCompared))) return same;
+  return makeGeometry(*shapeOf(placed.get()), told(featureClass, &IGeoDataset::get_SpatialReference).get());
+}
+
 HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filter, IGeometry* areaOfInterest,
                                  IQueryFilter** result) {
   if (!featureClass || !result) return E_POINTER;
@@ -63,7 +84,7 @@ HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filt
   if (filter && SUCCEEDED(filter->get_OutputSpatialReference(shapeField, output.out())))
     made->putref_OutputSpatialReference(shapeField, output.get());
   made->put_GeometryField(shapeField);
-  made->putref_Geometry(areaOfInterest);
+  made->putref_Geometry(InNumbersOf(featureClass, areaOfInterest).get());
   made->put_SpatialRel(qiroSpatialRelIntersects);
   return made.copyTo(result);
 }

@@ -116,13 +116,21 @@ ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>
   return known == inputs.end() ? nullptr : known->get();
 }
 
+ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset) {
+  const auto own = told(dataset, &IGeoDataset::get_SpatialReference);
+  if (!query<IGeographicCoordinateSystem>(own)) return own;
+  return asItLies(own.get(), envelopeOf(told(dataset, &IGeoDataset::get_Extent).get()));
+}
+
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features) {
   const auto table = query<ITable>(features);
-  const auto own = told(features, &IGeoDataset::get_SpatialReference);
-  if (!system || isKnown(own) || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
+  const auto own = ReferenceAsItLies(features);
+  const auto known = coordinateSystemOf(own.get());
+  const auto lies = known ? (known->isTurned() ? own : nullptr) : ComPtr<ISpatialReference>(system);
+  if (!lies || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
   TableView view;
   view.allFields = true;
-  view.reference = ComPtr<ISpatialReference>(system);
+  view.reference = lies;
   return query<IFeatureClass>(viewOf(*table, view));
 }
 

@@ -10,6 +10,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/awareness.h"
+#include "qiro/copying/spatialreferences.h"
 #include "src/overlay/locationmessages.h"
 
 namespace qiro {
@@ -36,9 +37,9 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   }
   check(features_->get_ShapeFieldName(shapeField_.out()));
   fields_ = hasIds_ ? BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str()) : shapeField_;
-  if (const auto data = query<IGeoDataset>(features_)) check(data->get_SpatialReference(own_.out()));
+  if (query<IGeoDataset>(features_)) own_ = ReferenceAsItLies(features_.get());
+  if (const auto system = coordinateSystemOf(own_.get()); system && system->isTurned()) taken_ = own_;
   isProjected_ = !isSameSystem(own_.get(), reference);
-  if (!isProjected_) ownSystem_ = coordinateSystemOf(own_.get());
   check(features_->get_ShapeType(&type_));
   if (type_ != qiroGeometryAny) return;
   find(WKSEnvelope());
@@ -50,7 +51,7 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
 void LocationSide::takeToLieIn(ISpatialReference* system) {
   if (!system || coordinateSystemOf(own_.get()) || isSameSystem(system, reference_.get())) return;
   taken_ = ComPtr<ISpatialReference>(system);
-  isProjected_ = true, ownSystem_ = nullptr;
+  isProjected_ = true;
 }
 
 bool LocationSide::hasHeights() const {
@@ -161,7 +162,6 @@ bool LocationSide::next() {
     if (!isAnswered(taken_ ? geometry_->get_Envelope(extent.out()) : feature_->get_Extent(extent.out())))
       continue;
     box_ = envelopeOf(extent.get());
-    if (ownSystem_) box_ = boxWhenMended(box_, *ownSystem_);
     if (!box_.IsEmpty()) return true;
   }
 }
@@ -182,12 +182,7 @@ HRESULT LocationSide::readShape() {
 }
 
 bool LocationSide::hasShape() {
-  if (!geometry_) {
-    if (!isAnswered(readShape())) return false;
-    const Shape* const stored = ownSystem_ ? shapeOf(geometry_.get()) : nullptr;
-    if (auto mended = stored ? mendedAt180(*stored, *ownSystem_) : std::nullopt)
-      geometry_ = makeGeometry(std::move(*mended), reference_.get());
-  }
+  if (!geometry_ && !isAnswered(readShape())) return false;
   const Shape* const shape = shapeOf(geometry_.get());
   const bool isSound = !shape || std::ranges::all_of(shape->xy, [](WKSPoint at) {
     return std::isfinite(at.X) && std::isfinite(at.Y);

@@ -77,7 +77,6 @@ class LocationSide {
   BString fields_;  // the id and the shape
   qiroGeometryType type_ = qiroGeometryNull;
   bool isProjected_ = false;
-  std::shared_ptr<const CoordinateSystem> ownSystem_;  // unless shapes come projected, and are mended by that
 
   ComPtr<IFeatureCursor> cursor_;
   ComPtr<IFeature> feature_;

@@ -219,6 +219,10 @@ OverlayBase::~OverlayBase() {
 
 void OverlayBase::prepareList(const InputList& list) {
   if (list.output) m_spatialRef = referenceOf(list.output);
+  m_outputSpatialRef = m_spatialRef;
+  // The numbers of the first input stay as they are.
+  if (!list.inputs.IsEmpty())
+    m_spatialRef = lyingLike(m_spatialRef.get(), ReferenceAsItLies(list.inputs[0]->featureClass.get()).get());
   for (const InputObject* input : list.inputs) noteReference(referenceOf(input->featureClass.get()).get());
   if (list.extra) noteReference(referenceOf(list.extra).get());
   for (const InputObject* input : list.inputs) addInput(input->featureClass.get(), true, list.combinations);
@@ -236,7 +240,7 @@ void OverlayBase::prepareList(const InputList& list) {
 void OverlayBase::addInput(IFeatureClass* featureClass, bool fillsReference,
                            const Combinations& combinations) {
   const auto extent = extentOf(featureClass);
-  const auto reference = referenceOf(featureClass);
+  const auto reference = asItLies(referenceOf(featureClass).get(), envelopeOf(extent.get()));
   if (fillsReference && !m_spatialRef) m_spatialRef = reference;
   if (isEmpty(extent.get())) return;
   setReference(extent.get(), systemFor(reference.get()));
@@ -261,7 +265,10 @@ void OverlayBase::finishExtents(IEnvelope* given, qiroGPExtentEnum kind) {
   project(m_allInputs.get(), m_spatialRef.get());
   growByRatio(m_allInputs.get());
   if (kind == qiroGPExtentGiven && given && !isEmpty(given)) {
-    m_envelope->Intersect(placedExtent(given, FirstKnownSystem(m_inputReferences), m_spatialRef.get()).get());
+    const auto placed = placedExtent(given, FirstKnownSystem(m_inputReferences));
+    const auto own = told(query<IGeometry>(placed), &IGeometry::get_SpatialReference);
+    setReference(placed.get(), asItLies(own.get(), envelopeOf(placed.get())).get());
+    m_envelope->Intersect(placedExtent(placed.get(), nullptr, m_spatialRef.get()).get());
     m_extentGiven = true;
   }
   takeExtent(m_allInputs.get());
@@ -312,7 +319,7 @@ void OverlayBase::makeCoordRef() {
   }
   if (m_spatialRef) m_epsilon = GetMinClusterTolerance(m_spatialRef.get());
   m_fuzzyTol = std::max(m_fuzzyTol, m_epsilon);
-  m_outputSpatialRef = m_spatialRef;
+  if (!m_outputSpatialRef) m_outputSpatialRef = m_spatialRef;
 
   // Nothing is narrower than the features that the tolerance may move.
   const double least = 3 * m_fuzzyTol;

@@ -214,6 +214,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
   if (distances) *distances = nullptr;
   const HRESULT hr = answer([&]() -> HRESULT {
     if (method < 0 || method > kLastMethod) return refuse(LocationMessage::notSupported);
+    const auto working = lyingLike(reference, ReferenceAsItLies(input).get());
     Request request{input,
                     useInputSelection && countOf(inputSelection) > 0 ? inputSelection : nullptr,
                     selecting,
@@ -222,16 +223,16 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
                     resultKind,
                     methodInForce(method),
                     isInSpace(method),
-                    reference,
+                    working.get(),
                     trackCancel,
                     {}};
     if (extent) {
       const auto area = cloneOf(ComPtr<IEnvelope>(extent));
-      check(query<IGeometry>(area)->Project(reference));
+      check(query<IGeometry>(area)->Project(working.get()));
       request.area = envelopeOf(area.get());
     }
     if (pairs) {
-      LocationSide side(input, request.inputSelection.get(), reference);
+      LocationSide side(input, request.inputSelection.get(), working.get());
       const NearestPairs found = relatedPairs(request, side, true);
       auto list = blocksOf(found.pairs);
       if (distances && asksForNearest({request.method, request.distance}))

@@ -21,6 +21,12 @@ bool isDegenerate(IEnvelope* extent) {
 }
 bool isUsable(IEnvelope* extent) { return GEOUTIL_IsValidExtent(extent) || isDegenerate(extent); }
 
+// An extent in the numbers of a grid whose longitudes begin elsewhere keeps them.
+HRESULT asNumbers(const ComPtr<IEnvelope>& extent, ISpatialReference* reference, IEnvelope** result) {
+  const auto numbers = makeEnvelope(envelopeOf(extent.get()), reference);
+  return numbers.copyTo(result);
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::ProjectExtent(IEnvelope* extent, ISpatialReference* reference,
@@ -79,14 +85,30 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
   *extent = nullptr;
   if (!environment) return E_POINTER;
   RETURN_IF_FAILED(environment->GetExtent(&kind, result.out()));
+  // Grids of the world often run from 0 to 360 degrees: what meets them is taken to lie so, too.
+  ComPtr<ISpatialReference> lying(reference);
+  for (const auto& input : elementsOf<IUnknown>(inputs)) {
+    VARIANT_BOOL isRaster = VARIANT_FALSE;
+    ComPtr<IEnvelope> whole;
+    ComPtr<ISpatialReference> own;
+    const auto element = query<IDEGeoDataset>(input);
+    m_rasterHelper->IsRaster(input.get(), &isRaster);
+    if (!reference || !isRaster || !element) continue;
+    element->get_SpatialReference(own.out()), element->get_Extent(whole.out());
+    if (whole) lying = lyingLike(reference, asItLies(own.get(), envelopeOf(whole.get())).get());
+    break;
+  }
   if (kind == qiroGivenSetting) {
     if (!GEOUTIL_IsValidExtent(result.get())) return E_FAIL;
-    return reference ? GEOUTIL_ProjectExtent(result.get(), reference, extent) : result.copyTo(extent);
+    if (!reference) return result.copyTo(extent);
+    ComPtr<IEnvelope> placed;
+    RETURN_IF_FAILED(GEOUTIL_ProjectExtent(result.get(), lying.get(), placed.out()));
+    return lying.get() == reference ? placed.copyTo(extent) : asNumbers(placed, reference, extent);
   }
   for (const auto& input : elementsOf<IUnknown>(inputs)) {
     ComPtr<IEnvelope> own;
     if (const auto receiver = query<IExtentKindReceiver>(input)) receiver->put_ExtentKind(kind);
-    if (FAILED(m_rasterHelper->GetExtent(input.get(), reference, own.out())) || !isUsable(own.get()))
+    if (FAILED(m_rasterHelper->GetExtent(input.get(), lying.get(), own.out())) || !isUsable(own.get()))
       continue;
     if (!result) {
       result = own;
@@ -96,7 +118,8 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
       GEOUTIL_IntersectExtents(result.get(), own.get());
     }
   }
-  return isUsable(result.get()) ? result.copyTo(extent) : E_FAIL;
+  if (!isUsable(result.get())) return E_FAIL;
+  return lying.get() == reference ? result.copyTo(extent) : asNumbers(result, reference, extent);
 }
 
 void GPRasterFuncBase::GetPopulationFieldName(IGPValue* value, BSTR* name) {

@@ -1,7 +1,7 @@
 // Filters limited to an area of interest.
 #pragma once
 
-#include "platform/com/unknown.h"
+#include "platform/com/comptr.h"
 
 namespace qiro {
 
@@ -11,6 +11,8 @@ struct IGPEnvironmentManager;
 struct IQueryFilter;
 struct ISpatialFilter;
 
+// An area as the data has its numbers, whose longitudes may begin elsewhere.
+ComPtr<IGeometry> InNumbersOf(IFeatureClass* featureClass, IGeometry* area);
 // The filter (which may be null) for the features that also meet the area; itself where there is no area.
 HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filter, IGeometry* areaOfInterest,
                                  IQueryFilter** result);

@@ -25,7 +25,10 @@ double GetMinClusterTolerance(ISpatialReference* reference);
 void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages);
 // How they are compared: the first known one, in which all without a system lie. Null where none is known.
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs);
-// The features, to be read as if they lay in the given system, if they have none of their own.
+// That of a dataset for who compares its coordinates with others: see asItLies.
+ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset);
+// The features as they lie: in the given system, if they have none of their own, and with longitudes that begin where
+// theirs do.
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);
 // For whoever measures in the unit of a coordinate system: a warning when a distance is one in degrees.
 void WarnOfDegrees(double distance, ISpatialReference* reference, IGPMessages* messages);

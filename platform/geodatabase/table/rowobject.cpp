@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/os/utf8.h"
 
@@ -407,8 +408,10 @@ ComPtr<IGeometry> RowObject::decodeShape() {
   if (blob.isNull()) return nullptr;
   ComPtr<IGeometry> shape = store::decodeShape(blob.data, layout_->shape.reference.get());
   if (!shape) store::refuseShape(blob.data, nameOfShape());
-  if (layout_->output) check(project(shape.get(), layout_->output.get(), layout_->deviation));
-  return shape;
+  if (layout_->output) return check(project(shape.get(), layout_->output.get(), layout_->deviation)), shape;
+  const auto system = layout_->deviation > 0 ? coordinateSystemOf(layout_->shape.reference.get()) : nullptr;
+  auto mended = system ? mendedAt180(*shapeOf(shape.get()), *system) : std::nullopt;
+  return mended ? makeGeometry(std::move(*mended), layout_->shape.reference.get()) : shape;
 }
 
 HRESULT RowObject::get_Shape(IGeometry** shape) {
@@ -445,7 +448,9 @@ HRESULT RowObject::get_Extent(IEnvelope** extent) {
     if (!shape_ && !layout_->output && !layout_->shape.z && !layout_->shape.m) {
       // The stored shape tells it without being decoded.
       const store::ShapeBlob blob = store::readShapeBlob(cell(layout_->info->shape).data);
-      if (blob.valid) return makeEnvelope(blob.box, layout_->shape.reference.get()).copyTo(extent);
+      ISpatialReference* const own = layout_->shape.reference.get();
+      const auto system = layout_->deviation > 0 ? coordinateSystemOf(own) : nullptr;
+      if (blob.valid) return makeEnvelope(system ? boxWhenMended(blob.box, *system) : blob.box, own).copyTo(extent);
     }
     ComPtr<IGeometry> shape;
     check(get_Shape(shape.out()));

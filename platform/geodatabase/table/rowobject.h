@@ -20,7 +20,7 @@ struct RowLayout {
   std::shared_ptr<const store::TableInfo> info;
   store::ShapeColumn shape;
   ComPtr<ISpatialReference> output;  // shapes come in it; null for the table's own
-  double deviation = 0;              // of their edges there, as IFilterExtended has it
+  double deviation = 0;              // they are read to be compared, as IFilterExtended has it
   std::int32_t globalId = -1;        // the field that gets an identifier by itself
   std::int32_t raster = -1;          // the field whose values may name files of the rows
   std::vector<std::int32_t> needed;  // fields that a new row must have a value for

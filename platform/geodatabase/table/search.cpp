@@ -67,12 +67,10 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
   const std::wstring& shapeName = table.fields[static_cast<std::size_t>(table.shape)].name;
   ComPtr<ISpatialReference> output;
   check(filter->get_OutputSpatialReference(shapeName.c_str(), output.out()));
-  if (output && layout->shape.reference &&
-      !store::sameReference(output.get(), layout->shape.reference.get())) {
+  if (output && layout->shape.reference && !store::sameReference(output.get(), layout->shape.reference.get()))
     layout->output = output;
-    if (const auto extended = qiro::query<IFilterExtended>(filter))
-      check(extended->get_FilterTolerance(&layout->deviation));
-  }
+  if (const auto extended = qiro::query<IFilterExtended>(filter))
+    check(extended->get_FilterTolerance(&layout->deviation));
   const auto spatial = qiro::query<ISpatialFilter>(filter);
   ComPtr<IGeometry> geometry;
   if (spatial) check(spatial->get_Geometry(geometry.out()));

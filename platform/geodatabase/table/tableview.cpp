@@ -134,7 +134,9 @@ class ViewStore final : public store::TableStore {
     if (view.type) column.type = *view.type;
     if (view.hasZ) column.z = *view.hasZ;
     if (view.hasM) column.m = *view.hasM;
-    if (view.reference && !coordinateSystemOf(column.reference.get())) column.reference = view.reference;
+    const auto given = coordinateSystemOf(view.reference.get());
+    if (given && (given->isTurned() || !coordinateSystemOf(column.reference.get())))
+      column.reference = view.reference;
     area_.reference = column.reference;
     if (column.z != hadZ || column.m != hadM) fitted_ = column;
     return store::definitionOf(column);

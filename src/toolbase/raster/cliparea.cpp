@@ -60,7 +60,7 @@ HRESULT extentOf(IRasterProps& raster, WKSEnvelope& box, ComPtr<ISpatialReferenc
 // stays as it is: it may serve for the next raster.
 HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells, WKSEnvelope& box,
                bool& meets) {
-  const auto clip = placedExtent(area, reference, reference);
+  const auto clip = placedExtent(area, reference, asItLies(reference, box).get());
   WKSEnvelope part = box;
   part.Intersect(envelopeOf(clip.get()));
   meets = !part.IsEmpty();

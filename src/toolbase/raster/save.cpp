@@ -25,7 +25,8 @@ bool isBeside(IRaster* raster, IEnvelope* area) {
       FAILED(properties->get_SpatialReference(reference.out())))
     return false;
   WKSEnvelope common = envelopeOf(extent.get());
-  common.Intersect(envelopeOf(placedExtent(area, reference.get(), reference.get()).get()));
+  const auto lying = asItLies(reference.get(), common);
+  common.Intersect(envelopeOf(placedExtent(area, reference.get(), lying.get()).get()));
   return common.IsEmpty();
 }
 
@@ -39,6 +40,7 @@ HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
                                                   IGPMessages* messages, ITrackCancel* cancel) {
   if (!utilities || !output || !raster) return E_POINTER;
   const bool staysWhole = isBeside(raster, extent);
+  if (staysWhole) extent = nullptr;
   const HRESULT clipped = snapRaster ? SnapRaster(raster, snapRaster, extent, reference)
                                      : SetClipArea(raster, extent, nullptr, reference);
   if (FAILED(clipped)) return reportCode(kClipFailed);
