@@ -107,11 +107,11 @@ ComPtr<IJSONArray> calledTools(IJSONObject& program) {
 class ScriptCarrier final : public Object<IScriptCarrier> {
  public:
   HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home, VARIANT_BOOL anywhere,
-                      IJSONObject** program) override {
+                      IJSONObject* stays, IJSONObject** program) override {
     if (!program) return E_POINTER;
     *program = nullptr;
     return answer([&] {
-      const auto said = readProgram(path, text, home, anywhere);
+      const auto said = readProgram(path, text, home, anywhere, stays);
       Uses uses(path, *said);
       check(said->AddArray(L"opened", openedFolders(*said, uses).get()));
       check(said->AddArray(L"writers", writersAmong(*said, uses).get()));

@@ -118,12 +118,13 @@ String rebuildScript(const String& text, IJSONArray& findings) {
 }
 
 ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home,
-                                VARIANT_BOOL anywhere) {
+                                VARIANT_BOOL anywhere, IJSONObject* stays) {
   const auto question = request(L"program");
   check(question->AddText(L"name", path));
   if (text) check(question->AddText(L"text", text));
   check(question->AddText(L"home", home));
   check(question->AddBoolean(L"anywhere", anywhere));
+  if (stays) check(question->AddObject(L"stays", stays));
   return objectIn(ask(*question, path).get(), L"answer");
 }
 

@@ -31,7 +31,7 @@ String rebuildScript(const String& text, IJSONArray& findings);
 // What IScriptCarrier answers (platform/gp/carriedscripts.h); of the calls in a script only what they are
 // given.
 ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home,
-                                VARIANT_BOOL anywhere);
+                                VARIANT_BOOL anywhere, IJSONObject* stays);
 ComPtr<IJSONObject> moveScript(const String& text, IJSONObject& places, const String& home);
 // What a Python toolbox says of itself.
 ComPtr<IJSONObject> readPythonToolbox(const String& path);

@@ -110,7 +110,7 @@ class DataLayer : public IDataLayer,
     const auto names = source_.linkedNames(link);
     if (!name || index < 0 || static_cast<std::size_t>(index) >= names.size()) return E_INVALIDARG;
     *names[static_cast<std::size_t>(index)] = name;
-    return source_.linksChanged(), S_OK;
+    return source_.linksChanged(link), S_OK;
   }
 
   HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }

@@ -241,11 +241,22 @@ std::vector<ComPtr<IName>*> LayerSource::linkedNames(qiroDataLink link) {
     for (ComPtr<IName>* const side : {&kept.origin, &kept.destination})
       if (*side) names.push_back(side);
   };
+  if (link == qiroDataLinkOwn && name_) names.push_back(&name_);
   if (link == qiroDataLinkJoin)
     for (Join& join : joins_) add(join.relationship);
-  else
+  if (link == qiroDataLinkRelate)
     for (KeptRelationship& relate : relates_) add(relate);
   return names;
+}
+
+void LayerSource::linksChanged(qiroDataLink link) {
+  shown_.reset();
+  if (link != qiroDataLinkOwn) return;
+  table_.reset();
+  recognises_ = nullptr;
+  // The ids wait for the new data.
+  for (KeptSelection* const rows : {&selection_, &definitionSelection_})
+    *rows = KeptSelection(static_cast<const KeptSelection&>(*rows));
 }
 
 HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** found) {

@@ -66,9 +66,9 @@ class LayerSource {
   void removeRelates() { relates_.clear(); }
   std::vector<ComPtr<IRelationshipClass>> relates();  // throws when a related table is not there
 
-  // The names by which joined or related tables are kept. Who changes one calls `linksChanged`.
+  // The names by which the data, and joined or related tables, are kept. Who changes one calls `linksChanged`.
   std::vector<ComPtr<IName>*> linkedNames(qiroDataLink link);
-  void linksChanged() { shown_.reset(); }
+  void linksChanged(qiroDataLink link);
 
   const ComPtr<ISelectionSet>& selection() { return selection_.on(shownOrNone().get()); }
   void setSelection(ISelectionSet* selection) { selection_.set(selection); }

@@ -5,6 +5,7 @@
 #include "platform/carto/map.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/text/bstring.h"
 #include "platform/text/told.h"
@@ -17,15 +18,46 @@ bool opens(IName* name) {
   return name->Open(opened.out()) == S_OK && opened;
 }
 
-// A feature dataset lies where its members do.
-void putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace) {
-  dataset.putref_WorkspaceName(workspace);
-  ComPtr<IDatasetName> container;
-  const auto member = query<IFeatureClassName>(&dataset);
-  if (!member || FAILED(member->get_FeatureDatasetName(container.out())) || !container) return;
-  const auto moved = cloneOf(container);
-  moved->putref_WorkspaceName(workspace);
-  member->putref_FeatureDatasetName(moved.get());
+using NameChange = std::function<HRESULT(IName*)>;
+
+// S_OK when one of them was changed.
+HRESULT changeTables(std::initializer_list<ComPtr<IName>> tables, const NameChange& change);
+
+HRESULT changeName(IName* name, const NameChange& change) {
+  if (const auto join = query<IJoinedName>(name))
+    return changeTables({query<IName>(told(join, &IJoinedName::get_FirstName)),
+                         query<IName>(told(join, &IJoinedName::get_SecondName))},
+                        change);
+  if (const auto points = query<IXYEventSourceName>(name)) {
+    const auto table = cloneOf(told(points, &IXYEventSourceName::get_EventTableName));  // copies share it
+    const HRESULT changed = table ? changeName(table.get(), change) : S_FALSE;
+    return changed == S_OK ? points->putref_EventTableName(table.get()) : changed;
+  }
+  return change(name);
+}
+
+HRESULT changeTables(std::initializer_list<ComPtr<IName>> tables, const NameChange& change) {
+  HRESULT result = S_FALSE;
+  for (const auto& table : tables) {
+    const HRESULT changed = table ? changeName(table.get(), change) : S_FALSE;
+    RETURN_IF_FAILED(changed);
+    if (changed == S_OK) result = S_OK;
+  }
+  return result;
+}
+
+// One list of names, and how another takes the place of one.
+HRESULT changeNames(IArray* names, const NameChange& change,
+                    const std::function<HRESULT(std::int32_t, IName*)>& replace) {
+  std::int32_t index = 0;
+  for (const auto& name : elementsOf<IName>(names)) {
+    const auto moved = cloneOf(name);
+    const HRESULT changed = moved ? changeName(moved.get(), change) : S_FALSE;
+    RETURN_IF_FAILED(changed);
+    if (changed == S_OK) RETURN_IF_FAILED(replace(index, moved.get()));
+    ++index;
+  }
+  return S_OK;
 }
 
 // The selections of a layer or table by their ids, which the same rows have elsewhere.
@@ -96,6 +128,45 @@ const ClassRegistration registration =
     registerClass<LayerRepointer>(CLSID_LayerRepointer, L"qiro.LayerRepointer");
 
 }  // namespace
+
+// A feature dataset lies where its members do.
+HRESULT putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace) {
+  RETURN_IF_FAILED(dataset.putref_WorkspaceName(workspace));
+  ComPtr<IDatasetName> container;
+  const auto member = query<IFeatureClassName>(&dataset);
+  if (!member || FAILED(member->get_FeatureDatasetName(container.out())) || !container) return S_OK;
+  const auto moved = cloneOf(container);
+  RETURN_IF_FAILED(moved->putref_WorkspaceName(workspace));
+  return member->putref_FeatureDatasetName(moved.get());
+}
+
+HRESULT repointNames(IUnknown* layer, const DataNameChange& change) {
+  bool isChanged = false;
+  const auto take = [&](IArray* names, qiroDataLink link, const auto& replace) {
+    return changeNames(names, [&](IName* name) { return change(name, link); },
+                       [&](std::int32_t index, IName* name) { return isChanged = true, replace(index, name); });
+  };
+  if (const auto links = query<IDataLinks>(layer)) {
+    for (const qiroDataLink link : {qiroDataLinkOwn, qiroDataLinkJoin, qiroDataLinkRelate}) {
+      ComPtr<IArray> names;
+      RETURN_IF_FAILED(links->get_LinkedNames(link, names.out()));
+      RETURN_IF_FAILED(take(names.get(), link, [&](std::int32_t index, IName* name) {
+        return links->ReplaceLinkedName(link, index, name);
+      }));
+    }
+    return isChanged ? S_OK : S_FALSE;
+  }
+  const auto data = query<IDataLayer>(layer);
+  const auto name = told(data, &IDataLayer::get_DataSourceName);
+  if (!name) return S_FALSE;
+  const auto several = query<IArrayEdit>(name);
+  const auto names = several ? query<IArray>(name) : create<IArray>(CLSID_Array);
+  if (!several) RETURN_IF_FAILED(names->Add(name.get()));
+  RETURN_IF_FAILED(take(names.get(), qiroDataLinkOwn, [&](std::int32_t index, IName* other) {
+    return several ? several->Replace(index, other) : data->put_DataSourceName(other);
+  }));
+  return isChanged ? S_OK : S_FALSE;
+}
 
 ComPtr<IWorkspaceName> workspaceBehind(IName* name) {
   ComPtr<IWorkspaceName> workspace = query<IWorkspaceName>(name);

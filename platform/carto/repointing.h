@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "platform/carto/datalinks.h"
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/name.h"
 
@@ -18,5 +19,15 @@ HRESULT repointName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>&
 // The layer or table shows the data of another name from now on, the same rows of it and the same ones
 // selected.
 HRESULT repointLayer(IUnknown* layer, IName* name);
+
+// Asks for each name by which a layer or table knows data: its own, and those of what is joined to it or related.
+// A join and points of a table are asked by the tables that they are made of. `change` gets copies: those that it
+// changes (S_OK, else S_FALSE) take their places. Nothing is opened, so the data may be gone. A failure ends it.
+// S_FALSE when all stay.
+using DataNameChange = std::function<HRESULT(IName* name, qiroDataLink link)>;
+HRESULT repointNames(IUnknown* layer, const DataNameChange& change);
+
+// The dataset lies in the other workspace, and the feature dataset that it belongs to.
+HRESULT putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace);
 
 }  // namespace qiro

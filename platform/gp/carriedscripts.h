@@ -21,9 +21,12 @@ struct IScriptCarrier : IUnknown {
   // - opened: {script, line, path, hasHome} for what only a run names; `hasHome`: among its own files
   // - writers: scripts that write beside what they read
   // - unread: {script, line, reason} for those that Python does not understand
+  // - withCode: paths that stay, though modules are found by them alone
   // `anywhere`: paths count also when nothing lies there, as those of a server's clients.
+  // `stays`: by the whole paths that texts say, whether the data there stays where it is: then nothing is looked
+  // for in it, but what the script finds from its own place. Null when none does.
   virtual HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
-                              VARIANT_BOOL anywhere, IJSONObject** program) = 0;
+                              VARIANT_BOOL anywhere, IJSONObject* stays, IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",
   // "%scratchGDB%/roads", or a whole path; "__file__" stands for the place where a script was that does not lie
   // there any more. The answer: `text`; `stays`, {line, path} for what cannot change;

@@ -20,7 +20,7 @@ _REQUESTS = {
     "read": lambda r: read(r["path"])[0],
     "write": lambda r: write(r["path"], r["text"], r["like"]),
     "rebuild": lambda r: rebuild(r["text"], r["findings"]),
-    "program": lambda r: program(r["name"], r.get("text"), r["home"], r["anywhere"]),
+    "program": lambda r: program(r["name"], r.get("text"), r["home"], r["anywhere"], r.get("stays", {})),
     "moved": lambda r: moved(r["text"], r["places"], r["home"], r["places"].pop("__file__", "")),
     "toolbox": lambda r: toolbox(r["path"]),
 }

@@ -38,8 +38,9 @@ _Made = collections.namedtuple("Made", "script path is_own is_pattern")
 
 
 class _Program:
-    def __init__(self, name, text, home):
+    def __init__(self, name, text, home, stays):
         self.start, self.home = os.path.abspath(name), os.path.abspath(home)
+        self.stays, self.with_code = stays, set()  # `with_code`: those that stay though modules are found by them alone
         self.words, self.settings = Words(), Words()  # `settings`: what their files say
         self.scripts, self.unread = {}, []  # what they say, by their paths; null for those that Python cannot read
         self.paths, self.made, self.workspaces, self.secrets = [], [], [], []
@@ -69,16 +70,20 @@ class _Program:
             return
         nodes = list(ast.walk(tree))
         known = constants.Constants(tree, own_place(path, text, self.home), passed_places(nodes))
+        joined = [(node, self._meant(known.template(node))) for node in known.outermost(nodes)]
+        behind = {part for node, place in joined if self._stays(place) for part in ast.walk(node)}
         script = self.scripts[path] = _Script(path, nodes, known, tool_names(tree))
         self.secrets += [{"file": path, "line": line} for line in secrets_of(nodes)]
         for said in texts_of(tree):
             places = [place for _, place in said_paths(said.value, said.goes_on)]
             for place in places if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)
-            self.words.add(self._without_folders(said.value, places))
+            if said.node not in behind:  # names of what lies in a folder that stays mean nothing here
+                self.words.add(self._without_folders(said.value, places))
             self._add_steps_up(path, said.value)
-        for node in known.outermost(nodes):
-            text = self._meant(known.template(node))
+        for node, text in joined:
+            if self._stays(text):
+                continue
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
             if os.path.isabs(text) and "\n" not in text:
                 place = with_gaps(os.path.normpath(text))
@@ -90,12 +95,19 @@ class _Program:
         for node in nodes:
             self._read_node(script, node)
 
-    @staticmethod
-    def _without_folders(text, places):
+    def _without_folders(self, text, places):
         """The folders in whole paths are no words: who names one of them means that one."""
         for place in places:
-            text = text.replace(os.path.dirname(database_of(place) or place), "", 1)
+            text = text.replace(place if self._stays(place) else os.path.dirname(database_of(place) or place), "", 1)
         return text
+
+    def _stays(self, path):
+        """Whether a path leads to what is not carried: the longest beginning that scripts say decides."""
+        while self.stays and path not in ("", "/"):
+            if path in self.stays:
+                return self.stays[path]
+            path = os.path.dirname(path)
+        return False
 
     def _add_steps_up(self, file, text):
         """Of "cat ../data/notes.txt": who says so is often in the folder of his script."""
@@ -144,10 +156,25 @@ class _Program:
                 yield folder
         yield self.home
         for path in [said["path"] for said in self.paths]:
+            if self._stays(path):
+                self._look_for_code(path)
+                continue
             path = os.path.dirname(database_of(path) or os.path.join(path, ""))
             yield path if os.path.isdir(path) else os.path.dirname(path)
         for path in [made.path for made in self.made if made.is_own]:
             yield self._folder_of(path)
+
+    def _look_for_code(self, folder):
+        """Modules come along, also from a folder whose data stays: they name data themselves."""
+        if os.path.isdir(folder) and not database_of(folder):
+            found = [entry.path for entry in os.scandir(folder) if entry.name.endswith(_CODE) or entry.is_dir()]
+            if any(self.words.name_module(path) and not self._is_known(path) for path in found):
+                self.with_code.add(folder)
+
+    def _is_known(self, module):
+        """Whether a script finds it from its own place."""
+        folders = [os.path.dirname(script) for script in self.scripts] + [self.home]
+        return any(os.path.exists(os.path.join(folder, os.path.basename(module))) for folder in folders)
 
     @staticmethod
     def _folder_of(path):
@@ -237,7 +264,7 @@ class _Program:
                 common = os.path.commonpath([root, folder, own])
                 root = root if common in ("/", "/home") else common
         for path in [said["path"] for said in self.paths]:
-            if self._lies_in(root, path) and not _is_everybodys(path):
+            if self._lies_in(root, path) and not _is_everybodys(path) and not self._stays(path):
                 root = path
         return root
 
@@ -271,11 +298,12 @@ class _Program:
                 "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns), "pieces": self.words.pieces,
-                "opened": opened, "calls": calls, "secrets": self.secrets, "lost": self.lost}
+                "opened": opened, "calls": calls, "secrets": self.secrets, "lost": self.lost,
+                "withCode": sorted(self.with_code)}
 
     def _read_by_others(self):
         """Geodatabases that nobody asks for by the names of their datasets."""
-        databases = self.geodatabases | {database_of(said["path"]) for said in self.paths} - {None}
+        databases = self.geodatabases | {database_of(said["path"]) for said in self.paths if not self._stays(said["path"])} - {None}
         reads_all = self.words.modules & _READERS or _DATABASE_FILE in self.words.all
         return databases if reads_all else set()
 
@@ -283,8 +311,8 @@ class _Program:
         """`folder`: "" for the workspace; None for one that nobody knows. Those that hold the script are marked."""
         named = [said["path"] for said in self.paths]
         folders = [folder] if folder else named if folder is None or None in self.workspaces else self.workspaces
-        places = {found for place in folders for found in self._laid_folders(place)}
-        if folder is None and not places:
+        places = {found for place in folders if not self._stays(place) for found in self._laid_folders(place)}
+        if folder is None and not places and not any(map(self._stays, folders)):
             places = {self.home}  # nobody knows which, and its user has to hear of it
         return [{"path": place, "hasHome": self._has_home(place)} for place in sorted(places)
                 if os.path.isdir(place) or database_of(place)]
@@ -302,6 +330,8 @@ class _Program:
         """All that fits a path with gaps, where words do not say which. `source`: of a Gap."""
         path = with_gaps(os.path.normpath(path))
         folder = os.path.dirname(path)
+        if self._stays(path):
+            return []
         if database_of(path):
             return [{"path": database_of(path), "hasHome": False}] if source else []
         said = self.settings.lower  # numbers alone are no sign of what a file says
@@ -339,8 +369,11 @@ def _is_everybodys(folder):
     return folder in SHARED or folder == os.path.expanduser("~")
 
 
-def program(name, text, home, anywhere):
-    """`text`: of a script that its toolbox keeps, or None; `home`: the toolbox's folder."""
+def program(name, text, home, anywhere, stays):
+    """`text`: of a script that its toolbox keeps, or None; `home`: the toolbox's folder.
+
+    `stays`: by the whole paths that it says, whether the data there is not carried with it.
+    """
     saidpaths.anywhere = anywhere
     constants.forget()  # modules may have been added since
-    return _Program(name, text, home).answer()
+    return _Program(name, text, home, stays).answer()

@@ -138,6 +138,12 @@ Packed throughConnectionFile(Journey& journey) {
   return dataset ? recordCopy(journey.run, source, dataset) : Packed{source.dataset, false, path};
 }
 
+// A service needs the connection file, whoever has the data.
+Packed knownToServer(Journey& journey) {
+  const bool hasFile = !journey.run.packageItemName.IsEmpty() && endOfConnectionFile(journey.source.path) > 0;
+  return journey.source.isRemote() && hasFile ? throughConnectionFile(journey) : kept(journey);
+}
+
 bool isInPackage(Journey& journey) {
   const String& path = journey.source.workspacePath;
   return !path.IsEmpty() && journey.run.folders.hold(path) && journey.run.targets.isOne(path);
@@ -281,7 +287,7 @@ constexpr struct {
   Packed (*take)(Journey&);
 } kRoutes[] = {
     {L"pointed at the server's data", isSwizzled, swizzled},
-    {L"known to the server", isOnServersList, kept},
+    {L"known to the server", isOnServersList, knownToServer},
     {L"unwanted view", isUnwantedView, kept},
     {L"private", isPrivateFile, keptPrivate},
     {L"workspace", isWorkspace, workspace},

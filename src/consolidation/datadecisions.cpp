@@ -9,7 +9,11 @@
 #include "platform/geodatabase/transfer.h"
 #include "platform/gp/toolbox.h"
 #include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
+#include "src/consolidation/connectionfiles.h"
 #include "src/consolidation/workspacekinds.h"
 
 namespace qiro::consolidation {
@@ -44,10 +48,16 @@ Keeper keeperOf(IWorkspaceName* workspace) {
   return keeper;
 }
 
-thread_local bool isForOthers = false;
+thread_local bool isForOthers = false, isFoundByScript = false;
+
+bool hasRegistry() {
+  VARIANT_BOOL available = VARIANT_FALSE;
+  const auto registry = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
+  return registry && SUCCEEDED(registry->get_IsAvailable(&available)) && available;
+}
 
 bool isRegistered(IWorkspaceName* workspace) {
-  if (isForOthers) return false;
+  if (isForOthers || (isFoundByScript && keeperOf(workspace).type != qiroRemoteDatabaseWorkspace)) return false;
   const KeptError quiet;
   VARIANT_BOOL available = VARIANT_FALSE, registered = VARIANT_FALSE;
   const auto registry = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
@@ -59,6 +69,10 @@ bool isRegistered(IWorkspaceName* workspace) {
 
 PackageForOthers::PackageForOthers() : outer_(std::exchange(isForOthers, true)) {}
 PackageForOthers::~PackageForOthers() { isForOthers = outer_; }
+
+FoundByScript::FoundByScript(bool isFound) : outer_(std::exchange(isFoundByScript, isFound)) {}
+FoundByScript::~FoundByScript() { isFoundByScript = outer_; }
+bool FoundByScript::isPacked() { return isFoundByScript; }
 
 bool isInDataStore(IName* name, bool notThroughConnectionFile) {
   if (!name || query<IGPToolName>(name)) return false;
@@ -118,7 +132,44 @@ bool staysOnServer(const Options& options, IWorkspace& workspace) {
   check(workspace.get_Type(&type));
   if (type != qiroRemoteDatabaseWorkspace) return false;
   check(query<IDataset>(&workspace)->get_FullName(name.out()));
-  return isInDataStore(name.get(), false) || !decideForPublishing(options, name.get()).remote;
+  return options.keepAllByReference || isInDataStore(name.get(), false) ||
+         !decideForPublishing(options, name.get()).remote;
+}
+
+bool staysWithServer(const PackageRun& run, const String& path) {
+  const DataFormatKind format = formatOf(path.view()).kind;
+  const bool namesData = format == DataFormatKind::document || format == DataFormatKind::program ||
+                         endOfConnectionFile(path) > 0;
+  if (namesData || path.IsEmpty() || isFoundByScript || run.folders.hold(path)) return false;
+  if (run.options.keepAllByReference) return true;
+  if (isForOthers || !hasRegistry()) return false;
+  // What is not there yet belongs to its folder.
+  const String database = GPCatalogPath(path).GetDatabase();
+  String place = database.IsEmpty() ? path : database;
+  while (place.GetLength() > 1 && !FileExists(place.view())) place = FileSystemPath(place).GetPath();
+  const KeptError quiet;
+  ComPtr<IName> name;
+  ComPtr<IWorkspace> folder;  // that of a plain one stands for the files in it
+  if (database.IsEmpty() && isFolder(place.view()))
+    create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)->OpenFromFile(place, 0, folder.out());
+  if (folder)
+    query<IDataset>(folder)->get_FullName(name.out());
+  else
+    run.utilities->GetNameForPath(place, name.out());
+  return isInDataStore(name.get(), true);
+}
+
+bool noteKept(PackageRun& run, const String& path) {
+  if (run.tools.kept.contains(path.str())) return true;
+  const KeptError quiet;
+  ComPtr<IUnknown> opened;
+  ComPtr<IName> name;
+  run.utilities->OpenDatasetFromPath(path, opened.out());
+  if (!opened && !FileExists(path.view())) return false;
+  run.tools.kept.insert(path.str());
+  const auto dataset = query<IWorkspace>(opened) ? nullptr : query<IDataset>(opened);
+  if (dataset && SUCCEEDED(dataset->get_FullName(name.out()))) isKeptByReference(run, name.get());
+  return true;
 }
 
 bool isKeptByReference(PackageRun& run, IName* name) {
@@ -128,10 +179,10 @@ bool isKeptByReference(PackageRun& run, IName* name) {
     if (run.keptByReference) check(run.keptByReference->Add(name));
     return true;
   };
-  if (run.options.keepAllByReference && run.keptByReference) return keep();
   const auto workspace = workspaceOf(locator ? locator.get() : name);
-  if (!isRegistered(workspace.get())) return false;
   const bool isRemote = keeperOf(workspace.get()).type == qiroRemoteDatabaseWorkspace;
+  if (run.options.keepAllByReference && run.keptByReference && (isRemote || !isFoundByScript)) return keep();
+  if (!isRegistered(workspace.get())) return false;
   return !(isRemote && run.options.noRemoteDatabaseReference) && keep();
 }
 

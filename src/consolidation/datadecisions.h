@@ -36,6 +36,27 @@ CopyDecision decideForPublishing(const Options& options, IName* name);
 // Whether the data of a database on a server stays there.
 bool staysOnServer(const Options& options, IWorkspace& workspace);
 
+// Whether a path means the same where the package is used, as the server has what lies there, or will have it: a
+// folder, a geodatabase, a dataset or a file, there or not yet. Not so what names data itself: scripts, toolboxes,
+// documents and connection files come along, and are changed there.
+bool staysWithServer(const PackageRun& run, const String& path);
+// For who has asked for the datasets that stay. False where nothing is.
+bool noteKept(PackageRun& run, const String& path);
+
+// While one lives, its thread packs what a script finds from its own place: that comes along whoever has it. The data
+// of databases on servers does not.
+class FoundByScript {
+ public:
+  explicit FoundByScript(bool isFound = true);
+  ~FoundByScript();
+  FoundByScript(const FoundByScript&) = delete;
+  FoundByScript& operator=(const FoundByScript&) = delete;
+  static bool isPacked();
+
+ private:
+  const bool outer_;
+};
+
 // Whether the run leaves a dataset to the server, which has it; its name is noted then.
 bool isKeptByReference(PackageRun& run, IName* name);
 

@@ -32,12 +32,6 @@ String withoutSeparator(String path) {
   return !isRoot && isSeparator(path.GetAt(last)) ? path.Left(last) : path;
 }
 
-// Whatever is asked later about places in the package, the process's own folder has no part in it.
-String wholePath(const String& path) {
-  if (path.IsEmpty() || !FileSystemPath(path).IsRelative()) return path;
-  return fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string());
-}
-
 // One that exists belongs to somebody else.
 String newFolder(const String& parent, const String& name) {
   const String path = parent + L"/" + name;
@@ -59,6 +53,11 @@ std::set<std::wstring> entriesOf(const String& folder) {
 }
 
 }  // namespace
+
+String wholePath(const String& path) {
+  if (path.IsEmpty() || !FileSystemPath(path).IsRelative()) return path;
+  return fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string());
+}
 
 void PackageFolders::make(const String& package, bool withParts, const Names& names) {
   *this = {};

@@ -207,7 +207,7 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
 HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String resultPath) {
   if (!result) return E_POINTER;
   return answer([&] {
-    FileSystemPath path(resultPath);
+    FileSystemPath path(wholePath(resultPath));
     path.SetExtension(L".rlt");
     const String written = freeFile(path.GetPath(), L"~" + path.GetFile());
     run_->options = {};
@@ -231,9 +231,9 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
       if (const auto toolbox = query<IGPToolbox>(opened)) return toolbox;
       throw Failure{E_FAIL, L"'" + path.str() + L"' is no toolbox."};
     };
-    const auto toolbox = toolboxAt(toolboxPath);
-    const String service = serviceToolboxOf(toolboxPath);
-    FileSystemPath result(toolboxPath);
+    const String path = wholePath(toolboxPath), service = serviceToolboxOf(path);
+    const auto toolbox = toolboxAt(path);
+    FileSystemPath result(path);
     result.SetExtension(L".rlt");
     ServerStores& stores = run_->stores;
     stores = ServerStores();
@@ -245,7 +245,7 @@ HRESULT ConsolidateProjectClass::SwizzleToolbox(SwizzleHelper* swizzleHelper, co
     stores.toolboxFolder = result.GetPath();
     swizzleTaskToolbox(*run_, *toolbox);
     if (FileExists(service.view())) swizzleTaskToolbox(*run_, *toolboxAt(service));
-    swizzleResult(*run_, result, toolboxPath);
+    swizzleResult(*run_, result, path);
   });
 }
 

@@ -1,5 +1,6 @@
 #include "src/consolidation/swizzle.h"
 
+#include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -92,11 +93,6 @@ String serversConnectionFile(PackageRun& run, const String& file) {
   return target;
 }
 
-bool isOfHost(const RegisteredStore& store, const String& path, const String& host) {
-  const bool hasDrive = path.GetLength() > 2 && path.GetAt(1) == L':';
-  return store.hostName.IsEmpty() ? !hasDrive : store.hostName.CompareNoCase(host) == 0;
-}
-
 }  // namespace
 
 // Once, whoever names it, as connection files. One that cannot be changed stops nobody, and is told.
@@ -130,7 +126,7 @@ std::optional<String> swizzledPath(PackageRun& run, const String& given) {
   }
   for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.folders)) {
     BString servers;
-    if (item && isOfHost(storeOf(item.get()), path, stores.hostName) &&
+    if (item && meansPathsOf(storeOf(item.get()), stores.hostName, path) &&
         SUCCEEDED(DataStoreUtil::GetUpdatedWSPath(path, item.get(), servers.out())))
       return String(servers.c_str());
   }
@@ -168,7 +164,7 @@ bool swizzleWorkspace(PackageRun& run, IName* name, bool withConnections) {
     const auto registered = serversConnection(run.stores, connection);
     isChanged = registered && SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));
   }
-  return isChanged && SUCCEEDED(dataset->putref_WorkspaceName(workspace.get()));
+  return isChanged && SUCCEEDED(putWorkspace(*dataset, workspace.get()));
 }
 
 }  // namespace qiro::consolidation

@@ -47,9 +47,8 @@ String pathOnServer(const String& path) {
 
 class TaskCopy {
  public:
-  TaskCopy(const PackageRun& run, const PackedTasks& tasks, const ComPtr<IGPTool>& from,
-           const ComPtr<IGPTool>& to)
-      : run_(run), tasks_(tasks), from_(from), to_(to), task_(query<IGPTask>(to)) {
+  TaskCopy(const PackedTasks& tasks, const ComPtr<IGPTool>& from, const ComPtr<IGPTool>& to)
+      : tasks_(tasks), from_(from), to_(to), task_(query<IGPTask>(to)) {
     if (!task_) throw Failure{E_FAIL, L"The toolbox keeps no tasks."};
     check(from->get_Name(name_.out()));
   }
@@ -94,41 +93,26 @@ class TaskCopy {
     if (const auto layer = layerOf(layers.get(), name_, name)) check(task_->putref_Layer(name, layer.get()));
   }
 
-  // Layers are chosen by their names; on the server they lie in the group of the package.
-  ComPtr<IGPValue> onServer(const ComPtr<IGPValue>& value) const {
-    const auto choice = copyOrSame(value);
-    ComPtr<IGPMessage> refusal;
-    if (query<IGPLayer>(choice) && !run_.packageItemName.IsEmpty())
-      check(choice->SetAsText(run_.packageItemName + L"\\" + textOf(value.get()), refusal.out()));
-    return choice;
-  }
-
+  // The packaged task, which runs, knows what each choice means: here it has its name alone.
   void takeChoices(IGPTask& old, const wchar_t* name) {
     std::int32_t answer = 0, count = 0;
     ComPtr<IGPParameter> parameter;
     ComPtr<IGPDomain> domain;
+    ComPtr<IGPValue> value;
     if (FAILED(old.GetParameter(name, &answer, parameter.out(), domain.out())) || !parameter) return;
-    const auto choices = query<IGPCodedValueDomain>(domain);
-    if (!choices) return check(task_->PutParameter(name, answer, parameter.get(), domain.get()));
-    const auto values = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain),
-               texts = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
-    check(choices->get_CodeCount(&count));
+    check(parameter->get_Value(value.out()));
+    const auto choices = query<IGPString>(value) ? query<IGPCodedValueDomain>(domain) : nullptr;
+    const auto names = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+    if (choices) check(choices->get_CodeCount(&count));
     for (std::int32_t i = 0; i < count; ++i) {
-      ComPtr<IGPValue> value;
       BString shown;
-      check(choices->get_Value(i, value.out()));
       check(choices->get_Name(i, shown.out()));
-      const auto choice = onServer(value);
-      check(values->AddCode(choice.get(), shown));
-      // Data is called by its name: its path changes with the package.
-      check(texts->AddStringCode(query<IDataElement>(choice) ? String(shown.c_str()) : textOf(choice.get()),
-                                 shown));
+      check(names->AddStringCode(shown, shown));
     }
-    check(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(texts).get()));
-    check(task_->PutParameter(name, answer, parameter.get(), query<IGPDomain>(values).get()));
+    if (choices) check(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(names).get()));
+    check(task_->PutParameter(name, answer, parameter.get(), nullptr));
   }
 
-  const PackageRun& run_;
   const PackedTasks& tasks_;
   const ComPtr<IGPTool> from_, to_;
   const ComPtr<IGPTask> task_;
@@ -214,7 +198,7 @@ void buildServiceToolbox(PackageRun& run, const PackedTasks& tasks) {
     check(tool->get_DisplayName(displayName.out()));
     check(tool->get_Description(description.out()));
     check(toolbox->CreateTool(qiroGPToolKindTask, name, displayName, description, L"", nullptr, made.out()));
-    TaskCopy(run, tasks, tool, made).run();
+    TaskCopy(tasks, tool, made).run();
   }
 }
 

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "src/server/connectionrecord.h"
 #include "src/server/registeredstores.h"
@@ -41,20 +42,18 @@ HRESULT sourceOf(IName* name, Source& source) {
   return source.text.IsEmpty() ? E_FAIL : S_OK;
 }
 
-// A data layer and what it showed.
+// A data layer, and a copy that shows what it showed.
 struct Repointed {
-  ComPtr<ILayer> layer;
-  ComPtr<IName> before;
+  ComPtr<ILayer> layer, before;
 };
 
+// With the tables that are joined to it.
 HRESULT swizzleData(ILayer* layer, IDataLayer& data, IDiscoveryServerObjectAdmin* admin,
                     std::vector<Repointed>& done) {
   ComPtr<IName> name;
   if (FAILED(data.get_DataSourceName(name.out())) || !name) return E_FAIL;
-  const auto moved = cloneOf(name);  // others may hold the layer's own
-  if (const HRESULT result = SwizzleName(moved.get(), admin); result != S_OK) return result;
-  done.push_back({layer, name});
-  return repointLayer(layer, moved.get());
+  done.push_back({layer, cloneOf(ComPtr<ILayer>(layer))});
+  return repointNames(layer, [&](IName* table, qiroDataLink) { return SwizzleName(table, admin); });
 }
 
 HRESULT swizzle(ILayer* layer, IDiscoveryServerObjectAdmin* admin, std::vector<Repointed>& done) {
@@ -130,7 +129,7 @@ HRESULT SwizzleLayer(ILayer* layer, IDiscoveryServerObjectAdmin* admin) {
   if (SUCCEEDED(result)) return result;
   // A map is not left with some of its layers on the server's data.
   const KeptError kept;
-  for (const Repointed& each : done) repointLayer(each.layer.get(), each.before.get());
+  for (const Repointed& each : done) query<IClone>(each.layer)->Assign(query<IClone>(each.before).get());
   return result;
 }
 
@@ -164,8 +163,14 @@ bool IsRegisteredLayer(ILayer* layer, IDiscoveryServerObjectAdmin* admin) {
   }
   const auto data = query<IDataLayer>(layer);
   if (!data) return group != nullptr;
-  ComPtr<IName> name;
-  return SUCCEEDED(data->get_DataSourceName(name.out())) && IsRegisteredName(name.get(), admin);
+  bool isRegistered = told(data, &IDataLayer::get_DataSourceName) != nullptr;
+  // A relate leads away from what the layer shows.
+  return SUCCEEDED(repointNames(layer,
+                                [&](IName* table, qiroDataLink link) {
+                                  isRegistered &= link == qiroDataLinkRelate || IsRegisteredName(table, admin);
+                                  return S_FALSE;
+                                })) &&
+         isRegistered;
 }
 
 bool IsRegisteredName(IName* name, IDiscoveryServerObjectAdmin* admin) {

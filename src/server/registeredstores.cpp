@@ -53,6 +53,12 @@ RegisteredStore storeOf(IDiscoveryDataSpaceItem* item) {
   return store;
 }
 
+bool meansPathsOf(const RegisteredStore& store, const String& host, const String& path) {
+  const bool hasDrive = path.GetLength() > 2 && path.GetAt(1) == L':';
+  if (path.StartsWith(L"\\\\") || path.StartsWith(L"//")) return true;
+  return store.hostName.IsEmpty() ? !hasDrive : store.hostName.CompareNoCase(host) == 0;
+}
+
 RegisteredStores::RegisteredStores(IDiscoveryServerObjectAdmin* admin, const wchar_t* path)
     : listing_(admin->ItemsUnder(path, items_.out())) {
   if (items_) items_->Reset();

@@ -22,6 +22,9 @@ struct RegisteredStore {
   bool isReplicated() const { return kind.CompareNoCase(L"replicated") == 0; }
 };
 RegisteredStore storeOf(IDiscoveryDataSpaceItem* item);
+// Whether a folder that is registered for one machine means this path of `host`. Paths on a network share are the
+// same for all machines.
+bool meansPathsOf(const RegisteredStore& store, const String& host, const String& path);
 
 // One store after another; none where the server lists none.
 class RegisteredStores {

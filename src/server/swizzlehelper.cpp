@@ -193,10 +193,7 @@ HRESULT SwizzleHelper::FindFileShareStoreReplicated(const String& path, IDiscove
   const std::wstring host = publishersHost();
   for (const auto& each : m_fileShares) {
     const RegisteredStore store = storeOf(each.get());
-    // A path says nothing about its machine. A store that names one means paths of that machine.
-    const bool isHere =
-        store.hostName.IsEmpty() ? !PathIsLocal(path) : store.hostName.CompareNoCase(host.c_str()) == 0;
-    if (isHere && isWrittenIn(path.view(), store.clientPath.view())) return each.copyTo(item);
+    if (meansPathsOf(store, host, path) && isWrittenIn(path.view(), store.clientPath.view())) return each.copyTo(item);
   }
   return S_OK;
 }

@@ -9,7 +9,7 @@
 #include "platform/geodatabase/meantfield.h"
 #include "platform/text/bstring.h"
 #include "platform/text/told.h"
-#include "src/consolidation/maps/layerdata.h"
+#include "src/consolidation/copydata.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -143,7 +143,7 @@ RenamedTable CopiedFields::table(const String& name) const {
   if (name.IsEmpty()) return {nameInConditions(firstNow_)};
   const auto source = tableBeside(firstBefore_, name);
   if (!source) return {};
-  const Packed packed = dataFor(run_, query<IDataset>(source));
+  const Packed packed = copyData(run_, query<IDataset>(source));
   const auto copy = query<ITable>(packed.dataset);
   if (!copy) return {};
   const auto fields = std::make_shared<CopiedFields>(run_, source.get(), copy.get());

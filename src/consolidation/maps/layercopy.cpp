@@ -16,7 +16,7 @@
 #include "qiro/support/texthelpers.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/maps/fieldfixes.h"
-#include "src/consolidation/maps/layerdata.h"
+#include "src/consolidation/copydata.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/maps/packagedjoins.h"
 #include "src/consolidation/rastercopies.h"
@@ -75,7 +75,7 @@ bool packNamesIn(PackageRun& run, IUnknown* copy) {
     if (name) name->Open(opened.out());
     const auto dataset = query<IDataset>(opened);
     if (!dataset) continue;
-    const Packed packed = dataFor(run, dataset);
+    const Packed packed = copyData(run, dataset);
     if (!packed.dataset) throw E_FAIL;
     if (packed.isPrivate) return false;
     check(packed.dataset->get_FullName(now.out()));
@@ -102,20 +102,17 @@ bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
   removeJoins(copy);
   if (!name) return true;
   if (query<IArray>(name)) return packNamesIn(run, copy);
-  if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) {
-    if (run.stores.swizzling) return true;  // it stays as it is
-    fail(kNoData, nameOfLayer(source));
-  }
+  if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) fail(kNoData, nameOfLayer(source));
   RunningTracker::goOn();
   // What is joined to a table comes after it.
   const auto tables = tablesIn(query<ITable>(opened));
   const auto dataset = query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front()));
   const bool isNew = !run.copies.copyOf(name.get());
-  const Packed packed = dataFor(run, dataset);
+  const Packed packed = copyData(run, dataset);
   if (packed.isPrivate || (!packed.dataset && run.inHand.keepsLostLayers)) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
-  const bool namesImages = query<IRasterCatalogLayer>(copy) && !run.stores.swizzling;
+  const bool namesImages = query<IRasterCatalogLayer>(copy) != nullptr;
   const auto rows = namesImages && isNew && !packed.isKept ? query<ITable>(packed.dataset) : nullptr;
   if (rows) copyImagesOfCatalog(run, *query<ITable>(dataset), *rows);
   if (!packed.isKept) showDataset(copy, packed.dataset.get());
@@ -125,9 +122,10 @@ bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
 // Data that a server has stays there; all else moves along with the package.
 void putRelativeBase(PackageRun& run, IUnknown* copy) {
   const auto data = query<IDataLayer>(copy);
-  if (!data || run.stores.swizzling) return;
-  const bool stays = run.options.keepAllByReference ||
-                     isInDataStore(told(copy, &IDataLayer::get_DataSourceName).get(), true);
+  if (!data) return;
+  const auto name = told(copy, &IDataLayer::get_DataSourceName);
+  const bool stays = (run.options.keepAllByReference && !run.folders.hold(catalogPathOf(name.get()))) ||
+                     isInDataStore(name.get(), true);
   check(data->put_RelativeBase(stays ? L"" : run.folders.release().c_str()));
 }
 

@@ -8,7 +8,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/text/bstring.h"
 #include "src/consolidation/maps/copiedfields.h"
-#include "src/consolidation/maps/layerdata.h"
+#include "src/consolidation/copydata.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
@@ -78,7 +78,7 @@ ComPtr<ITable> packagedTable(PackageRun& run, const ComPtr<ITable>& table) {
   RunningTracker::goOn();
   const auto join = query<IRelQueryTable>(table);
   if (!join) {
-    const Packed packed = dataFor(run, query<IDataset>(table));
+    const Packed packed = copyData(run, query<IDataset>(table));
     if (!packed.dataset) throw Failure{E_FAIL, L"A joined or related table could not be copied."};
     return packed.isPrivate ? nullptr : query<ITable>(packed.dataset);
   }

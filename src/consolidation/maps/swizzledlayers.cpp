@@ -2,14 +2,14 @@
 // they stand.
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
+#include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
+#include "platform/com/runningtracker.h"
 #include "platform/text/filesystempath.h"
-#include "qiro/support/texthelpers.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/maps/documents.h"
 #include "src/consolidation/maps/layercopy.h"
-#include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/maps/pictures.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/swizzle.h"
@@ -18,11 +18,11 @@
 namespace qiro::consolidation {
 namespace {
 
-template <class Item>
-ComPtr<Item> unchanged(Item& item) {
-  ComPtr<IUnknown> clone;
-  check(CloneObject(&item, clone.out()));
-  return query<Item>(clone);
+// By their names alone: the publisher's data is not on the server.
+void swizzleNames(PackageRun& run, IUnknown* layer) {
+  check(repointNames(layer, [&](IName* name, qiroDataLink) {
+    return swizzleWorkspace(run, name, true) ? S_OK : S_FALSE;
+  }));
 }
 
 void swizzleMapDocument(PackageRun& run, const String& path) {
@@ -48,15 +48,19 @@ void swizzleLayerFile(PackageRun& run, const String& path) {
 }  // namespace
 
 void swizzleLayer(PackageRun& run, ILayer& layer) {
-  const ComPtr<ILayer> own(&layer);
-  if (query<IClosedComposite>(own)) return;
-  packLayer(run, unchanged(layer), own, nullptr);
+  const auto own = unwrapped(ComPtr<ILayer>(&layer));
+  if (query<IClosedComposite>(&layer) || query<ILeftAloneLayer>(own)) return;
+  RunningTracker::goOn();
+  swizzleNames(run, own.get());
+  if (query<IUnwalkedComposite>(&layer)) return;
+  const auto members = query<ICompositeLayer>(&layer);
+  for (const ComPtr<ILayer>& member : elementsOf(members))
+    if (member) swizzleLayer(run, *member);
 }
 
 void swizzleDataLayer(PackageRun& run, IDataLayer& layer) {
-  const ComPtr<IDataLayer> own(&layer);
-  if (const auto table = query<IStandaloneTable>(own)) packTable(run, unchanged(*table), table);
-  if (const auto other = query<ILayer>(own)) swizzleLayer(run, *other);
+  const auto other = query<ILayer>(&layer);
+  other ? swizzleLayer(run, *other) : swizzleNames(run, &layer);
 }
 
 void swizzleDocument(PackageRun& run, const String& path) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 #include <utility>
 
 #include "platform/com/answer.h"
@@ -103,10 +104,28 @@ ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
 // Of a toolbox in this folder.
 ComPtr<IJSONObject> needsOf(PackageRun& run, const String& home, const String& path, const wchar_t* text) {
   auto& needs = run.tools.programs[{home.str(), path.str(), text ? text : L""}];
-  if (!needs)
-    check(create<IScriptCarrier>(CLSID_ScriptCarrier)
-              ->ReadProgram(path, text, home, VARIANT_FALSE, needs.out()));
-  return needs;
+  const auto carrier = create<IScriptCarrier>(CLSID_ScriptCarrier);
+  if (needs) return needs;
+  check(carrier->ReadProgram(path, text, home, VARIANT_FALSE, nullptr, needs.out()));
+  // Where data stays nothing is looked for. Where modules lie beside it, both come along.
+  const FoundByScript no(false);
+  std::set<std::wstring> said, withCode;
+  for (bool isAny = false;;) {
+    const std::size_t known = said.size() + withCode.size();
+    for (const auto& each : objectsIn(arrayIn(needs.get(), L"paths").get())) said.insert(textIn(each.get(), L"path"));
+    for (const String& folder : textsIn(needs.get(), L"withCode")) withCode.insert(folder.str());
+    if (said.size() + withCode.size() == known) return needs;
+    const auto stays = create<IJSONObject>(CLSID_JSONObject);
+    for (const std::wstring& place : said) {
+      const bool isKept = !withCode.contains(place) && staysWithServer(run, place);
+      check(stays->AddBoolean(place.c_str(), toVariantBool(isKept)));
+      isAny |= isKept;
+    }
+    if (!isAny) return needs;
+    needs.reset();
+    check(carrier->ReadProgram(path, text, home, VARIANT_FALSE, stays.get(), needs.out()));
+    check(needs->AddObject(L"stays", stays.get()));
+  }
 }
 
 }  // namespace
@@ -177,9 +196,19 @@ String Program::nameOf(const String& script) const {
 
 // --- What comes along ------------------------------------------------------------------------------------
 
+// Whether what a script names by its whole path is the same on the server: the text stays as it is.
+bool Program::stays(const String& path) const {
+  ComPtr<IJSONObject> all;
+  VARIANT_BOOL found = VARIANT_FALSE, stays = VARIANT_FALSE;
+  check(needs_->GetObject(L"stays", all.out(), &found));
+  if (all) check(all->GetBoolean(path, &stays, &found));
+  return stays != VARIANT_FALSE;
+}
+
 // What comes whole is first: then nobody copies it piece by piece.
 void Program::bring() {
   const AsItIs here(run_.options);
+  std::optional<FoundByScript> found(std::in_place);
   for (const auto& script : objectsIn(arrayIn(needs_.get(), L"unread").get())) {
     const String path = textIn(script.get(), L"script");
     unread_.insert(path.str());
@@ -192,11 +221,17 @@ void Program::bring() {
     if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder));
   for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
   for (const String& folder : textsIn(needs_.get(), L"whole")) bringFolder(folder);
+  found.reset();
   bringTools();
+  found.emplace();
   for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
     const auto [place, isNew] = places_.try_emplace(textIn(said.get(), L"path"));
     RunningTracker::goOn();
-    if (isNew) place->second = placeIfAny(place->first);
+    if (!isNew) continue;
+    if (!stays(place->first))
+      place->second = placeIfAny(place->first);
+    else if (const FoundByScript no(false); true)
+      noteKept(run_, place->first);
   }
   for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) {
     bringDataOf(geodatabase);
@@ -205,6 +240,7 @@ void Program::bring() {
       tellOfWord(geodatabase);
   }
   for (const String& file : textsIn(needs_.get(), L"files")) bringFile(file);
+  found.reset();
   bringLayers();
   for (const String& writer : textsIn(needs_.get(), L"writers"))
     run_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
@@ -432,6 +468,16 @@ String Program::placeOfNew(const String& path) {
 
 // --- What the scripts say --------------------------------------------------------------------------------
 
+// Blanks in the place of the paths that stay: they are right.
+std::wstring Program::withoutStaying(std::wstring text) const {
+  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
+    const std::wstring path = textIn(said.get(), L"path");
+    for (std::size_t at = 0; stays(path) && (at = text.find(path, at)) != text.npos;)
+      text.replace(at, path.size(), path.size(), L' ');
+  }
+  return text;
+}
+
 String Program::repointed(const String& script, const String& text) {
   const auto places = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> changed;
@@ -443,13 +489,13 @@ String Program::repointed(const String& script, const String& text) {
   };
   for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
     const String path = textIn(said.get(), L"path");
-    if (script != textIn(said.get(), L"script").c_str()) continue;
+    if (script != textIn(said.get(), L"script").c_str() || stays(path)) continue;
     if (const String place = asSeenInPackage(run_, places_[path.str()]); !place.IsEmpty())
       check(places->AddText(path, place));
     else if (!run_.folders.hold(path))
       tellOf(path, numberIn(*said, L"line"));
   }
-  check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
+  if (!stays(home_)) check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
   const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
   if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release())
     check(places->AddText(L"__file__", asSeenInPackage(run_, own)));
@@ -457,9 +503,9 @@ String Program::repointed(const String& script, const String& text) {
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), numberIn(*stays, L"line"));
   const std::wstring now = textIn(changed.get(), L"text");
-  const Mention mention = told.empty() ? mentionIn(run_, now) : Mention();
+  const Mention mention = told.empty() ? mentionIn(run_, withoutStaying(now)) : Mention();
   const std::int32_t addedAt = numberIn(*changed, L"addedAt"), added = numberIn(*changed, L"added");
-  if (!mention.name.IsEmpty())
+  if (!mention.name.IsEmpty() && !staysWithServer(run_, mention.name))
     tellOf(mention.name, mention.line < addedAt + added ? mention.line : mention.line - added);
   return now;
 }

@@ -30,6 +30,8 @@ class Program {
   String repointed(const String& script, const String& text);
 
  private:
+  bool stays(const String& path) const;
+  std::wstring withoutStaying(std::wstring text) const;
   void warnOnce(const String& warning) const;
   void tellOfSecrets() const;
   void tellOfLostConnections() const;

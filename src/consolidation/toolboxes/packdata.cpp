@@ -4,8 +4,10 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
+#include "src/consolidation/datadecisions.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/privateplaces.h"
@@ -65,7 +67,10 @@ String packBand(PackageRun& run, const FileSystemPath& band) {
 
 String packFile(PackageRun& run, IDataElement& file) {
   const String copy = pathOf(copyFileData(run, file, false));
-  if (run.folders.hold(copy)) warnOfMentionsIn(run, copy);
+  // A document that names what the server has is right.
+  const bool namesKept = run.keptByReference && countOf(run.keptByReference.get()) > 0 &&
+                         formatOf(copy.view()).kind == DataFormatKind::document;
+  if (run.folders.hold(copy) && !namesKept) warnOfMentionsIn(run, copy);
   return copy;
 }
 
@@ -94,6 +99,7 @@ String packNewData(PackageRun& run, const String& path) {
 }  // namespace
 
 String packData(PackageRun& run, const String& path) {
+  if (staysWithServer(run, path) && noteKept(run, path)) return path;
   if (!mayBringData(run, path)) return placeOfMissing(run, path);
   const auto known = run.tools.data.find(path.str());
   if (known != run.tools.data.end()) return known->second;

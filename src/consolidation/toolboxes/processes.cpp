@@ -18,6 +18,7 @@
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/toolboxes/toolsettings.h"
@@ -197,6 +198,22 @@ void packToolOf(PackageRun& run, IMdProcess& process) {
   check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
 }
 
+// The layers of the open map that stand for outputs, or show what earlier runs have made: they draw what comes, too.
+static void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
+  ComPtr<IArray> parameters;
+  check(process.get_Parameters(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    check(parameter->get_Value(value.out()));
+    const String name = nameOf(parameter.get()), text = textOf(value.get());
+    if (!value || isInput(*parameter)) continue;
+    if (const auto layer = query<IGPLayer>(value) ? mapLayer(run, text) : nullptr)
+      run.inHand.parameterLayers.push_back({name, query<IUnknown>(packMapLayer(run, layer, text, true))});
+    else if (query<IDataElement>(value) && exists(run, value))
+      packWhatShows(run, text, name, true);
+  }
+}
+
 PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use) {
   const bool withData = use != ProcessUse::StaysHere;
   const auto copy = cloneOf(process);
@@ -210,6 +227,7 @@ PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, Pr
     std::optional<FieldTexts> texts;
     if (withData) texts.emplace(run, *copy);
     if (withData) packToolOf(run, *copy);
+    if (!run.options.stagingLayout && withData) packLayersOfOutputs(run, *copy);
     made = packValuesOf(run, *copy, use);
     if (texts) texts->takeOver();
     layers = std::move(run.inHand.parameterLayers);

@@ -67,7 +67,7 @@ String SwizzledScripts::changedText(const String& path, const String& script) {
 // With the modules that it imports, and the toolboxes that it opens.
 ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* text) {
   ComPtr<IJSONObject> program;
-  check(carrier_->ReadProgram(path, text, run_.stores.toolboxFolder, VARIANT_TRUE, program.out()));
+  check(carrier_->ReadProgram(path, text, run_.stores.toolboxFolder, VARIANT_TRUE, nullptr, program.out()));
   for (const auto& unread : objectsIn(arrayIn(program.get(), L"unread").get()))
     throw Failure{E_FAIL, String::formatted(L"The script '%s' cannot be used: line %d: %s",
                                             textIn(unread.get(), L"script").c_str(), lineIn(*unread),

@@ -53,10 +53,10 @@ ComPtr<IGPToolbox> makeToolbox(PackageRun& run, IGPToolbox& source, const String
 }
 
 // A Python toolbox is one script, which comes with all its tools.
-ComPtr<IGPToolbox> copyPythonToolbox(PackageRun& run, IGPToolbox& source) {
+ComPtr<IGPToolbox> copyPythonToolbox(PackageRun& run, IGPToolbox& source, const String& name) {
   ComPtr<IUnknown> opened;
   const WithinToolbox here(run, pathOf(&source));
-  const String copy = packPythonToolbox(run, pathOf(&source));
+  const String copy = packPythonToolbox(run, pathOf(&source), name);
   check(query<IGPUtilitiesData>(run.utilities)->OpenToolbox(copy, opened.out()));
   return query<IGPToolbox>(opened);
 }
@@ -84,7 +84,7 @@ ComPtr<IGPToolbox> packagedToolbox(PackageRun& run, const ComPtr<IGPToolbox>& to
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
   if (!run.folders.arePlacesKept() && (isPython || hasScripts(*toolbox)))
     run.folders.keepPlaces(rootOf(run, *toolbox));
-  const auto copy = isPython ? copyPythonToolbox(run, *toolbox) : makeToolbox(run, *toolbox, name);
+  const auto copy = isPython ? copyPythonToolbox(run, *toolbox, name) : makeToolbox(run, *toolbox, name);
   run.tools.toolboxes.push_back({toolbox, copy});
   if (const auto changes = query<IGPToolboxChanges>(copy)) check(changes->BeginChanges());
   return copy;

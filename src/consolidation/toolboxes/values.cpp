@@ -18,6 +18,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/relativepath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/datadecisions.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
@@ -138,6 +139,7 @@ ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value) {
   const GPCatalogPath path(text);
   String relative;
   if (const auto packed = packListInText(run, value)) return packed;
+  if (isWholePath(text) && staysWithServer(run, text) && noteKept(run, text)) return value;
   const String parent = FileSystemPath(text).GetPath();
   const bool isHere = isWholePath(text) && (path.Exists() || !dataPath(run, {}, text).IsEmpty());
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
