@@ -10,7 +10,7 @@ import re
 import tokenize
 
 import saidpaths
-from knownnames import PACKAGE
+from knownnames import PACKAGE, SIGN
 from saidpaths import database_of, said_paths
 from scriptfiles import Places
 from scripttexts import is_text, package_path, texts_of, value_of
@@ -20,7 +20,7 @@ _START, _END = "# Qiro start of added variables\n", "# Qiro end of added variabl
 _PACKAGE = "%packageWorkspace%"
 _PLACES = {_PACKAGE: PACKAGE, "%scratchFolder%": "tovask.env.scratchFolder", "%scratchGDB%": "tovask.env.scratchGDB"}
 _OLD_GEODATABASE, _GEODATABASE = "CreatePersonalGDB", "CreateFileGDB_management"
-_TEMPLATES = ((r"%(\(.*?\))?[-+ #0-9.*]*[a-zA-Z]", ".replace('%','%%')"), ("{", ".replace('{','{{').replace('}','}}')"))
+_TEMPLATES = ((SIGN + "[a-zA-Z]", ".replace('%','%%')"), ("{", ".replace('{','{{').replace('}','}}')"))
 
 
 def literal(text):

@@ -9,7 +9,7 @@ import re
 import string
 
 from givenanew import take_apart
-from knownnames import LONGEST, PATTERN, PLACES
+from knownnames import LONGEST, PATTERN, PLACES, SIGN
 from neighbours import changed_at, module_files, parts_of
 from scriptfiles import read
 
@@ -53,7 +53,7 @@ _DEEPEST = 8  # functions that call others
 def _filled_by_sign(template, values):
     """The pieces of "'%s/%s.shp' % (folder, name)"."""
     given = list(values.elts) if isinstance(values, ast.Tuple) else [values]
-    texts = re.split(r"(%(?:\(.*?\))?[-+ #0-9.*]*[a-zA-Z%])", template)
+    texts = re.split("(%s[a-zA-Z%%])" % SIGN, template)
     if len(given) != sum(text != "%%" for text in texts[1::2]):
         given = []
     pieces = []

@@ -8,3 +8,4 @@ PLACES = dict(SCRATCH, **{PACKAGE: "%packageWorkspace%", "os.sep": os.sep, "os.p
 MODULES = "import os, sys, tovask"  # that new values need
 LONGEST = 4000  # no path is longer
 PATTERN = r"[*?[]"  # for the names of many files
+SIGN = r"%(?:\([^()\n]*\))?[-+ #0-9.*]*"  # the beginning of "%s" and "%(name)04d"

@@ -9,18 +9,18 @@ import re
 from saidpaths import OPEN, database_of
 
 GAP = "\0"
-_NUMBER = re.compile(r"\d+([-_.T]?\d+)*")  # and dates
+_NUMBER = re.compile(r"\d+([-_.T]\d+)*")  # and dates
 
 
 def with_gaps(text):
     """Of a text with "{}", "%s" and the like."""
-    known = re.sub(r"\{.*?\}", GAP, text)
+    known = re.sub(r"\{[^}\n]*(\}?)", lambda braces: GAP if braces[1] else braces[0], text)
     return OPEN.sub(lambda sign: GAP if sign[0][0] == "%" else sign[0], known)
 
 
 def without_wildcards(path):
     """Those of "glob": they stand for anything, as gaps do."""
-    return re.sub(r"\*+|\?|\[[^/\]]*\]", GAP, path)
+    return re.sub(r"\*+|\?|\[[^/\]]{0,255}\]", GAP, path)
 
 
 def known_folder(path):

@@ -27,7 +27,8 @@ _TOOLBOXES = (".tbx", ".pyt")
 _SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")  # they name files, as scripts do
 # What reads a geodatabase without the geoprocessor, and so without naming its datasets.
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
-_STEPS_UP = re.compile(r"(?<![\w/.])(?:\.\./)+[^\s'\"<>|;,*?{}]*\w")
+_STEPS_UP = re.compile(r"(?<![\w/.])\.\./[^\s'\"<>|;,*?{}]*")
+_TO_NAME = re.compile(r".*\w")  # without the full stop behind it
 _CONNECTION = re.compile(r".*?\.(pld|vqc)(?=/|$)", re.IGNORECASE)
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 
@@ -76,7 +77,7 @@ class _Program:
         self.secrets += [{"file": path, "line": line} for line in secrets_of(nodes)]
         for said in texts_of(tree):
             places = [place for _, place in said_paths(said.value, said.goes_on)]
-            for place in places if said.use != "scratch" else ():
+            for place in dict.fromkeys(places) if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)
             if said.node not in behind:  # names of what lies in a folder that stays mean nothing here
                 self.words.add(self._without_folders(said.value, places))
@@ -97,8 +98,9 @@ class _Program:
 
     def _without_folders(self, text, places):
         """The folders in whole paths are no words: who names one of them means that one."""
-        for place in places:
-            text = text.replace(place if self._stays(place) else os.path.dirname(database_of(place) or place), "", 1)
+        folders = [place if self._stays(place) else os.path.dirname(database_of(place) or place) for place in places]
+        for folder, times in collections.Counter(folders).items():
+            text = text.replace(folder, "", times)
         return text
 
     def _stays(self, path):
@@ -111,8 +113,8 @@ class _Program:
 
     def _add_steps_up(self, file, text):
         """Of "cat ../data/notes.txt": who says so is often in the folder of his script."""
-        for steps in _STEPS_UP.findall(text):
-            path = os.path.normpath(os.path.join(os.path.dirname(file), steps))
+        for steps in filter(None, map(_TO_NAME.match, dict.fromkeys(_STEPS_UP.findall(text)))):
+            path = os.path.normpath(os.path.join(os.path.dirname(file), steps[0]))
             if os.path.exists(database_of(path) or path) and not _is_everybodys(path):
                 self.made.append(_Made(file, path, True, False))
 

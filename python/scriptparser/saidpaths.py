@@ -1,6 +1,9 @@
 """Whole paths of this machine, wherever they stand in a text."""
+import itertools
 import os
 import re
+
+from knownnames import LONGEST, SIGN
 
 _SYSTEM = ("bin", "boot", "dev", "etc", "lib", "lib64", "proc", "run", "sbin", "sys", "usr")
 # What every machine has: what lies in them belongs to this one.
@@ -10,15 +13,15 @@ _DATABASE = re.compile(r"\.(gdb|geodatabase|gpkg|mdb|pld|gds|vqc)(?=/|$)", re.IG
 
 # No path begins within a word, behind a piece that another text has, or in an address of the web.
 _BEGINNING = re.compile(r"(?<![\w.~%})\]/\\<-])/(?=[^/\s])|(?<=file://)/(?=[^/\s])")
-_END = re.compile(r"[\n;'\"<>|]")
 # Behind these only a run can tell what follows.
-OPEN = re.compile(r"%(?:\(.*?\))?[-+ #0-9.*]*[a-zA-Z]|[{*?\[]")
+OPEN = re.compile(SIGN + r"[a-zA-Z]|[{*?\[]")
+_END = re.compile(r"[\n;'\"<>|]|" + OPEN.pattern)
 _PERHAPS = re.compile(r"[\s,:=#)\]]")
 
 
 def database_of(path):
     """The geodatabase, or connection to one, that a path leads into; None for other paths."""
-    for end in _DATABASE.finditer(path):
+    for end in _DATABASE.finditer(path, 0, LONGEST):
         if os.path.exists(path[:end.end()]):
             return path[:end.end()]
     return None
@@ -34,27 +37,30 @@ anywhere = False  # whether paths count that lead to nothing here: those of a se
 
 def is_here(path):
     """Whether a path leads into a folder that other machines do not have."""
-    place = os.path.normpath(path)
-    if place.split("/")[1] in _SYSTEM:
-        return False
-    while place not in SHARED:
-        if anywhere or os.path.exists(place):
-            return True
-        place = os.path.dirname(place)
-    return False
+    names = os.path.normpath(path).split("/")[1:]
+    places = itertools.accumulate(names, os.path.join, initial="/")
+    own = next((place for place in places if place not in SHARED), None)
+    return names[0] not in _SYSTEM and own is not None and (anywhere or os.path.exists(own))
 
 
-def _path_at(text, start):
-    """As much of the text as is one path, without the separator at its end."""
-    whole = _END.split(text[start:], maxsplit=1)[0]
-    unknown = OPEN.search(whole)
-    if unknown and unknown[0] == "?" and os.path.isfile(whole[:unknown.start()]):
-        whole = whole[:unknown.start()]  # "file:/data/towns.db?mode=ro"
-    elif unknown:
-        whole = whole[:whole.rfind("/", 0, unknown.start())]
-    ends = [len(whole)] + [perhaps.start() for perhaps in _PERHAPS.finditer(whole)][::-1]
-    paths = [whole[:each].rstrip("/") for each in ends]
-    return next(filter(_is_there, paths), paths[0])
+def _ends(text, start):
+    """Where the next sign stands that ends a path, and where the last path before it ends."""
+    sign = _END.search(text, start)
+    if not sign:
+        return len(text), len(text)
+    return sign.start(), text.rfind("/", start, sign.start()) if OPEN.fullmatch(sign[0]) else sign.start()
+
+
+def _longest_there(text, start, end):
+    """Of the paths that a blank or the like may end. Where a folder is missing, nothing longer can be."""
+    found = None
+    for perhaps in itertools.chain(_PERHAPS.finditer(text, start, end), [None]):
+        path = text[start:perhaps.start() if perhaps else end].rstrip("/")
+        if _is_there(path):
+            found = path
+        elif len(path) > LONGEST or not _is_there(os.path.dirname(path)):
+            break
+    return found
 
 
 def said_paths(text, goes_on=False):
@@ -62,10 +68,15 @@ def said_paths(text, goes_on=False):
 
     `goes_on`: another text stands before this one, so that "/data" in "folder + '/data'" is none.
     """
-    found, at = [], 1 if goes_on else 0
-    while len(text) < 1 << 20 and (start := _BEGINNING.search(text, at)):
-        path = _path_at(text, start.start())
+    found, at, sign, end = [], 1 if goes_on else 0, 0, 0
+    while len(text) < 1 << 20 and (beginning := _BEGINNING.search(text, at)):
+        start = beginning.start()
+        if start >= sign:
+            sign, end = _ends(text, start)
+        is_file = text[sign:sign + 1] == "?" and os.path.isfile(text[start:sign])  # "file:/data/towns.db?mode=ro"
+        whole = sign if is_file else end
+        path = _longest_there(text, start, whole) or text[start:whole].rstrip("/")  # without the separator at its end
         if path and is_here(path):
-            found.append((start.start(), path))
-        at = start.start() + max(len(path), 1)
+            found.append((start, path))
+        at = start + max(len(path), 1)
     return found

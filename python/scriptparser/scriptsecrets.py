@@ -5,10 +5,11 @@ import re
 _NAME = r"(?:password|passwd|pwd|secret|api[_-]?key|token)"
 _OTHERS = re.compile(r"(page|resumption|continuation)_?token$", re.IGNORECASE)
 _IS_NAME = re.compile(_NAME + "$", re.IGNORECASE)
+_WORD = r"(?<![\w-])([\w-]*" + _NAME + ")"  # from its first letter on: a long one is read once
 # "password=x", also where a text has more of them. What a run puts there is none: "%s", "{}", "$PASSWORD", "<password>".
 _VALUE = r"\s*[\"']?([^\s\"'%{$<&;,)][^\s\"'&;,)]*)"
-_IN_TEXT = re.compile(r"([\w-]*" + _NAME + r")[\"']?\s*=" + _VALUE, re.IGNORECASE)
-_IN_SETTINGS = re.compile(r"([\w-]*" + _NAME + r")[\"']?\s*(?:=|:|>)" + _VALUE, re.IGNORECASE)
+_IN_TEXT = re.compile(_WORD + r"[\"']?\s*=" + _VALUE, re.IGNORECASE)
+_IN_SETTINGS = re.compile(_WORD + r"[\"']?\s*(?:=|:|>)" + _VALUE, re.IGNORECASE)
 
 
 def _is_secret(name, value):

@@ -24,7 +24,7 @@ class Words:
     def add(self, text, has_gaps=True):
         """`has_gaps`: "{}" in it stands for what only a run knows."""
         known = with_gaps(text) if has_gaps else text
-        for word in [text] + _SEPARATORS.split(known):
+        for word in dict.fromkeys([text] + _SEPARATORS.split(known)):
             if len(word) > 255:
                 continue
             name = os.path.splitext(word)[0].replace(GAP, "")

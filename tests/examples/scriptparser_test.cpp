@@ -173,6 +173,13 @@ TEST_F(Scripts, StandWhereTheirFindingsSay) {
   EXPECT_NE(told.find(" texts"), std::string::npos) << told;
 }
 
+TEST_F(Scripts, MayHaveLongTexts) {
+  const std::string sources = std::string(SAMPLE_DATA) + "/../..";
+  const std::string told = run("python3 -I '" + sources + "/tests/examples/longtexts.py' '" + sources +
+                               "/python/scriptparser' 2>&1");
+  EXPECT_NE(told.find(" texts"), std::string::npos) << told;
+}
+
 // They name the data of this machine, and find it elsewhere.
 TEST_F(Scripts, SayTheSameInAnotherPlace) {
   const std::string sources = std::string(SAMPLE_DATA) + "/../..";

@@ -1,0 +1,42 @@
+"""What a script needs is found in time that grows with its length alone, whatever its texts are made of.
+
+    longtexts.py READER
+
+The usual way to miss that is an expression that tries a long word again from each of its letters: 1 MB takes it hours.
+"""
+import os
+import signal
+import sys
+import tempfile
+
+sys.path.insert(0, sys.argv[1])
+import program
+
+LIMIT = 20  # seconds of the processor; most take one
+PIECES = ("0f", "7_", "password", "{", "%(", "[", "/a", "a b ", " /srv/a", "../", "-../", "@../more,", "HOME ", "(HOME/x.gdb)")
+SCRIPT = """import os
+text = %r
+open(os.path.join(text, "notes.txt"))
+open(f"%s/{text}.txt")
+"""
+
+
+def too_slow(*_):
+    raise TimeoutError
+
+
+signal.signal(signal.SIGPROF, too_slow)
+with tempfile.TemporaryDirectory() as home:
+    os.makedirs(home + "/x.gdb")
+    open(home + "/20240705T103031_20240705T103056_20240706T103031_east.txt", "w").close()
+    for piece in PIECES:
+        piece = piece.replace("HOME", home)
+        script = SCRIPT % (piece * (1000000 // len(piece)), home)
+        signal.setitimer(signal.ITIMER_PROF, LIMIT)
+        try:
+            found = program.program(home + "/run.py", script, home, False, {})
+        except TimeoutError:
+            sys.exit("1 MB of '%s' takes too long" % piece)
+        signal.setitimer(signal.ITIMER_PROF, 0)
+        assert not found["unread"], found["unread"]
+print(len(PIECES), "texts")
