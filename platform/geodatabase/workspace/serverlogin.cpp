@@ -13,9 +13,12 @@ constexpr HRESULT E_UNKNOWN_LOGIN = static_cast<HRESULT>(0x80040268);
 constexpr std::wstring_view kKind = L"postgresql";
 constexpr std::wstring_view kDirect = L"pld:";
 
-// Settings of libpq that only say how the server proves who it is, and we to it.
-constexpr std::string_view kSettings[] = {"sslmode", "sslrootcert", "sslcert",   "sslkey",
-                                          "sslcrl",  "gssencmode",  "krbsrvname"};
+// Settings of libpq that only say how the server proves who it is.
+constexpr std::string_view kSettings[] = {"sslmode", "sslrootcert", "sslcrl", "gssencmode", "krbsrvname"};
+
+// How we prove who we are is the user's own to say: a connection may be a stranger's, and libpq takes a key for
+// the name of a program library.
+constexpr std::string_view kUsersOwn[] = {"sslkey", "sslcert"};
 
 // In which the dates of columns that know their zone are read; without it the database's own counts.
 constexpr std::string_view kTimeZone = "timezone";
@@ -102,6 +105,16 @@ std::pair<std::string, std::string> zoneSetting(const std::string& zone) {
   return {"options", "-c TimeZone=" + zone};
 }
 
+void requireSetting(const std::string& name) {
+  if (std::ranges::find(kUsersOwn, name) != std::end(kUsersOwn)) {
+    throw Failure{E_INVALIDARG, L"A connection cannot say '" + fromUtf8(name) +
+                                    L"'. The user's own certificate and key lie in the folder .postgresql of "
+                                    L"his home, or PGSSLCERT and PGSSLKEY name them."};
+  }
+  if (name != kTimeZone && std::ranges::find(kSettings, name) == std::end(kSettings))
+    throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(name) + L"'."};
+}
+
 void readSettings(IPropertySet& connection, store::ServerLogin& login) {
   const std::string text = utf8Part(connection, L"ENVIRONMENT");
   constexpr const char* blanks = " \t\r\n";
@@ -109,9 +122,9 @@ void readSettings(IPropertySet& connection, store::ServerLogin& login) {
        at = text.find_first_not_of(blanks, at)) {
     const std::size_t sign = std::min(text.find_first_of("= \t\r\n", at), text.size());
     const std::string name = text.substr(at, sign - at);
-    const bool isKnown = name == kTimeZone || std::ranges::find(kSettings, name) != std::end(kSettings);
-    if (sign == text.size() || text[sign] != '=' || !isKnown)
-      throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(name) + L"'."};
+    requireSetting(name);
+    if (sign == text.size() || text[sign] != '=')
+      throw Failure{E_INVALIDARG, L"The setting '" + fromUtf8(name) + L"' of a connection has no value."};
     const char quote = sign + 1 < text.size() ? text[sign + 1] : '\0';
     const bool isQuoted = quote == '\'' || quote == '"';
     const std::size_t start = sign + 1 + isQuoted;

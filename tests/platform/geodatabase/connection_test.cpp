@@ -187,18 +187,27 @@ TEST_F(Connection, KeepsAPasswordForItsServer) {
   EXPECT_EQ(passwordOf(again.get()), L"refused");
 }
 
-TEST_F(Connection, NamesPortServiceAndCertificates) {
+TEST_F(Connection, NamesPortServiceAndHowTheServerIsChecked) {
   const auto login =
       loginOf(*fromText(L"SERVER=db;PORT=6432;SERVICE=city;ENVIRONMENT=sslmode=verify-full "
-                        L"sslrootcert='/etc/our keys/city.pem' sslkey=/a timezone=Etc/GMT+9"));
+                        L"sslrootcert='/etc/our keys/city.pem' timezone=Etc/GMT+9"));
   EXPECT_EQ(login.port, "6432");
   const std::vector<std::pair<std::string, std::string>> settings = {
       {"service", "city"},
       {"sslmode", "verify-full"},
       {"sslrootcert", "/etc/our keys/city.pem"},
-      {"sslkey", "/a"},
       {"options", "-c TimeZone=Etc/GMT+9"}};
   EXPECT_EQ(login.settings, settings);
+}
+
+// libpq would load what such a key names.
+TEST_F(Connection, NamesNoKeyOfTheUser) {
+  for (const std::string setting : {"sslkey", "sslcert"}) {
+    const std::wstring text = L"SERVER=db;ENVIRONMENT=sslmode=require " + fromUtf8(setting) + L"=/tmp/a.so:k";
+    ComPtr<IWorkspace> workspace;
+    EXPECT_LT(factory->Open(fromText(text.c_str()).get(), 0, workspace.out()), 0);
+    EXPECT_NE(pendingError().find("'" + setting + "'"), std::string::npos);
+  }
 }
 
 // Another user's key, or a file that was changed.
