@@ -63,6 +63,9 @@ enum class Operator : std::uint8_t {
 
 enum class CastType : std::uint8_t { integer, real, numeric, text };
 
+// What a date was before it was worked out. Now and today are the user's.
+enum class DateSource : std::uint8_t { written, now, today };
+
 struct Expression {
   enum class Kind : std::uint8_t {
     none,       // no condition: all rows
@@ -70,7 +73,7 @@ struct Expression {
     truth,      // TRUE or FALSE, in `text`
     number,     // `text` as it was written: 1, 2.5, 1e-3
     text,       // `text`
-    date,       // `text` as cells have it: 2024-05-31T10:20:30.000Z
+    date,       // `text` as cells have it: 2024-05-31T10:20:30.000Z; made from `source`
     now,        // CURRENT_DATE, CURRENT_TIME or CURRENT_TIMESTAMP, in `text`
     column,     // `name`: the field's name, and before it perhaps the table's
     operation,  // `operation` on `parts`
@@ -84,6 +87,7 @@ struct Expression {
   Kind kind = Kind::none;
   Operator operation{};
   CastType type{};
+  DateSource source{};
   std::wstring text;
   std::vector<std::wstring> name;
   std::vector<Expression> parts;

@@ -221,9 +221,12 @@ class Comparisons {
     std::vector<Expression>& parts = expression.parts;
     if (expression.text == L"typeof" && parts.size() == 1) return fitTypeOf(expression);
     if (parts.empty()) return;
-    if (expression.text == kMoment && dialect_.formOf(parts[0].name, around_) == Form::day) {
-      Expression day = std::move(parts[0]);  // has no milliseconds
-      expression = std::move(day);
+    if (expression.text == kMoment) {
+      const Form form = dialect_.formOf(parts[0].name, around_);
+      Expression field = parts[0];
+      if (form == Form::day) expression = std::move(field);  // has no milliseconds
+      if (form == Form::moment && parts.size() == 2)
+        parts.pop_back();  // nor a zone that a written one could meet
       return;
     }
     if (isOneOf(functionsOnTexts, expression.text)) parts[0] = textOf(std::move(parts[0]));
@@ -352,13 +355,12 @@ class Comparisons {
     if (parts.size() < 2 || parts[value].kind != Kind::call || parts[value].text != kMoment) return false;
     if (std::ranges::count(parts, Kind::date, &Expression::kind) + 1 != std::ssize(parts)) return false;
     const Expression field = parts[value].parts[0], date = parts[1 - value];
-    // With a zone it is a plain text: the server reads it by the type of the field.
-    const auto hasZone = [](const Expression& moment) { return toUtf8(moment.text).ends_with(kWithZone); };
-    // The moment at which the condition was read is one for all the world, also beside a clock of the server.
-    const auto asField = [&](Expression moment) {
-      const bool isNow = !hasZone(moment) && !zoneIn(toUtf8(moment.text)).empty();
-      if (hasZone(moment) || isNow) moment.kind = Kind::text;
-      return isNow ? call(L"moment now", std::move(moment)) : moment;
+    // With a zone it is a plain text: the server reads it by the type of the field. Now is a moment for all the
+    // world, also beside a clock of the server.
+    const auto asField = [](Expression moment) {
+      const bool isNow = moment.source == DateSource::now;
+      if (!zoneIn(toUtf8(moment.text)).empty()) moment.kind = Kind::text;
+      return isNow ? call(ServerDialect::kWithZone, std::move(moment)) : moment;
     };
     const auto from = [&](const Expression& first) {
       return operationOn({field, asField(first)}, Operator::atLeast);

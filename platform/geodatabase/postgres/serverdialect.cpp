@@ -67,9 +67,11 @@ constexpr Function functions[] = {
     {"julianday", 1, "(extract(julian FROM (%1)::timestamp)::float8 - 0.5)"},
     // Moments are those of cells: they end with the millisecond.
     {"moment of", 1, "date_trunc('milliseconds', (%1)::timestamp)"},
-    {"moment now", 1, "(%1)::timestamptz"},
+    {"moment of", 2, "(date_trunc('milliseconds', %1) AT TIME ZONE 'UTC')"},
     {"moment of", 3,
-     "(date_trunc('milliseconds', (%1)::timestamptz) AT TIME ZONE 'UTC' + (%2) * interval '1 second')"},
+     "(date_trunc('milliseconds', (%1)::timestamptz) AT TIME ZONE 'UTC' + (%3) * interval '1 second')"},
+    {"with zone", 1, "(%1)::timestamptz"},
+    {"clock in", 1, "%1"},
     {"moment in", 1,
      "(SELECT CASE WHEN btrim(v) = '' THEN NULL WHEN v !~ '^ *\\d{4}([-/]\\d{1,2}[-/]\\d{1,2}|\\d{4})([T "
      "]|$)' THEN ('''' || v || ''' is no date')::timestamp WHEN v ~ ':.*([-+]\\d|Z)' THEN v::timestamptz AT "

@@ -26,6 +26,8 @@ class ServerDialect final : public Dialect {
   static constexpr const wchar_t* kQuotient = L"quotient";
   static constexpr const wchar_t* kTextOfReal = L"text of real";
   static constexpr const wchar_t* kTextOfDay = L"text of day";
+  static constexpr const wchar_t* kWithZone =
+      L"with zone";  // a text that is a moment, whatever it stands beside
 
   ServerDialect(ServerStore& store, const ServerSchema& searched) : store_(store), searched_(searched) {}
 

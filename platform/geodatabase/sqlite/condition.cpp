@@ -104,6 +104,7 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
       {kMoment, "qiro_moment(", ", ", ")"},
       {kMomentIn, "qiro_moment_in(", "", ")"},
       {kTextOfMoment, "qiro_date(", "", ")"},
+      {kClockIn, "qiro_clock(", "", ")"},
       {kGuidIn, "qiro_guid(", "", ")"},
       {kDaysLater, "((", ") + CAST(round((", ") * 86400000.0) AS INTEGER))"},
       {kDaysBetween, "(((", ") - (", ")) / 86400000.0)"},
@@ -111,14 +112,6 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
       {L"upper", "qiro_upper(", "", ")"},
       {L"instr", "qiro_instr(", ", ", ")"},
   };
-  // SQLite reads dates with dashes alone, and takes a zone off them.
-  static constexpr std::string_view functionsOnDates[] = {"date", "time", "datetime", "julianday", "strftime"};
-  const std::size_t date = function == "strftime" ? 1 : 0;
-  if (std::ranges::find(functionsOnDates, function) != std::end(functionsOnDates) && date < arguments.size()) {
-    std::vector<std::string> readable = arguments;
-    readable[date] = "qiro_clock(" + readable[date] + ")";
-    return Dialect::call(function, readable);
-  }
   const auto form = std::ranges::find(forms, fromUtf8(function), &Form::name);
   if (form == std::end(forms)) return Dialect::call(function, arguments);
   std::string written(form->before);

@@ -17,18 +17,30 @@ void answerText(sqlite3_context* context, std::string_view text) {
 void momentOfCell(sqlite3_context* context, int count, sqlite3_value** values) {
   if (sqlite3_value_type(values[0]) != SQLITE_TEXT) return;
   const std::string_view text = textOf(values[0]);
-  const bool isClock = count == 1 || (zoneIn(text).empty() && !(sqlite3_value_int(values[2]) && text.ends_with('Z')));
-  const auto moment = isClock ? parseClock(text) : parseMoment(text);
-  if (moment) sqlite3_result_int64(context, *moment + (isClock ? 0 : sqlite3_value_int64(values[1]) * 1000));
+  const auto isInGreenwich = [&] { return sqlite3_value_int(values[1]) != 0 && text.ends_with('Z'); };
+  const bool isMoment = count > 1 && (!zoneIn(text).empty() || isInGreenwich());
+  const std::int64_t east = isMoment && count > 2 ? sqlite3_value_int64(values[2]) * 1000 : 0;
+  if (const auto moment = isMoment ? parseMoment(text) : parseClock(text))
+    sqlite3_result_int64(context, *moment + east);
 }
 
-// What is no date stays as it is.
+// SQLite reads dates with dashes alone, and takes a zone off them. What it reads right, and what is no date, stays as
+// it is.
 void clockInText(sqlite3_context* context, int, sqlite3_value** values) {
-  if (sqlite3_value_type(values[0]) != SQLITE_TEXT) return sqlite3_result_value(context, values[0]);
-  const std::string_view text = textOf(values[0]);
-  const auto clock = parseWrittenMoment(text.substr(0, text.size() - zoneIn(text).size()));
-  if (!clock) return sqlite3_result_value(context, values[0]);
-  answerText(context, formatMoment(*clock));
+  const std::string_view text = sqlite3_value_type(values[0]) == SQLITE_TEXT ? textOf(values[0]) : "";
+  constexpr std::size_t month = std::string_view("2024-07").size();
+  const bool isClock = text.size() > month && text[month] == '-' && text.ends_with('Z');
+  const auto clock = isClock ? std::nullopt : parseWrittenClock(text);
+  clock ? answerText(context, formatMoment(*clock)) : sqlite3_result_value(context, values[0]);
+}
+
+// For a column of moments: who writes back the clock that he has read leaves its zone to it.
+void newMoment(sqlite3_context* context, int, sqlite3_value** values) {
+  const auto isText = [&](int i) { return sqlite3_value_type(values[i]) == SQLITE_TEXT; };
+  const std::string_view given = isText(1) ? textOf(values[1]) : "";
+  const bool isClock = !given.empty() && zoneIn(given).empty() && !given.ends_with('Z');
+  const bool isSame = isClock && isText(0) && parseClock(textOf(values[0])) == parseClock(given);
+  sqlite3_result_value(context, values[isSame ? 0 : 1]);
 }
 
 void momentInText(sqlite3_context* context, int, sqlite3_value** values) {
@@ -55,12 +67,13 @@ void guidInText(sqlite3_context* context, int, sqlite3_value** values) {
 
 void registerDateFunctions(sqlite3* handle) {
   constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-  const auto add = [&](const char* name, void (*call)(sqlite3_context*, int, sqlite3_value**), int count = 1) {
+  const auto add = [&](const char* name, void (*call)(sqlite3_context*, int, sqlite3_value**),
+                       int count = 1) {
     sqlite3_create_function_v2(handle, name, count, flags, nullptr, call, nullptr, nullptr, nullptr);
   };
-  add("qiro_moment", momentOfCell);
-  add("qiro_moment", momentOfCell, 3);
+  for (const int count : {1, 2, 3}) add("qiro_moment", momentOfCell, count);
   add("qiro_clock", clockInText);
+  add("qiro_new_moment", newMoment, 2);
   add("qiro_moment_in", momentInText);
   add("qiro_date", dateOfMoment);
   add("qiro_guid", guidInText);

@@ -651,10 +651,6 @@ bool GeoPackageStore::hasOwnTables() {
   if (!known_.ownTables) known_.ownTables = lookForOwnTables(database_);
   return *known_.ownTables != OwnTables::incomplete;
 }
-bool GeoPackageStore::hasCurrentOwnTables() {
-  const auto lock = database_.guard();
-  return hasOwnTables() && (known_.ownTables == OwnTables::good || lookForOwnTables(database_) == OwnTables::good);
-}
 void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();
   if (hasOwnTables() && known_.ownTables == OwnTables::good) return;

@@ -167,7 +167,6 @@ class GeoPackageStore final : public WorkspaceStore,
   // Makes sure that the tables for what GeoPackage has no place for are there.
   void needOwnTables();
   bool hasOwnTables();
-  bool hasCurrentOwnTables();  // with all columns
 
   struct ListedTable {
     std::wstring name;

@@ -117,7 +117,11 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
     std::string columns;
     for (const std::int32_t field : fields) {
-      columns += (columns.empty() ? "" : ", ") + current->columns[static_cast<std::size_t>(field)] + " = ?";
+      const std::string& column = current->columns[static_cast<std::size_t>(field)];
+      const bool isMoment =
+          current->info.fields[static_cast<std::size_t>(field)].column == ColumnKind::moment;
+      columns += (columns.empty() ? "" : ", ") + column +
+                 (isMoment ? " = qiro_new_moment(" + column + ", ?)" : " = ?");
     }
     updateStatement_ = store_->database().prepare("UPDATE " + identifier(current->name) + " SET " + columns +
                                                   " WHERE " + current->key + " = ?");

@@ -40,16 +40,16 @@ class DomainsOfTable {
 };
 
 // Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has
-// subtypes.
-// Files of earlier releases lack the last column until their next change.
+// subtypes. Files of earlier releases have no column "knows_zone" until their next change: there the name means the one
+// that stands around the query, and is nothing.
 bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains) {
   Statement rows = store.database().prepare(
       "SELECT f.column_name, f.field_type, f.alias, f.length, f.precision, f.scale, f.editable, f.required, "
       "f.domain, f.domain_fixed, f.default_value, f.geometry_type, d.id, d.alias, d.feature_dataset, "
       "d.feature_type, d.row_class, d.extension_class, d.subtype_field, d.default_subtype, "
-      "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name), " +
-      std::string(store.hasCurrentOwnTables() ? "f.knows_zone " : "NULL ") +
-      "FROM qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
+      "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name), "
+      "(SELECT knows_zone FROM qiro_fields k WHERE k.rowid = f.rowid) "
+      "FROM (SELECT NULL AS knows_zone), qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
   constexpr int tableColumn = 12, zoneColumn = 21;
   bool isFirst = true, hasSubtypes = false;
   rows.bind(1, schema.info.name);
@@ -60,10 +60,9 @@ bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& 
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
     field.type = static_cast<qiroFieldType>(rows.integer(1));
     field.alias = rows.text(2);
-    if (field.column == ColumnKind::worldTime)
-      field.column = rows.isNull(zoneColumn)    ? ColumnKind::plain
-                     : rows.integer(zoneColumn) ? ColumnKind::moment
-                                                : ColumnKind::worldTime;
+    const bool isOfOthers = !rows.isNull(zoneColumn) && rows.integer(zoneColumn) == 0;
+    if (field.column == ColumnKind::worldTime && !isOfOthers)
+      field.column = rows.isNull(zoneColumn) ? ColumnKind::plain : ColumnKind::moment;
     field.length = static_cast<std::int32_t>(rows.integer(3));
     field.precision = static_cast<std::int32_t>(rows.integer(4));
     field.scale = static_cast<std::int32_t>(rows.integer(5));

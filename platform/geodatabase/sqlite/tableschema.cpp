@@ -1,4 +1,3 @@
-#include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 #include <algorithm>
@@ -14,6 +13,7 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/sqlite/tablenotes.h"
+#include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -224,35 +224,33 @@ std::string ruleInSql(std::wstring_view rule) {
   }
 }
 
+// A date that a column of this kind is given, as the file has it: there a Z behind a moment means Greenwich, and a clock
+// has nothing. `room` is for other bytes than the text's.
+static std::string_view dateAsStored(std::string_view text, ColumnKind column, std::string& room) {
+  if (column == ColumnKind::day) return text.substr(0, kDayLength);
+  const bool isMoment = column == ColumnKind::moment;
+  if (text.size() == kDayLength)
+    return room.assign(text).append(isMoment ? "T00:00:00.000" : "T00:00:00.000Z");
+  const std::string_view zone = zoneIn(text);
+  if (zone.empty()) return isMoment && text.ends_with('Z') ? text.substr(0, text.size() - 1) : text;
+  const bool isWritten = column == ColumnKind::worldTime || (isMoment && zone == kGreenwich);
+  const auto inGreenwich = isWritten ? parseMoment(text) : std::nullopt;
+  return inGreenwich ? room = formatMoment(*inGreenwich) : text;
+}
+
 Cell TableSchema::asStored(std::int32_t field, const Cell& cell, std::string& room) const {
   const FieldInfo& its = info.fields[static_cast<std::size_t>(field)];
-  if (its.type != qiroFieldTypeDate || cell.kind != Cell::Kind::text) return cell;
-  const std::string_view text = cell.data;
-  if (its.column == ColumnKind::day) return Cell::text(text.substr(0, kDayLength));
-  const bool isMoment = its.column == ColumnKind::moment;
-  if (text.size() == kDayLength) {
-    room.assign(text).append(isMoment ? "T00:00:00.000" : "T00:00:00.000Z");
-  } else if (isMoment && text.ends_with('Z')) {  // a clock
-    return Cell::text(text.substr(0, text.size() - 1));
-  } else if (!zoneIn(text).empty() && (its.column == ColumnKind::worldTime || text.ends_with(kWithZone))) {
-    if (its.column == ColumnKind::plain) return cell;
-    room = formatMoment(parseMoment(text).value_or(0));
-  } else {
-    return cell;
-  }
-  return Cell::text(room);
+  const bool isDate = its.type == qiroFieldTypeDate && cell.kind == Cell::Kind::text;
+  return isDate ? Cell::text(dateAsStored(cell.data, its.column, room)) : cell;
 }
 
 Cell TableSchema::asRead(std::int32_t field, const Cell& cell, std::string& room) const {
-  const FieldInfo& its = info.fields[static_cast<std::size_t>(field)];
-  if (its.column < ColumnKind::moment || cell.kind != Cell::Kind::text) return cell;
-  const bool isGreenwich = cell.data.ends_with('Z');
-  if (!isGreenwich && (its.column == ColumnKind::moment || zoneIn(cell.data).empty())) return cell;
-  const auto moment = parseMoment(cell.data);
-  if (!moment) return cell;
-  room = formatMoment(*moment);
-  room.replace(room.size() - 1, 1, kWithZone);
-  return Cell::text(room);
+  const ColumnKind column = info.fields[static_cast<std::size_t>(field)].column;
+  if (column < ColumnKind::moment || cell.kind != Cell::Kind::text) return cell;
+  const bool isOfOthers = column == ColumnKind::worldTime && !zoneIn(cell.data).empty();
+  if (!isOfOthers && !cell.data.ends_with('Z')) return cell;
+  if (!parseMoment(cell.data)) return cell;
+  return Cell::text(room = inZone(cell.data, kGreenwich));
 }
 
 std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo& info) {
@@ -301,8 +299,11 @@ std::string defaultInSql(const FieldInfo& field) {
       return std::to_string(cell.integer);
     case Cell::Kind::real:
       return std::isfinite(cell.real) ? toUtf8(ToString(cell.real).view()) : "";
-    case Cell::Kind::text:
-      return literal(field.column == ColumnKind::day ? cell.data.substr(0, kDayLength) : cell.data);
+    case Cell::Kind::text: {
+      std::string room;
+      return literal(field.type == qiroFieldTypeDate ? dateAsStored(cell.data, field.column, room)
+                                                     : cell.data);
+    }
     default:
       return "";
   }

@@ -80,11 +80,11 @@ std::string takeTwoDigits(std::string_view& text) {
 
 std::string formatDate(DATE date) { return formatMoment(millisecondsOf(date)); }
 
-std::string formatMoment(std::int64_t milliseconds) {
+std::string formatMoment(std::int64_t milliseconds, std::string_view zone) {
   const std::int64_t days = daysOf(milliseconds);
   std::int64_t rest = milliseconds - days * millisecondsADay;
   const year_month_day day{dayZero + std::chrono::days(days)};
-  std::string text = "0000-00-00T00:00:00.000Z";
+  std::string text = "0000-00-00T00:00:00.000";
   writeDigits(&text[0], 4, static_cast<int>(day.year()));
   writeDigits(&text[5], 2, static_cast<unsigned>(day.month()));
   writeDigits(&text[8], 2, static_cast<unsigned>(day.day()));
@@ -93,7 +93,7 @@ std::string formatMoment(std::int64_t milliseconds) {
   writeDigits(&text[17], 2, rest % 60);
   writeDigits(&text[14], 2, rest / 60 % 60);
   writeDigits(&text[11], 2, rest / 3600);
-  return text;
+  return text.append(zone);
 }
 
 std::optional<std::int64_t> parseMoment(std::string_view text) {
@@ -129,6 +129,9 @@ std::string_view zoneIn(std::string_view text) {
   const std::size_t sign = time == text.npos ? time : text.find_first_of("+-", time);
   return sign == text.npos ? std::string_view() : text.substr(sign);
 }
+std::string clockIn(std::string_view text) {
+  return zoneIn(text).empty() ? std::string(text) : formatMoment(parseClock(text).value_or(0));
+}
 std::int64_t secondsOf(std::string_view zone) { return takeZone(zone); }
 
 std::optional<std::int64_t> parseClock(std::string_view text) {
@@ -136,10 +139,11 @@ std::optional<std::int64_t> parseClock(std::string_view text) {
 }
 
 std::string laterBy(std::string_view text, std::int64_t milliseconds) {
-  std::string later = formatMoment(parseClock(text).value_or(0) + milliseconds);
   const std::string_view zone = zoneIn(text);
-  if (!zone.empty()) later.replace(later.size() - 1, 1, zone);
-  return later;
+  return formatMoment(parseClock(text).value_or(0) + milliseconds, zone.empty() ? "Z" : zone);
+}
+std::string inZone(std::string_view text, std::string_view zone) {
+  return formatMoment(parseMoment(text).value_or(0) + secondsOf(zone) * 1000, zone);
 }
 
 std::optional<std::int64_t> parseWrittenMoment(std::string_view text) {
@@ -166,12 +170,14 @@ std::optional<std::int64_t> parseWrittenMoment(std::string_view text) {
   return parseMoment(strict);
 }
 
+std::optional<std::int64_t> parseWrittenClock(std::string_view text) {
+  return parseWrittenMoment(text.substr(0, text.size() - zoneIn(text).size()));
+}
+
 std::optional<std::string> writtenMoment(std::string_view text) {
   const auto moment = parseWrittenMoment(text);
   if (!moment) return {};
-  std::string written = formatMoment(*moment);
-  if (!zoneIn(text).empty()) written.replace(written.size() - 1, 1, kWithZone);
-  return written;
+  return formatMoment(*moment, zoneIn(text).empty() ? "Z" : kGreenwich);
 }
 
 std::optional<DATE> parseDate(std::string_view text) {

@@ -160,9 +160,8 @@ Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) 
     const bool isOfDays = field.column == ColumnKind::day && parseDate(text);
     if (isOfDays) text.resize(kDayLength);  // the day as it is written, whatever the zone
     if (const auto moment = parseMoment(text)) {
-      bytes = formatMoment(*moment);
-      const bool isMoment = field.column >= ColumnKind::moment && !zoneIn(text).empty();
-      if (isMoment) bytes.replace(bytes.size() - 1, 1, kWithZone);
+      const bool keepsZone = field.column >= ColumnKind::moment && !zoneIn(text).empty();
+      bytes = formatMoment(*moment, keepsZone ? kGreenwich : "Z");
       return Cell::text(bytes);
     }
   }

@@ -27,8 +27,7 @@ class Key {
           setReal(*number);
         break;
       case KeyKind::moment:
-        if (const auto clock = parseWrittenMoment(cell.data.substr(0, cell.data.size() - zoneIn(cell.data).size())))
-          setWhole(*clock);
+        if (const auto clock = parseWrittenClock(cell.data)) setWhole(*clock);
         break;
       case KeyKind::guid:
         own_ = cell.data;

@@ -3,13 +3,14 @@
 #include "platform/geodatabase/store/typedcondition.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
-#include <ctime>
+#include <set>
 
 #include "platform/base/characters.h"
+#include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/conditionwords.h"
+#include "platform/geodatabase/store/usersclock.h"
 #include "platform/os/utf8.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/numbers.h"
@@ -24,7 +25,7 @@ enum class Type : std::uint8_t { open, number, truth, text, date, guid, other };
 constexpr std::wstring_view functionsOfTexts[] = {
     L"upper",    L"lower",    L"substr",       L"trim",       L"ltrim",   L"rtrim",
     L"hex",      L"char",     L"date",         L"time",       L"replace", L"typeof",
-    L"datetime", L"strftime", L"group_concat", kTextOfMoment, kGuidIn};
+    L"datetime", L"strftime", L"group_concat", kTextOfMoment, kClockIn,   kGuidIn};
 constexpr std::wstring_view functionsOfDates[] = {kMoment, kMomentIn, kDaysLater};
 constexpr std::wstring_view functionsOnDates[] = {L"date", L"time", L"datetime", L"julianday", L"strftime"};
 constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
@@ -49,38 +50,17 @@ Expression call(const wchar_t* function, Expression part) {
   return call(function, std::vector<Expression>{std::move(part)});
 }
 
-// What the user's clock shows.
-std::wstring timeNow() {
-  using std::chrono::milliseconds;
-  const auto now = std::chrono::floor<milliseconds>(std::chrono::system_clock::now()).time_since_epoch();
-  const std::time_t seconds = std::chrono::floor<std::chrono::seconds>(now).count();
-  std::tm local{};
-  localtime_r(&seconds, &local);
-  char text[32];
-  const std::size_t length = std::strftime(text, sizeof text, "%Y-%m-%dT%H:%M:%S", &local);
-  const auto part = static_cast<int>(now.count() % 1000);
-  return fromUtf8(std::string(text, length) + "." + std::to_string(1000 + part).substr(1) + "Z");
+Expression dateOf(DateSource source, const std::string& text) {
+  Expression date = leaf(Kind::date, fromUtf8(text));
+  date.source = source;
+  return date;
 }
+std::string zoneOf(const Expression& date) { return std::string(zoneIn(toUtf8(date.text))); }
+
+Expression momentNow() { return dateOf(DateSource::now, usersClockAt(ConditionTime::now())); }
+// What the user's clock shows, without its zone.
+std::wstring timeNow() { return fromUtf8(clockIn(usersClockAt(ConditionTime::now()))); }
 constexpr std::size_t kDayLength = 10, kTimeLength = 8;  // of "2024-05-31" and "10:20:30"
-// A clock of the user's, with the zone that it has then. In Greenwich that is "-00:00": a written zone is "+00:00"
-// (kWithZone), and beside a clock the two differ.
-std::wstring withZone(std::wstring clock, std::time_t moment) {
-  std::tm local{};
-  localtime_r(&moment, &local);
-  const long minutes = std::labs(local.tm_gmtoff) / 60;
-  std::string zone = local.tm_gmtoff > 0 ? "+" : "-";
-  zone += std::to_string(100 + minutes / 60).substr(1) + ":" + std::to_string(100 + minutes % 60).substr(1);
-  return clock.replace(clock.size() - 1, 1, fromUtf8(zone));
-}
-std::wstring momentNow() { return withZone(timeNow(), std::time(nullptr)); }
-// The moment at which a day of the user's begins.
-std::wstring momentOfDay(const std::wstring& day) {
-  const std::string clock = laterBy(toUtf8(day), 0);
-  std::tm local{};
-  strptime(clock.c_str(), "%Y-%m-%dT%H:%M:%S", &local);
-  local.tm_isdst = -1;
-  return withZone(fromUtf8(clock), std::mktime(&local));
-}
 
 // 1, 0, or nothing for what is no truth.
 std::wstring truthIn(std::wstring_view text) {
@@ -276,22 +256,50 @@ class Typing {
     return all;
   }
 
-  // Beside a date that knows its zone, others that do are read in that one.
-  void setZone(const std::vector<Expression*>& values) {
-    const auto isClock = [&](const Expression* value) {
-      return value->kind != Kind::date && (value->kind != Kind::column || kindOf(*value) < ColumnKind::moment);
-    };
-    const bool areMoments = std::ranges::none_of(values, isClock);
-    zone_.clear();
+  // Where one of the dates knows its zone, all that know theirs are compared as clocks of that zone.
+  void compareMoments(const std::vector<Expression*>& values, const Expression* known = nullptr) {
+    for (Expression* const value : values)
+      if (value->kind == Kind::text) makeMoment(*value, known);
+    const bool knowZone =
+        std::ranges::all_of(values, [&](const Expression* value) { return knowsZone(*value); });
     for (Expression* const value : values) {
       if (value->kind != Kind::date) continue;
-      if (areMoments && !value->name.empty()) value->text = momentOfDay(value->text);
-      const std::string text = toUtf8(value->text), zone(zoneIn(text));
+      if (knowZone && value->source == DateSource::today)
+        value->text = fromUtf8(whenUsersClockShows(toUtf8(value->text)));
+      const std::string zone = zoneOf(*value);
+      if (zone_.empty() && !zone.empty()) isUsersZone_ = value->source != DateSource::written;
       if (zone_.empty()) zone_ = zone;
-      if (zone.empty() || zone == zone_) continue;
-      std::string same = formatMoment(parseMoment(text).value_or(0) + secondsOf(zone_) * 1000);
-      value->text = fromUtf8(same.replace(same.size() - 1, 1, zone_));
+      if (zone != zone_ && !zone.empty()) value->text = fromUtf8(inZone(toUtf8(value->text), zone_));
     }
+    for (Expression* const value : values) makeMoment(*value, known);
+    zone_.clear();
+  }
+  // In each row, as far as that can be told. A date that is written out hinders nobody.
+  bool knowsZone(const Expression& value) const {
+    const bool isCounted = value.kind == Kind::call && (value.text == kMoment || value.text == kDaysLater);
+    return value.kind == Kind::date || (isCounted && knowsZone(value.parts[0])) ||
+           (value.kind == Kind::column && kindOf(value) >= ColumnKind::moment);
+  }
+
+  // A range or a list whose dates differ in their zones: each is compared by its own.
+  bool comparesApart(Expression& operation) {
+    std::vector<Expression>& parts = operation.parts;
+    if (typeOf(parts[0]) != Type::date) return false;
+    for (Expression& part : parts)
+      if (part.kind == Kind::text) makeMoment(part, parts.data());
+    std::set<std::string> zones;
+    for (const Expression& part : parts)
+      if (part.kind == Kind::date) zones.insert(zoneOf(part));
+    if (zones.size() < 2) return false;
+    const bool isRange = operation.operation == Operator::between;
+    std::vector<Expression> comparisons;
+    for (std::size_t i = 1; i < parts.size(); ++i) {
+      const Operator compares = !isRange ? Operator::equal : i == 1 ? Operator::atLeast : Operator::atMost;
+      comparisons.push_back(operationOn({parts[0], std::move(parts[i])}, compares));
+      compare(allOf(comparisons.back().parts));
+    }
+    operation = operationOn(std::move(comparisons), isRange ? Operator::allOf : Operator::anyOf);
+    return true;
   }
 
   void compare(const std::vector<Expression*>& values) {
@@ -301,11 +309,7 @@ class Typing {
     if (has(Type::date)) {
       const Expression known =
           *values[static_cast<std::size_t>(std::ranges::find(types, Type::date) - types.begin())];
-      for (Expression* const value : values)
-        if (value->kind == Kind::text) makeMoment(*value, &known);
-      setZone(values);
-      for (Expression* const value : values) makeMoment(*value, &known);
-      zone_.clear();
+      compareMoments(values, &known);
     } else if (has(Type::guid)) {
       makeGuids(values, types);
     } else if (has(Type::truth)) {
@@ -332,9 +336,9 @@ class Typing {
     if (value.kind == Kind::null || value.kind == Kind::date) return;
     if (value.kind == Kind::text) {
       const bool isNow = equalNoCase(value.text, L"now");
-      const auto moment = isNow ? toUtf8(momentNow()) : writtenMoment(toUtf8(value.text));
-      if (!moment) refuseDate(L"'" + value.text + L"' is no date.");
-      value = leaf(Kind::date, fromUtf8(*moment));
+      const auto moment = isNow ? std::nullopt : writtenMoment(toUtf8(value.text));
+      if (!isNow && !moment) refuseDate(L"'" + value.text + L"' is no date.");
+      value = isNow ? momentNow() : dateOf(DateSource::written, *moment);
       return;
     }
     if (value.kind == Kind::query && !value.query.front().columns.empty()) {
@@ -354,7 +358,13 @@ class Typing {
       return;
     }
     if (type == Type::date) {
-      if (value.kind == Kind::column) value = momentOf(std::move(value));
+      const bool isCounted = value.kind == Kind::call && !zone_.empty();  // as a clock until now
+      if (value.kind == Kind::column)
+        value = momentOf(std::move(value));
+      else if (isCounted && value.text == kDaysLater)
+        makeMoment(value.parts[0], beside);
+      else if (isCounted && value.text == kMoment)
+        value = momentOf(Expression(value.parts[0]));
     } else if (type == Type::text || type == Type::open) {
       value = call(kMomentIn, std::move(value));
     } else {
@@ -365,9 +375,12 @@ class Typing {
   Expression momentOf(Expression column) const {
     const ColumnKind kind = kindOf(column);
     if (zone_.empty() && kind != ColumnKind::worldTime) return call(kMoment, std::move(column));
-    const bool knowsZone = kind >= ColumnKind::moment;
-    return call(kMoment, {std::move(column), leaf(Kind::number, std::to_wstring(secondsOf(zone_))),
-                          leaf(Kind::number, knowsZone ? L"1" : L"0")});
+    const bool isZGreenwich = kind >= ColumnKind::moment;
+    Expression moment =
+        call(kMoment, {std::move(column), leaf(Kind::number, std::to_wstring(int{isZGreenwich}))});
+    if (!zone_.empty() && isUsersZone_)
+      moment.parts.push_back(leaf(Kind::number, std::to_wstring(secondsOf(zone_))));
+    return moment;
   }
   ColumnKind kindOf(const Expression& column) const {
     const TableInfo* const table = tableOf(column);
@@ -383,9 +396,7 @@ class Typing {
   void makeText(Expression& value) {
     if (typeOf(value) != Type::date) return;
     if (value.kind == Kind::date) {
-      value.kind = Kind::text;
-      const std::size_t zone = zoneIn(toUtf8(value.text)).size();
-      if (zone > 0) value.text.replace(value.text.size() - zone, zone, L"Z");
+      value = leaf(Kind::text, fromUtf8(clockIn(toUtf8(value.text))));
     } else if (value.kind == Kind::query) {
       Query& query = value.query.front();
       within(query, [&] { makeText(query.columns.front()); });
@@ -427,11 +438,12 @@ class Typing {
 
   static void workOutNow(Expression& now) {
     const std::wstring time = timeNow();
-    const bool isTime = equalNoCase(now.text, L"CURRENT_TIME"),
-               isDay = equalNoCase(now.text, L"CURRENT_DATE");
-    now = isTime ? leaf(Kind::text, time.substr(kDayLength + 1, kTimeLength))
-                 : leaf(Kind::date, isDay ? time.substr(0, kDayLength) : momentNow());
-    if (isDay) now.name = {L"CURRENT_DATE"};  // the user's day: a moment beside moments
+    if (equalNoCase(now.text, L"CURRENT_TIME"))
+      now = leaf(Kind::text, time.substr(kDayLength + 1, kTimeLength));
+    else if (equalNoCase(now.text, L"CURRENT_DATE"))
+      now = dateOf(DateSource::today, toUtf8(time.substr(0, kDayLength)));
+    else
+      now = momentNow();
   }
 
   // With others among them, dates stay the texts that cells have.
@@ -442,7 +454,7 @@ class Typing {
 
   void settleCall(Expression& call) {
     std::vector<Expression>& parts = call.parts;
-    if (isOneOf(functionsOnDates, call.text)) workOutToday(call);
+    if (isOneOf(functionsOnDates, call.text)) workOutToday(call), readClock(call);
     if (call.text == L"coalesce") return settleChoice(call);
     if (!isOneOf(functionsOfTheirArguments, call.text)) return makeTexts(parts);
     if (parts.size() == 1) return;
@@ -465,6 +477,16 @@ class Typing {
     parts[at] = leaf(Kind::text, timeNow());
     if (isText(at + 1, L"localtime")) parts.erase(parts.begin() + static_cast<std::ptrdiff_t>(at) + 1);
   }
+  // Functions on dates read the clock that callers see.
+  void readClock(Expression& call) {
+    std::vector<Expression>& parts = call.parts;
+    const std::size_t at = call.text == L"strftime" ? 1 : 0;
+    if (at >= parts.size()) return;
+    const bool isOfWorld = parts[at].kind == Kind::column && kindOf(parts[at]) == ColumnKind::worldTime;
+    if (isOfWorld) parts[at] = momentOf(std::move(parts[at]));
+    makeText(parts[at]);
+    if (!isOfWorld) parts[at] = store::call(kClockIn, std::move(parts[at]));
+  }
 
   void settleOperation(Expression& operation) {
     std::vector<Expression>& parts = operation.parts;
@@ -480,10 +502,12 @@ class Typing {
       case Operator::equal:
       case Operator::unequal:
       case Operator::same:
-      case Operator::between:
-      case Operator::inList:
       case Operator::inQuery:
         return compare(allOf(parts));
+      case Operator::between:
+      case Operator::inList:
+        if (!comparesApart(operation)) compare(allOf(parts));
+        return;
       case Operator::like:
       case Operator::glob:
       case Operator::joined:
@@ -517,7 +541,7 @@ class Typing {
     const bool isSum = operation.operation == Operator::add;
     const auto isDays = [](Type type) { return type == Type::number || type == Type::open; };
     if (!isSum && !isDays(second)) {
-      for (Expression& part : parts) makeMoment(part);
+      compareMoments(allOf(parts));
       operation = call(kDaysBetween, std::move(parts));
       return;
     }
@@ -528,11 +552,9 @@ class Typing {
     makeMoment(parts[0]);
     if (!isSum) parts[1] = operationOn({std::move(parts[1])}, Operator::minus);
     const auto days = numberIn(parts[1]);
-    if (parts[0].kind == Kind::date && days) {
-      Expression sum = std::move(parts[0]);
-      sum.text = fromUtf8(laterBy(toUtf8(sum.text), millisecondsIn(*days)));
-      operation = std::move(sum);
-    } else
+    if (parts[0].kind == Kind::date && days)
+      operation = dateOf(parts[0].source, laterBy(toUtf8(parts[0].text), millisecondsIn(*days)));
+    else
       operation = call(kDaysLater, std::move(parts));
   }
   static std::int64_t millisecondsIn(double days) {
@@ -549,7 +571,8 @@ class Typing {
   const ConditionWords words_;  // for refusals
   const TableInfo& table_;
   const TableCalled& others_;
-  std::string zone_;           // of a date that is compared; empty for a clock's
+  std::string zone_;           // of the dates that are compared just now; empty for clocks
+  bool isUsersZone_ = false;   // it is the user's, and not a written one
   std::vector<Scope> around_;  // tables of the queries that a part stands in, the innermost last
 };
 

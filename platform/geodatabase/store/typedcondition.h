@@ -19,11 +19,14 @@ namespace qiro::store {
 
 // Calls that no caller can write. Moments are compared to the millisecond, and are what Kind::date has in these
 // trees; where a date is a text it stands there as one.
-// A field of dates, as a clock shows it; nothing for what is none. With two numbers more: as a clock so many seconds
-// before Greenwich shows it, where the cell knows its zone; the last one is 1 where a Z means Greenwich.
+// A field of dates, as its clock shows it; nothing for what is no date. Beside dates with a zone it has more parts, and
+// cells that know theirs are shown by Greenwich's clock:
+//   1 where a Z in the field means Greenwich, else 0
+//   beside dates of the user's, how many seconds his clock is before Greenwich's: it is his that shows them then
 inline constexpr const wchar_t* kMoment = L"moment of";
-inline constexpr const wchar_t* kMomentIn = L"moment in";  // a text: fails for one that is no date
+inline constexpr const wchar_t* kMomentIn = L"moment in";           // a text: fails for one that is no date
 inline constexpr const wchar_t* kTextOfMoment = L"text of moment";  // as cells have it
+inline constexpr const wchar_t* kClockIn = L"clock in";             // a text, as functions on dates read it
 inline constexpr const wchar_t* kDaysLater = L"days later";         // a moment, and how many
 inline constexpr const wchar_t* kDaysBetween = L"days between";     // the later moment, the earlier one
 inline constexpr const wchar_t* kGuidIn = L"guid in";               // a text, in the form that cells have

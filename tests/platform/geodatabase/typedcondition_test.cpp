@@ -239,28 +239,27 @@ TEST_F(TypedConditionsOnServer, CompareGuidsTruthsAndPartsOfTexts) {
   });
 }
 
-// The same table in files, copied from a server in another zone than the user's.
-TEST_F(TypedConditionsOnServer, KeepMomentsInCopies) {
+// The clocks of a server in another zone than the user's, in a file.
+TEST_F(TypedConditionsOnServer, KnowMomentsInCopies) {
   stores_.clear(), closeWorkspace();
   ask("DO $$ BEGIN EXECUTE format('ALTER DATABASE %I SET timezone = ''Asia/Tokyo''', current_database()); END $$");
-  ask("INSERT INTO events (id, num, tz) VALUES (20, 20, now() - interval '20 min'), (21, 21, now() + interval '20 min')");
   openWorkspace();
-  add("in Tokyo", *features);
   ComPtr<IWorkspace> file;
   const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
   ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"moments", nullptr, 0, nullptr));
   ASSERT_OK(files->OpenFromFile(folder.file(L"moments.gdb").c_str(), 0, file.out()));
-  const ComPtr<ITable> source = stores_.front().table;
-  copyTable(*source, L"events", *file);
+  add("in Tokyo", *features);
+  copyTable(*stores_.front().table, L"events", *file);
   add("its copy", *query<IFeatureWorkspace>(file));
   expect({
       {L"tz = '2024-07-05 21:00:00'", "3"},
       {L"tz = '2024-07-05 12:00:00+00'", "3"},
       {L"tz = '2024-07-05 14:00:00+02'", "3"},
+      {L"tz - 0.5 = '2024-07-05 02:00:00+02'", "3"},
+      {L"ts = '2024-07-05 12:00+00' AND coalesce(ts, tz) < '2024-07-05 14:00:01+02'", "3"},
+      {L"tz BETWEEN '2024-07-05 21:00' AND '2024-07-05 12:00:00+00'", "3"},
+      {L"tz IN ('2024-07-05 21:00', '2024-07-05 08:30:15.5+00')", "2 3"},
       {L"EXTRACT(HOUR FROM tz) = 21 AND num < 7", "3"},
-      {L"tz > current_timestamp AND num > 7", "21"},
-      {L"tz < 'now' AND num > 7", "20"},
-      {L"tz > current_timestamp - 1 AND tz < current_timestamp + 1 AND num > 7", "20 21"},
   });
 }
 

@@ -1,0 +1,243 @@
+// A date keeps its clock, and its zone where it has one, on all roads between servers and files; and "now" is a moment.
+#include <ctime>
+#include <fstream>
+
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/newdata.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
+#include "platform/os/utf8.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+// The fixture's own server is in Berlin.
+class MomentsOnServer : public GeodatabaseOnServer {
+ protected:
+  ~MomentsOnServer() override { setUser(nullptr); }
+
+  void SetUp() override {
+    GeodatabaseOnServer::SetUp();
+    closeWorkspace();
+    setZone(*onServer, "Europe/Berlin");
+    openWorkspace();
+    setZone(inGreenwich, "UTC");
+    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"greenwich", inGreenwich.connection().get(),
+                              0, nullptr));
+    ASSERT_OK(factory->OpenFromFile(folder.file(L"greenwich.pld").c_str(), 0, greenwich.out()));
+    const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"copies", nullptr, 0, nullptr));
+    ASSERT_OK(files->OpenFromFile(folder.file(L"copies.gdb").c_str(), 0, geodatabase.out()));
+  }
+
+  // The zone of the user's own clock.
+  static void setUser(const char* zone) {
+    zone ? setenv("TZ", zone, 1) : unsetenv("TZ");
+    tzset();
+  }
+  static void setZone(const ServerDatabase& server, const std::string& zone) {
+    EXPECT_EQ(server.ask("ALTER DATABASE " + server.name() + " SET TimeZone = '" + zone + "'"), "");
+  }
+
+  static ComPtr<ITable> open(IWorkspace& place, const wchar_t* name) {
+    ComPtr<ITable> table;
+    EXPECT_OK(query<IFeatureWorkspace>(&place)->OpenTable(name, table.out()));
+    return table;
+  }
+  // What ogr2ogr makes of a table on the server in Greenwich.
+  ComPtr<IWorkspace> writtenByOthers(const std::string& table) {
+    ComPtr<IWorkspace> made;
+    const std::string file = (folder.path() / (table + ".gpkg")).string();
+    runOgr("-f GPKG " + file + " '" + inGreenwich.forGdal() + "' " + table);
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory)
+                  ->OpenFromFile(fromUtf8(file).c_str(), 0, made.out()));
+    return made;
+  }
+  static void runOgr(const std::string& arguments) {
+    const std::string command = "ogr2ogr " + arguments + " 2>&1";
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+  }
+  std::string copiesFile() const { return (folder.path() / "copies.gdb" / "geodatabase.gpkg").string(); }
+
+  // As Greenwich's clock shows them.
+  std::string moments(const std::string& table) const {
+    return ask("SELECT string_agg(to_char(at AT TIME ZONE 'UTC', 'DD HH24:MI'), ', ' ORDER BY id) FROM " +
+               table);
+  }
+
+  ServerDatabase inGreenwich;
+  ComPtr<IWorkspace> greenwich, geodatabase;
+};
+
+// In Berlin one hour of 27 October comes twice.
+constexpr const char* kReadings =
+    "CREATE TABLE readings (id int PRIMARY KEY, at timestamptz); INSERT INTO readings VALUES "
+    "(1, '2024-07-01 08:00+00'), (2, '2024-10-27 00:00+00'), (3, '2024-10-27 00:30+00'), "
+    "(4, '2024-10-27 01:00+00'), (5, '2024-10-27 01:30+00')";
+constexpr const char* kAsRead = "01 08:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30";
+
+TEST_F(MomentsOnServer, StayTheSameOnEveryRoadToAnotherServer) {
+  ASSERT_EQ(inGreenwich.ask(kReadings), "");
+  ASSERT_EQ(ask(kReadings), "");
+  const auto source = open(*greenwich, L"readings"), own = open(*workspace, L"readings");
+  const auto others = writtenByOthers("readings");
+  const auto written = open(*others, L"readings");
+  struct Road {
+    const char* what;
+    ComPtr<ITable> table;
+    const char* newType;  // of a new table at its end
+  };
+  const Road roads[] = {
+      {"within a database", own, "timestamp with time zone"},
+      {"from another server", source, "timestamp with time zone"},
+      {"over a geodatabase", copyTable(*source, L"copy", *geodatabase), "timestamp with time zone"},
+      {"from a GeoPackage of others", written, "timestamp without time zone"},
+      {"over a copy of that", copyTable(*written, L"others", *geodatabase), "timestamp without time zone"},
+  };
+  for (const Road& road : roads) {
+    SCOPED_TRACE(road.what);
+    ASSERT_EQ(
+        ask("DROP TABLE IF EXISTS made, old, kept; CREATE TABLE old (id int PRIMARY KEY, at timestamptz); "
+            "CREATE TABLE kept (id int PRIMARY KEY, at timestamptz); INSERT INTO kept VALUES (9, now())")
+            .find("ERROR"),
+        std::string::npos);
+    copyTable(*road.table, L"made", *workspace);
+    EXPECT_EQ(ask("SELECT DISTINCT pg_typeof(at) FROM made"), road.newType);
+    copyRows(*road.table, *open(*workspace, L"old"), {});
+    EXPECT_EQ(moments("old"), kAsRead) << "appended";
+    if (&road >= &roads[3]) continue;
+    NewData over(Place::at(path(L"public.kept").c_str(), L"", DataKind::table), DataKind::table, true);
+    copyTable(*road.table, over.draft().name().view(), *over.draft().workspace());
+    over.keep();
+    EXPECT_EQ(moments("kept"), kAsRead) << "over an old table";
+  }
+}
+
+TEST_F(MomentsOnServer, AreClocksWhereTheirTableHasClocks) {
+  ASSERT_EQ(inGreenwich.ask(kReadings), "");
+  ASSERT_EQ(ask("CREATE TABLE old (id int PRIMARY KEY, at timestamp)"), "");
+  copyRows(*open(*writtenByOthers("readings"), L"readings"), *open(*workspace, L"old"), {});
+  EXPECT_EQ(ask("SELECT at FROM old WHERE id = 1"), "2024-07-01 08:00:00");
+}
+
+// A clock of no known zone is one of the server's, when it gets there.
+TEST_F(MomentsOnServer, AreWhatTheClocksInAFileWereGiven) {
+  ASSERT_EQ(ask(kReadings), "");
+  const auto copy = copyTable(*open(*workspace, L"readings"), L"copy", *geodatabase);
+  const auto plain = makeFields({makeField(L"id", qiroFieldTypeOID), makeField(L"at", qiroFieldTypeDate)});
+  ComPtr<ITable> made;
+  ASSERT_OK(query<IFeatureWorkspace>(geodatabase)
+                ->CreateTable(L"made", plain.get(), nullptr, nullptr, L"", made.out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(made->CreateRow(row.out()));
+  const std::int32_t rows = count(copy.get());
+  for (std::int32_t id = 1; id <= rows; ++id) {  // the clock that was read, but for the first
+    ComPtr<IRow> kept;
+    ASSERT_OK(copy->GetRow(id, kept.out()));
+    const Variant clock = valueOf(kept.get(), L"at");
+    ASSERT_OK(setValue(kept.get(), L"at", id == 1 ? Variant(L"2024-07-01 11:00:00") : clock));
+    ASSERT_OK(kept->Store());
+    if (id == 1) setValue(row.get(), L"at", clock);
+  }
+  ASSERT_OK(row->Store());
+  ASSERT_EQ(
+      ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz); CREATE TABLE single (LIKE old INCLUDING ALL)"),
+      "");
+  copyRows(*copy, *open(*workspace, L"old"), {});
+  copyRows(*made, *open(*workspace, L"single"), {});
+  EXPECT_EQ(moments("old"), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30");
+  EXPECT_EQ(moments("single"), "01 08:00");
+}
+
+TEST_F(MomentsOnServer, AreReadByOtherProgramsInCopies) {
+  ASSERT_EQ(ask(kReadings), "");
+  copyTable(*open(*workspace, L"readings"), L"copy", *geodatabase);
+  runOgr("-nln back '" + onServer->forGdal() + "' " + copiesFile() + " copy");
+  EXPECT_EQ(moments("back"), kAsRead);
+}
+
+TEST_F(MomentsOnServer, AreComparedWithNowWhereverTheUserIs) {
+  const std::string make =
+      "CREATE TABLE leases (id int PRIMARY KEY, ends timestamptz, clock timestamp); INSERT INTO leases "
+      "VALUES (1, now() - interval '20 min', now() - interval '20 min'), (2, now() + interval '20 min', "
+      "now() + interval '20 min')";
+  ASSERT_EQ(inGreenwich.ask(make), "");
+  ASSERT_EQ(ask(make), "");
+  struct Store {
+    const char* name;
+    ComPtr<ITable> table;
+  };
+  const Store stores[] = {
+      {"in Berlin", open(*workspace, L"leases")},
+      {"in Greenwich", open(*greenwich, L"leases")},
+      {"in a copy", copyTable(*open(*workspace, L"leases"), L"leases", *geodatabase)},
+      {"written by another program", open(*writtenByOthers("leases"), L"leases")},
+  };
+  struct Case {
+    const wchar_t* condition;
+    const char* found;
+    bool isForServers = false;  // whose clocks have a zone
+  };
+  constexpr Case cases[] = {
+      {L"ends < current_timestamp", "1"},
+      {L"ends > 'now'", "2"},
+      {L"NOT ends >= current_timestamp", "1"},
+      {L"ends + 1 < current_timestamp + 1", "1"},
+      {L"current_timestamp - ends > 0", "1"},
+      {L"coalesce(ends, '2024-01-01') < current_timestamp", "1"},
+      {L"ends BETWEEN '2024-07-01' AND current_timestamp", "1"},
+      {L"ends IN (SELECT ends FROM leases) AND ends > current_timestamp - 0.5", "1 2"},
+      {L"clock < current_timestamp", "1", true},
+      {L"clock + 1 < current_timestamp + 1", "1", true},
+  };
+  for (const char* const zone : {"UTC", "Europe/Berlin", "America/Los_Angeles", "Asia/Kolkata"}) {
+    setUser(zone);
+    for (const Store& store : stores)
+      for (const Case& each : cases) {
+        if (each.isForServers && &store >= &stores[2]) continue;
+        EXPECT_EQ(valuesOf(store.table.get(), L"id", where(each.condition).get()), each.found)
+            << narrow(each.condition) << " " << store.name << ", for a user in " << zone;
+      }
+  }
+}
+
+// The user's day, also where the server has another one.
+TEST_F(MomentsOnServer, AreOfTheUsersDay) {
+  setUser("Europe/Berlin");
+  const std::time_t now = std::time(nullptr);
+  std::tm midnight = *std::localtime(&now);
+  midnight.tm_hour = midnight.tm_min = midnight.tm_sec = 0;
+  midnight.tm_isdst = -1;
+  const std::string began = "to_timestamp(" + std::to_string(std::mktime(&midnight)) + ")";
+  ASSERT_EQ(inGreenwich.ask(
+                "CREATE TABLE leases (id int PRIMARY KEY, ends timestamptz); INSERT INTO leases VALUES (1, " +
+                began + " - interval '1 min'), (2, " + began + " + interval '1 min')"),
+            "");
+  const auto leases = open(*greenwich, L"leases");
+  const auto copy = copyTable(*leases, L"leases", *geodatabase);
+  for (ITable* const table : {leases.get(), copy.get()})
+    EXPECT_EQ(valuesOf(table, L"id", where(L"ends < current_date").get()), "1");
+}
+
+// GDAL's filters on times find no day that stands alone in such a column.
+TEST_F(MomentsOnServer, HaveATimeAlsoWhenTheyCameAsDays) {
+  ComPtr<IWorkspace> files;
+  std::ofstream(folder.path() / "plan.csv") << "num,day\n1,2024/07/05\n2,2023-01-01\n";
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  const auto plan = open(*files, L"plan.csv");
+  for (const wchar_t* const condition :
+       {L"EXTRACT(YEAR FROM day) = 2024", L"date(day) = '2024-07-05'", L"strftime('%Y', day) = '2024'"})
+    EXPECT_EQ(valuesOf(plan.get(), L"num", where(condition).get()), "1") << narrow(condition);
+
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  runOgr("-f 'ESRI Shapefile' -sql 'SELECT CAST(day AS DATE) AS day FROM plan' " +
+         (folder.path() / "days.dbf").string() + " " + (folder.path() / "plan.csv").string());
+  copyTable(*open(*files, L"days.dbf"), L"days", *geodatabase);
+  geodatabase.reset();
+  EXPECT_EQ(askSqlite(copiesFile(), "SELECT min(day) FROM days"), "2023-01-01T00:00:00.000Z");
+}
+
+}  // namespace
+}  // namespace qiro::test
