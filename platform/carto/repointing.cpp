@@ -20,44 +20,55 @@ bool opens(IName* name) {
 
 using NameChange = std::function<HRESULT(IName*)>;
 
-// S_OK when one of them was changed.
-HRESULT changeTables(std::initializer_list<ComPtr<IName>> tables, const NameChange& change);
-
-HRESULT changeName(IName* name, const NameChange& change) {
-  if (const auto join = query<IJoinedName>(name))
-    return changeTables({query<IName>(told(join, &IJoinedName::get_FirstName)),
-                         query<IName>(told(join, &IJoinedName::get_SecondName))},
-                        change);
-  if (const auto points = query<IXYEventSourceName>(name)) {
-    const auto table = cloneOf(told(points, &IXYEventSourceName::get_EventTableName));  // copies share it
-    const HRESULT changed = table ? changeName(table.get(), change) : S_FALSE;
-    return changed == S_OK ? points->putref_EventTableName(table.get()) : changed;
-  }
-  return change(name);
-}
-
-HRESULT changeTables(std::initializer_list<ComPtr<IName>> tables, const NameChange& change) {
+// S_OK when `change` has changed one of them, S_FALSE when none. The first failure ends it.
+template <class Items, class Change>
+HRESULT changeEach(const Items& items, const Change& change) {
   HRESULT result = S_FALSE;
-  for (const auto& table : tables) {
-    const HRESULT changed = table ? changeName(table.get(), change) : S_FALSE;
+  for (const auto& item : items) {
+    const HRESULT changed = change(item);
     RETURN_IF_FAILED(changed);
     if (changed == S_OK) result = S_OK;
   }
   return result;
 }
 
-// One list of names, and how another takes the place of one.
+// In place. A join and points are changed by their tables.
+HRESULT changeName(IName* name, const NameChange& change) {
+  if (const auto join = query<IJoinedName>(name)) {
+    const ComPtr<IDatasetName> tables[] = {told(join, &IJoinedName::get_FirstName),
+                                           told(join, &IJoinedName::get_SecondName)};
+    return changeEach(tables,
+                      [&](const auto& table) { return changeName(query<IName>(table).get(), change); });
+  }
+  if (const auto points = query<IXYEventSourceName>(name)) {
+    const auto table = cloneOf(told(points, &IXYEventSourceName::get_EventTableName));  // copies share it
+    const HRESULT changed = changeName(table.get(), change);
+    return changed == S_OK ? points->putref_EventTableName(table.get()) : changed;
+  }
+  return name ? change(name) : S_FALSE;
+}
+
+// Of a list. `replace` puts a changed copy into the place of one.
 HRESULT changeNames(IArray* names, const NameChange& change,
                     const std::function<HRESULT(std::int32_t, IName*)>& replace) {
   std::int32_t index = 0;
-  for (const auto& name : elementsOf<IName>(names)) {
+  return changeEach(elementsOf<IName>(names), [&](const ComPtr<IName>& name) {
+    const std::int32_t place = index++;
     const auto moved = cloneOf(name);
-    const HRESULT changed = moved ? changeName(moved.get(), change) : S_FALSE;
-    RETURN_IF_FAILED(changed);
-    if (changed == S_OK) RETURN_IF_FAILED(replace(index, moved.get()));
-    ++index;
-  }
-  return S_OK;
+    const HRESULT changed = changeName(moved.get(), change);
+    return changed == S_OK ? replace(place, moved.get()) : changed;
+  });
+}
+
+// Layers that nothing can be joined to have one name, or a list.
+HRESULT changeSource(const ComPtr<IDataLayer>& layer, const NameChange& change) {
+  const auto name = told(layer, &IDataLayer::get_DataSourceName);
+  if (const auto several = query<IArrayEdit>(name))
+    return changeNames(query<IArray>(name).get(), change,
+                       [&](std::int32_t index, IName* other) { return several->Replace(index, other); });
+  const auto moved = cloneOf(name);
+  const HRESULT changed = changeName(moved.get(), change);
+  return changed == S_OK ? layer->put_DataSourceName(moved.get()) : changed;
 }
 
 // The selections of a layer or table by their ids, which the same rows have elsewhere.
@@ -141,31 +152,17 @@ HRESULT putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace) {
 }
 
 HRESULT repointNames(IUnknown* layer, const DataNameChange& change) {
-  bool isChanged = false;
-  const auto take = [&](IArray* names, qiroDataLink link, const auto& replace) {
-    return changeNames(names, [&](IName* name) { return change(name, link); },
-                       [&](std::int32_t index, IName* name) { return isChanged = true, replace(index, name); });
-  };
-  if (const auto links = query<IDataLinks>(layer)) {
-    for (const qiroDataLink link : {qiroDataLinkOwn, qiroDataLinkJoin, qiroDataLinkRelate}) {
-      ComPtr<IArray> names;
-      RETURN_IF_FAILED(links->get_LinkedNames(link, names.out()));
-      RETURN_IF_FAILED(take(names.get(), link, [&](std::int32_t index, IName* name) {
-        return links->ReplaceLinkedName(link, index, name);
-      }));
-    }
-    return isChanged ? S_OK : S_FALSE;
-  }
-  const auto data = query<IDataLayer>(layer);
-  const auto name = told(data, &IDataLayer::get_DataSourceName);
-  if (!name) return S_FALSE;
-  const auto several = query<IArrayEdit>(name);
-  const auto names = several ? query<IArray>(name) : create<IArray>(CLSID_Array);
-  if (!several) RETURN_IF_FAILED(names->Add(name.get()));
-  RETURN_IF_FAILED(take(names.get(), qiroDataLinkOwn, [&](std::int32_t index, IName* other) {
-    return several ? several->Replace(index, other) : data->put_DataSourceName(other);
-  }));
-  return isChanged ? S_OK : S_FALSE;
+  const auto links = query<IDataLinks>(layer);
+  if (!links)
+    return changeSource(query<IDataLayer>(layer), [&](IName* name) { return change(name, qiroDataLinkOwn); });
+  constexpr qiroDataLink all[] = {qiroDataLinkOwn, qiroDataLinkJoin, qiroDataLinkRelate};
+  return changeEach(all, [&](qiroDataLink link) {
+    ComPtr<IArray> names;
+    RETURN_IF_FAILED(links->get_LinkedNames(link, names.out()));
+    return changeNames(
+        names.get(), [&](IName* name) { return change(name, link); },
+        [&](std::int32_t index, IName* name) { return links->ReplaceLinkedName(link, index, name); });
+  });
 }
 
 ComPtr<IWorkspaceName> workspaceBehind(IName* name) {

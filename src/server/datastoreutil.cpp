@@ -47,13 +47,17 @@ struct Repointed {
   ComPtr<ILayer> layer, before;
 };
 
-// With the tables that are joined to it.
+// With the tables that are joined to it. A related one that the server does not open stays where it is: the layer
+// shows the same without it.
 HRESULT swizzleData(ILayer* layer, IDataLayer& data, IDiscoveryServerObjectAdmin* admin,
                     std::vector<Repointed>& done) {
   ComPtr<IName> name;
   if (FAILED(data.get_DataSourceName(name.out())) || !name) return E_FAIL;
   done.push_back({layer, cloneOf(ComPtr<ILayer>(layer))});
-  return repointNames(layer, [&](IName* table, qiroDataLink) { return SwizzleName(table, admin); });
+  return repointNames(layer, [&](IName* table, qiroDataLink link) {
+    const HRESULT result = SwizzleName(table, admin);
+    return FAILED(result) && link == qiroDataLinkRelate ? S_FALSE : result;
+  });
 }
 
 HRESULT swizzle(ILayer* layer, IDiscoveryServerObjectAdmin* admin, std::vector<Repointed>& done) {
@@ -163,14 +167,11 @@ bool IsRegisteredLayer(ILayer* layer, IDiscoveryServerObjectAdmin* admin) {
   }
   const auto data = query<IDataLayer>(layer);
   if (!data) return group != nullptr;
-  bool isRegistered = told(data, &IDataLayer::get_DataSourceName) != nullptr;
+  if (!told(data, &IDataLayer::get_DataSourceName)) return false;
   // A relate leads away from what the layer shows.
-  return SUCCEEDED(repointNames(layer,
-                                [&](IName* table, qiroDataLink link) {
-                                  isRegistered &= link == qiroDataLinkRelate || IsRegisteredName(table, admin);
-                                  return S_FALSE;
-                                })) &&
-         isRegistered;
+  return SUCCEEDED(repointNames(layer, [&](IName* table, qiroDataLink link) {
+    return link == qiroDataLinkRelate || IsRegisteredName(table, admin) ? S_FALSE : E_FAIL;
+  }));
 }
 
 bool IsRegisteredName(IName* name, IDiscoveryServerObjectAdmin* admin) {

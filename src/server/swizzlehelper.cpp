@@ -193,7 +193,8 @@ HRESULT SwizzleHelper::FindFileShareStoreReplicated(const String& path, IDiscove
   const std::wstring host = publishersHost();
   for (const auto& each : m_fileShares) {
     const RegisteredStore store = storeOf(each.get());
-    if (meansPathsOf(store, host, path) && isWrittenIn(path.view(), store.clientPath.view())) return each.copyTo(item);
+    if (meansPathsOf(store, host, path) && isWrittenIn(path.view(), store.clientPath.view()))
+      return each.copyTo(item);
   }
   return S_OK;
 }

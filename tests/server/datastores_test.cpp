@@ -4,9 +4,11 @@
 
 #include <filesystem>
 
+#include "platform/carto/joins.h"
 #include "platform/carto/map.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/connectiontext.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "platform/server/serveradmin.h"
@@ -114,13 +116,13 @@ class RegisteredData : public Geodatabase {
  protected:
   void SetUp() override {
     Geodatabase::SetUp();
-    createPoints(L"points", 5);
+    createPoints(L"points", 5), createPoints(L"owners", 5);
     closeWorkspace();
     std::filesystem::create_directory(servers());
     std::filesystem::copy(folder.path() / "city.gdb", servers() / "city.gdb",
                           std::filesystem::copy_options::recursive);
-    askSqlite((servers() / "city.gdb/geodatabase.gpkg").string(), "UPDATE points SET NAME = 's' || NUM",
-              "spatialite");
+    askSqlite((servers() / "city.gdb/geodatabase.gpkg").string(),
+              "UPDATE points SET NAME = 's' || NUM; UPDATE owners SET NAME = 'o' || NUM", "spatialite");
     openWorkspace();
   }
   std::filesystem::path servers() const { return folder.path() / "server"; }
@@ -159,6 +161,33 @@ TEST_F(RegisteredData, IsShownByItsLayers) {
   EXPECT_EQ(shown(layer.get()), "s0 s1 s2 s3 s4");
   EXPECT_EQ(selectedIn(layer.get()), 2);
   EXPECT_EQ(shown(neighbour.get()), "p0 p1 p2 p3 p4");  // it came from the same workspace
+}
+
+TEST_F(RegisteredData, IsShownWithTheTablesThatAreJoinedToIt) {
+  ComPtr<IWorkspace> elsewhere;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->OpenFromFile((servers() / "city.gdb").wstring().c_str(), 0, elsewhere.out()));
+  const auto joined = [](const ComPtr<ILayer>& layer, const ComPtr<IFeatureWorkspace>& ofOwners) {
+    ComPtr<ITable> own, owners;
+    ComPtr<IRelationshipClass> related;
+    EXPECT_OK(ofOwners->OpenTable(L"owners", owners.out()));
+    EXPECT_OK(query<IDisplayTable>(layer)->get_DisplayTable(own.out()));
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(owners).get(), L"NUM",
+                                          query<IObjectClass>(own).get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToMany, related.out()));
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+    return layer;
+  };
+  const auto layer = joined(layerOf(L"points"), features),
+             halfKnown = joined(layerOf(L"points"), query<IFeatureWorkspace>(elsewhere));
+  stores.addFolder(folder.file(L"city.gdb"), (servers() / "city.gdb").wstring());
+  EXPECT_TRUE(DataStoreUtil::IsRegisteredLayer(layer.get(), stores.admin.get()));
+  EXPECT_FALSE(DataStoreUtil::IsRegisteredLayer(halfKnown.get(), stores.admin.get()));
+  ASSERT_OK(DataStoreUtil::SwizzleLayer(layer.get(), stores.admin.get()));
+  ComPtr<ITable> rows;
+  ASSERT_OK(query<IDisplayTable>(layer)->get_DisplayTable(rows.out()));
+  EXPECT_EQ(valuesOf(rows.get(), L"owners.NAME"), "o0 o1 o2 o3 o4");
 }
 
 TEST_F(RegisteredData, IsShownByAllLayersOfAGroupOrNone) {
