@@ -16,6 +16,7 @@
 #include "platform/text/documentplace.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/tasks.h"
 #include "src/server/resultfile.h"
 
 namespace qiro::consolidation {
@@ -95,22 +96,25 @@ class TaskCopy {
 
   // The packaged task, which runs, knows what each choice means: here it has its name alone.
   void takeChoices(IGPTask& old, const wchar_t* name) {
-    std::int32_t answer = 0, count = 0;
+    std::int32_t answer = 0;
     ComPtr<IGPParameter> parameter;
     ComPtr<IGPDomain> domain;
-    ComPtr<IGPValue> value;
     if (FAILED(old.GetParameter(name, &answer, parameter.out(), domain.out())) || !parameter) return;
-    check(parameter->get_Value(value.out()));
-    const auto choices = query<IGPString>(value) ? query<IGPCodedValueDomain>(domain) : nullptr;
-    const auto names = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
-    if (choices) check(choices->get_CodeCount(&count));
-    for (std::int32_t i = 0; i < count; ++i) {
-      BString shown;
-      check(choices->get_Name(i, shown.out()));
-      check(names->AddStringCode(shown, shown));
-    }
-    if (choices) check(query<IGPParameterEdit>(parameter)->putref_Domain(query<IGPDomain>(names).get()));
+    const auto choices = query<IGPCodedValueDomain>(domain);
+    if (choices && takesTexts(*parameter))
+      check(query<IGPParameterEdit>(parameter)->putref_Domain(namesOf(*choices).get()));
     check(task_->PutParameter(name, answer, parameter.get(), nullptr));
+  }
+  static ComPtr<IGPDomain> namesOf(IGPCodedValueDomain& choices) {
+    const auto names = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+    std::int32_t count = 0;
+    check(choices.get_CodeCount(&count));
+    for (std::int32_t i = 0; i < count; ++i) {
+      BString name;
+      check(choices.get_Name(i, name.out()));
+      check(names->AddStringCode(name, name));
+    }
+    return query<IGPDomain>(names);
   }
 
   const PackedTasks& tasks_;

@@ -3,6 +3,7 @@
 
 #include "framework/messages/runningmessages.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/fieldvalues.h"
@@ -20,6 +21,7 @@
 #include "src/server/resultfile.h"
 #include "tests/consolidation/packing.h"
 #include "tests/consolidation/registered.h"
+#include "tests/support/mapcontent.h"
 #include "tests/support/messages.h"
 #include "tests/toolbase/fixture.h"
 
@@ -1774,6 +1776,58 @@ TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {
   moveAway();
   for (const char* const file : {"v101/package.tbx", "v101/package_sd.tbx"})
     EXPECT_EQ(runThere(file, "Where_jobs('town')"), "2\n");
+}
+
+// A toolbox that is built for the service knows choices by their names, and presets of data as they are.
+TEST_F(PackedTaskToolboxes, RunBehindToolboxesBuiltForServices) {
+  addTasks();
+  addTask(L"Data", L"points", parameterOf(L"points", L"DEFeatureClass", points()), {{L"town", points()}});
+  ASSERT_OK(packTasks(true, true)) << pendingError();
+  moveAway();
+  for (const auto& [call, told] : {std::pair{"Where_xyz('town')", "2\n"},
+                                   {"Where_xyz()", "2\n"},
+                                   {"Above_xyz('few')", "1\n"},
+                                   {"Data_xyz()", "2\n"}})
+    EXPECT_EQ(runThere("v101/package_sd.tbx", call), told) << call;
+}
+
+// A layer of the open map that shows what a task has made draws what the service makes.
+TEST_F(PackedTaskToolboxes, TakeTheLayersOfTheirOutputsToServices) {
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  const auto map = create<IMap>(CLSID_Map);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IGPTool> copying, task;
+  test::run("ogr2ogr '" + folder.path().string() + "/made.shp' '" + file() + "' points -where 'NUM < 2'");
+  const std::wstring made = folder.file(L"made.shp");
+  {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(made)).get()));
+    ASSERT_OK(query<ILayer>(layer)->put_Name(L"Made before"));
+    ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+    ASSERT_OK(utilities->putref_Map(map.get()));
+  }
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", path(L"points").c_str()).get()));
+  ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", made.c_str()).get()));
+  ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, L"Copy", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  ASSERT_OK(task->Store());
+  const HRESULT packed = packTasks(true, true);
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  ASSERT_OK(packed) << pendingError();
+  std::filesystem::remove_all(folder.path() / "city.gdb");
+  for (const char* const ending : {"shp", "shx", "dbf"})
+    std::filesystem::remove(folder.path() / (std::string("made.") + ending));
+
+  const auto release = package / "v101";
+  EXPECT_NE(mapContentElsewhere((release / "package_Result_0.msd").wstring()).find("Made before"),
+            std::string::npos);
+  const auto outputs = ResultFile((release / "package.rlt").wstring()).properties(L"OutputLayers");
+  ASSERT_TRUE(outputs);
+  Variant ofTask, layer;
+  ASSERT_OK(outputs->GetProperty(L"Copy", ofTask.out()));
+  EXPECT_OK(query<IPropertySet>(ofTask.punkVal)->GetProperty(L"out_features", layer.out()));
 }
 
 // Several choices at once, each by its name.

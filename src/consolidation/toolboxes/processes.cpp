@@ -198,21 +198,26 @@ void packToolOf(PackageRun& run, IMdProcess& process) {
   check(query<IMdProcessToolReplace>(&process)->ReplaceTool(packed.get(), VARIANT_TRUE));
 }
 
-// The layers of the open map that stand for outputs, or show what earlier runs have made: they draw what comes, too.
-static void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
+namespace {
+
+// Layers of the open map that stand for outputs, or show what earlier runs have made, draw what comes. With the
+// data that they show now.
+void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     check(parameter->get_Value(value.out()));
-    const String name = nameOf(parameter.get()), text = textOf(value.get());
     if (!value || isInput(*parameter)) continue;
+    const String name = nameOf(parameter.get()), text = textOf(value.get());
     if (const auto layer = query<IGPLayer>(value) ? mapLayer(run, text) : nullptr)
       run.inHand.parameterLayers.push_back({name, query<IUnknown>(packMapLayer(run, layer, text, true))});
     else if (query<IDataElement>(value) && exists(run, value))
       packWhatShows(run, text, name, true);
   }
 }
+
+}  // namespace
 
 PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use) {
   const bool withData = use != ProcessUse::StaysHere;
@@ -227,7 +232,7 @@ PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, Pr
     std::optional<FieldTexts> texts;
     if (withData) texts.emplace(run, *copy);
     if (withData) packToolOf(run, *copy);
-    if (!run.options.stagingLayout && withData) packLayersOfOutputs(run, *copy);
+    if (use == ProcessUse::Runs && !run.options.stagingLayout) packLayersOfOutputs(run, *copy);
     made = packValuesOf(run, *copy, use);
     if (texts) texts->takeOver();
     layers = std::move(run.inHand.parameterLayers);

@@ -79,7 +79,7 @@ class TaskParameter {
     }
     check(packed->get_CodeCount(&count));
     domain_ = count > 0 ? query<IGPDomain>(packed) : nullptr;
-    const auto accepted = count > 0 && takesText() ? query<IGPDomain>(texts) : domain_;
+    const auto accepted = count > 0 && takesTexts(*parameter_) ? query<IGPDomain>(texts) : domain_;
     check(query<IGPParameterEdit>(parameter_)->putref_Domain(accepted.get()));
   }
   // Data to choose from goes to servers. Others get what is preset. It is called by its name: where it lies
@@ -98,17 +98,10 @@ class TaskParameter {
     const auto choice = packValue(run_, value, {.mayBeMissing = true});
     check(packed.AddCode(choice.get(), name));
     check(texts.AddStringCode(isData ? String(name) : textOf(choice.get()), name));
-    if (!isData || !isPreset || !takesText() || presets_.size() > 1) return;
+    if (!isData || !isPreset || !takesTexts(*parameter_) || presets_.size() > 1) return;
     const auto text = create<IGPString>(CLSID_GPString);
     check(text->put_Value(name));
     putPreset(query<IGPValue>(text));
-  }
-  bool takesText() const {
-    ComPtr<IGPDataType> type;
-    ComPtr<IGPValue> value;
-    check(parameter_->get_DataType(type.out()));
-    if (const auto list = query<IGPMultiValueType>(type)) check(list->get_MemberDataType(type.out()));
-    return type && type->CreateValue(L"", value.out()) == S_OK && query<IGPString>(value);
   }
 
   // Which the task keeps to draw the value.
@@ -135,6 +128,14 @@ class TaskParameter {
 };
 
 }  // namespace
+
+bool takesTexts(IGPParameter& parameter) {
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> value;
+  check(parameter.get_DataType(type.out()));
+  if (const auto list = query<IGPMultiValueType>(type)) check(list->get_MemberDataType(type.out()));
+  return type && type->CreateValue(L"", value.out()) == S_OK && query<IGPString>(value);
+}
 
 void packTask(PackageRun& run, IGPTask& task) {
   ComPtr<IMdProcess> process;

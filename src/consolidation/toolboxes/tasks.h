@@ -10,6 +10,9 @@ namespace qiro::consolidation {
 // layers and layer files are pointed at copies. Who calls it stores the task.
 void packTask(PackageRun& run, IGPTask& task);
 
+// Whether a parameter takes texts, one or several: then the names of choices may stand for data.
+bool takesTexts(IGPParameter& parameter);
+
 // Brings the data that a task presets or lets its user choose. The task stays as it is.
 void packDataOf(PackageRun& run, IGPTask& task);
 
