@@ -17,14 +17,14 @@ struct IScriptCarrier : IUnknown {
   // - secrets: {file, line} for passwords in scripts and their settings
   // - tools: that it calls, by the names that it says
   // - words, patterns: in small letters, for names of data in the geodatabases
-  // - paths: {script, line, path} for each whole path that a text says
+  // - paths: {script, line, path, isOwn} for each whole path that a text says; `isOwn`: as seen from its toolbox
   // - opened: {script, line, path, hasHome} for what only a run names; `hasHome`: among its own files
   // - writers: scripts that write beside what they read
   // - unread: {script, line, reason} for those that Python does not understand
   // - withCode: paths that stay, though modules are found by them alone
   // `anywhere`: paths count also when nothing lies there, as those of a server's clients.
-  // `stays`: by the whole paths that texts say, whether the data there stays where it is: then nothing is looked
-  // for in it, but what the script finds from its own place. Null when none does.
+  // `stays`: by paths that scripts say, whether the data there stays where it is. Nothing is looked for in it then, but
+  // what a script finds from its own place. Null when none does.
   virtual HRESULT ReadProgram(const wchar_t* path, const wchar_t* text, const wchar_t* home,
                               VARIANT_BOOL anywhere, IJSONObject* stays, IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",

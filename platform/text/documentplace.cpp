@@ -42,6 +42,9 @@ TravellingFolder::TravellingFolder(const String& folder) : outer_(folder_), own_
   folder_ = &own_;
 }
 TravellingFolder::~TravellingFolder() { folder_ = outer_; }
+bool TravellingFolder::holds(const String& path) {
+  return folder_ && isWrittenIn(path.view(), folder_->view());
+}
 String TravellingFolder::cleaned(const String& text) {
   return withoutSecrets(text, [](const String& address) { cleanedAddresses.insert(address); });
 }
@@ -49,9 +52,8 @@ std::set<String> TravellingFolder::takeCleanedAddresses() { return std::exchange
 
 StoredPath::StoredPath(const String& path) : full(path) {
   if (path.IsEmpty() || !current || !(current->relative_ || relativePart)) return;
-  const String* const travelling = TravellingFolder::folder_;
-  if (travelling && !isWrittenIn(path.view(), travelling->view())) return;
-  if (ConvertToRelativePath(current->folder_, path, relative) && travelling) full.Empty();
+  if (TravellingFolder::isSaved() && !TravellingFolder::holds(path)) return;
+  if (ConvertToRelativePath(current->folder_, path, relative) && TravellingFolder::isSaved()) full.Empty();
 }
 
 String StoredPath::found() const {

@@ -53,6 +53,7 @@ class TravellingFolder {
   TravellingFolder(const TravellingFolder&) = delete;
   TravellingFolder& operator=(const TravellingFolder&) = delete;
   static bool isSaved() { return folder_ != nullptr; }  // whether what is saved now goes to others
+  static bool holds(const String& path);                // what is saved now
   // A text as it may go to others, and the addresses in such texts that have lost secrets since the last call.
   static String cleaned(const String& text);
   static std::set<String> takeCleanedAddresses();
@@ -61,7 +62,6 @@ class TravellingFolder {
   const String* const outer_;
   const String own_;
   static thread_local const String* folder_;
-  friend struct StoredPath;
 };
 
 // A path as a document keeps it. Either part may be empty.

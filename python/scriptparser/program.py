@@ -31,6 +31,7 @@ _STEPS_UP = re.compile(r"(?<![\w/.])\.\./[^\s'\"<>|;,*?{}]*")
 _TO_NAME = re.compile(r".*\w")  # without the full stop behind it
 _CONNECTION = re.compile(r".*?\.(pld|vqc)(?=/|$)", re.IGNORECASE)
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
+_PACKAGE = "%packageWorkspace%"  # the toolbox's folder
 
 _Script = collections.namedtuple("Script", "path nodes constants names")
 # A path that a script puts together, with gaps. `is_own`: it is told as seen from the script. `is_pattern`: it means all
@@ -41,7 +42,9 @@ _Made = collections.namedtuple("Made", "script path is_own is_pattern")
 class _Program:
     def __init__(self, name, text, home, stays):
         self.start, self.home = os.path.abspath(name), os.path.abspath(home)
-        self.stays, self.with_code = stays, set()  # `with_code`: those that stay though modules are found by them alone
+        self.stays = stays
+        self.own = set()  # paths that are told as seen from the scripts: what lies there is carried, whatever else names it
+        self.with_code = set()  # folders that stay, though modules are found by them alone
         self.words, self.settings = Words(), Words()  # `settings`: what their files say
         self.scripts, self.unread = {}, []  # what they say, by their paths; null for those that Python cannot read
         self.paths, self.made, self.workspaces, self.secrets = [], [], [], []
@@ -71,7 +74,10 @@ class _Program:
             return
         nodes = list(ast.walk(tree))
         known = constants.Constants(tree, own_place(path, text, self.home), passed_places(nodes))
-        joined = [(node, self._meant(known.template(node))) for node in known.outermost(nodes)]
+        joined = [(node, known.template(node)) for node in known.outermost(nodes)]
+        self.own.update(os.path.normpath(self._meant(place)) for node, place in joined
+                        if self.stays and (place.startswith(_PACKAGE) or known.is_own(node)))
+        joined = [(node, self._meant(place)) for node, place in joined]
         behind = {part for node, place in joined if self._stays(place) for part in ast.walk(node)}
         script = self.scripts[path] = _Script(path, nodes, known, tool_names(tree))
         self.secrets += [{"file": path, "line": line} for line in secrets_of(nodes)]
@@ -105,11 +111,12 @@ class _Program:
 
     def _stays(self, path):
         """Whether a path leads to what is not carried: the longest beginning that scripts say decides."""
-        while self.stays and path not in ("", "/"):
-            if path in self.stays:
-                return self.stays[path]
-            path = os.path.dirname(path)
-        return False
+        place = os.path.normpath(path) if self.stays and path else ""
+        if place in self.own:
+            return False
+        while place not in self.stays and os.path.dirname(place) != place:
+            place = os.path.dirname(place)
+        return self.stays.get(place, False)
 
     def _add_steps_up(self, file, text):
         """Of "cat ../data/notes.txt": who says so is often in the folder of his script."""
@@ -118,8 +125,8 @@ class _Program:
             if os.path.exists(database_of(path) or path) and not _is_everybodys(path):
                 self.made.append(_Made(file, path, True, False))
 
-    def _add_path(self, script, node, path):
-        self.paths.append({"script": script, "line": node.lineno, "path": path})
+    def _add_path(self, script, node, path, is_own=False):
+        self.paths.append({"script": script, "line": node.lineno, "path": path, "isOwn": is_own})
 
     def _read_node(self, script, node):
         if isinstance(node, ast.Import):
@@ -132,7 +139,7 @@ class _Program:
                 self.opens_toolbox |= None in found
                 self.toolboxes.update(filter(None, found))
             if package_path(node, self.home):
-                self._add_path(script.path, node, package_path(node, self.home))
+                self._add_path(script.path, node, package_path(node, self.home), is_own=True)
         elif isinstance(node, ast.Assign):
             targets = [getattr(target, "attr", "").lower() for target in node.targets]
             if "workspace" in targets:
@@ -141,7 +148,7 @@ class _Program:
 
     def _meant(self, text):
         """Packed scripts name what lies beside their toolbox."""
-        return text and re.sub("^%packageWorkspace%", lambda _: self.home, text)
+        return text and re.sub("^" + _PACKAGE, lambda _: self.home, text)
 
     def _toolbox(self, script, node):
         text = self._meant(script.constants.text(node)) or ""
@@ -305,7 +312,8 @@ class _Program:
 
     def _read_by_others(self):
         """Geodatabases that nobody asks for by the names of their datasets."""
-        databases = self.geodatabases | {database_of(said["path"]) for said in self.paths if not self._stays(said["path"])} - {None}
+        carried = [said["path"] for said in self.paths if not self._stays(said["path"])]
+        databases = self.geodatabases | set(map(database_of, carried)) - {None}
         reads_all = self.words.modules & _READERS or _DATABASE_FILE in self.words.all
         return databases if reads_all else set()
 

@@ -127,21 +127,28 @@ bool isOnServersList(Journey& journey) { return isKeptByReference(journey.run, j
 
 bool staysOnServer(Journey& journey) { return journey.source.isRemote() && !journey.copies.remote; }
 // Results and tools take their connection along; maps have it in their layers.
-Packed throughConnectionFile(Journey& journey) {
+bool takesConnectionFile(Journey& journey) {
+  return journey.source.isRemote() && !journey.run.packageItemName.IsEmpty() &&
+         endOfConnectionFile(journey.source.path) > 0;
+}
+// The copy is without the password, and whoever opens the package logs in with his own.
+Packed behindConnectionFile(Journey& journey) {
   const Source& source = journey.source;
-  if (journey.run.packageItemName.IsEmpty() || endOfConnectionFile(source.path) == 0)
-    return journey.run.connectionFiles.tellOfLogin(*source.workspace), asItIs(journey);
   const String path = journey.run.connectionFiles.pathInPackage(
       source.path, journey.run.folders.folderFor(source.path), source.workspace.get());
-  // The copy is without the password, and whoever opens the package logs in with his own.
   const auto dataset = datasetAt(journey.run, path);
-  return dataset ? recordCopy(journey.run, source, dataset) : Packed{source.dataset, false, path};
+  return dataset ? Packed{dataset, false} : Packed{source.dataset, false, path};
+}
+Packed onItsServer(Journey& journey) {
+  const Source& source = journey.source;
+  if (!takesConnectionFile(journey))
+    return journey.run.connectionFiles.tellOfLogin(*source.workspace), asItIs(journey);
+  const Packed packed = behindConnectionFile(journey);
+  return packed.path.IsEmpty() ? recordCopy(journey.run, source, packed.dataset) : packed;
 }
 
-// A service needs the connection file, whoever has the data.
 Packed knownToServer(Journey& journey) {
-  const bool hasFile = !journey.run.packageItemName.IsEmpty() && endOfConnectionFile(journey.source.path) > 0;
-  return journey.source.isRemote() && hasFile ? throughConnectionFile(journey) : kept(journey);
+  return takesConnectionFile(journey) ? behindConnectionFile(journey) : kept(journey);
 }
 
 bool isInPackage(Journey& journey) {
@@ -291,7 +298,7 @@ constexpr struct {
     {L"unwanted view", isUnwantedView, kept},
     {L"private", isPrivateFile, keptPrivate},
     {L"workspace", isWorkspace, workspace},
-    {L"stays on its server", staysOnServer, throughConnectionFile},
+    {L"stays on its server", staysOnServer, onItsServer},
     {L"in the package", isInPackage, asItIs},
     {L"came with its holder", cameWithItsHolder, asFound},
     {L"in its place", hasItsPlace, asFound},

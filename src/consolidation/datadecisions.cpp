@@ -6,6 +6,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/transfer.h"
 #include "platform/gp/toolbox.h"
 #include "platform/os/files.h"
@@ -50,19 +51,39 @@ Keeper keeperOf(IWorkspaceName* workspace) {
 
 thread_local bool isForOthers = false, isFoundByScript = false;
 
-bool hasRegistry() {
+bool comesWithScript(IWorkspaceName* workspace) {
+  return isFoundByScript && keeperOf(workspace).type != qiroRemoteDatabaseWorkspace;
+}
+
+// Null without a server.
+ComPtr<IDataStoreRegistry> registry() {
   VARIANT_BOOL available = VARIANT_FALSE;
-  const auto registry = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
-  return registry && SUCCEEDED(registry->get_IsAvailable(&available)) && available;
+  const auto stores = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
+  return stores && SUCCEEDED(stores->get_IsAvailable(&available)) && available ? stores : nullptr;
 }
 
 bool isRegistered(IWorkspaceName* workspace) {
-  if (isForOthers || (isFoundByScript && keeperOf(workspace).type != qiroRemoteDatabaseWorkspace)) return false;
   const KeptError quiet;
-  VARIANT_BOOL available = VARIANT_FALSE, registered = VARIANT_FALSE;
-  const auto registry = create<IDataStoreRegistry>(CLSID_DataStoreRegistry);
-  return workspace && registry && SUCCEEDED(registry->get_IsAvailable(&available)) && available &&
-         SUCCEEDED(registry->IsRegistered(query<IName>(workspace).get(), &registered)) && registered;
+  VARIANT_BOOL registered = VARIANT_FALSE;
+  const auto stores = workspace && !isForOthers && !comesWithScript(workspace) ? registry() : nullptr;
+  return stores && SUCCEEDED(stores->IsRegistered(query<IName>(workspace).get(), &registered)) && registered;
+}
+
+bool namesData(const String& path) {
+  for (const wchar_t* const ending : {L".py", L".pyw", L".pyt", L".tbx"})
+    if (path.EndsWithNoCase(ending)) return true;
+  return formatOf(path.view()).kind == DataFormatKind::document || endOfConnectionFile(path) > 0;
+}
+
+// The geodatabase or folder that a path leads into, by its name. What is not there yet belongs to the folder that
+// will have it.
+ComPtr<IName> holderOf(const PackageRun& run, const String& path) {
+  ComPtr<IName> name;
+  const String database = GPCatalogPath(path).GetDatabase();
+  if (FileExists(database.view())) return run.utilities->GetNameForPath(database, name.out()), name;
+  String folder = path;
+  while (folder.GetLength() > 1 && !isFolder(folder.view())) folder = FileSystemPath(folder).GetPath();
+  return makeWorkspaceName(folder.view(), CLSID_ShapefileWorkspaceFactory);
 }
 
 }  // namespace
@@ -72,7 +93,6 @@ PackageForOthers::~PackageForOthers() { isForOthers = outer_; }
 
 FoundByScript::FoundByScript(bool isFound) : outer_(std::exchange(isFoundByScript, isFound)) {}
 FoundByScript::~FoundByScript() { isFoundByScript = outer_; }
-bool FoundByScript::isPacked() { return isFoundByScript; }
 
 bool isInDataStore(IName* name, bool notThroughConnectionFile) {
   if (!name || query<IGPToolName>(name)) return false;
@@ -137,39 +157,12 @@ bool staysOnServer(const Options& options, IWorkspace& workspace) {
 }
 
 bool staysWithServer(const PackageRun& run, const String& path) {
-  const DataFormatKind format = formatOf(path.view()).kind;
-  const bool namesData = format == DataFormatKind::document || format == DataFormatKind::program ||
-                         endOfConnectionFile(path) > 0;
-  if (namesData || path.IsEmpty() || isFoundByScript || run.folders.hold(path)) return false;
+  if (FileSystemPath(path).IsRelative() || namesData(path) || run.folders.hold(path)) return false;
   if (run.options.keepAllByReference) return true;
-  if (isForOthers || !hasRegistry()) return false;
-  // What is not there yet belongs to its folder.
-  const String database = GPCatalogPath(path).GetDatabase();
-  String place = database.IsEmpty() ? path : database;
-  while (place.GetLength() > 1 && !FileExists(place.view())) place = FileSystemPath(place).GetPath();
   const KeptError quiet;
-  ComPtr<IName> name;
-  ComPtr<IWorkspace> folder;  // that of a plain one stands for the files in it
-  if (database.IsEmpty() && isFolder(place.view()))
-    create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)->OpenFromFile(place, 0, folder.out());
-  if (folder)
-    query<IDataset>(folder)->get_FullName(name.out());
-  else
-    run.utilities->GetNameForPath(place, name.out());
-  return isInDataStore(name.get(), true);
-}
-
-bool noteKept(PackageRun& run, const String& path) {
-  if (run.tools.kept.contains(path.str())) return true;
-  const KeptError quiet;
-  ComPtr<IUnknown> opened;
-  ComPtr<IName> name;
-  run.utilities->OpenDatasetFromPath(path, opened.out());
-  if (!opened && !FileExists(path.view())) return false;
-  run.tools.kept.insert(path.str());
-  const auto dataset = query<IWorkspace>(opened) ? nullptr : query<IDataset>(opened);
-  if (dataset && SUCCEEDED(dataset->get_FullName(name.out()))) isKeptByReference(run, name.get());
-  return true;
+  VARIANT_BOOL registered = VARIANT_FALSE;
+  const auto stores = isForOthers ? nullptr : registry();
+  return stores && SUCCEEDED(stores->IsRegistered(holderOf(run, path).get(), &registered)) && registered;
 }
 
 bool isKeptByReference(PackageRun& run, IName* name) {
@@ -180,10 +173,25 @@ bool isKeptByReference(PackageRun& run, IName* name) {
     return true;
   };
   const auto workspace = workspaceOf(locator ? locator.get() : name);
-  const bool isRemote = keeperOf(workspace.get()).type == qiroRemoteDatabaseWorkspace;
-  if (run.options.keepAllByReference && run.keptByReference && (isRemote || !isFoundByScript)) return keep();
+  if (run.options.keepAllByReference && run.keptByReference && !comesWithScript(workspace.get()))
+    return keep();
   if (!isRegistered(workspace.get())) return false;
+  const bool isRemote = keeperOf(workspace.get()).type == qiroRemoteDatabaseWorkspace;
   return !(isRemote && run.options.noRemoteDatabaseReference) && keep();
+}
+
+bool isKeptByReference(PackageRun& run, const String& path) {
+  if (isFoundByScript || !staysWithServer(run, path)) return false;
+  if (run.tools.kept.contains(path.str())) return true;
+  const KeptError quiet;
+  ComPtr<IUnknown> opened;
+  ComPtr<IName> name;
+  run.utilities->OpenDatasetFromPath(path, opened.out());
+  if (!opened && !FileExists(path.view())) return false;
+  run.tools.kept.insert(path.str());
+  const auto dataset = query<IWorkspace>(opened) ? nullptr : query<IDataset>(opened);
+  if (dataset && SUCCEEDED(dataset->get_FullName(name.out()))) isKeptByReference(run, name.get());
+  return true;
 }
 
 }  // namespace qiro::consolidation

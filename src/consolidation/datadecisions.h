@@ -36,22 +36,19 @@ CopyDecision decideForPublishing(const Options& options, IName* name);
 // Whether the data of a database on a server stays there.
 bool staysOnServer(const Options& options, IWorkspace& workspace);
 
-// Whether a path means the same where the package is used, as the server has what lies there, or will have it: a
-// folder, a geodatabase, a dataset or a file, there or not yet. Not so what names data itself: scripts, toolboxes,
-// documents and connection files come along, and are changed there.
+// Whether a path means the same where the package is used, because the server has what lies there: a folder, a
+// geodatabase, a dataset or a file, there or not yet. What names data itself comes along, and is changed there:
+// scripts, toolboxes, documents and connection files.
 bool staysWithServer(const PackageRun& run, const String& path);
-// For who has asked for the datasets that stay. False where nothing is.
-bool noteKept(PackageRun& run, const String& path);
 
-// While one lives, its thread packs what a script finds from its own place: that comes along whoever has it. The data
-// of databases on servers does not.
+// While one lives, its thread packs what a script finds from its own place. That comes along, whoever has it: only
+// databases on servers stay.
 class FoundByScript {
  public:
-  explicit FoundByScript(bool isFound = true);
+  explicit FoundByScript(bool isFound);
   ~FoundByScript();
   FoundByScript(const FoundByScript&) = delete;
   FoundByScript& operator=(const FoundByScript&) = delete;
-  static bool isPacked();
 
  private:
   const bool outer_;
@@ -59,5 +56,7 @@ class FoundByScript {
 
 // Whether the run leaves a dataset to the server, which has it; its name is noted then.
 bool isKeptByReference(PackageRun& run, IName* name);
+// The same of whatever lies at a path; false where nothing does.
+bool isKeptByReference(PackageRun& run, const String& path);
 
 }  // namespace qiro::consolidation

@@ -454,7 +454,7 @@ ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
     check(run.utilities->MakeDataElementFromName(name.get(), swizzled.out()));
     return swizzled;
   }
-  if (path.StartsWithNoCase(L"in_memory") || staysWithServer(run, path)) return itself;
+  if (path.StartsWithNoCase(L"in_memory") || isKeptByReference(run, path)) return itself;
   if (name) check(name->Open(opened.out()));
   auto workspace = query<IWorkspace>(opened);
   const bool isPlainFolder = !workspace;
@@ -495,7 +495,7 @@ ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool in
   const FileSystemPath file(path);
   if (!file.Exists()) throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + path.str() + L"'."};
   const auto folder = openFolder(file.GetPath());
-  if (staysWithServer(run, path) || run.targets.isOne(placeOf(*folder))) return itself;
+  if (isKeptByReference(run, path) || run.targets.isOne(placeOf(*folder))) return itself;
   if (run.options.schemaOnly && isTableFile(path)) {
     GeoprocessingUtil::GenerateSchemaWarningMessage(path);
     return nullptr;

@@ -1,6 +1,7 @@
 #include "src/consolidation/mentions.h"
 
 #include <algorithm>
+#include <array>
 #include <cwctype>
 #include <filesystem>
 
@@ -8,6 +9,8 @@
 #include "platform/os/process.h"
 #include "platform/text/bstring.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
+#include "src/consolidation/datadecisions.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -20,6 +23,13 @@ struct Found {
   std::size_t place = kNone;
 };
 
+// What a text may mean by a path that begins there: names may have blanks and brackets in them.
+std::array<std::wstring, 2> pathsAt(const std::wstring& text, std::size_t begin) {
+  const std::size_t end = std::min(text.find_first_of(L"\"'<>|\r\n", begin), text.size());
+  return {text.substr(begin, end - begin),
+          text.substr(begin, std::min(text.find_first_of(L" \t,;)]?#", begin), end) - begin)};
+}
+
 // The folders that data was taken from, also inside of longer words.
 Found sourceIn(PackageRun& run, const std::wstring& text) {
   std::vector<std::wstring> places{run.inHand.toolboxFolder.str()};
@@ -27,8 +37,11 @@ Found sourceIn(PackageRun& run, const std::wstring& text) {
     BString place;
     if (target.source()->get_PathName(place.out()) == S_OK) places.emplace_back(place.view());
   }
+  const auto stays = [&](const std::wstring& path) { return staysWithServer(run, path); };
   for (const std::wstring& place : places)
-    if (const std::size_t at = place.size() < 4 ? kNone : text.find(place); at != kNone) return {place, at};
+    for (std::size_t at = place.size() < 4 ? kNone : text.find(place); at != kNone;
+         at = text.find(place, at + 1))
+      if (std::ranges::none_of(pathsAt(text, at), stays)) return {place, at};
   return {};
 }
 
@@ -39,12 +52,9 @@ Found pathIn(const PackageRun& run, const std::wstring& text) {
     const bool isAddress = at > 0 && text[at - 1] == L':' && begin != kNone && begin - at == 2;
     const bool isInWord = at > 0 && (std::iswalnum(static_cast<std::wint_t>(text[at - 1])) ||
                                      std::wstring_view(L".<_~%}").find(text[at - 1]) != kNone);
-    const std::size_t end = std::min(text.find_first_of(L"\"'<>|\r\n", at), text.size());
-    for (const std::size_t stop : {end, std::min(text.find_first_of(L" \t,;)]?#", at), end)}) {
-      if (isAddress || isInWord || begin >= stop) continue;
-      const std::wstring path = text.substr(begin - 1, stop - begin + 1);
-      if (path.find(L'/', 1) != kNone && isOfThisMachine(run, path)) return {path, at};
-    }
+    if (!isAddress && !isInWord && begin != kNone)
+      for (const std::wstring& path : pathsAt(text, begin - 1))
+        if (path.find(L'/', 1) != kNone && isOfThisMachine(run, path)) return {path, at};
     at = isAddress || isInWord ? std::min(text.find_first_of(L"\"'<> \r\n", at), text.size())
                                : std::min(begin, text.size());
   }
@@ -80,8 +90,8 @@ bool isOfThisMachine(const PackageRun& run, const String& path) {
   for (const wchar_t* const parent :
        {L"/home", L"/media", L"/mnt", L"/opt", L"/root", L"/run", L"/srv", L"/tmp", L"/var"})
     if (place == parent) return false;
-  return FileExists(place) || GPCatalogPath(place).Exists() ||
-         isOfThisMachine(run, FileSystemPath(place).GetPath());
+  const bool isThere = FileExists(place) || GPCatalogPath(place).Exists();
+  return isThere ? !staysWithServer(run, path) : isOfThisMachine(run, FileSystemPath(place).GetPath());
 }
 
 Mention mentionIn(PackageRun& run, const std::wstring& text) {
@@ -104,6 +114,7 @@ void warnOfMentionsIn(PackageRun& run, const String& file) {
   std::string text;
   const auto size = std::filesystem::file_size(toSystemPath(file.view()), error);
   if (error || size > kLargest || !readFile(file.view(), text)) return;
+  if (formatOf(file.view()).kind == DataFormatKind::document) std::erase(text, '\0');  // letters of two bytes
   warnOfMention(run, L"The file '" + FileSystemPath(file).GetFile() + L"'", fromUtf8(text));
 }
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/datadecisions.h"
 #include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
@@ -31,6 +32,9 @@ class WithinDocument : TakenInHand {
   WithinDocument(PackageRun& run, const String& document) : TakenInHand(run) {
     run.inHand.documentFolder = FileSystemPath(document).GetPath();
   }
+
+ private:
+  const FoundByScript itself_{false};  // whoever has found it: what it names stays with the server
 };
 
 // A document that goes along as one of many files, or is the definition of a service.
@@ -51,6 +55,9 @@ class WithinToolbox : TakenInHand {
                   .toolboxFolder = FileSystemPath(toolbox).GetPath(),
                   .settings = before_.settings};
   }
+
+ private:
+  const FoundByScript itself_{false};
 };
 
 }  // namespace qiro::consolidation

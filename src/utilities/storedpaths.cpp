@@ -4,6 +4,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/documentplace.h"
 #include "platform/text/relativepath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/support/gpenvconstants.h"
@@ -48,9 +49,9 @@ NewPath relativePath(const String& base, const String& path) {
   String way;
   if (path.IsEmpty()) return {{}, false};
   const FolderAndName at(path);
-  if (DataByReferenceByLocation(at.folder) || DataByReferenceByLocation(path) ||
-      at.folder.FindNoCase(kPackageWorkspace) >= 0)
-    return {};
+  const bool staysThere = !TravellingFolder::holds(path) &&
+                          (DataByReferenceByLocation(at.folder) || DataByReferenceByLocation(path));
+  if (staysThere || at.folder.FindNoCase(kPackageWorkspace) >= 0) return {};
   String folder;
   if (!qiro::ConvertToRelativePath(base, at.folder, folder)) return {{}, false};
   // The folder itself, or one around it, is found there whatever they are called.

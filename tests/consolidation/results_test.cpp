@@ -8,6 +8,7 @@
 #include "platform/gp/layerobjects.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
+#include "qiro/support/switchdir.h"
 #include "src/consolidation/maps/toolboxstate.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "tests/consolidation/packing.h"
@@ -327,7 +328,10 @@ TEST_F(PackedResults, SavedOnesLeaveTheDataWhereItIs) {
       L"CopyFeatures_sample", {{L"in_features", points}, {L"out_features", folder.file(L"copy.shp")}}));
   ASSERT_TRUE(writeFileWhole(folder.file(L"run.txt"), "notes"));
   ConsolidateProjectClass packing;
-  ASSERT_OK(packing.SaveResult(result.get(), folder.file(L"run.txt"))) << pendingError();
+  {
+    const GPSwitchDir here(folder.path().wstring().c_str());
+    ASSERT_OK(packing.SaveResult(result.get(), L"run.txt")) << pendingError();
+  }
   EXPECT_EQ(textAt(unpacked(folder.path() / "run.rlt"), L"in_features"), points);
   std::string notes;
   ASSERT_TRUE(readFile(folder.file(L"run.txt"), notes));

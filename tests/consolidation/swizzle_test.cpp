@@ -56,6 +56,12 @@ TEST_F(Swizzling, FindsWhatLiesInRegisteredFoldersAlone) {
   EXPECT_EQ(swizzled(L"/data/../etc/passwd"), "-");
   packageRun.stores.hostName = L"other";
   EXPECT_EQ(swizzled(L"/data/roads.gdb/roads"), "-");
+  packageRun.stores.folders->Add(
+      make<Registered>(L"//files/town",
+                       std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
+                           {L"path", L"/srv/share"}, {L"hostName", L"desk"}})
+          .get());
+  EXPECT_EQ(swizzled(L"//files/town/roads.gdb"), "/srv/share/roads.gdb") << "every machine calls it so";
 }
 
 TEST_F(Swizzling, ChangesNoConnectionFileOfOthers) {

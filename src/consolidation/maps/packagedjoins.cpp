@@ -7,8 +7,8 @@
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
 #include "platform/text/bstring.h"
-#include "src/consolidation/maps/copiedfields.h"
 #include "src/consolidation/copydata.h"
+#include "src/consolidation/maps/copiedfields.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {

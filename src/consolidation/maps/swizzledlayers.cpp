@@ -20,9 +20,8 @@ namespace {
 
 // By their names alone: the publisher's data is not on the server.
 void swizzleNames(PackageRun& run, IUnknown* layer) {
-  check(repointNames(layer, [&](IName* name, qiroDataLink) {
-    return swizzleWorkspace(run, name, true) ? S_OK : S_FALSE;
-  }));
+  check(repointNames(
+      layer, [&](IName* name, qiroDataLink) { return swizzleWorkspace(run, name, true) ? S_OK : S_FALSE; }));
 }
 
 void swizzleMapDocument(PackageRun& run, const String& path) {

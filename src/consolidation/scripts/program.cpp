@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <optional>
 #include <utility>
 
 #include "platform/com/answer.h"
@@ -101,31 +100,41 @@ ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
   return workspace;
 }
 
-// Of a toolbox in this folder.
+// By the paths that scripts say, whether the data there stays with the server.
+using Staying = std::map<std::wstring, bool>;
+
+// Answers whether there was more to learn.
+bool learnWhatStays(const PackageRun& run, IJSONObject& needs, Staying& stays) {
+  const Staying before = stays;
+  for (const auto& said : objectsIn(arrayIn(&needs, L"paths").get()))
+    if (const std::wstring path = textIn(said.get(), L"path"); !stays.contains(path))
+      stays[path] = !isTrueIn(said.get(), L"isOwn") && staysWithServer(run, path);
+  for (const String& folder : textsIn(&needs, L"withCode")) stays[folder.str()] = false;
+  return stays != before;
+}
+
+ComPtr<IJSONObject> asObject(const Staying& stays) {
+  const auto object = create<IJSONObject>(CLSID_JSONObject);
+  for (const auto& [path, isKept] : stays) check(object->AddBoolean(path.c_str(), toVariantBool(isKept)));
+  return object;
+}
+
+// Of a toolbox in this folder. Only who has read a script knows what it names, and where that stays nothing is
+// looked for: so it is read again, until neither it nor its modules say anything new.
 ComPtr<IJSONObject> needsOf(PackageRun& run, const String& home, const String& path, const wchar_t* text) {
-  auto& needs = run.tools.programs[{home.str(), path.str(), text ? text : L""}];
+  auto& known = run.tools.programs[{home.str(), path.str(), text ? text : L""}];
+  if (known) return known;
   const auto carrier = create<IScriptCarrier>(CLSID_ScriptCarrier);
-  if (needs) return needs;
+  ComPtr<IJSONObject> needs, staying;
+  Staying stays{{L"/", staysWithServer(run, L"/")}};
   check(carrier->ReadProgram(path, text, home, VARIANT_FALSE, nullptr, needs.out()));
-  // Where data stays nothing is looked for. Where modules lie beside it, both come along.
-  const FoundByScript no(false);
-  std::set<std::wstring> said, withCode;
-  for (bool isAny = false;;) {
-    const std::size_t known = said.size() + withCode.size();
-    for (const auto& each : objectsIn(arrayIn(needs.get(), L"paths").get())) said.insert(textIn(each.get(), L"path"));
-    for (const String& folder : textsIn(needs.get(), L"withCode")) withCode.insert(folder.str());
-    if (said.size() + withCode.size() == known) return needs;
-    const auto stays = create<IJSONObject>(CLSID_JSONObject);
-    for (const std::wstring& place : said) {
-      const bool isKept = !withCode.contains(place) && staysWithServer(run, place);
-      check(stays->AddBoolean(place.c_str(), toVariantBool(isKept)));
-      isAny |= isKept;
-    }
-    if (!isAny) return needs;
-    needs.reset();
-    check(carrier->ReadProgram(path, text, home, VARIANT_FALSE, stays.get(), needs.out()));
-    check(needs->AddObject(L"stays", stays.get()));
+  while (learnWhatStays(run, *needs, stays)) {
+    if (!staying && std::ranges::none_of(stays, &Staying::value_type::second)) break;
+    staying = asObject(stays);
+    check(carrier->ReadProgram(path, text, home, VARIANT_FALSE, staying.get(), needs.out()));
   }
+  if (staying) check(needs->AddObject(L"stays", staying.get()));
+  return known = needs;
 }
 
 }  // namespace
@@ -205,10 +214,19 @@ bool Program::stays(const String& path) const {
   return stays != VARIANT_FALSE;
 }
 
-// What comes whole is first: then nobody copies it piece by piece.
 void Program::bring() {
   const AsItIs here(run_.options);
-  std::optional<FoundByScript> found(std::in_place);
+  bringFound();
+  const FoundByScript others(false);
+  noteWhatStays();
+  bringLayers();
+  for (const String& writer : textsIn(needs_.get(), L"writers"))
+    run_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
+}
+
+// What comes whole is first: then nobody copies it piece by piece.
+void Program::bringFound() {
+  const FoundByScript found(true);
   for (const auto& script : objectsIn(arrayIn(needs_.get(), L"unread").get())) {
     const String path = textIn(script.get(), L"script");
     unread_.insert(path.str());
@@ -221,17 +239,11 @@ void Program::bring() {
     if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder));
   for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
   for (const String& folder : textsIn(needs_.get(), L"whole")) bringFolder(folder);
-  found.reset();
   bringTools();
-  found.emplace();
   for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
     const auto [place, isNew] = places_.try_emplace(textIn(said.get(), L"path"));
     RunningTracker::goOn();
-    if (!isNew) continue;
-    if (!stays(place->first))
-      place->second = placeIfAny(place->first);
-    else if (const FoundByScript no(false); true)
-      noteKept(run_, place->first);
+    if (isNew && !stays(place->first)) place->second = placeIfAny(place->first);
   }
   for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) {
     bringDataOf(geodatabase);
@@ -240,10 +252,6 @@ void Program::bring() {
       tellOfWord(geodatabase);
   }
   for (const String& file : textsIn(needs_.get(), L"files")) bringFile(file);
-  found.reset();
-  bringLayers();
-  for (const String& writer : textsIn(needs_.get(), L"writers"))
-    run_.tools.writers.insert(FileSystemPath(writer).GetFile().str());
 }
 
 void Program::warnOnce(const String& warning) const {
@@ -404,6 +412,12 @@ void Program::bringTools() {
   }
 }
 
+// For who has asked for the datasets that stay.
+void Program::noteWhatStays() {
+  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get()))
+    if (const String path = textIn(said.get(), L"path"); stays(path)) isKeptByReference(run_, path);
+}
+
 // Scripts may name what the open map shows.
 void Program::bringLayers() {
   const auto layers = told(run_.utilities, &IGPUtilitiesMap::get_Layers);
@@ -468,16 +482,6 @@ String Program::placeOfNew(const String& path) {
 
 // --- What the scripts say --------------------------------------------------------------------------------
 
-// Blanks in the place of the paths that stay: they are right.
-std::wstring Program::withoutStaying(std::wstring text) const {
-  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
-    const std::wstring path = textIn(said.get(), L"path");
-    for (std::size_t at = 0; stays(path) && (at = text.find(path, at)) != text.npos;)
-      text.replace(at, path.size(), path.size(), L' ');
-  }
-  return text;
-}
-
 String Program::repointed(const String& script, const String& text) {
   const auto places = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> changed;
@@ -503,9 +507,9 @@ String Program::repointed(const String& script, const String& text) {
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), numberIn(*stays, L"line"));
   const std::wstring now = textIn(changed.get(), L"text");
-  const Mention mention = told.empty() ? mentionIn(run_, withoutStaying(now)) : Mention();
+  const Mention mention = told.empty() ? mentionIn(run_, now) : Mention();
   const std::int32_t addedAt = numberIn(*changed, L"addedAt"), added = numberIn(*changed, L"added");
-  if (!mention.name.IsEmpty() && !staysWithServer(run_, mention.name))
+  if (!mention.name.IsEmpty())
     tellOf(mention.name, mention.line < addedAt + added ? mention.line : mention.line - added);
   return now;
 }

@@ -31,10 +31,11 @@ class Program {
 
  private:
   bool stays(const String& path) const;
-  std::wstring withoutStaying(std::wstring text) const;
+  void noteWhatStays();
   void warnOnce(const String& warning) const;
   void tellOfSecrets() const;
   void tellOfLostConnections() const;
+  void bringFound();
   void needFolder(const String& folder);
   void bringOpened(IJSONObject& opened);
   void bringFolder(const String& folder);

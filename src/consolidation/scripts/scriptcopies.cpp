@@ -96,8 +96,8 @@ String packScript(PackageRun& run, const String& path) {
 // Its tools find data as seen from its folder, as those of other toolboxes do.
 String packPythonToolbox(PackageRun& run, const String& path, const String& wantedName) {
   const FileSystemPath source(path);
-  const String copy = freeFile(run.folders.release(),
-                               wantedName.IsEmpty() ? String(source.GetFile()) : wantedName + L".pyt");
+  const String copy =
+      freeFile(run.folders.release(), wantedName.IsEmpty() ? String(source.GetFile()) : wantedName + L".pyt");
   copyProgram(run, path, copy);
   // What is said of it and of its tools: "Garden.xml", "Garden.Water.xml".
   const String name = source.GetBaseName(), newName = FileSystemPath(copy).GetBaseName();

@@ -4,7 +4,6 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/datadecisions.h"
@@ -67,10 +66,7 @@ String packBand(PackageRun& run, const FileSystemPath& band) {
 
 String packFile(PackageRun& run, IDataElement& file) {
   const String copy = pathOf(copyFileData(run, file, false));
-  // A document that names what the server has is right.
-  const bool namesKept = run.keptByReference && countOf(run.keptByReference.get()) > 0 &&
-                         formatOf(copy.view()).kind == DataFormatKind::document;
-  if (run.folders.hold(copy) && !namesKept) warnOfMentionsIn(run, copy);
+  if (run.folders.hold(copy)) warnOfMentionsIn(run, copy);
   return copy;
 }
 
@@ -99,7 +95,7 @@ String packNewData(PackageRun& run, const String& path) {
 }  // namespace
 
 String packData(PackageRun& run, const String& path) {
-  if (staysWithServer(run, path) && noteKept(run, path)) return path;
+  if (isKeptByReference(run, path)) return path;
   if (!mayBringData(run, path)) return placeOfMissing(run, path);
   const auto known = run.tools.data.find(path.str());
   if (known != run.tools.data.end()) return known->second;

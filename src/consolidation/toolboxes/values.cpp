@@ -139,7 +139,7 @@ ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value) {
   const GPCatalogPath path(text);
   String relative;
   if (const auto packed = packListInText(run, value)) return packed;
-  if (isWholePath(text) && staysWithServer(run, text) && noteKept(run, text)) return value;
+  if (isWholePath(text) && staysWithServer(run, text)) return isKeptByReference(run, text), value;
   const String parent = FileSystemPath(text).GetPath();
   const bool isHere = isWholePath(text) && (path.Exists() || !dataPath(run, {}, text).IsEmpty());
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
@@ -184,7 +184,7 @@ ComPtr<IGPValue> outOfReach(PackageRun& run, const ComPtr<IGPValue>& value, cons
 ComPtr<IGPValue> missing(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   if (!use.mayBeMissing || !isData(value) || exists(run, value)) return nullptr;
   const String text = textOf(value.get());
-  if (!isWholePath(text) || run.folders.hold(text)) return value;
+  if (!isWholePath(text) || run.folders.hold(text) || staysWithServer(run, text)) return value;
   warn(L"'" + text + L"' is not there, and does not come along.");
   return use.withData ? sameKindAt(value, placeOfMissing(run, text)) : value;
 }
@@ -239,7 +239,7 @@ ComPtr<IGPValue> packSingle(PackageRun& run, const ComPtr<IGPValue>& value, cons
   const bool isThere = place != text && FileExists((database.IsEmpty() ? place : database).view());
   if (!isThere || !use.withData) return packKnown(run, value, use);
   const auto given = sameKindAt(value, place), packed = packKnown(run, given, use);
-  return isSameObject(packed, given) ? value : packed;
+  return isSameObject(packed, given) && !staysWithServer(run, place) ? value : packed;
 }
 
 // Its rows go with it; where they came from is this machine's affair. The address of a service stays.

@@ -1,0 +1,334 @@
+// Tools that become a service whose data stays with the server. The whole road: they run at their publisher's, are
+// staged and pointed at the server's data, and run again while all that the publisher has is gone.
+#include <fstream>
+
+#include "framework/messages/runningmessages.h"
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
+#include "platform/carto/map.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/gp/layerobjects.h"
+#include "qiro/server/storedresults.h"
+#include "qiro/support/switchdir.h"
+#include "tests/consolidation/registered.h"
+#include "tests/consolidation/scriptpacking.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* kBefore =
+    "import os, sys, tovask\nfrom pathlib import Path\ntovask.env.overwriteOutput = True\n"
+    "here = os.path.dirname(os.path.abspath(__file__))\n"
+    "def rows(data, where=''): return len(list(tovask.SearchCursor(data, where)))\n";
+constexpr const char* kBehind = "\ntovask.SetParameterAsText(1, str(told))\n";
+
+// DATA, TOOLS (the toolbox's own folder) and SHARED stand for whole paths.
+struct Script {
+  const char* name;
+  const char* text;
+  const char* told;
+};
+constexpr Script kScripts[] = {
+    {"Whole",
+     "told = [rows(each) for each in ['DATA/lots.shp', 'DATA/city.gdb/points']]\n"
+     "told += [rows(each) for each in 'DATA/lots.shp;DATA/city.gdb/wells'.split(';')] + [rows({'a': 'DATA/lots.shp'}['a'])]",
+     "[2, 5, 2, 3, 2]"},
+    {"Composed",
+     "D, name = 'DATA', 'lots'\n"
+     "told = [rows(os.path.join(D, 'city.gdb', 'points')), rows(f'{D}/{name}.shp'), rows('%s/city.gdb/wells' % D)]\n"
+     "told += [rows(D + '/lots.shp'), rows(str(Path(D) / 'city.gdb' / 'wells'))]",
+     "[5, 2, 3, 2, 3]"},
+    {"Listed",
+     "D = 'DATA'\ntovask.env.workspace = 'DATA/city.gdb'\n"
+     "told = sorted(tovask.ListFeatureClasses()), sorted(os.listdir(os.path.join(D, 'notes'))), rows('wells')",
+     "(['points', 'wells'], ['a.txt', 'b.txt'], 3)"},
+    {"OwnFolder",
+     "HERE = 'TOOLS'\ntold = open(os.path.join(HERE, 'left.txt')).read(), rows(HERE + '/near.gdb/points')",
+     "('left', 5)"},
+    {"OwnPlace",
+     "told = open(os.path.join(here, 'beside.txt')).read(), open(os.path.join(here, '..', 'above.txt')).read()\n"
+     "told += tuple(sorted(os.listdir(os.path.join(here, 'parts'))))",
+     "('beside', 'above', 'x.txt', 'y.txt')"},
+    {"BothWays", "told = open('TOOLS/both.txt').read(), open(os.path.join(here, 'both.txt')).read()",
+     "('both', 'both')"},
+    {"Module", "sys.path.append('SHARED')\nimport helper\ntold = helper.count()", "3"},
+    {"Writer",
+     "tovask.CopyFeatures_sample('DATA/city.gdb/points', 'DATA/made.gdb/large', 'NUM > 2')\n"
+     "told = rows('DATA/made.gdb/large')",
+     "2"},
+    {"Opener", "tovask.AddToolbox('SHARED/Other.tbx')\ntold = tovask.Inner_other().GetOutput(0)", "5"},
+};
+
+// What a tool has for its input, and what its script makes of that.
+struct Value {
+  const char* name;
+  const wchar_t* type;
+  const char* text;
+  const char* script;
+  const char* told;
+};
+constexpr const char* kRows = "told = rows(tovask.GetParameterAsText(0))";
+constexpr const char* kEntries =
+    "told = sorted(each for each in os.listdir(tovask.GetParameterAsText(0)) if 'txt' in each)";
+constexpr Value kValues[] = {
+    {"Features", L"DEFeatureClass", "DATA/city.gdb/wells", kRows, "3"},
+    {"Shapefile", L"GPFeatureLayer", "DATA/lots.shp", kRows, "2"},
+    {"Table", L"GPTableView", "DATA/city.gdb/prices", kRows, "4"},
+    {"Several", L"GPMultiValue(GPFeatureLayer)", "DATA/lots.shp;DATA/city.gdb/wells",
+     "told = [rows(each) for each in tovask.GetParameterAsText(0).split(';')]", "[2, 3]"},
+    {"Geodatabase", L"DEWorkspace", "DATA/city.gdb", "told = rows(tovask.GetParameterAsText(0) + '/points')",
+     "5"},
+    {"Folder", L"DEFolder", "DATA/notes", kEntries, "['a.txt', 'b.txt']"},
+    {"File", L"DEFile", "DATA/notes/a.txt", "told = open(tovask.GetParameterAsText(0)).read()", "a"},
+    {"Text", L"GPString", "DATA/notes/b.txt", "told = open(tovask.GetParameterAsText(0)).read()", "b"},
+    {"NotYet", L"GPString", "DATA/notes/new.txt",
+     "told = os.path.isdir(os.path.dirname(tovask.GetParameterAsText(0)))", "True"},
+    {"LayerFile", L"GPFeatureLayer", "DATA/drawn.lyr", kRows, "2"},
+    {"Dots", L"GPFeatureLayer", "Dots", kRows, "2"},
+    {"Selected", L"GPFeatureLayer", "Selected", kRows, "2"},
+    {"Joined", L"GPFeatureLayer", "Joined", "told = rows(tovask.GetParameterAsText(0), 'prices.NUM > 1')",
+     "2"},
+    {"Standalone", L"GPTableView", "Prices", kRows, "4"},
+};
+
+// The registry of the server, which has a folder or none.
+struct Stores final : Object<IDataStoreRegistry> {
+  inline static std::wstring folder;
+  HRESULT get_IsAvailable(VARIANT_BOOL* available) override { return answerBool(!folder.empty(), available); }
+  HRESULT IsRegistered(IName* workspace, VARIANT_BOOL* registered) override {
+    BString path;
+    query<IWorkspaceName>(workspace)->get_PathName(path.out());
+    return answerBool(!folder.empty() && (std::wstring(path.view()) + L"/").starts_with(folder + L"/"),
+                      registered);
+  }
+  HRESULT LookUp(IName*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT LookUpFolder(const wchar_t*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+};
+
+class AtServer : public ScriptPacking {
+ protected:
+  void SetUp() override {
+    ScriptPacking::SetUp();
+    makeData();
+    toolbox = newToolbox(town / "tools", "Town");
+    for (const Script& each : kScripts) addTool(each.name, each.text, nullptr);
+    for (const Value& each : kValues)
+      addTool(each.name, each.script, valueOf(each.type, fromUtf8(filled(each.text)).c_str()));
+  }
+  void TearDown() override {
+    Stores::folder.clear();
+    utilities->putref_Map(nullptr);
+    ScriptPacking::TearDown();
+  }
+
+  // --- What the publisher has ---
+
+  std::string filled(std::string text) const {
+    for (const auto& [word, place] : {std::pair{"DATA", "data"}, {"TOOLS", "tools"}, {"SHARED", "shared"}})
+      for (std::size_t at; (at = text.find(word)) != text.npos;)
+        text.replace(at, std::strlen(word), (town / place).string());
+    return text;
+  }
+  void write(const char* file, const std::string& text) const {
+    fs::create_directories((town / file).parent_path());
+    std::ofstream(town / file) << filled(text);
+  }
+  void makeData() {
+    createPoints(L"points", 5), createPoints(L"wells", 3);
+    const auto prices = createTable(L"prices", makeFields({makeField(L"NUM", qiroFieldTypeInteger)}));
+    for (int i = 0; i < 4; ++i) {
+      ComPtr<IRow> row;
+      ASSERT_OK(prices->CreateRow(row.out()));
+      ASSERT_OK(setValue(query<IRowBuffer>(row).get(), L"NUM", Variant(i)));
+      ASSERT_OK(row->Store());
+    }
+    closeWorkspace();
+    for (const char* const part : {"data/notes", "tools/parts", "shared"})
+      fs::create_directories(town / part);
+    fs::rename(folder.path() / "city.gdb", town / "data/city.gdb");
+    for (const char* const copy : {"data/made.gdb", "tools/near.gdb"})
+      fs::copy(town / "data/city.gdb", town / copy, fs::copy_options::recursive);
+    test::run("ogr2ogr '" + (town / "data/lots.shp").string() + "' '" +
+              (town / "data/city.gdb/geodatabase.gpkg").string() + "' points -where 'NUM < 2'");
+    for (const auto& [file, text] :
+         {std::pair{"data/notes/a.txt", "a"},
+          {"data/notes/b.txt", "b"},
+          {"tools/left.txt", "left"},
+          {"tools/beside.txt", "beside"},
+          {"tools/both.txt", "both"},
+          {"tools/parts/x.txt", "x"},
+          {"tools/parts/y.txt", "y"},
+          {"above.txt", "above"},
+          {"shared/helper.py",
+           "import tovask\ndef count(): return len(list(tovask.SearchCursor('DATA/city.gdb/wells')))\n"}})
+      write(file, text);
+    makeLayers();
+    const auto other = newToolbox(town / "shared", "Other");
+    ASSERT_OK(other->put_Alias(L"other"));
+    addTool(*other, "Inner", "told = rows('DATA/city.gdb/points')", nullptr);
+  }
+  ComPtr<ITable> table(const char* name) {
+    const auto found = query<ITable>(dataset((town / "data" / name).wstring()));
+    EXPECT_TRUE(found) << name;
+    return found;
+  }
+  ComPtr<ILayer> layer(const wchar_t* name, const char* data, const wchar_t* definition = L"") {
+    const auto made = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(made->putref_FeatureClass(query<IFeatureClass>(table(data)).get()));
+    EXPECT_OK(query<ILayer>(made)->put_Name(name));
+    EXPECT_OK(query<ILayerDefinition>(made)->put_DefinitionExpression(definition));
+    return query<ILayer>(made);
+  }
+  void makeLayers() {
+    ComPtr<ISelectionSet> rows;
+    ComPtr<IRelationshipClass> related;
+    const auto selected = layer(L"Selected", "city.gdb/points"), joined = layer(L"Joined", "city.gdb/points");
+    ASSERT_OK(table("city.gdb/points")
+                  ->Select(where(L"NUM > 2").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                           nullptr, rows.out()));
+    ASSERT_OK(query<ILayerSelection>(selected)->putref_SelectionSet(rows.get()));
+    ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(table("city.gdb/prices")).get(), L"NUM",
+                                          query<IObjectClass>(table("city.gdb/points")).get(), L"NUM", L"",
+                                          L"", qiroRelCardinalityOneToMany, related.out()));
+    ASSERT_OK(query<IJoinHost>(joined)->AddJoin(related.get(), qiroLeftOuterJoin));
+    const auto prices = create<IStandaloneTable>(CLSID_StandaloneTable);
+    ASSERT_OK(prices->putref_Table(table("city.gdb/prices").get()));
+    ASSERT_OK(prices->put_Name(L"Prices"));
+    for (const auto& each : {layer(L"Dots", "city.gdb/points", L"NUM > 2"), selected, joined})
+      ASSERT_OK(map->AddLayer(each.get()));
+    ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(prices.get()));
+    ASSERT_OK(saveLayerFile(layer(L"Lots", "lots.shp").get(), (town / "data/drawn.lyr").wstring().c_str()));
+    ASSERT_OK(utilities->putref_Map(map.get()));
+  }
+
+  // --- Its tools ---
+
+  void addTool(const char* name, const std::string& script, const ComPtr<IGPValue>& value) {
+    addTool(*toolbox, name, script, value);
+  }
+  void addTool(IGPToolbox& to, const char* name, const std::string& script, const ComPtr<IGPValue>& value) {
+    ComPtr<IGPTool> tool;
+    ComPtr<IGPDataType> type;
+    BString file, typeName;
+    ASSERT_OK(to.get_PathName(file.out()));
+    if (value) value->get_DataType(type.out()), type->get_Name(typeName.out());
+    ASSERT_OK(
+        to.CreateTool(qiroGPToolKindScript, fromUtf8(name).c_str(), L"", L"", L"", nullptr, tool.out()));
+    ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(
+        arrayOf<IGPParameter>(
+            {parameterOf(L"data", value ? typeName.c_str() : L"GPString", value, qiroGPParameterTypeOptional),
+             parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                         qiroGPParameterDirectionOutput)})
+            .get()));
+    const fs::path path = fs::path(file.c_str()).parent_path() / (std::string(name) + ".py");
+    std::ofstream(path) << kBefore << filled(script) << kBehind;
+    ASSERT_OK(query<IGPScriptTool>(tool)->put_FileName(path.wstring().c_str()));
+    ASSERT_OK(tool->Store()) << name;
+  }
+  static std::string run(const fs::path& file, const char* name) {
+    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    BString words;
+    Variant value;
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.wstring().c_str()));
+    const HRESULT hr =
+        geoprocessor->Execute((fromUtf8(name) + L"_town").c_str(),
+                              create<IVariantArray>(CLSID_VariantArray).get(), nullptr, result.out());
+    if (!result) return pendingError();
+    result->get_Messages(messages.out()), result->get_ReturnValue(value.out());
+    query<IGPMessage>(messages)->get_Description(words.out());
+    return toUtf8(FAILED(hr) ? words.view() : value.text().view());
+  }
+  void runAll(const fs::path& file) const {
+    for (const Script& each : kScripts) EXPECT_EQ(run(file, each.name), each.told) << each.name;
+    for (const Value& each : kValues) EXPECT_EQ(run(file, each.name), each.told) << each.name;
+  }
+
+  // --- The road to the server ---
+
+  // Answers what was told.
+  std::string stage(const char* file, bool byReference) {
+    ConsolidateProjectClass staging;
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    const RunningMessages running(messages.get());
+    BString told;
+    EXPECT_OK(staging.StageGPService((town / "tools" / file).wstring().c_str(), byReference, L"Town", true,
+                                     true, package.wstring().c_str(), L"", nullptr,
+                                     static_cast<qiroTellixVersion>(5), nullptr, nullptr, nullptr))
+        << pendingError();
+    query<IGPMessage>(messages)->get_Description(told.out());
+    return narrow(told.view());
+  }
+  // The toolbox is named as seen from its folder.
+  void moveToServer(const wchar_t* file) {
+    toolbox.reset(), map.reset();
+    ASSERT_OK(utilities->putref_Map(nullptr));
+    fs::rename(town, server), fs::rename(package, service);
+    const auto folders = arrayOf<IDiscoveryDataSpaceItem>(
+        {make<Registered>(town.wstring(), std::initializer_list<std::pair<const wchar_t*, std::wstring>>{
+                                              {L"path", server.wstring()}, {L"hostName", L"desk"}})});
+    const GPSwitchDir here((service / "v101").wstring().c_str());
+    ConsolidateProjectClass there;
+    ASSERT_OK(there.SwizzleToolbox(nullptr, file, folders.get(), nullptr, L"desk")) << pendingError();
+  }
+  // The layers of the stored result are in the server's map.
+  void openMap() {
+    ComPtr<IArray> processes, layers, tables;
+    ASSERT_OK(GeoprocessingUtil::UnpackGeoprocessingResult((service / "v101/Town.rlt").wstring().c_str(),
+                                                           processes.out(), layers.out(), tables.out()))
+        << pendingError();
+    map = create<IMap>(CLSID_Map);
+    for (const auto& each : elementsOf<ILayer>(layers)) ASSERT_OK(map->AddLayer(each.get()));
+    for (const auto& each : elementsOf<IStandaloneTable>(tables))
+      ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(each.get()));
+    ASSERT_OK(utilities->putref_Map(map.get()));
+  }
+
+  const fs::path town = folder.path() / "town", server = folder.path() / "srv",
+                 service = folder.path() / "service";
+  const ClassRegistration registration = registerClass<Stores>(CLSID_DataStoreRegistry, L"test.Stores");
+  ComPtr<IGPUtilitiesMap> utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  ComPtr<IMap> map = create<IMap>(CLSID_Map);
+  ComPtr<IGPToolbox> toolbox;
+};
+
+class AtServerBy : public AtServer, public ::testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Ways, AtServerBy, ::testing::Bool(),
+                         [](const auto& way) { return way.param ? "Reference" : "RegisteredFolder"; });
+
+TEST_P(AtServerBy, ToolsAnswerAsTheyDid) {
+  runAll(town / "tools/Town.tbx");
+  if (HasFailure()) return;
+  if (!GetParam()) Stores::folder = town.wstring();
+  const std::string told = stage("Town.tbx", GetParam());
+  EXPECT_EQ(told.find(" names "), std::string::npos) << told;
+  // What scripts find from their own place, and nothing else.
+  EXPECT_EQ(
+      test::run("cd '" + (package / "v101").string() +
+                "' && find . -name '*.txt' -o -name '*.gdb' -o -name '*.shp' | sort | xargs"),
+      "./above.txt ./tools/beside.txt ./tools/both.txt ./tools/parts/x.txt ./tools/parts/y.txt ./writes.txt\n");
+  moveToServer(L"./Town.tbx"), openMap();
+  runAll(service / "v101/Town.tbx");
+}
+
+TEST_P(AtServerBy, PythonToolboxesAnswerAsTheyDid) {
+  write(
+      "tools/Yard.pyt",
+      "import os, tovask\ntoolbox = {'label': 'Yard', 'alias': 'town'}\n"
+      "tools = [{'name': 'Count', 'parameters': [{'name': 'told', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+      "def Count():\n"
+      "    beside = open(os.path.join(os.path.dirname(__file__), 'beside.txt')).read()\n"
+      "    tovask.SetParameterAsText(0, beside + str(len(list(tovask.SearchCursor('DATA/city.gdb/wells')))))\n");
+  EXPECT_EQ(run(town / "tools/Yard.pyt", "Count"), "beside3");
+  if (!GetParam()) Stores::folder = town.wstring();
+  EXPECT_EQ(stage("Yard.pyt", GetParam()), "");
+  moveToServer(L"Town.pyt");
+  EXPECT_EQ(run(service / "v101/Town.pyt", "Count"), "beside3");
+}
+
+}  // namespace
+}  // namespace qiro::test
