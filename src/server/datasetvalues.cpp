@@ -162,7 +162,7 @@ HRESULT DataElementToRasterData(IGPTool* tool, IGPParameter* parameter, IGPValue
   return answer([&]() -> HRESULT {
     const auto made = create<IGPRasterData>(CLSID_GPRasterData);
     if (!made) return E_FAIL;
-    if (loadData) {
+    if (loadData && isFilled(value)) {
       const auto source = resolvedValue(value, currentEnvironments().get());
       ComPtr<ISpatialReference> reference;
       ComPtr<IGDSData> data;

@@ -2,6 +2,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <set>
+
+#include "framework/datatypes/datatypes.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/tables.h"
@@ -191,6 +194,60 @@ TEST_F(EveryValue, ArrivesAsItWasSent) {
         many->get_Value(i, member.out());
         EXPECT_EQ(contentOf(member.get()), contentOf(local.get()));
       }
+    }
+  }
+}
+
+// What a tool leaves empty, and what a client does not send: all types, alone and in a list. A failure has words.
+TEST_F(EveryValue, MayBeEmpty) {
+  const std::set<std::wstring> ofNoService = {L"GPValueTable", L"DEWorkspace",   L"DEFolder",
+                                              L"DELayer",      L"DEMapDocument", L"GPNetCDFWorkspace"};
+  const std::set<std::wstring> neverSent = {L"DECoverage", L"DEFeatureDataset"};
+  BString scratch(folder.file(L"client").c_str());
+  String jobUrl, jobs, outputUrl, output;
+  for (const std::wstring name : dataTypeNames()) {
+    for (const bool isList : {false, true}) {
+      const std::wstring typeName = isList ? L"GPMultiValue(" + name + L")" : name;
+      const auto type = dataTypeByName(typeName.c_str());
+      ComPtr<IGPValue> empty, member, sending, taken;
+      ASSERT_OK(type->CreateValue(L"", empty.out()));
+      ASSERT_OK(dataTypeByName(name.c_str())->CreateValue(L"", member.out()));
+      if (isList) query<IGPMultiValue>(empty)->AddValue(member.get());
+      for (const auto direction : {qiroGPParameterDirectionInput, qiroGPParameterDirectionOutput}) {
+        const auto parameter =
+            parameterOf(L"value", typeName.c_str(), empty, qiroGPParameterTypeOptional, direction);
+        const bool isRefused = ofNoService.contains(name) ||
+                               (direction == qiroGPParameterDirectionInput && neverSent.contains(name));
+        for (const bool loadData : {false, true}) {
+          for (const wchar_t* const format : {L"", L"KML"}) {
+            SCOPED_TRACE(toUtf8(typeName + L" " + format) + (direction ? " out" : " in") +
+                         (loadData ? " loaded" : ""));
+            const auto options = make<Options>();
+            ComPtr<IGPValue> given, arrived;
+            ComPtr<IGPParameterInfo> info;
+            ComPtr<IGPDomain> domain;
+            ComPtr<ILayerDrawingDescription> drawing;
+            options->format = format;
+            const HRESULT hr =
+                GPServerUtil::GetReturnValue(nullptr, parameter.get(), empty.get(), direction, loadData,
+                                             options.get(), 100, nullptr, given.out());
+            EXPECT_EQ(FAILED(hr), isRefused);
+            EXPECT_FALSE(pendingError().empty() && isRefused);
+            EXPECT_EQ(static_cast<bool>(given), !isRefused);
+            EXPECT_EQ(FAILED(GPServerUtil::GetParameterInfo(nullptr, nullptr, parameter.get(), 100, nullptr,
+                                                            info.out(), domain.out(), loadData)),
+                      isRefused);
+            EXPECT_OK(GPServerUtil::SetTransportType(L"j1", given.get(), qiroGDSTransportTypeEmbedded, jobUrl,
+                                                     jobs, outputUrl, output, execution));
+            EXPECT_OK(GPServerUtil::ConvertOutputValue(given.get(), scratch, arrived.out(), drawing.out()));
+          }
+        }
+      }
+      const auto parameter = parameterOf(L"value", typeName.c_str(), nullptr);
+      EXPECT_OK(GPServerUtil::ConvertInputValue(type.get(), empty.get(), nullptr, scratch, sending.out()));
+      EXPECT_OK(GPServerUtil::GetInputValue(sending ? sending.get() : empty.get(), parameter.get(), nullptr,
+                                            taken.out()));
+      EXPECT_TRUE(taken);
     }
   }
 }
