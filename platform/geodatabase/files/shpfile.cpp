@@ -79,12 +79,27 @@ std::string_view ShpRecords::record(std::uint32_t number) {
   constexpr std::uint64_t kCommon = 1 << 16;  // for longer ones it pays to ask whether they can be there
   if (offset < kHeader || (bytes > kCommon && offset + 8 + bytes > file_.size()))
     throw Failure{E_FAIL, L"'" + file_.path() + L"' is damaged: a shape lies outside of the file."};
+  constexpr std::uint64_t kLittle = 64 << 20;  // who reads no more need not ask
+  if ((read_ += bytes) > kLittle && !haveRoom_) requireRoomForAll(), haveRoom_ = true;
   return shapes_.read(offset + 8, bytes);
+}
+
+// Where all records lead to one place, a small file has shapes without end. Twice its length is more than files
+// have whose records share a few places.
+void ShpRecords::requireRoomForAll() const {
+  FileWindow index(places_);
+  std::uint64_t all = 0;
+  const std::uint64_t end = places_.size();
+  for (std::uint64_t at = kHeader; at + 8 <= end; at += 8)
+    all += std::uint64_t{static_cast<std::uint32_t>(bigAt(index.read(at, 8), 4))} * 2;
+  if (all > 2 * file_.size())
+    throw Failure{E_FAIL, L"'" + file_.path() + L"' is damaged: many of its shapes lie in one place."};
 }
 
 void ShpRecords::forget() {
   shapes_.forget();
   index_.forget();
+  read_ = 0, haveRoom_ = false;
 }
 
 ShpFile::ShpFile(const std::wstring& base, RandomFile::Mode mode)

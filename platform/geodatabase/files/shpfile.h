@@ -15,7 +15,7 @@ namespace qiro::store {
 class ShpRecords {
  public:
   ShpRecords(const RandomFile& shapes, const RandomFile& index)
-      : file_(shapes), shapes_(shapes), index_(index) {}
+      : file_(shapes), places_(index), shapes_(shapes), index_(index) {}
 
   std::string_view record(std::uint32_t number);  // good until the next call
   std::uint64_t place(std::uint32_t number);      // in the file
@@ -23,8 +23,12 @@ class ShpRecords {
   void forget();                                  // the next read sees what other programs wrote
 
  private:
-  const RandomFile& file_;
+  void requireRoomForAll() const;
+
+  const RandomFile &file_, &places_;
   FileWindow shapes_, index_;
+  std::uint64_t read_ = 0;  // bytes, also of records that were read again
+  bool haveRoom_ = false;   // the file is as long as all its records
 };
 
 class ShpFile final : public RecordFile {

@@ -6,6 +6,7 @@
 
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
@@ -315,6 +316,8 @@ std::vector<std::string> TextRows::split(std::string_view line) const {
       own = values.back().size();
     } else if (!quoted && c == separator_) {
       end();
+      if (std::cmp_equal(values.size(), Fields::kMost))
+        throw Failure{E_FAIL, L"'" + source_->path() + L"' has more columns than a table can have."};
       values.emplace_back();
     } else if (!quoted && c == ' ' && values.back().empty()) {
       continue;

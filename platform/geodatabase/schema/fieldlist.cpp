@@ -16,7 +16,6 @@ const ClassRegistration registration = registerClass<Fields>(CLSID_Fields, L"qir
 const XmlTypeRegistration xmlRegistration(L"Fields", CLSID_Fields);
 
 constexpr std::uint16_t streamVersion = 1;
-constexpr std::int32_t mostFields = 65535;
 
 // The part of "owner.table.field" that names the field.
 std::wstring_view lastPart(std::wstring_view name) {
@@ -147,7 +146,7 @@ HRESULT Fields::Load(IStream* stream) {
   std::int32_t count = 0;
   RETURN_IF_FAILED(KelStreamRead(stream, &version));
   RETURN_IF_FAILED(KelStreamRead(stream, &count));
-  if (version != streamVersion || count < 0 || count > mostFields) {
+  if (version != streamVersion || count < 0 || count > kMost) {
     return reportError(E_FAIL, L"The stream holds no list of fields that this release knows.");
   }
   std::vector<ComPtr<IField>> fields;

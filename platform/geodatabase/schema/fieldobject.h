@@ -64,6 +64,8 @@ class Field final
 
 class Fields final : public ValueObject<Fields, IFields, IFieldsEdit, IPersistStream, IXMLSerialize> {
  public:
+  static constexpr std::int32_t kMost = 65535;  // of a table
+
   Fields() = default;
   Fields(const Fields& other);  // the fields are copied too
   Fields& operator=(const Fields& other);

@@ -174,6 +174,36 @@ TEST_F(FoldersOfStrangers, HaveNoPartsElsewhere) {
   EXPECT_OK(shapes->OpenTable(L"a.shp", table.out()));
 }
 
+// A few bytes that stand for many gigabytes, or for more fields than there is room for.
+TEST_F(FoldersOfStrangers, HoldNoMoreThanTheirFilesDo) {
+  constexpr int kPoints = 200'000, kRows = 2000;
+  ASSERT_NE(answerOf("python3 - '" + folder.path().string() + "' <<'END'\nPOINTS, ROWS = " +
+                     std::to_string(kPoints) + ", " + std::to_string(kRows) + R"(
+import struct, sys
+line = struct.pack("<i4d3i", 3, 0, 0, 1, 1, 1, POINTS, 0) + struct.pack("<2d", 0, 1) * POINTS
+def head(size): return struct.pack(">7i", 9994, 0, 0, 0, 0, 0, size // 2) + struct.pack("<2i8d", 1000, 3, 0, 0, 1, 1, 0, 0, 0, 0)
+def write(ending, data): open(sys.argv[1] + "/a." + ending, "wb").write(data)
+write("shp", head(108 + len(line)) + struct.pack(">2i", 1, len(line) // 2) + line)
+write("shx", head(100 + 8 * ROWS) + struct.pack(">2i", 50, len(line) // 2) * ROWS)
+write("dbf", struct.pack("<4BI2H20x", 3, 126, 1, 1, ROWS, 65, 2) + struct.pack("<11sc4xBB14x", b"N", b"C", 1, 0) + b"\r" + b" 1" * ROWS)
+write("csv", b"," * 1000000)
+print("made")
+END
+)"),
+            "");
+  ComPtr<ITable> table;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(openFolder(CLSID_ShapefileWorkspaceFactory)->OpenTable(L"a.shp", table.out()));
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  int rows = 0;
+  for (Variant shape; cursor->NextRow(row.out()) == S_OK && row->get_Value(1, shape.out()) == S_OK;) ++rows;
+  EXPECT_LT(rows, 100);
+  EXPECT_NE(pendingError().find("in one place"), std::string::npos);
+  EXPECT_NE(openFolder(CLSID_TextFileWorkspaceFactory)->OpenTable(L"a.csv", table.out()), S_OK);
+  EXPECT_NE(pendingError().find("more columns"), std::string::npos);
+}
+
 TEST_F(FoldersOfStrangers, ShapefilesThatAreLinksChangeWhereTheyLead) {
   fs::create_directory(folder.path() / "home");
   copyData("shapefiles/countries", folder.path() / "home");
