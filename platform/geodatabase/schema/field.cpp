@@ -132,7 +132,9 @@ HRESULT Field::putref_RasterDef(IRasterDef* definition) {
 }
 
 HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
-  const auto column = static_cast<std::uint8_t>(info_.column);
+  // Earlier releases read two of the three bits: a moment is a plain date there, as this one must be.
+  const bool isWorldTime = info_.column == store::ColumnKind::worldTime;
+  const auto column = isWorldTime ? std::uint8_t{0} : static_cast<std::uint8_t>(info_.column);
   const auto switches = static_cast<std::uint8_t>(
       (info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
       (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0) | column << columnShift);

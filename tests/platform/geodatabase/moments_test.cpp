@@ -44,11 +44,11 @@ class MomentsOnServer : public GeodatabaseOnServer {
     EXPECT_OK(query<IFeatureWorkspace>(&place)->OpenTable(name, table.out()));
     return table;
   }
-  // What ogr2ogr makes of a table on the server in Greenwich.
-  ComPtr<IWorkspace> writtenByOthers(const std::string& table) {
+  // What ogr2ogr makes of a table on a server: its cells end with Z, or with the zone where that is another one.
+  ComPtr<IWorkspace> writtenByOthers(const std::string& table, const ServerDatabase& server) {
     ComPtr<IWorkspace> made;
-    const std::string file = (folder.path() / (table + ".gpkg")).string();
-    runOgr("-f GPKG " + file + " '" + inGreenwich.forGdal() + "' " + table);
+    const std::string file = (folder.path() / (server.name() + ".gpkg")).string();
+    runOgr("-f GPKG " + file + " '" + server.forGdal() + "' " + table);
     EXPECT_OK(create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory)
                   ->OpenFromFile(fromUtf8(file).c_str(), 0, made.out()));
     return made;
@@ -80,8 +80,10 @@ TEST_F(MomentsOnServer, StayTheSameOnEveryRoadToAnotherServer) {
   ASSERT_EQ(inGreenwich.ask(kReadings), "");
   ASSERT_EQ(ask(kReadings), "");
   const auto source = open(*greenwich, L"readings"), own = open(*workspace, L"readings");
-  const auto others = writtenByOthers("readings");
+  const auto others = writtenByOthers("readings", inGreenwich),
+             inBerlin = writtenByOthers("readings", *onServer);
   const auto written = open(*others, L"readings");
+  ASSERT_OK(query<IClassSchemaEdit>(open(*inBerlin, L"readings"))->AlterFieldAliasName(L"at", L"Read at"));
   struct Road {
     const char* what;
     ComPtr<ITable> table;
@@ -92,6 +94,8 @@ TEST_F(MomentsOnServer, StayTheSameOnEveryRoadToAnotherServer) {
       {"from another server", source, "timestamp with time zone"},
       {"over a geodatabase", copyTable(*source, L"copy", *geodatabase), "timestamp with time zone"},
       {"from a GeoPackage of others", written, "timestamp without time zone"},
+      {"from one with zones, and an alias that was set here", open(*inBerlin, L"readings"),
+       "timestamp without time zone"},
       {"over a copy of that", copyTable(*written, L"others", *geodatabase), "timestamp without time zone"},
   };
   for (const Road& road : roads) {
@@ -116,7 +120,7 @@ TEST_F(MomentsOnServer, StayTheSameOnEveryRoadToAnotherServer) {
 TEST_F(MomentsOnServer, AreClocksWhereTheirTableHasClocks) {
   ASSERT_EQ(inGreenwich.ask(kReadings), "");
   ASSERT_EQ(ask("CREATE TABLE old (id int PRIMARY KEY, at timestamp)"), "");
-  copyRows(*open(*writtenByOthers("readings"), L"readings"), *open(*workspace, L"old"), {});
+  copyRows(*open(*writtenByOthers("readings", inGreenwich), L"readings"), *open(*workspace, L"old"), {});
   EXPECT_EQ(ask("SELECT at FROM old WHERE id = 1"), "2024-07-01 08:00:00");
 }
 
@@ -140,11 +144,21 @@ TEST_F(MomentsOnServer, AreWhatTheClocksInAFileWereGiven) {
     if (id == 1) setValue(row.get(), L"at", clock);
   }
   ASSERT_OK(row->Store());
+  ComPtr<IWorkspace> earlier;  // earlier releases did not know which dates are moments
+  const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"earlier", nullptr, 0, nullptr));
+  ASSERT_OK(files->OpenFromFile(folder.file(L"earlier.gdb").c_str(), 0, earlier.out()));
+  copyTable(*made, L"made", *earlier);
+  earlier.reset();
+  ASSERT_EQ(askSqlite((folder.path() / "earlier.gdb" / "geodatabase.gpkg").string(),
+                      "ALTER TABLE qiro_fields DROP COLUMN knows_zone"),
+            "");
+  ASSERT_OK(files->OpenFromFile(folder.file(L"earlier.gdb").c_str(), 0, earlier.out()));
   ASSERT_EQ(
       ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz); CREATE TABLE single (LIKE old INCLUDING ALL)"),
       "");
   copyRows(*copy, *open(*workspace, L"old"), {});
-  copyRows(*made, *open(*workspace, L"single"), {});
+  copyRows(*open(*earlier, L"made"), *open(*workspace, L"single"), {});
   EXPECT_EQ(moments("old"), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30");
   EXPECT_EQ(moments("single"), "01 08:00");
 }
@@ -171,7 +185,7 @@ TEST_F(MomentsOnServer, AreComparedWithNowWhereverTheUserIs) {
       {"in Berlin", open(*workspace, L"leases")},
       {"in Greenwich", open(*greenwich, L"leases")},
       {"in a copy", copyTable(*open(*workspace, L"leases"), L"leases", *geodatabase)},
-      {"written by another program", open(*writtenByOthers("leases"), L"leases")},
+      {"written by another program", open(*writtenByOthers("leases", inGreenwich), L"leases")},
   };
   struct Case {
     const wchar_t* condition;
