@@ -27,7 +27,13 @@ class MomentsOnServer : public GeodatabaseOnServer {
     ASSERT_OK(factory->OpenFromFile(folder.file(L"greenwich.pld").c_str(), 0, greenwich.out()));
     const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
     ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"copies", nullptr, 0, nullptr));
-    ASSERT_OK(files->OpenFromFile(folder.file(L"copies.gdb").c_str(), 0, geodatabase.out()));
+    geodatabase = openCopies();
+  }
+  ComPtr<IWorkspace> openCopies() {
+    ComPtr<IWorkspace> opened;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                  ->OpenFromFile(folder.file(L"copies.gdb").c_str(), 0, opened.out()));
+    return opened;
   }
 
   // The zone of the user's own clock.
@@ -124,43 +130,45 @@ TEST_F(MomentsOnServer, AreClocksWhereTheirTableHasClocks) {
   EXPECT_EQ(ask("SELECT at FROM old WHERE id = 1"), "2024-07-01 08:00:00");
 }
 
-// A clock of no known zone is one of the server's, when it gets there.
-TEST_F(MomentsOnServer, AreWhatTheClocksInAFileWereGiven) {
+// Whoever writes back the clock that he has read changes nothing. Another one is the server's, when it gets there.
+TEST_F(MomentsOnServer, StayInCopiesThatAreEdited) {
   ASSERT_EQ(ask(kReadings), "");
   const auto copy = copyTable(*open(*workspace, L"readings"), L"copy", *geodatabase);
-  const auto plain = makeFields({makeField(L"id", qiroFieldTypeOID), makeField(L"at", qiroFieldTypeDate)});
-  ComPtr<ITable> made;
-  ASSERT_OK(query<IFeatureWorkspace>(geodatabase)
-                ->CreateTable(L"made", plain.get(), nullptr, nullptr, L"", made.out()));
-  ComPtr<IRow> row;
-  ASSERT_OK(made->CreateRow(row.out()));
-  const std::int32_t rows = count(copy.get());
-  for (std::int32_t id = 1; id <= rows; ++id) {  // the clock that was read, but for the first
-    ComPtr<IRow> kept;
-    ASSERT_OK(copy->GetRow(id, kept.out()));
-    const Variant clock = valueOf(kept.get(), L"at");
-    ASSERT_OK(setValue(kept.get(), L"at", id == 1 ? Variant(L"2024-07-01 11:00:00") : clock));
-    ASSERT_OK(kept->Store());
-    if (id == 1) setValue(row.get(), L"at", clock);
+  for (std::int32_t id = 1; id <= 5; ++id) {
+    ComPtr<IRow> row;
+    ASSERT_OK(copy->GetRow(id, row.out()));
+    const Variant clock = id == 1 ? Variant(L"2024-07-01 11:00:00") : valueOf(row.get(), L"at");
+    ASSERT_OK(setValue(row.get(), L"at", clock));
+    ASSERT_OK(row->Store());
   }
+  ASSERT_EQ(ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz)"), "");
+  copyRows(*copy, *open(*workspace, L"old"), {});
+  EXPECT_EQ(moments("old"), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30");
+}
+
+// These do not say which dates are moments, until a table is added.
+TEST_F(MomentsOnServer, AreAddedToFilesOfEarlierReleasesWhoseDatesStayClocks) {
+  ASSERT_EQ(ask(kReadings), "");
+  const auto fields = makeFields({makeField(L"id", qiroFieldTypeOID), makeField(L"at", qiroFieldTypeDate)});
+  ComPtr<ITable> clocks;
+  ComPtr<IRow> row;
+  ASSERT_OK(query<IFeatureWorkspace>(geodatabase)
+                ->CreateTable(L"clocks", fields.get(), nullptr, nullptr, L"", clocks.out()));
+  ASSERT_OK(clocks->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"at", Variant(L"2024-07-01 10:00:00")));
   ASSERT_OK(row->Store());
-  ComPtr<IWorkspace> earlier;  // earlier releases did not know which dates are moments
-  const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
-  ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"earlier", nullptr, 0, nullptr));
-  ASSERT_OK(files->OpenFromFile(folder.file(L"earlier.gdb").c_str(), 0, earlier.out()));
-  copyTable(*made, L"made", *earlier);
-  earlier.reset();
-  ASSERT_EQ(askSqlite((folder.path() / "earlier.gdb" / "geodatabase.gpkg").string(),
-                      "ALTER TABLE qiro_fields DROP COLUMN knows_zone"),
-            "");
-  ASSERT_OK(files->OpenFromFile(folder.file(L"earlier.gdb").c_str(), 0, earlier.out()));
+  row.reset(), clocks.reset(), geodatabase.reset();
+  ASSERT_EQ(askSqlite(copiesFile(), "ALTER TABLE qiro_fields DROP COLUMN knows_zone; SELECT at FROM clocks"),
+            "2024-07-01T10:00:00.000Z");
+  geodatabase = openCopies();
+  const auto copy = copyTable(*open(*workspace, L"readings"), L"copy", *geodatabase);
   ASSERT_EQ(
-      ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz); CREATE TABLE single (LIKE old INCLUDING ALL)"),
+      ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz); CREATE TABLE once (LIKE old INCLUDING ALL)"),
       "");
   copyRows(*copy, *open(*workspace, L"old"), {});
-  copyRows(*open(*earlier, L"made"), *open(*workspace, L"single"), {});
-  EXPECT_EQ(moments("old"), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30");
-  EXPECT_EQ(moments("single"), "01 08:00");
+  copyRows(*open(*geodatabase, L"clocks"), *open(*workspace, L"once"), {});
+  EXPECT_EQ(moments("old"), kAsRead);
+  EXPECT_EQ(moments("once"), "01 08:00");
 }
 
 TEST_F(MomentsOnServer, AreReadByOtherProgramsInCopies) {
