@@ -8,7 +8,8 @@
 //   curl http://127.0.0.1:8800/progress                                      how far it is, meanwhile
 //   curl -O http://127.0.0.1:8800/…                                          fetches a file of the result
 //
-// Clients name data by its path below DATA; all else on this machine is refused. Features come back as
+// Several values for one input are said one by one (names=Egypt&names=Kenya), or come as a list of JSON, rows of a table
+// as lists in a list. Clients name data by its path below DATA; all else on this machine is refused. Features come back as
 // GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files in FOLDER/output. The tool
 // runs for one client after the other.
 #include <httplib.h>
@@ -19,6 +20,7 @@
 #include <deque>
 #include <filesystem>
 #include <future>
+#include <map>
 #include <mutex>
 #include <sstream>
 #include <thread>
@@ -34,6 +36,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/progresslistener.h"
 #include "platform/gp/result.h"
+#include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/json/json.h"
@@ -48,7 +51,13 @@ using namespace qiro;
 
 namespace {
 
-using Form = httplib::Params;
+// What a client says for one input: a text, or a list of texts or rows.
+struct Sent {
+  std::wstring text;
+  std::vector<Sent> members = {};
+  bool isList = false;
+};
+using Form = std::map<std::string, Sent>;
 
 constexpr const char* kJson = "application/json";
 
@@ -97,7 +106,24 @@ void addRows(IJSONObject& answer, const wchar_t* name, IRecordSet& records) {
   check(answer.AddArray(name, rows.get()));
 }
 
+void add(IJSONObject& answer, const wchar_t* name, IGPValue& value);
+
+// Each as an output by itself would be.
+void addMembers(IJSONObject& answer, const wchar_t* name, IGPMultiValue& list) {
+  const auto members = create<IJSONArray>(CLSID_JSONArray);
+  for (const ComPtr<IGPValue>& member : elementsOf(&list)) {
+    const auto one = create<IJSONObject>(CLSID_JSONObject);
+    BString ignored;
+    Variant told;
+    add(*one, name, *member);
+    check(one->GetMember(0, ignored.out(), &told));
+    check(members->AddVariant(told));
+  }
+  check(answer.AddArray(name, members.get()));
+}
+
 void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
+  if (const auto list = query<IGPMultiValue>(&value)) return addMembers(answer, name, *list);
   ComPtr<IGDSData> data;
   ComPtr<IRecordSet> records;
   BString text;
@@ -297,7 +323,7 @@ class Host {
       const auto given = form.find(toUtf8(name.view()));
       unknown.erase(toUtf8(name.view()));
       const auto text = given == form.end() ? nullptr : create<IGPString>(CLSID_GPString);
-      if (text) check(text->put_Value(inData(*parameter, fromUtf8(given->second)).c_str()));
+      if (text) check(text->put_Value(textFor(*parameter, given->second).c_str()));
       check(values->Add(query<IGPValue>(text).get()));
     }
     // Without a condition that is misspelt, the tool would take all there is.
@@ -306,16 +332,59 @@ class Host {
     return values;
   }
 
-  // Names of what lies below the data's folder with that in front, also those in a list.
-  std::wstring inData(IGPParameter& parameter, const std::wstring& value) const {
+  // As the parameter takes it, with the data's folder in front of the names of what lies there.
+  std::wstring textFor(IGPParameter& parameter, const Sent& sent) const {
     ComPtr<IGPDataType> type;
-    ComPtr<IGPMessage> refusal;
     check(parameter.get_DataType(type.out()));
-    const auto list = query<IGPMultiValueType>(type) ? create<IGPValue>(CLSID_GPMultiValue) : nullptr;
-    if (!list || list->SetAsText(value.c_str(), refusal.out()) != S_OK) return inData(value);
-    for (const ValuePart& each : membersOf(list.get()))
-      check(each.value->SetAsText(inData(textOf(each.value.get()).str()).c_str(), refusal.out()));
-    return textOf(list.get()).str();
+    const auto columns = query<IGPValueTableType>(type);
+    const bool takesList = query<IGPMultiValueType>(type) || columns;
+    if (!takesList && sent.isList)
+      throw Failure{E_INVALIDARG, L"The input '" + nameOf(&parameter).str() + L"' takes one value alone."};
+    if (!takesList) return inData(sent.text);
+    const auto whole = columns ? tableOf(sent, *columns) : listOf(sent);
+    changeMembers(whole.get(), [&](const ValuePart& part) {
+      ComPtr<IGPMessage> refusal;
+      check(part.value->SetAsText(inData(textOf(part.value.get()).str()).c_str(), refusal.out()));
+      return part.value;
+    });
+    return textOf(whole.get()).str();
+  }
+  static ComPtr<IGPValue> textValue(const std::wstring& text) {
+    const auto value = create<IGPString>(CLSID_GPString);
+    check(value->put_Value(text.c_str()));
+    return query<IGPValue>(value);
+  }
+  static ComPtr<IGPValue> listOf(const Sent& sent) {
+    const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+    ComPtr<IGPMessage> refusal;
+    if (!sent.isList) check(query<IGPValue>(list)->SetAsText(sent.text.c_str(), refusal.out()));
+    for (const Sent& member : sent.members) {
+      if (member.isList) throw Failure{E_INVALIDARG, L"A list has no lists in it."};
+      check(list->AddValue(textValue(member.text).get()));
+    }
+    return query<IGPValue>(list);
+  }
+  // Rows are lists of cells, or texts as in scripts: "'old oak' 1;rose 3".
+  static ComPtr<IGPValue> tableOf(const Sent& sent, IGPValueTableType& columns) {
+    const auto type = create<IGPValueTableType>(CLSID_GPValueTableType);
+    std::wstring text = sent.text;
+    std::int32_t width = 0;
+    ComPtr<IGPValue> made;
+    check(columns.get_Count(&width));
+    for (std::int32_t i = 0; i < width; ++i)
+      check(type->AddDataType(dataTypeByName(L"GPString").get(), L"", 0, nullptr));
+    for (const Sent& row : sent.members)
+      if (!row.isList) text += (text.empty() ? L"" : L";") + row.text;
+    check(query<IGPDataType>(type)->CreateValue(text.c_str(), made.out()));
+    for (const Sent& row : sent.members) {
+      if (!row.isList) continue;
+      const auto cells = create<IArray>(CLSID_Array);
+      if (std::cmp_not_equal(row.members.size(), width))
+        throw Failure{E_INVALIDARG, L"A row of the table has " + std::to_wstring(width) + L" cells."};
+      for (const Sent& cell : row.members) check(cells->Add(textValue(cell.text).get()));
+      check(query<IGPValueTable>(made)->AddRecord(cells.get()));
+    }
+    return made;
   }
   std::wstring inData(const std::wstring& value) const {
     const std::wstring path = data_ + L"/" + value;
@@ -375,6 +444,22 @@ class Turns {
   std::deque<std::packaged_task<std::string()>> waiting_;
 };
 
+Sent sentOf(IJSONArray& list) {
+  Sent sent{.text = {}, .isList = true};
+  std::int32_t count = 0;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  check(list.get_Count(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    Variant value;
+    BString text;
+    check(list.GetVariant(i, &value, &found));
+    const auto inner = value.isObject() ? query<IJSONArray>(value.punkVal) : nullptr;
+    if (!inner) check(list.GetText(i, text.out(), &found));
+    sent.members.push_back(inner ? sentOf(*inner) : Sent{text.c_str()});
+  }
+  return sent;
+}
+
 Form formOf(IJSONObject& object) {
   Form form;
   std::int32_t count = 0;
@@ -383,9 +468,23 @@ Form formOf(IJSONObject& object) {
     BString name;
     Variant value;
     check(object.GetMember(i, name.out(), &value));
-    if (hasValue(&object, name)) form.emplace(toUtf8(name.view()), toUtf8(textIn(&object, name)));
+    const auto list = value.isObject() ? query<IJSONArray>(value.punkVal) : nullptr;
+    if (value.isObject() && !list)
+      throw Failure{E_INVALIDARG,
+                    L"The input '" + std::wstring(name.view()) + L"' is no text, number or list."};
+    if (list || hasValue(&object, name))
+      form.emplace(toUtf8(name.view()), list ? sentOf(*list) : Sent{textIn(&object, name)});
   }
   return form;
+}
+
+// Browsers send a choice of several as "names=Egypt&names=Kenya".
+void add(Form& form, const std::string& name, const std::string& value) {
+  Sent sent{fromUtf8(value)};
+  const auto [known, isNew] = form.try_emplace(name, sent);
+  if (isNew) return;
+  if (!known->second.isList) known->second = Sent{.text = {}, .members = {known->second}, .isList = true};
+  known->second.members.push_back(std::move(sent));
 }
 
 std::string errorJson(HRESULT code, const String& words) {
@@ -395,6 +494,26 @@ std::string errorJson(HRESULT code, const String& words) {
 }
 
 constexpr std::size_t kMostBytes = 64 << 20;
+constexpr std::size_t kMostValues = 100'000;  // each takes many times the room of its letters
+
+void requireFew(std::size_t values) {
+  if (values > kMostValues) throw Failure{E_INVALIDARG, L"A request can have 100,000 values at most."};
+}
+
+// Counted before they are made.
+std::size_t valuesIn(std::string_view json) {
+  std::size_t count = 0;
+  bool isText = false;
+  for (std::size_t i = 0; i < json.size(); ++i) {
+    if (isText && json[i] == '\\')
+      ++i;
+    else if (json[i] == '"')
+      isText = !isText;
+    else
+      count += !isText && std::string_view(",[{").find(json[i]) != std::string_view::npos;
+  }
+  return count;
+}
 
 // What a client sends, counted piece by piece: who sends chunks does not say before how many will come.
 class Body {
@@ -406,8 +525,8 @@ class Body {
       return size_ < 2 * kMostBytes;  // who has nearly done hears why he is refused
     };
     const auto begin = [this](const httplib::MultipartFormData& part) {
-      size_ += part.name.size() + part.filename.size();
-      return size_ < kMostBytes && (parts_.push_back(part), true);
+      size_ += sizeof part + part.name.size() + part.filename.size() + part.content_type.size();
+      return size_ <= kMostBytes && (parts_.push_back(part), true);
     };
     isWhole_ = (request.is_multipart_form_data() ? read(begin, take) : read(take)) && size_ <= kMostBytes;
   }
@@ -427,15 +546,19 @@ class Body {
 // Forms come as "a=1&b=2" or in parts; programs send {"a": 1, "b": 2}. A value may have a sign of equality itself:
 // "b=NUM=2".
 Form formOf(const httplib::Request& request, const Body& body) {
-  if (request.get_header_value("Content-Type").starts_with(kJson)) return formOf(*parseJson(body.text()));
+  if (request.get_header_value("Content-Type").starts_with(kJson)) {
+    requireFew(valuesIn(body.text()));
+    return formOf(*parseJson(body.text()));
+  }
   Form form;
-  for (const httplib::MultipartFormData& part : body.parts()) form.emplace(part.name, part.content);
+  requireFew(body.parts().size() + static_cast<std::size_t>(std::ranges::count(body.text(), '&')));
+  for (const httplib::MultipartFormData& part : body.parts()) add(form, part.name, part.content);
   std::istringstream pairs(body.text());
   for (std::string pair; std::getline(pairs, pair, '&');) {
     const std::size_t equals = std::min(pair.find('='), pair.size());
     const std::string value = pair.substr(std::min(equals + 1, pair.size()));
-    form.emplace(httplib::detail::decode_url(pair.substr(0, equals), true),
-                 httplib::detail::decode_url(value, true));
+    add(form, httplib::detail::decode_url(pair.substr(0, equals), true),
+        httplib::detail::decode_url(value, true));
   }
   return form;
 }

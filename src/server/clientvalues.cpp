@@ -25,6 +25,7 @@
 #include "qiro/server/recordsets.h"
 #include "src/server/publishedfolder.h"
 #include "src/server/receivedfiles.h"
+#include "src/server/recordvalue.h"
 #include "src/server/servicecontext.h"
 #include "src/server/valuelists.h"
 
@@ -78,33 +79,6 @@ using LoadRecords = HRESULT (*)(IGPValue* value, IGPEnvironmentManager* environm
                                 IGPValue** result);
 HRESULT loadRows(IGPValue* value, IGPEnvironmentManager* environments, BString&, IGPValue** result) {
   return query<IGPRecordSet>(value) ? S_OK : LoadRecordSet(value, environments, result);
-}
-
-// The same rows in a value that does not say where they lie on this machine; null for one that does not do
-// so.
-ComPtr<IGPValue> withoutPath(IGPValue* value) {
-  const auto rows = query<IGPRecordSet>(value);
-  const String from = textOf(value);
-  if (!rows || from.IsEmpty() || isAddress(from)) return nullptr;
-  const auto features = query<IGPFeatureRecordSetLayer>(value);
-  const auto made = create<IGPRecordSet>(features ? CLSID_GPFeatureRecordSetLayer : CLSID_GPRecordSet);
-  const auto drawn = query<IGPLayerDescription>(value), to = query<IGPLayerDescription>(made);
-  ComPtr<IRecordSet> records;
-  ComPtr<ILayerDrawingDescription> drawing;
-  ComPtr<IUnknown> renderer;
-  BString id, shape;
-  if (!made) throw E_FAIL;
-  check(rows->get_RecordSet(records.out()));
-  check(rows->get_OIDFieldName(id.out()));
-  check(made->putref_RecordSet(records.get()));
-  check(made->put_OIDFieldName(id));
-  if (features) check(features->get_ShapeFieldName(shape.out()));
-  if (features) check(query<IGPFeatureRecordSetLayer>(made)->put_ShapeFieldName(shape));
-  check(drawn->get_DrawingDescription(drawing.out()));
-  check(drawn->get_Renderer(renderer.out()));
-  check(to->putref_DrawingDescription(drawing.get()));
-  check(to->putref_Renderer(renderer.get()));
-  return query<IGPValue>(made);
 }
 
 HRESULT convertInput(IGPDataType* dataType, IGPValue* value,

@@ -11,6 +11,9 @@ namespace qiro {
 // they are wanted. Throws.
 ComPtr<IGPValue> recordValue(ITable& table, const ComPtr<IRecordSet>& records, bool asFeatures = true);
 
+// The same rows in a value that does not say where they lie on this machine; null for one that does not do so.
+ComPtr<IGPValue> withoutPath(IGPValue* value);
+
 // A client may send the address of a layer in place of its rows: the value with these. Null for a value that
 // names no layer, or has rows already. Throws.
 ComPtr<IGPValue> withLayerRows(IGPValue* value);

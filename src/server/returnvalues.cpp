@@ -12,6 +12,7 @@
 #include "qiro/server/drawing.h"
 #include "qiro/server/toolvalues.h"
 #include "qiro/support/library.h"
+#include "src/server/recordvalue.h"
 #include "src/server/servicecontext.h"
 #include "src/server/valuelists.h"
 
@@ -103,7 +104,14 @@ HRESULT GetReturnValue(IGPTool* tool, IGPParameter* parameter, IGPValue* value,
   return answer([&]() -> HRESULT {
     if (const auto plain = plainValue(value)) return plain.copyTo(result);
     if (!isOutput && GetDefaultRecordSet(tool, parameter, result) == S_OK) return S_OK;
-    if (query<IGPRecordSet>(value)) return ComPtr<IGPValue>(value).copyTo(result);
+    if (const auto rows = query<IGPRecordSet>(value)) {
+      const auto travelling = withoutPath(value);
+      ComPtr<IRecordSet> records;
+      check(rows->get_RecordSet(records.out()));
+      if (travelling && !records && isOutput && loadData)
+        return reportError(E_FAIL, L"The output '" + nameOf(parameter).str() + L"' names no rows.");
+      return (travelling ? travelling : ComPtr<IGPValue>(value)).copyTo(result);
+    }
     if (query<IDERasterDataset>(value) || (isOutput && query<IGPRasterLayer>(value)))
       return DataElementToRasterData(tool, parameter, value, loadData, options, group, result);
     if (query<IDEFile>(value)) return DataElementToDataFile(value, loadData, result);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "tests/support/environment.h"
 
@@ -113,6 +114,54 @@ TEST(SampleService, TakesListsAndTables) {
             R"({"said":"[[400, 57], [['old oak', '1'], ['rose', '3']]]"})");
 }
 
+// Programs send lists of JSON, browsers a name again and again; what cannot be taken is refused by its name.
+TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
+  std::filesystem::copy(data + "/africa.gpkg", data + "/old town.gpkg");
+  std::ofstream(folder.path() / "garden.pyt")
+      << "import tovask\n"
+         "tools = [{'name': 'Plant', 'parameters': [\n"
+         "    {'name': 'names', 'type': 'GPMultiValue(GPString)', 'need': 'Optional'},\n"
+         "    {'name': 'beds', 'type': 'GPValueTable(GPFeatureLayer,GPLong)', 'need': 'Optional'},\n"
+         "    {'name': 'word', 'type': 'GPString', 'need': 'Optional'},\n"
+         "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'},\n"
+         "    {'name': 'all', 'type': 'GPMultiValue(DEFeatureClass)', 'direction': 'Output', 'need': 'Derived'},\n"
+         "    {'name': 'view', 'type': 'DERasterDataset', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "def Plant():\n"
+         "    beds = tovask.GetParameterValues(1)\n"
+         "    said = [[len(list(tovask.SearchCursor(bed))), number] for bed, number in beds]\n"
+         "    tovask.SetParameterAsText(3, str([tovask.GetParameterValues(0), said]))\n"
+         "    tovask.SetParameterAsText(4, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
+  const std::string json = "-H Content-Type:application/json -d ";
+  const struct {
+    std::string form, answer;
+  } cases[] = {
+      {"-d names=Egypt -d 'names=a;b'", "[['Egypt', 'a;b'], []]"},
+      {"-d 'names=Egypt;Kenya'", "[['Egypt', 'Kenya'], []]"},
+      {json + R"('{"names": ["Egypt", "a;b", 3]}')", "[['Egypt', 'a;b', '3'], []]"},
+      {R"(-d "beds='old town.gpkg/cities' 1;africa.gpkg/countries 2")", "[[], [[400, '1'], [57, '2']]]"},
+      {json + R"('{"beds": [["old town.gpkg/cities", 1], ["africa.gpkg/countries", 2]]}')",
+       "[[], [[400, '1'], [57, '2']]]"},
+      {json + R"('{"word": ["a", "b"]}')", "'word' takes one value alone"},
+      {json + R"('{"word": {"a": "b"}}')", "'word' is no text"},
+      {json + R"('{"beds": [["africa.gpkg/cities"]]}')", "has 2 cells"},
+  };
+  std::string asked = begin, answers;
+  asked.replace(asked.find("CopyFeatures_sample"), std::strlen("CopyFeatures_sample"),
+                "'" + folder.path().string() + "/garden.pyt/Plant'");
+  for (const auto& [form, answer] : cases) asked += "curl -sS " + form + " $url/run; echo; ";
+  std::istringstream lines(answerOf("(" + asked + ")"));
+  for (const auto& [form, answer] : cases) {
+    std::getline(lines, answers);
+    EXPECT_NE(answers.find(answer), std::string::npos) << form << answers.substr(0, 500);
+    if (answer.find("400") == std::string::npos) continue;
+    const std::size_t first = answers.find(R"("all":[{"type":"FeatureCollection")");
+    EXPECT_NE(first, std::string::npos) << answers.substr(0, 500);
+    EXPECT_NE(answers.find(R"({"type":"FeatureCollection")", first + 10), std::string::npos)
+        << "of the second";
+    EXPECT_NE(answers.find(R"("view":"")"), std::string::npos) << "a picture that the tool has left empty";
+  }
+}
+
 TEST(SampleService, GivesRastersAsTheToolHasMadeThem) {
   const TemporaryFolder folder;
   const std::string place = folder.path().string();
@@ -150,6 +199,14 @@ TEST_F(AskedService, IsStoppedByNoRequest) {
     EXPECT_NE(sent(std::string("-H 'Content-Type: application/json' ") + how).find("64 MB at most"),
               std::string::npos)
         << how;
+  // A letter each, and a hundred bytes of memory.
+  std::ofstream(form) << std::string(60 << 20, '&');
+  EXPECT_NE(sent("").find("100,000 values"), std::string::npos);
+  std::string parts;
+  while (parts.size() < 40 << 20) parts += "--b\r\nContent-Disposition: form-data\r\n\r\n\r\n";
+  std::ofstream(form) << parts << "--b--\r\n";
+  EXPECT_NE(sent("-H 'Content-Type: multipart/form-data;boundary=b'").find("64 MB at most"),
+            std::string::npos);
   std::string up, hex = "name";
   for (int i = 0; i < 4000; ++i) up += "../";
   for (int i = 0; i < 26; ++i) hex = "hex(" + hex + ")";
