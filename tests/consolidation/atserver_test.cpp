@@ -6,12 +6,15 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/map.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/joinedtable.h"
-#include "platform/gp/layerobjects.h"
+#include "platform/gp/domain.h"
+#include "platform/gp/result.h"
 #include "qiro/server/storedresults.h"
 #include "qiro/support/switchdir.h"
 #include "tests/consolidation/registered.h"
 #include "tests/consolidation/scriptpacking.h"
+#include "tests/support/mapcontent.h"
 
 namespace qiro::test {
 namespace {
@@ -53,6 +56,15 @@ constexpr Script kScripts[] = {
      "('beside', 'above', 'x.txt', 'y.txt')"},
     {"BothWays", "told = open('TOOLS/both.txt').read(), open(os.path.join(here, 'both.txt')).read()",
      "('both', 'both')"},
+    {"OwnFolders",
+     "HERE = 'TOOLS'\nparts = [open(os.path.join(here, 'parts', each)).read() for each in sorted(os.listdir(here + "
+     "'/parts'))]\n"
+     "told = parts, rows(os.path.join(HERE, 'near.gdb', 'wells')), os.path.isdir(os.path.join(HERE, '..', 'data'))",
+     "(['x', 'y'], 3, True)"},
+    {"Upwards", "D = 'DATA/notes'\ntold = rows(os.path.join(os.path.dirname(D), 'lots.shp'))", "2"},
+    {"Package",
+     "told = open(os.path.join(tovask.env.packageWorkspace, 'beside.txt')).read(), open('TOOLS/left.txt').read()",
+     "('beside', 'left')"},
     {"Module", "sys.path.append('SHARED')\nimport helper\ntold = helper.count()", "3"},
     {"Writer",
      "tovask.CopyFeatures_sample('DATA/city.gdb/points', 'DATA/made.gdb/large', 'NUM > 2')\n"
@@ -85,26 +97,15 @@ constexpr Value kValues[] = {
     {"Text", L"GPString", "DATA/notes/b.txt", "told = open(tovask.GetParameterAsText(0)).read()", "b"},
     {"NotYet", L"GPString", "DATA/notes/new.txt",
      "told = os.path.isdir(os.path.dirname(tovask.GetParameterAsText(0)))", "True"},
+    {"Own", L"DEFile", "%packageWorkspace%/left.txt", "told = open(tovask.GetParameterAsText(0)).read()",
+     "left"},
+    {"Map", L"DEMapDocument", "DATA/town.mxd", "told = os.path.isfile(tovask.GetParameterAsText(0))", "True"},
     {"LayerFile", L"GPFeatureLayer", "DATA/drawn.lyr", kRows, "2"},
     {"Dots", L"GPFeatureLayer", "Dots", kRows, "2"},
     {"Selected", L"GPFeatureLayer", "Selected", kRows, "2"},
     {"Joined", L"GPFeatureLayer", "Joined", "told = rows(tovask.GetParameterAsText(0), 'prices.NUM > 1')",
      "2"},
     {"Standalone", L"GPTableView", "Prices", kRows, "4"},
-};
-
-// The registry of the server, which has a folder or none.
-struct Stores final : Object<IDataStoreRegistry> {
-  inline static std::wstring folder;
-  HRESULT get_IsAvailable(VARIANT_BOOL* available) override { return answerBool(!folder.empty(), available); }
-  HRESULT IsRegistered(IName* workspace, VARIANT_BOOL* registered) override {
-    BString path;
-    query<IWorkspaceName>(workspace)->get_PathName(path.out());
-    return answerBool(!folder.empty() && (std::wstring(path.view()) + L"/").starts_with(folder + L"/"),
-                      registered);
-  }
-  HRESULT LookUp(IName*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
-  HRESULT LookUpFolder(const wchar_t*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
 };
 
 class AtServer : public ScriptPacking {
@@ -116,9 +117,30 @@ class AtServer : public ScriptPacking {
     for (const Script& each : kScripts) addTool(each.name, each.text, nullptr);
     for (const Value& each : kValues)
       addTool(each.name, each.script, valueOf(each.type, fromUtf8(filled(each.text)).c_str()));
+    addTask();
+  }
+  // Its user chooses among data by names.
+  void addTask() {
+    ComPtr<IGPTool> tool, task;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+    const auto data = [&](const char* name) {
+      return valueOf(L"DEFeatureClass", (town / "data/city.gdb" / name).wstring().c_str());
+    };
+    ASSERT_OK(toolbox->OpenTool(L"Features", tool.out()));
+    ASSERT_OK(process->putref_Tool(tool.get()));
+    ASSERT_OK(process->PutValue(L"data", data("wells").get()));
+    ASSERT_OK(choices->AddCode(data("wells").get(), L"all wells"));
+    ASSERT_OK(choices->AddCode(data("points").get(), L"all points"));
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Chosen", L"", L"", L"", nullptr, task.out()));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+    ASSERT_OK(query<IGPTask>(task)->PutParameter(
+        L"data", 1, parameterOf(L"data", L"GPString", valueOf(L"GPString", L"all points")).get(),
+        query<IGPDomain>(choices).get()));
+    ASSERT_OK(task->Store());
   }
   void TearDown() override {
-    Stores::folder.clear();
+    KnownStores::folder.clear();
     utilities->putref_Map(nullptr);
     ScriptPacking::TearDown();
   }
@@ -202,6 +224,12 @@ class AtServer : public ScriptPacking {
     ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(prices.get()));
     ASSERT_OK(saveLayerFile(layer(L"Lots", "lots.shp").get(), (town / "data/drawn.lyr").wstring().c_str()));
     ASSERT_OK(utilities->putref_Map(map.get()));
+    const auto document = create<IMapDocument>(CLSID_MapDocument);
+    ComPtr<IMap> saved;
+    ASSERT_OK(document->New((town / "data/town.mxd").wstring().c_str()));
+    ASSERT_OK(document->get_Map(0, saved.out()));
+    for (const ComPtr<ILayer>& each : elementsOf(map)) ASSERT_OK(saved->AddLayer(cloneOf(each).get()));
+    ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
   }
 
   // --- Its tools ---
@@ -246,6 +274,7 @@ class AtServer : public ScriptPacking {
   void runAll(const fs::path& file) const {
     for (const Script& each : kScripts) EXPECT_EQ(run(file, each.name), each.told) << each.name;
     for (const Value& each : kValues) EXPECT_EQ(run(file, each.name), each.told) << each.name;
+    EXPECT_EQ(run(file, "Chosen"), "5");
   }
 
   // --- The road to the server ---
@@ -290,7 +319,8 @@ class AtServer : public ScriptPacking {
 
   const fs::path town = folder.path() / "town", server = folder.path() / "srv",
                  service = folder.path() / "service";
-  const ClassRegistration registration = registerClass<Stores>(CLSID_DataStoreRegistry, L"test.Stores");
+  const ClassRegistration registration =
+      registerClass<KnownStores>(CLSID_DataStoreRegistry, L"test.KnownStores");
   ComPtr<IGPUtilitiesMap> utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
   ComPtr<IMap> map = create<IMap>(CLSID_Map);
   ComPtr<IGPToolbox> toolbox;
@@ -303,8 +333,9 @@ INSTANTIATE_TEST_SUITE_P(Ways, AtServerBy, ::testing::Bool(),
 TEST_P(AtServerBy, ToolsAnswerAsTheyDid) {
   runAll(town / "tools/Town.tbx");
   if (HasFailure()) return;
-  if (!GetParam()) Stores::folder = town.wstring();
-  const std::string told = stage("Town.tbx", GetParam());
+  if (!GetParam()) KnownStores::folder = town.wstring();
+  const std::string shown = mapContentElsewhere((town / "data/town.mxd").wstring()),
+                    told = stage("Town.tbx", GetParam());
   EXPECT_EQ(told.find(" names "), std::string::npos) << told;
   // What scripts find from their own place, and nothing else.
   EXPECT_EQ(
@@ -313,6 +344,7 @@ TEST_P(AtServerBy, ToolsAnswerAsTheyDid) {
       "./above.txt ./tools/beside.txt ./tools/both.txt ./tools/parts/x.txt ./tools/parts/y.txt ./writes.txt\n");
   moveToServer(L"./Town.tbx"), openMap();
   runAll(service / "v101/Town.tbx");
+  EXPECT_EQ(mapContentElsewhere((service / "v101/data/town.mxd").wstring()), shown);
 }
 
 TEST_P(AtServerBy, PythonToolboxesAnswerAsTheyDid) {
@@ -324,7 +356,7 @@ TEST_P(AtServerBy, PythonToolboxesAnswerAsTheyDid) {
       "    beside = open(os.path.join(os.path.dirname(__file__), 'beside.txt')).read()\n"
       "    tovask.SetParameterAsText(0, beside + str(len(list(tovask.SearchCursor('DATA/city.gdb/wells')))))\n");
   EXPECT_EQ(run(town / "tools/Yard.pyt", "Count"), "beside3");
-  if (!GetParam()) Stores::folder = town.wstring();
+  if (!GetParam()) KnownStores::folder = town.wstring();
   EXPECT_EQ(stage("Yard.pyt", GetParam()), "");
   moveToServer(L"Town.pyt");
   EXPECT_EQ(run(service / "v101/Town.pyt", "Count"), "beside3");

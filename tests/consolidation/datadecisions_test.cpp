@@ -3,24 +3,12 @@
 
 #include "platform/geodatabase/datasetname.h"
 #include "tests/consolidation/packing.h"
+#include "tests/consolidation/registered.h"
 
 namespace qiro::test {
 namespace {
 
 using namespace consolidation;
-
-// The server that this process runs in, as it were: it knows all that lies in one folder.
-struct KnownStores final : Object<IDataStoreRegistry> {
-  inline static std::wstring folder;
-  HRESULT get_IsAvailable(VARIANT_BOOL* available) override { return answerBool(!folder.empty(), available); }
-  HRESULT IsRegistered(IName* workspace, VARIANT_BOOL* registered) override {
-    BString path;
-    query<IWorkspaceName>(workspace)->get_PathName(path.out());
-    return answerBool(!folder.empty() && path.view().starts_with(folder), registered);
-  }
-  HRESULT LookUp(IName*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
-  HRESULT LookUpFolder(const wchar_t*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
-};
 
 ComPtr<IName> nameIn(const wchar_t* workspace, REFCLSID factory, qiroDatasetType type = qiroDTTable) {
   const auto place = query<IWorkspaceName>(makeWorkspaceName(workspace, factory));

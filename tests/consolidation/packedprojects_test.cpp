@@ -204,6 +204,29 @@ class ScriptsWithServers : public ScriptPacking {
   Kind kind() const override { return Kind::server; }
 };
 
+// A service of tools gets the connection, whoever has the data.
+TEST_F(ScriptsWithServers, OnServerLeadServicesThere) {
+  const fs::path home = folder.path() / "town";
+  createPoints(L"trees", 3);
+  workspace.reset(), features.reset();
+  fs::create_directories(home), fs::create_directories(folder.path() / "user's");
+  fs::rename(folder.path() / "city.pld", home / "city.pld");
+  const std::string trees = (home / "city.pld/trees").string();
+  std::ofstream(home / "count.py")
+      << "import tovask\ntold = [len(list(tovask.SearchCursor(each))) for each in ('" + trees +
+             "', tovask.GetParameterAsText(1))]\ntovask.SetParameterAsText(2, str(told))\n";
+  const auto toolbox = newToolbox(home, "Town");
+  addTool(*toolbox, "Count", home / "count.py", valueOf(L"DEFeatureClass", fromUtf8(trees).c_str()));
+  EXPECT_EQ(runTool(home / "Town.tbx", "Count"), "[3, 3]");
+  ConsolidateProjectClass staging;
+  ASSERT_OK(staging.StageGPService((home / "Town.tbx").wstring().c_str(), true, L"Town", true, true,
+                                   package.wstring().c_str(), L"", nullptr, static_cast<qiroTellixVersion>(5),
+                                   nullptr, nullptr, nullptr))
+      << pendingError();
+  fs::remove_all(home), fs::rename(package, folder.path() / "service");
+  EXPECT_EQ(runTool(folder.path() / "service/v101/Town.tbx", "Count"), "[3, 3]");
+}
+
 // The tables that their texts name come along, or the way to the server.
 TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
   const fs::path home = folder.path() / "town";

@@ -1,9 +1,10 @@
-// A folder or database as a server says that it has registered it.
+// What a server has registered, as it says so itself, and as the process knows it that it runs.
 #pragma once
 
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
 #include "platform/com/propertyset.h"
+#include "platform/gp/utilities.h"
 #include "platform/server/datastores.h"
 #include "tests/support/geodatabase.h"
 
@@ -24,6 +25,19 @@ class Registered final : public Object<IDiscoveryDataSpaceItem> {
  private:
   const std::wstring clientPath_;
   const ComPtr<IPropertySet> information_;
+};
+
+// All that lies in one folder; empty without a server. For CLSID_DataStoreRegistry.
+struct KnownStores final : Object<IDataStoreRegistry> {
+  inline static std::wstring folder;
+  HRESULT get_IsAvailable(VARIANT_BOOL* available) override { return answerBool(!folder.empty(), available); }
+  HRESULT IsRegistered(IName* workspace, VARIANT_BOOL* registered) override {
+    BString path;
+    query<IWorkspaceName>(workspace)->get_PathName(path.out());
+    return answerBool(!folder.empty() && path.view().starts_with(folder), registered);
+  }
+  HRESULT LookUp(IName*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
+  HRESULT LookUpFolder(const wchar_t*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
 };
 
 }  // namespace qiro::test

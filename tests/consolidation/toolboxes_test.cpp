@@ -1782,12 +1782,15 @@ TEST_F(PackedTaskToolboxes, BringTheirChoicesToServers) {
 TEST_F(PackedTaskToolboxes, RunBehindToolboxesBuiltForServices) {
   addTasks();
   addTask(L"Data", L"points", parameterOf(L"points", L"DEFeatureClass", points()), {{L"town", points()}});
+  addTask(L"Layers", L"points", parameterOf(L"points", L"GPString", valueOf(L"GPString", L"dots")),
+          {{L"dots", valueOf(L"GPFeatureLayer", path(L"points").c_str())}});
   ASSERT_OK(packTasks(true, true)) << pendingError();
   moveAway();
   for (const auto& [call, told] : {std::pair{"Where_xyz('town')", "2\n"},
                                    {"Where_xyz()", "2\n"},
                                    {"Above_xyz('few')", "1\n"},
-                                   {"Data_xyz()", "2\n"}})
+                                   {"Data_xyz()", "2\n"},
+                                   {"Layers_xyz('dots')", "2\n"}})
     EXPECT_EQ(runThere("v101/package_sd.tbx", call), told) << call;
 }
 

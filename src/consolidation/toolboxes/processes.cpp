@@ -13,6 +13,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/mentions.h"
@@ -210,7 +211,8 @@ void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
     check(parameter->get_Value(value.out()));
     if (!value || isInput(*parameter)) continue;
     const String name = nameOf(parameter.get()), text = textOf(value.get());
-    if (const auto layer = query<IGPLayer>(value) ? mapLayer(run, text) : nullptr)
+    const auto layer = query<IGPLayer>(value) ? mapLayer(run, text) : nullptr;
+    if (told(layer, &ILayer::get_Valid))
       run.inHand.parameterLayers.push_back({name, query<IUnknown>(packMapLayer(run, layer, text, true))});
     else if (query<IDataElement>(value) && exists(run, value))
       packWhatShows(run, text, name, true);
