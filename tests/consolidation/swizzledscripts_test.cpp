@@ -3,8 +3,10 @@
 
 #include <fstream>
 
+#include "framework/messages/runningmessages.h"
 #include "tests/consolidation/packing.h"
 #include "tests/consolidation/registered.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -79,6 +81,21 @@ TEST_F(ScriptsOnServer, ChangeFilesOnceAndOnlyTheToolboxs) {
   EXPECT_EQ(read(L"strange.py"), "x = '/data/z'\n");
   EXPECT_TRUE(FAILED(answer([&] { scripts.changeFile(folder.file(L"tools/broken.py")); })));
   EXPECT_NE(pendingError().find("broken.py"), std::string::npos);
+}
+
+// Nobody knows how a script reads them.
+TEST_F(ScriptsOnServer, TellOfSettingsThatNameTheOldPlace) {
+  for (const auto& [name, text] : {std::pair{"read.py", "a, b = open('old.json'), open('new.json')\n"},
+                                   {"old.json", "{\"roads\": \"/data/roads.gdb\"}"},
+                                   {"new.json", "{\"roads\": \"/srv/town/roads.gdb\"}"}})
+    std::ofstream(folder.path() / "tools" / name) << text;
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  const RunningMessages running(messages.get());
+  SwizzledScripts(packageRun).changeFile(folder.file(L"tools/read.py"));
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  EXPECT_EQ(count, 1);
+  EXPECT_NE(textOf(messages.get(), 0).find("old.json' still names '/data'"), std::string::npos);
 }
 
 }  // namespace

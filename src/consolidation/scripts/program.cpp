@@ -103,12 +103,20 @@ ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
 // By the paths that scripts say, whether the data there stays with the server.
 using Staying = std::map<std::wstring, bool>;
 
+// With the folders around it, as far as these stay: scripts go up from what they name.
+void learnWhetherItStays(const PackageRun& run, const String& path, Staying& stays) {
+  for (String place = path; !stays.contains(place.str()); place = FileSystemPath(place).GetPath())
+    if (!(stays[place.str()] = staysWithServer(run, place))) return;
+}
+
 // Answers whether there was more to learn.
 bool learnWhatStays(const PackageRun& run, IJSONObject& needs, Staying& stays) {
   const Staying before = stays;
   for (const auto& said : objectsIn(arrayIn(&needs, L"paths").get()))
-    if (const std::wstring path = textIn(said.get(), L"path"); !stays.contains(path))
-      stays[path] = !isTrueIn(said.get(), L"isOwn") && staysWithServer(run, path);
+    if (const String path = textIn(said.get(), L"path"); isTrueIn(said.get(), L"isOwn"))
+      stays[path.str()] = false;
+    else
+      learnWhetherItStays(run, path, stays);
   for (const String& folder : textsIn(&needs, L"withCode")) stays[folder.str()] = false;
   return stays != before;
 }
@@ -126,7 +134,7 @@ ComPtr<IJSONObject> needsOf(PackageRun& run, const String& home, const String& p
   if (known) return known;
   const auto carrier = create<IScriptCarrier>(CLSID_ScriptCarrier);
   ComPtr<IJSONObject> needs, staying;
-  Staying stays{{L"/", staysWithServer(run, L"/")}};
+  Staying stays;
   check(carrier->ReadProgram(path, text, home, VARIANT_FALSE, nullptr, needs.out()));
   while (learnWhatStays(run, *needs, stays)) {
     if (!staying && std::ranges::none_of(stays, &Staying::value_type::second)) break;
@@ -486,6 +494,7 @@ String Program::repointed(const String& script, const String& text) {
   const auto places = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> changed;
   std::set<std::wstring> told;
+  bool namesHome = false;  // by a path that stays
   if (unread_.contains(script.str())) return text;
   const auto tellOf = [&](const String& path, std::int32_t line) {
     if (told.insert(path.str()).second && isOfThisMachine(run_, path))
@@ -493,13 +502,15 @@ String Program::repointed(const String& script, const String& text) {
   };
   for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
     const String path = textIn(said.get(), L"path");
-    if (script != textIn(said.get(), L"script").c_str() || stays(path)) continue;
-    if (const String place = asSeenInPackage(run_, places_[path.str()]); !place.IsEmpty())
+    if (script != textIn(said.get(), L"script").c_str()) continue;
+    if (stays(path))
+      namesHome |= path == home_;
+    else if (const String place = asSeenInPackage(run_, places_[path.str()]); !place.IsEmpty())
       check(places->AddText(path, place));
     else if (!run_.folders.hold(path))
       tellOf(path, numberIn(*said, L"line"));
   }
-  if (!stays(home_)) check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
+  if (!namesHome) check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
   const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
   if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release())
     check(places->AddText(L"__file__", asSeenInPackage(run_, own)));

@@ -1,14 +1,18 @@
 #include "src/consolidation/toolboxes/swizzledscripts.h"
 
+#include <filesystem>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/tooledit.h"
 #include "platform/json/textlist.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/swizzle.h"
+#include "src/server/registeredstores.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
@@ -75,8 +79,26 @@ ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* tex
                               .str()};
   for (const String& toolbox : textsIn(program.get(), L"toolboxes"))
     if (onToolbox_) onToolbox_(toolbox);
-  for (const String& file : textsIn(program.get(), L"files")) swizzleIfDocument(run_, file);
+  for (const String& file : textsIn(program.get(), L"files"))
+    swizzleIfDocument(run_, file), tellOfOldPathsIn(file);
   return program;
+}
+
+// Settings and lists stay as they are: nobody knows how their scripts read them.
+void SwizzledScripts::tellOfOldPathsIn(const String& file) {
+  constexpr std::uintmax_t kLargest = 4 << 20;  // what is larger is data
+  std::error_code error;                        // the size is the largest there is then
+  std::string text;
+  const DataFormat& format = formatOf(file.view());
+  const bool isText = format.namesPlaces && format.kind != DataFormatKind::document;
+  if (!isText || !isToolboxs(run_, file) || !seen_.insert(canonicalPath(file.view())).second ||
+      std::filesystem::file_size(toSystemPath(file.view()), error) > kLargest || !readFile(file.view(), text))
+    return;
+  for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(run_.stores.folders)) {
+    const String path = storeOf(item.get()).clientPath, servers = swizzledPath(run_, path).value_or(path);
+    if (servers != path && text.find(toUtf8(path.view())) != text.npos)
+      warn(L"'" + file + L"' still names '" + path + L"', which the server has elsewhere.");
+  }
 }
 
 void SwizzledScripts::changeOne(IJSONObject& program, const String& script, const String& target) {

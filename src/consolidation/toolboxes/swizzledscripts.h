@@ -33,6 +33,7 @@ class SwizzledScripts {
 
  private:
   ComPtr<IJSONObject> read(const String& path, const wchar_t* text);
+  void tellOfOldPathsIn(const String& file);
   void changeOne(IJSONObject& program, const String& script, const String& target);
   String swizzled(IJSONObject& program, const String& script, const String& text);
 
