@@ -154,21 +154,19 @@ Cell momentCell(std::int64_t milliseconds, std::string& buffer) {
   return Cell::text(buffer);
 }
 
-// "2024-07-01 10:00:00.123456+02". The server writes others for dates that have no place in a cell.
+// "2024-07-01T10:00:00.123456+02:00", in quotes. Dates before year 0 and behind 9999 have no place in a cell.
 Cell zonedCell(std::string_view text, std::string& buffer) {
-  constexpr std::size_t minute = std::string_view("2024-07-01 10:00:00").size();
-  if (text.size() < minute || text[4] != '-' || text.ends_with("BC")) return {};
-  const std::string_view zone = zoneIn(text);
-  buffer.assign(text.substr(0, text.size() - zone.size()));
-  buffer.append(buffer.size() == minute ? "." : "").resize(std::string_view("2024-07-01T10:00:00.000").size(), '0');
-  buffer[10] = 'T';
-  buffer.append(zone).append(zone.size() == 3 ? ":00" : "");
-  return Cell::text(buffer);
+  constexpr std::string_view whole = "2024-07-01T10:00:00", cell = "2024-07-01T10:00:00.000";
+  text = text.substr(1, text.size() - 2);
+  const std::string_view zone = zoneIn(text), clock = text.substr(0, text.size() - zone.size());
+  if (clock.size() < whole.size() || clock[whole.find('-')] != '-' || zone.ends_with("BC")) return {};
+  buffer.assign(clock).append(clock.size() == whole.size() ? "." : "").resize(cell.size(), '0');
+  return Cell::text(buffer.append(zone));
 }
-// A clock is one of the session's zone.
+// Without a zone the server takes it for a clock of the session's.
 void appendZoned(std::string& row, const Cell& cell) {
   if (!parseMoment(cell.data)) refuse(cell, L"date");
-  row += cell.data.ends_with('Z') ? cell.data.substr(0, cell.data.size() - 1) : cell.data;
+  row += cell.data.substr(0, cell.data.size() - cell.data.ends_with('Z'));
 }
 
 // Well-known binary: byte order, kind, and what the kind has; many-part kinds a number of parts first.

@@ -10,19 +10,25 @@ namespace {
 
 constexpr std::size_t bytesAtOnce = 1 << 20, rowsAtOnce = 10'000;
 
+// In the hour that comes twice a clock shows two moments: without a zone it is the one that was read.
+std::string unlessSameMoment(const ServerColumn& column, const std::string& value) {
+  constexpr std::string_view clock = "2024-07-01T10:00:00.000";
+  const std::string old = "changed." + column.name, given = column.fromSent(value);
+  const auto areSame = [](const std::string& before, const std::string& now) {
+    return "pg_catalog.date_trunc('milliseconds', " + before + ") OPERATOR(pg_catalog.=) " + now;
+  };
+  return "CASE WHEN CASE WHEN pg_catalog.length(" + value + ") OPERATOR(pg_catalog.<=) " +
+         std::to_string(clock.size()) + " THEN " +
+         areSame(old + "::pg_catalog.timestamp", value + "::pg_catalog.timestamp") + " ELSE " +
+         areSame(old, given) + " END THEN " + old + " ELSE " + given + " END";
+}
+
 // The server's numbers and times are finer than ours. Whoever writes back what was read changes nothing.
 std::string unlessSame(const ServerColumn& column, const std::string& value) {
   const bool isNumber = column.form == Form::int8 || column.form == Form::decimal;
-  if (!isNumber && column.form != Form::moment && column.form != Form::zoned) return column.fromSent(value);
+  if (column.form == Form::zoned) return unlessSameMoment(column, value);
+  if (!isNumber && column.form != Form::moment) return column.fromSent(value);
   const std::string old = "changed." + column.name;
-  if (column.form == Form::zoned) {
-    // The same clock is the same moment, also in the hour that comes twice, unless a zone says more.
-    const auto cut = [](const std::string& each) { return "pg_catalog.date_trunc('milliseconds', " + each + ")"; };
-    return "CASE WHEN " + cut(old + "::pg_catalog.timestamp") + " OPERATOR(pg_catalog.=) " + value +
-           "::pg_catalog.timestamp AND (pg_catalog.length(" + value + ") OPERATOR(pg_catalog.<=) 23 OR " +
-           cut(old) + " OPERATOR(pg_catalog.=) " + column.fromSent(value) + ") THEN " + old + " ELSE " +
-           column.fromSent(value) + " END";
-  }
   const auto asRead = [&](const std::string& each) {
     return isNumber ? each + "::pg_catalog.float8" : "pg_catalog.date_trunc('milliseconds', " + each + ")";
   };

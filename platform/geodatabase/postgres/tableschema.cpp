@@ -109,6 +109,8 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   column.declaredId = static_cast<std::uint32_t>(row.integer(11));
   column.read = column.asSent(column.name);
   if (column.form == Form::json || column.form == Form::decimal) column.read += "::pg_catalog.text";
+  // In the same form whatever settings the user's own SQL has made.
+  if (column.form == Form::zoned) column.read = "pg_catalog.to_json(" + column.name + ")::pg_catalog.text";
   column.hasDefault = column.isWritten && row.truth(9);
   if (column.isWritten) field.defaultValue = defaultIn(row, 12, field.type);
   column.mayFill = row.truth(13);

@@ -131,19 +131,22 @@ TEST_F(MomentsOnServer, AreClocksWhereTheirTableHasClocks) {
 }
 
 // Whoever writes back the clock that he has read changes nothing. Another one is the server's, when it gets there.
-TEST_F(MomentsOnServer, StayInCopiesThatAreEdited) {
+TEST_F(MomentsOnServer, StayInTablesThatAreEdited) {
   ASSERT_EQ(ask(kReadings), "");
-  const auto copy = copyTable(*open(*workspace, L"readings"), L"copy", *geodatabase);
-  for (std::int32_t id = 1; id <= 5; ++id) {
-    ComPtr<IRow> row;
-    ASSERT_OK(copy->GetRow(id, row.out()));
-    const Variant clock = id == 1 ? Variant(L"2024-07-01 11:00:00") : valueOf(row.get(), L"at");
-    ASSERT_OK(setValue(row.get(), L"at", clock));
-    ASSERT_OK(row->Store());
-  }
+  const auto readings = open(*workspace, L"readings");
+  const auto copy = copyTable(*readings, L"copy", *geodatabase);
+  for (ITable* const table : {readings.get(), copy.get()})
+    for (std::int32_t id = 1; id <= 5; ++id) {
+      ComPtr<IRow> row;
+      ASSERT_OK(table->GetRow(id, row.out()));
+      const Variant clock = id == 1 ? Variant(L"2024-07-01 11:00:00") : valueOf(row.get(), L"at");
+      ASSERT_OK(setValue(row.get(), L"at", clock));
+      ASSERT_OK(row->Store());
+    }
   ASSERT_EQ(ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz)"), "");
   copyRows(*copy, *open(*workspace, L"old"), {});
-  EXPECT_EQ(moments("old"), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30");
+  for (const char* const table : {"readings", "old"})
+    EXPECT_EQ(moments(table), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30") << table;
 }
 
 // These do not say which dates are moments, until a table is added.
@@ -221,6 +224,17 @@ TEST_F(MomentsOnServer, AreComparedWithNowWhereverTheUserIs) {
             << narrow(each.condition) << " " << store.name << ", for a user in " << zone;
       }
   }
+}
+
+TEST_F(MomentsOnServer, AreReadWhateverTheUsersSqlHasSet) {
+  ASSERT_EQ(ask(kReadings), "");
+  const auto readings = open(*workspace, L"readings");
+  const std::string clocks = valuesOf(readings.get(), L"at");
+  const auto transactions = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transactions->StartTransaction());
+  ASSERT_OK(workspace->ExecuteSQL(L"SET DateStyle = 'German'"));
+  EXPECT_EQ(valuesOf(readings.get(), L"at"), clocks);
+  ASSERT_OK(transactions->AbortTransaction());
 }
 
 // The user's day, also where the server has another one.
