@@ -1,6 +1,7 @@
 // Datasets of packages that work offline, written anew without what the map does not use.
 #include "platform/com/answer.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/keptobjects.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/targetnames.h"
@@ -57,13 +58,15 @@ void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFi
   const auto holder = holderOf(dataset);
   CopyOptions how{.dataset = holder.get()};
   how.nameInCopy = [&](const std::wstring& field) {
-    return dropsFields && unusedFields.FindNoCase(field) >= 0 ? std::wstring() : field;
+    const bool isDropped = dropsFields && unusedFields.FindNoCase(field) >= 0 && !needsField(*table, field);
+    return isDropped ? std::wstring() : field;
   };
   inTransaction(workspace.get(), [&] {  // until its end others see the old rows
     const auto rows = sorts ? rowsInOrder(*table, idsInSpatialOrder(*features)) : nullptr;
     how.rows = rows.get();
     const std::wstring meanwhile = TargetNames(*workspace).takeFree(std::wstring(name.view()) + L"_trimmed");
     const auto copy = copyTable(*table, meanwhile, *workspace, how);
+    handOverKeptObjects(*table, *copy);
     check(dataset.Delete());
     check(query<IDataset>(copy)->Rename(name));
   });

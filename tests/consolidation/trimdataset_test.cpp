@@ -1,4 +1,6 @@
 // Datasets that are written anew without unused fields, in the order of their places.
+#include "platform/carto/representation.h"
+#include "platform/com/classid.h"
 #include "platform/geodatabase/relationship.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/spatialorder.h"
@@ -67,6 +69,20 @@ TEST_F(Trimming, KeepsTheRowsAndTheirGlobalIdsInTheOrderOfTheirPlaces) {
 TEST_F(Trimming, KeepsIdsThatAreUsed) {
   ASSERT_OK(trim(true));
   EXPECT_EQ(ask("SELECT group_concat(OBJECTID || \":\" || NUM) FROM points"), "1:1,2:2,3:3,4:4,5:5");
+}
+
+// Its drawing hangs on two fields that no layer names.
+TEST_F(Trimming, KeepsDrawingsWithTheirFields) {
+  ComPtr<IUnknown> extension;
+  ComPtr<IRepresentationClass> made;
+  ASSERT_OK(query<IWorkspaceExtensionManager>(workspace)->FindExtension(
+      makeUid(CLSID_RepresentationWorkspaceExtension).get(), extension.out()));
+  ASSERT_OK(query<IRepresentationWorkspaceExtension>(extension)->CreateRepresentationClass(
+      query<IFeatureClass>(points).get(), L"points_Rep", L"NUM", L"UNUSED", VARIANT_TRUE, nullptr, nullptr,
+      made.out()));
+  ASSERT_OK(trim());
+  EXPECT_EQ(ask("SELECT group_concat(name || \":\" || table_name) FROM qiro_objects"), "points_Rep:points");
+  EXPECT_EQ(ask("SELECT count(UNUSED) FROM points"), "5");
 }
 
 TEST_F(Trimming, LeavesRelatedDatasetsAlone) {

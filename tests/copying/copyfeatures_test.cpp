@@ -1,6 +1,9 @@
 // Whole copies, as tools ask for them: from paths to paths.
 #include <functional>
 
+#include "platform/carto/representation.h"
+#include "platform/com/classid.h"
+#include "platform/geodatabase/annotation.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "tests/copying/copytest.h"
@@ -45,6 +48,46 @@ TEST_F(CopyFeaturesOnServer, GivesTheOutputToTheOwnerThatIsNamed) {
   ASSERT_OK(copy(L"places", inCity(L"anna.copied"))) << codes();
   EXPECT_EQ(ask("SELECT (SELECT count(*) FROM anna.copied), (SELECT count(*) FROM public.copied)"), "2|1");
   EXPECT_LT(copy(L"places", inCity(L"nobody.copy")), 0);
+}
+
+// A copy has one drawing for each of its source, by its own fields, and no indexes of its source's own kind.
+TEST_P(CopyFeatures, GivesTheCopyWhatBelongsToItOnce) {
+  ComPtr<IFeatureClass> drawn, labels;
+  ASSERT_OK(features->CreateFeatureClass(
+      L"drawn",
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                  makeField(L"RuleID", qiroFieldTypeInteger), makeField(L"Override", qiroFieldTypeBlob)})
+          .get(),
+      nullptr, nullptr, qiroFTSimple, L"Shape", L"", drawn.out()));
+  ComPtr<IUnknown> extension;
+  ComPtr<IRepresentationClass> made;
+  ASSERT_OK(query<IWorkspaceExtensionManager>(workspace)->FindExtension(
+      makeUid(CLSID_RepresentationWorkspaceExtension).get(), extension.out()));
+  ASSERT_OK(query<IRepresentationWorkspaceExtension>(extension)->CreateRepresentationClass(
+      drawn.get(), L"drawn_Rep", L"RuleID", L"Override", VARIANT_TRUE, nullptr, nullptr, made.out()));
+  ASSERT_OK(copy(L"drawn", inCity(L"copy"))) << codes();
+  const auto kept = query<IWorkspaceKeptProperties>(workspace);
+  ComPtr<IStringArray> names;
+  std::int32_t count = 0;
+  ASSERT_OK(kept->GetNames(L"representation", L"copy", names.out()));
+  ASSERT_OK(names->get_Count(&count));
+  EXPECT_EQ(count, 1);
+
+  ComPtr<IFields> fields;
+  create<IObjectClassDescription>(CLSID_AnnotationClassDescription)->get_RequiredFields(fields.out());
+  ASSERT_OK(query<IAnnotationWorkspace>(workspace)->CreateAnnotationClass(
+      L"labels", fields.get(), nullptr, makeUid(CLSID_AnnotationClassExtension).get(), L"SHAPE", L"", nullptr,
+      nullptr, nullptr, nullptr, nullptr, VARIANT_TRUE, labels.out()));
+  const auto indexesOf = [&](const wchar_t* name) {
+    ComPtr<IIndexes> indexes;
+    std::int32_t all = 0;
+    EXPECT_OK(open(name)->get_Indexes(indexes.out()));
+    indexes->get_IndexCount(&all);
+    return all;
+  };
+  ASSERT_OK(copy(L"labels", inCity(L"second"))) << codes();
+  ASSERT_OK(copy(L"second", inCity(L"third"))) << codes();
+  EXPECT_EQ(indexesOf(L"third"), indexesOf(L"second"));
 }
 
 // Free disk space, which is asked for, would not help.

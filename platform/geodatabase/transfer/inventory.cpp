@@ -1,6 +1,7 @@
 #include "platform/geodatabase/inventory.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "platform/com/answer.h"
@@ -10,6 +11,7 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/store/domaincells.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/keptproperties.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/utf8.h"
 
@@ -129,15 +131,39 @@ bool takeSubtypes(const TableInfo& source, TableInfo& copy, IWorkspaceDomains& d
   return true;
 }
 
+// Names the fields of the copy. False where it lacks one.
+bool takeFieldNames(store::KeptObject& object, const NameInCopy& nameInCopy) {
+  const auto properties = propertiesIfKnown(object.bytes);
+  bool isChanged = false;
+  for (const auto& [property, field] : fieldsNamedIn(properties.get())) {
+    const std::wstring name = nameInCopy(field);
+    if (name.empty()) return false;
+    if (name == field) continue;
+    check(properties->SetProperty(property.c_str(), Variant(name.c_str())));
+    isChanged = true;
+  }
+  if (isChanged) object.bytes = bytesOf(properties.get());
+  return true;
+}
+
 void keepObjects(const std::vector<store::KeptObject>& objects, store::WorkspaceStore& store,
-                 const std::wstring& table) {
+                 const std::wstring& table, const NameInCopy& nameInCopy, Things& missing) {
+  const auto has = [](const std::vector<store::KeptObject>& known, std::wstring store::KeptObject::*part,
+                      const std::wstring& text) {
+    return std::ranges::any_of(known, [&](const auto& each) { return equalNoCase(each.*part, text); });
+  };
+  std::map<std::wstring, bool> isGiven;  // by kinds: whoever made the copy may have given it its own already
+  for (const store::KeptObject& object : objects)
+    isGiven.try_emplace(object.kind, has(store.keptObjects(object.kind), &store::KeptObject::table, table));
   for (store::KeptObject object : objects) {
+    if (isGiven[object.kind]) continue;
+    if (!takeFieldNames(object, nameInCopy)) {
+      missing.push_back(inQuotes(object.name) + L", which needs a field that the copy has not");
+      continue;
+    }
     const auto known = store.keptObjects(object.kind);
-    const auto isTaken = [&](const std::wstring& wanted) {
-      return std::ranges::any_of(known, [&](const auto& each) { return equalNoCase(each.name, wanted); });
-    };
     const std::wstring wanted = object.name;
-    for (int number = 1; isTaken(object.name); ++number)
+    for (int number = 1; has(known, &store::KeptObject::name, object.name); ++number)
       object.name = wanted + L"_" + std::to_wstring(number);
     object.table = table;
     store.keepObject(object.kind, object);
@@ -234,7 +260,7 @@ void Inventory::offerTo(ITable& copy, const NameInCopy& nameInCopy) const {
     const bool takesAlias = !source.alias.empty() && changed.alias.empty();
     if (takesAlias) changed.alias = source.alias;
     if (takesAlias || changed.subtypes.empty() == hadSubtypes) own->store().alter(changed);
-    keepObjects(contents_->objects, store, changed.name);
+    keepObjects(contents_->objects, store, changed.name, nameInCopy, missing);
   } else {
     addSettings(source, nameInCopy, missing);
     if (!source.subtypes.empty()) missing.push_back(L"the subtypes");
@@ -280,10 +306,17 @@ void Inventory::offerIndexesTo(ITable& copy, const NameInCopy& nameInCopy) const
   if (!contents_ || !own) return;
   Things missing;
   const bool keeps = own->workspace().store().isDatabase();
+  const std::vector<store::IndexInfo> known =
+      keeps ? own->store().indexes() : std::vector<store::IndexInfo>();
   for (store::IndexInfo index : contents_->indexes) {
     bool fits = keeps && !index.fields.empty();
     for (std::wstring& field : index.fields) fits = !(field = nameInCopy(field)).empty() && fits;
     const auto condition = renamed(index.condition, nameInCopy);
+    // Some kinds of tables are made with indexes.
+    const auto isSame = [&](const store::IndexInfo& other) {
+      return other.fields == index.fields && other.condition == condition && other.unique >= index.unique;
+    };
+    if (fits && std::ranges::any_of(known, isSame)) continue;
     if (fits && condition) {
       index.condition = *condition;
       addIndexTo(own->store(), index, missing);

@@ -2,33 +2,12 @@
 #include "platform/com/array.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/propertyset.h"
-#include "platform/com/stream.h"
 #include "platform/geodatabase/workspace/fullname.h"
+#include "platform/geodatabase/workspace/keptproperties.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
-#include "platform/text/objectstream.h"
 
 namespace qiro {
 namespace {
-
-std::string bytesOf(IPropertySet* properties) {
-  ComPtr<IStream> stream;
-  check(CreateMemoryStream(stream.out()));
-  check(SaveObject(properties, stream.get(), 0));
-  void* data = nullptr;
-  ULONG size = 0;
-  check(query<IMemoryBlob>(stream)->ExportToMemory(&data, &size));
-  return {static_cast<const char*>(data), size};
-}
-
-ComPtr<IPropertySet> propertiesFrom(std::string bytes) {
-  ComPtr<IStream> stream;
-  ComPtr<IPropertySet> properties;
-  check(CreateMemoryStream(stream.out()));
-  check(query<IMemoryBlob>(stream)->ImportFromMemory(bytes.data(), static_cast<ULONG>(bytes.size()), 0));
-  check(LoadObject(properties, stream.get()));
-  return properties;
-}
 
 ComPtr<IWorkspaceExtension> attached(ComPtr<IWorkspaceExtension> extension, IWorkspace* workspace) {
   return extension && SUCCEEDED(extension->putref_Workspace(workspace)) ? extension : nullptr;
