@@ -1,9 +1,11 @@
 #include "src/copying/fieldtransfer.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "qiro/copying/fieldrules.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -95,6 +97,7 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
     field->get_VarType(&target.type);
     field->get_Editable(&editable);
     target.editable = editable != VARIANT_FALSE;
+    target.isWhole = target.type == VT_I2 || target.type == VT_I4 || holdsLargeNumbers(field.get());
     if (target.type == VT_BSTR) field->get_Length(&target.length);
   }
   return target;
@@ -109,13 +112,9 @@ bool FieldTransfer::isCopyable(const Target& target, IRow* row) const {
 
 void FieldTransfer::divide(IRow* row) {
   divided_ = true;
-  if (options_.toShapefile) {
-    // They get defaults for nulls, and cut texts. But a number may have more digits than a double.
-    for (Target& target : targets_) target.isExact = target.type == VT_R8 && isCopyable(target, row);
-    return;
-  }
   std::erase_if(targets_, [&](const Target& target) {
-    if (!isCopyable(target, row)) return false;
+    const bool isCut = options_.toShapefile && target.type == VT_BSTR;
+    if (isCut || !isCopyable(target, row)) return false;
     copied_.push_back({target.first->sourceFieldIndex, target.field});
     copiedTargets_.push_back(target);
     return true;
@@ -156,10 +155,7 @@ HRESULT FieldTransfer::transfer(Target& target, IRow* row, String& notes) {
   Variant value;
   if (single) {
     RETURN_IF_FAILED(sourceValue(target, first, row, value));
-    if (!target.isExact || value.isEmpty()) return store(target, value, row, notes);
-    const FieldPair pair{first.sourceFieldIndex, target.field};
-    target.holdsDefault = false;
-    return copier_->TakeValues(row, 1, &pair);
+    return store(target, value, row, notes);
   }
   MergedValue merged(first.mergeRule, first.joinDelimiter, target.type);
   for (const FieldMapObject* source : target.sources) {
@@ -190,10 +186,9 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
   const bool isLargeNumber = checked.vt == VT_I8 && target.type == VT_R8;
   if (!checked.isEmpty() && checked.vt != target.type && kindOf(target.type) != VT_EMPTY && !isLargeNumber) {
     if (FAILED(checked.ChangeType(target.type))) return refuse(target, result, row);
-    const bool isWhole = target.type == VT_I2 || target.type == VT_I4;
-    if (isWhole && result.vt == VT_R8 && result.dblVal != checked.number())
-      Losses::count(target.first->sourceFieldName.str(), L"rounded");
   }
+  if (target.isWhole && result.vt == VT_R8 && result.dblVal != std::nearbyint(result.dblVal))
+    Losses::count(target.first->sourceFieldName.str(), L"rounded");
   const bool isNull = checked.isEmpty();
   if (target.type == VT_BSTR && !isNull) {
     if (options_.toShapefile && checked.text().GetLength() > outputs::kShapefileTextLength) {
@@ -201,15 +196,6 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
       checked = Variant(checked.text().Left(outputs::kShapefileTextLength));
     }
     if (target.length > 0 && checked.text().GetLength() > target.length) return refuse(target, result, row);
-  }
-  if (isNull && options_.toShapefile) {
-    // Files keep no difference between a missing text and an empty one.
-    if (target.type != VT_DATE && target.type != VT_BSTR) {
-      Losses::count(target.first->sourceFieldName.str(), L"missing, and replaced by the default");
-      return putDefault(target), S_OK;
-    }
-    if (!std::exchange(target.holdsDefault, true)) buffer_->put_Value(target.field, Variant::null());
-    return S_OK;
   }
   if (isNull && target.rejectsNull) {
     note(target, notes);

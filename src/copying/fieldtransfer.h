@@ -23,7 +23,7 @@ class FieldTransfer {
   struct Options {
     std::int32_t subtypeField = -1;  // a field of the output that is left alone
     bool editing = false;            // nulls that a field refuses are noted
-    bool toShapefile = false;        // no nulls, and short texts
+    bool toShapefile = false;        // longer texts are cut
     bool isNew = false;              // the output was made for this copy, and holds what its input holds
     ITable* output = nullptr;        // whose subtypes have defaults of their own; may be null
     IGPMessages* messages = nullptr;
@@ -44,7 +44,7 @@ class FieldTransfer {
     VARTYPE type = VT_EMPTY;
     std::int32_t length = 0;
     bool editable = true;
-    bool isExact = false;       // its numbers are handed over as they are stored
+    bool isWhole = false;       // it rounds numbers
     bool rejectsNull = false;   // an earlier row has shown it
     bool holdsDefault = false;  // the buffer has the field's default from an earlier row
   };

@@ -135,6 +135,51 @@ TEST_F(FieldTransfer, KeepsLargeNumbersThatItMerges) {
   EXPECT_EQ(askSqlite(file(), "SELECT x FROM b"), "9007199254740993");
 }
 
+// Columns of whole numbers round and refuse, whatever their size.
+TEST_F(FieldTransfer, PutsWholeNumbersIntoTheirColumns) {
+  closeWorkspace();
+  askSqlite(
+      file(),
+      "CREATE TABLE halves (id INTEGER PRIMARY KEY, x DOUBLE); INSERT INTO halves VALUES (1, 2.6), (2, 3);"
+      "CREATE TABLE huge (id INTEGER PRIMARY KEY, x DOUBLE); INSERT INTO huge VALUES (1, 1e19);"
+      "CREATE TABLE small (id INTEGER PRIMARY KEY, x MEDIUMINT);"
+      "CREATE TABLE large (id INTEGER PRIMARY KEY, x INTEGER)");
+  openWorkspace();
+  for (const wchar_t* const target : {L"small", L"large"}) {
+    messages->Clear();
+    ASSERT_OK(copy(L"halves", inCity(target), qiroCopyToTable)) << codes();
+    EXPECT_NE(textOf(0).find("rounded"), std::string::npos) << textOf(0);
+    EXPECT_EQ(valuesOf(open(target).get(), L"x"), "3 3") << narrow(target);
+    messages->Clear();
+    EXPECT_LT(copy(L"huge", inCity(target), qiroCopyToTable), 0) << narrow(target);
+    EXPECT_EQ(codes(), "1156");
+    EXPECT_EQ(count(open(target).get()), 2);
+    ComPtr<IRow> row;
+    ASSERT_OK(open(target)->GetRow(1, row.out()));
+    ASSERT_OK(setValue(row.get(), L"x", Variant(7.2)));
+    EXPECT_LT(setValue(row.get(), L"x", Variant(1e19)), 0);
+    ASSERT_OK(row->Store());
+  }
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "SELECT group_concat(x) FROM large"), "7,3");
+}
+
+TEST_F(FieldTransfer, LeavesMissingNumbersMissingInShapefiles) {
+  const auto places = createPoints(L"places", 2);
+  ComPtr<IRow> second;
+  ASSERT_OK(places->GetRow(2, second.out()));
+  ASSERT_OK(setValue(second.get(), L"NUM", Variant::null()));
+  ASSERT_OK(second->Store());
+  const std::wstring path = folder.file(L"places.shp");
+  for (const char* const values : {"0 -", "0 - 0 -"}) {  // a new one, and one that is there
+    ComPtr<IUnknown> copied;
+    ASSERT_OK(copy(L"places", path)) << codes();
+    ASSERT_OK(utilities->OpenDatasetFromPath(path.c_str(), copied.out()));
+    EXPECT_EQ(valuesOf(query<ITable>(copied).get(), L"NUM"), values);
+  }
+  EXPECT_EQ(codes(), "");
+}
+
 TEST_F(FieldTransfer, GivesMissingValuesTheDefaultsOfTheirSubtype) {
   const auto input = createTable(
       L"in", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"KIND", qiroFieldTypeInteger),

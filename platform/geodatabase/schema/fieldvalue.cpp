@@ -11,9 +11,8 @@ HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
   if (!field || !kept) return E_POINTER;
   return answer([&] {
     store::FieldInfo info = infoOf(field);
-    // Whether its column holds whole numbers, which doubles would round, is not told by every field.
-    if (info.type == qiroFieldTypeDouble) info.column = store::ColumnKind::bigInteger;
-    if (info.type == qiroFieldTypeDate) info.column = store::ColumnKind::plain;  // nor whether it holds days
+    if (info.type == qiroFieldTypeDate)
+      info.column = store::ColumnKind::plain;  // not every field tells of days
     std::string bytes;
     const store::Cell cell = store::encodeCell(value, info, {}, 0, bytes);
     store::requireValue(info, cell);

@@ -24,9 +24,11 @@ double realOf(const Cell& cell) {
   throw Failure{DISP_E_TYPEMISMATCH, L"'" + fromUtf8(cell.data) + L"' is no number."};
 }
 
+constexpr double kEndOfWholeNumbers = 0x1p63;
+
 // Beyond 2^53 doubles know some whole numbers only.
 bool isExactly(std::int64_t whole, double real) {
-  return std::fabs(real) < 0x1p63 && static_cast<std::int64_t>(real) == whole;
+  return std::fabs(real) < kEndOfWholeNumbers && static_cast<std::int64_t>(real) == whole;
 }
 
 template <class Number>
@@ -89,7 +91,7 @@ std::int64_t wholeNumber(const VARIANT& value, const FieldInfo& field, std::int6
       break;
     default: {
       const double real = converted(value, field, VT_R8).dblVal;
-      if (!(std::fabs(real) < 9e18)) refuse(field, DISP_E_OVERFLOW, L"it is too large.");
+      if (!(std::fabs(real) < kEndOfWholeNumbers)) refuse(field, DISP_E_OVERFLOW, L"it is too large.");
       number = std::llrint(real);
     }
   }
@@ -97,11 +99,11 @@ std::int64_t wholeNumber(const VARIANT& value, const FieldInfo& field, std::int6
   return number;
 }
 
-// Of 64 bits, which a double would round.
-std::optional<std::int64_t> largeNumber(const VARIANT& value) {
-  if (value.vt == VT_I8) return value.llVal;
-  if (value.vt != VT_BSTR) return std::nullopt;
-  return numberIn<std::int64_t>(toUtf8(qiro::textOf(value.bstrVal)));
+// Of 64 bits: a double would round what a text says.
+std::int64_t largeNumber(const VARIANT& value, const FieldInfo& field) {
+  if (value.vt == VT_BSTR)
+    if (const auto number = numberIn<std::int64_t>(toUtf8(qiro::textOf(value.bstrVal)))) return *number;
+  return wholeNumber(value, field, INT64_MIN, INT64_MAX);
 }
 
 double realNumber(const VARIANT& value, const FieldInfo& field) {
@@ -213,8 +215,10 @@ bool isWithinLimits(const FieldInfo& field, const Cell& cell) {
       return isWhole(INT16_MIN, INT16_MAX);
     case qiroFieldTypeInteger:
       return isWhole(INT32_MIN, INT32_MAX);
-    case qiroFieldTypeSingle:
     case qiroFieldTypeDouble:
+      if (field.column == ColumnKind::bigInteger) return cell.kind == Cell::Kind::integer;
+      [[fallthrough]];
+    case qiroFieldTypeSingle:
       return cell.kind == Cell::Kind::integer || cell.kind == Cell::Kind::real;
     case qiroFieldTypeString: {
       const auto longest = static_cast<std::size_t>(std::max(field.length, 0));
@@ -294,9 +298,8 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
     case qiroFieldTypeSingle:
       return Cell::of(singleNumber(value, field));
     case qiroFieldTypeDouble:
-      if (field.column == ColumnKind::bigInteger)
-        if (const auto number = largeNumber(value)) return Cell::of(*number);
-      return Cell::of(realNumber(value, field));
+      return field.column == ColumnKind::bigInteger ? Cell::of(largeNumber(value, field))
+                                                    : Cell::of(realNumber(value, field));
     case qiroFieldTypeDate:
       return dateCell(value, field, bytes);
     case qiroFieldTypeGeometry:
