@@ -54,33 +54,55 @@ std::vector<ComPtr<ITable>> tablesFor(const PackageRun& run, IArray& parameters,
   return tables;
 }
 
-// A cell of a table of values whose column names fields.
-struct Cell {
-  std::int32_t record, column;
+// What a parameter says of fields: its value, or each cell of a table of values whose column names some.
+struct Saying {
   ComPtr<IGPValue> value;
   ComPtr<IGPDataType> type;
-  ComPtr<ITable> table;  // that its own record names before it, as the tests of values have it; else null
+  std::vector<ComPtr<ITable>> tables = {};  // whose fields it names; null for what is no table
+  std::int32_t record = -1, column = -1;    // of a cell
 };
 
-std::vector<Cell> cellsWithFields(const PackageRun& run, IGPValue* value) {
-  const auto table = query<IGPValueTable>(value);
+// Cells are about the data that their record names before them, as tests of values have it.
+void addCells(const PackageRun& run, IGPValueTable& table, std::vector<Saying>& sayings) {
   std::int32_t records = 0, columns = 0;
-  std::vector<Cell> cells;
-  if (table) check(table->get_RecordCount(&records)), check(table->get_DataTypeCount(&columns));
+  check(table.get_RecordCount(&records));
+  check(table.get_DataTypeCount(&columns));
   for (std::int32_t record = 0; record < records; ++record) {
     ComPtr<IGPValue> data;
     for (std::int32_t column = 0; column < columns; ++column) {
-      Cell cell{record, column, {}, {}, {}};
-      check(table->get_DataType(column, cell.type.out()));
-      check(table->GetValue(record, column, cell.value.out()));
-      if (!cell.value) continue;
-      if (namesData(cell.type.get())) data = cell.value;
-      if (!namesFields(cell.type.get())) continue;
-      cell.table = tableOf(run, data.get());
-      cells.push_back(std::move(cell));
+      Saying cell;
+      cell.record = record, cell.column = column;
+      check(table.get_DataType(column, cell.type.out()));
+      check(table.GetValue(record, column, cell.value.out()));
+      if (cell.value && namesData(cell.type.get())) data = cell.value;
+      if (!cell.value || !namesFields(cell.type.get())) continue;
+      if (auto named = tableOf(run, data.get())) cell.tables.push_back(std::move(named));
+      sayings.push_back(std::move(cell));
     }
   }
-  return cells;
+}
+
+std::vector<Saying> sayingsOf(const PackageRun& run, IArray& parameters, IGPParameter& parameter,
+                              const ComPtr<IGPValue>& value) {
+  std::vector<Saying> sayings;
+  ComPtr<IGPDataType> type;
+  check(parameter.get_DataType(type.out()));
+  if (value && namesFields(type.get()))
+    sayings.push_back({value, type});
+  else if (const auto table = query<IGPValueTable>(value))
+    addCells(run, *table, sayings);
+  if (std::ranges::all_of(sayings, [](const Saying& each) { return !each.tables.empty(); })) return sayings;
+  const auto tables = tablesFor(run, parameters, parameter);
+  for (Saying& each : sayings)
+    if (each.tables.empty()) each.tables = tables;
+  return sayings;
+}
+
+ComPtr<IGPValue> valueIn(IGPParameter& parameter) {
+  ComPtr<IGPValue> value, own;
+  check(parameter.get_Value(value.out()));
+  if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+  return own;
 }
 
 ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
@@ -162,27 +184,14 @@ FieldTexts::FieldTexts(PackageRun& run, IMdProcess& process) : run_(run), proces
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value, own;
-    ComPtr<IGPDataType> type;
     if (isDerived(*parameter)) continue;
-    check(parameter->get_DataType(type.out()));
-    check(parameter->get_Value(value.out()));
-    if (value) check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
-    const auto cells = cellsWithFields(run, own.get());
-    if (cells.empty() && !namesFields(type.get())) continue;
-    Text& text = texts_.emplace_back(nameOf(parameter.get()), tablesFor(run, *parameters, *parameter));
-    const auto note = [&](const ComPtr<ITable>& table, IGPValue* said) {
-      if (table && said) recordNeedsOfCondition(run, *table, textOf(said));
-    };
-    for (const Cell& cell : cells) {
-      text.tablesOfCells.push_back(cell.table);
-      if (cell.table)
-        note(cell.table, cell.value.get());
-      else
-        for (const auto& table : text.tables) note(table, cell.value.get());
+    Text text{nameOf(parameter.get()), {}};
+    for (Saying& saying : sayingsOf(run, *parameters, *parameter, valueIn(*parameter))) {
+      for (const auto& table : saying.tables)
+        if (table) recordNeedsOfCondition(run, *table, textOf(saying.value.get()));
+      text.tables.push_back(std::move(saying.tables));
     }
-    if (cells.empty())
-      for (const auto& table : text.tables) note(table, own.get());
+    if (!text.tables.empty()) texts_.push_back(std::move(text));
   }
 }
 
@@ -197,36 +206,23 @@ void FieldTexts::takeOver() {
 }
 
 void FieldTexts::takeOver(const Text& text, IArray& parameters, IGPParameter& parameter) {
-  ComPtr<IGPValue> value, own;
-  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> value;
   VARIANT_BOOL altered = VARIANT_FALSE;
-  check(parameter.get_Value(value.out()));
-  if (!value) return;
-  check(GPFunctionBase::UnpackGPValue(value.get(), own.out()));
+  const auto own = valueIn(parameter);
   const auto changed = query<IGPFieldMapping>(own) ? nullptr : cloneOf(own);  // it came with its tables
   if (!changed) return;
-  check(parameter.get_DataType(type.out()));
-  const auto now = tablesFor(run_, parameters, parameter);
-  const auto follow = [&](IGPValue& said, IGPDataType* kind, const ComPtr<ITable>& before,
-                          const ComPtr<ITable>& after) {
-    if (before && after)
-      rename(said, CopiedFields(run_, before.get(), after.get()),
-             GeoprocessingUtil::IsExpressionDataType(kind), isCalculation());
-  };
-  const auto followAll = [&](IGPValue& said, IGPDataType* kind) {
-    for (std::size_t i = 0; i < std::min(now.size(), text.tables.size()); ++i)
-      follow(said, kind, text.tables[i], now[i]);
-  };
-  const auto cells = cellsWithFields(run_, changed.get());
-  for (std::size_t i = 0; i < std::min(cells.size(), text.tablesOfCells.size()); ++i) {
-    const Cell& cell = cells[i];
-    if (text.tablesOfCells[i])
-      follow(*cell.value, cell.type.get(), text.tablesOfCells[i], cell.table);
-    else
-      followAll(*cell.value, cell.type.get());
-    check(query<IGPValueTable>(changed)->SetValue(cell.record, cell.column, cell.value.get()));
+  const std::vector<Saying> sayings = sayingsOf(run_, parameters, parameter, changed);
+  for (std::size_t i = 0; i < std::min(sayings.size(), text.tables.size()); ++i) {
+    const Saying& saying = sayings[i];
+    const auto &before = text.tables[i], &now = saying.tables;
+    for (std::size_t j = 0; j < std::min(before.size(), now.size()); ++j)
+      if (before[j] && now[j])
+        rename(*saying.value, CopiedFields(run_, before[j].get(), now[j].get()),
+               GeoprocessingUtil::IsExpressionDataType(saying.type.get()), isCalculation());
+    if (const auto table = query<IGPValueTable>(changed); table && saying.record >= 0)
+      check(table->SetValue(saying.record, saying.column, saying.value.get()));
   }
-  if (cells.empty()) followAll(*changed, type.get());
+  check(parameter.get_Value(value.out()));
   if (const auto variable = query<IGPVariable>(value)) return check(variable->putref_Value(changed.get()));
   check(parameter.get_Altered(&altered));
   check(process_->PutValue(text.parameter, changed.get()));

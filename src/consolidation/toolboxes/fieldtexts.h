@@ -30,8 +30,8 @@ class FieldTexts {
  private:
   struct Text {
     String parameter;
-    std::vector<ComPtr<ITable>> tables;              // that it depends on; null for what is no table
-    std::vector<ComPtr<ITable>> tablesOfCells = {};  // in tables of values: those that their records name
+    // Whose fields it names, once for each cell of a table of values; null for what is no table.
+    std::vector<std::vector<ComPtr<ITable>>> tables;
   };
   void takeOver(const Text& text, IArray& parameters, IGPParameter& parameter);
   bool isCalculation() const;  // these say fields otherwise than conditions do
