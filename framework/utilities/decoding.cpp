@@ -3,11 +3,13 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "platform/carto/datalinks.h"
 #include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
+#include "platform/com/array.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
@@ -48,22 +50,49 @@ void takeJoin(IUnknown* layer, DecodedValue& decoded) {
   if (query<IRelQueryTable>(table)) decoded.joined = query<IUnknown>(table);
 }
 
-// The join that a layer shows, in a file too; null for all other values.
-ComPtr<ITable> joinShownBy(IGPValue* value) {
-  const KeptError quiet;  // data that is not there is the matter of others
-  ComPtr<IGPValue> plain;
-  DecodedValue decoded;
-  if (FAILED(GPFunctionBase::UnpackGPValue(value, plain.out())) || !plain || isForeign(plain.get()))
-    return nullptr;
-  const String text = textOf(plain.get());
-  auto layer = layerObjectOf(plain.get());
-  if (!layer) layer = layerNamed(text);
+// The layer that a value means, which may be one that a file keeps; null for all other values.
+HRESULT layerMeantBy(IGPValue* value, ComPtr<IUnknown>& layer) {
+  const String name = textOf(value);
+  layer = layerObjectOf(value);
+  if (!layer) layer = layerNamed(name);
+  if (layer || !name.EndsWithNoCase(L".lyr")) return S_OK;
   ComPtr<ILayer> stored;
-  if (!layer && text.EndsWithNoCase(L".lyr") &&
-      SUCCEEDED(openedLayerFile(fullCatalogPath(text, currentWorkspace()), stored)))
-    layer = query<IUnknown>(stored);
-  answer([&] { takeJoin(layer.get(), decoded); });
-  return query<ITable>(decoded.joined);
+  RETURN_IF_FAILED(openedLayerFile(fullCatalogPath(name, currentWorkspace()), stored));
+  layer = query<IUnknown>(stored);
+  return S_OK;
+}
+
+// What a layer has joined is known by its names: data without joins stays closed.
+bool hasJoins(IUnknown* layer) {
+  const auto links = query<IDataLinks>(layer);
+  ComPtr<IArray> joined, own;
+  std::int32_t count = 0;
+  if (!links) return false;
+  check(links->get_LinkedNames(qiroDataLinkJoin, joined.out()));
+  check(links->get_LinkedNames(qiroDataLinkOwn, own.out()));
+  check(joined->get_Count(&count));
+  for (const auto& name : elementsOf<IJoinedName>(own)) count += name != nullptr;  // the layer of a join
+  return count > 0;
+}
+
+// An element is that of a layer's data: with joins the layer shows other fields.
+void takeShownFields(IUnknown* layer, ComPtr<IDETable>& element) {
+  const KeptError quiet;  // joined data that is not there is the matter of others
+  DecodedValue decoded;
+  ComPtr<IFields> fields;
+  BString id, shape;
+  answer([&] {
+    if (hasJoins(layer)) takeJoin(layer, decoded);
+  });
+  const auto joined = query<ITable>(decoded.joined);
+  if (!joined || FAILED(joined->get_Fields(fields.out()))) return;
+  element = cloneOf(element);
+  element->putref_Fields(fields.get());
+  if (SUCCEEDED(joined->get_OIDFieldName(id.out()))) element->put_OIDFieldName(id);
+  const auto features = query<IFeatureClass>(joined);
+  const auto described = query<IDEFeatureClass>(element);
+  if (features && described && SUCCEEDED(features->get_ShapeFieldName(shape.out())))
+    described->put_ShapeFieldName(shape);
 }
 
 HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
@@ -297,29 +326,17 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
 
 HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
   if (!table) return E_POINTER;
+  ComPtr<IGPValue> plain;
   ComPtr<IDataElement> element;
+  ComPtr<IUnknown> layer;
   *table = nullptr;
   RETURN_IF_FAILED(DecodeDataElement(value, element.out()));
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
+  RETURN_IF_FAILED(layerMeantBy(plain.get(), layer));
   auto found = query<IDETable>(element);
   // The element of a layer file is the file; its rows are the layer's.
-  if (const String name = found ? String() : textOf(value); name.EndsWithNoCase(L".lyr")) {
-    ComPtr<ILayer> layer;
-    RETURN_IF_FAILED(openedLayerFile(fullCatalogPath(name, currentWorkspace()), layer));
-    found = query<IDETable>(elementIn(valueOfLayer(query<IUnknown>(layer).get()).get()));
-  }
-  // The element is that of the layer's data; its fields are those that the layer shows.
-  if (const auto joined = found ? joinShownBy(value) : nullptr) {
-    found = cloneOf(found);
-    ComPtr<IFields> fields;
-    BString id, shape;
-    RETURN_IF_FAILED(joined->get_Fields(fields.out()));
-    RETURN_IF_FAILED(found->putref_Fields(fields.get()));
-    if (SUCCEEDED(joined->get_OIDFieldName(id.out()))) found->put_OIDFieldName(id);
-    const auto features = query<IFeatureClass>(joined);
-    const auto described = query<IDEFeatureClass>(found);
-    if (features && described && SUCCEEDED(features->get_ShapeFieldName(shape.out())))
-      described->put_ShapeFieldName(shape);
-  }
+  if (!found) found = query<IDETable>(elementIn(valueOfLayer(layer.get()).get()));
+  if (found) takeShownFields(layer.get(), found);
   return found.copyTo(table);
 }
 

@@ -27,6 +27,11 @@ struct FieldOrigin {
   std::size_t place = 0;  // of the table, from left to right: a join may have one twice
 };
 FieldOrigin originOfField(ITable* table, std::int32_t index);
+// What its own table calls a field of a join, which has that table's name in front: "Haus.Nr" for "lots.Haus.Nr". Empty
+// for all others.
+String nameInOwnTable(IField* field);
+// A field as a join will have it.
+ComPtr<IField> fieldInJoin(IField* field, const String& table);
 // The table that rows are written to and named after: where all joins begin; a plain table itself. Null for what is
 // no table.
 ComPtr<ITable> firstTableOf(IUnknown* shown);

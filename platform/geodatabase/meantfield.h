@@ -13,16 +13,16 @@ namespace qiro {
 std::int32_t meantField(IFields& fields, const String& name);
 
 // A field of a source whose rows go into a table that is there already.
-struct FieldOnItsWay {
-  // What it may be called there, the best first: as its own table or the user calls it; as a copy that is made now would
-  // call it, "NAME_1", "Haus_Nr", "POPULATI_1"; as one would that keeps the names of tables, "owners_NAME".
+struct SourceField {
+  // What the table may call it, the best first: what its own table or the user calls it; what a copy that is made now
+  // would, "NAME_1", "Haus_Nr", "populati_1"; what one would that keeps the names of tables, "owners_NAME".
   std::vector<String> names;
-  std::size_t rank = 0;  // 0: the source's own; others are joined to it, or of further sources
+  std::size_t rank = 0;  // 0: of the source's own table; others are joined to it, or of further sources
 };
 
-// Where each leads: to one field at most, and one at most leads to each; -1 for none. Whole names count, "Haus.Nr" is
-// not "Nr". Fields that could take each other's places are looked at together: the first way to call them that finds a
-// place for each of them counts; without one the source's own choose first. Ids and shapes take no values from others.
-std::vector<std::int32_t> meantFields(IFields& target, const std::vector<FieldOnItsWay>& fields);
+// Where each leads: to one field at most, and one at most leads to each; -1 for none. Names count whole, "Haus.Nr" is
+// not "Nr". Fields that could take each other's places are looked at together: the first way to call them that gives
+// each a place of its own counts; where none does, the source's own choose first. Ids and shapes take no values.
+std::vector<std::int32_t> meantFields(IFields& target, const std::vector<SourceField>& fields);
 
 }  // namespace qiro

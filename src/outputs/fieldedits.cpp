@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
@@ -68,12 +69,16 @@ struct Qualifier {
     copy->GetAsText(path.out());
     name = GPCatalogPath(path.c_str()).GetBaseName();
   }
-  bool isOf(const String& field) const {
+  bool isOf(const ComPtr<IField>& field) const {
     const String qualifier = in(field);
     return !qualifier.IsEmpty() && qualifier.CompareNoCase(name) == 0;
   }
   // What stands before the name of a field. That of a server's table has separators itself.
-  String in(const String& field) const { return field.Left(std::max(field.ReverseFind(separator), 0)); }
+  String in(const ComPtr<IField>& field) const {
+    const String whole = nameOf(field), own = nameInOwnTable(field.get());
+    const int length = own.IsEmpty() ? whole.ReverseFind(separator) : whole.GetLength() - own.GetLength() - 1;
+    return whole.Left(std::max(length, 0));
+  }
 
   wchar_t separator;
   String name;
@@ -171,25 +176,23 @@ HRESULT PopulateJoinedFields(IGPUtilities* utilities, IDETable* target, IDETable
   if (!targetFields || !joinFields) return E_FAIL;
   const Qualifier own(utilities, target), other(utilities, join);
   const auto named = fieldsIn(targetFields);
-  if (std::ranges::any_of(named, [&](const auto& field) { return other.isOf(nameOf(field)); })) return S_OK;
-  const bool qualified =
-      std::ranges::any_of(named, [&](const auto& field) { return own.isOf(nameOf(field)); });
+  if (std::ranges::any_of(named, [&](const auto& field) { return other.isOf(field); })) return S_OK;
+  const bool qualified = std::ranges::any_of(named, [&](const auto& field) { return own.isOf(field); });
 
   NewList list;
   for (const ComPtr<IField>& field : named) {
     if (isMeasureOfShape(target, field)) continue;
-    const String name = nameOf(field);
-    if (qualified || typeOf(field) == qiroFieldTypeGeometry) {
+    if (qualified || typeOf(field) == qiroFieldTypeGeometry)
       list.add(field);
-    } else {
-      list.add(field, String::formatted(L"%s%s%s", own.name, String(std::wstring_view(&own.separator, 1)),
-                                        name.Mid(name.ReverseFind(own.separator) + 1)));
-    }
+    else if (own.separator == L'.')
+      list.add(fieldInJoin(field.get(), own.name));
+    else
+      list.add(field, String::formatted(L"%s:%s", own.name, unqualified(nameOf(field))));
   }
   for (const ComPtr<IField>& field : fieldsIn(joinFields)) {
     const qiroFieldType type = typeOf(field);
     if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry || isMeasureOfShape(join, field)) continue;
-    list.add(field, String::formatted(L"%s.%s", other.name, nameOf(field)));
+    list.add(fieldInJoin(field.get(), other.name));
   }
   return list.giveToCopyOf(target, output);
 }
@@ -203,18 +206,18 @@ HRESULT PopulateUnJoinedFields(IGPUtilities* utilities, IDETable* joined, BStrin
   const Qualifier own(utilities, joined);
   const auto named = fieldsIn(fields);
   const auto joinStart = std::ranges::find_if(named, [&](const ComPtr<IField>& field) {
-    const String qualifier = own.in(nameOf(field));
+    const String qualifier = own.in(field);
     return !qualifier.IsEmpty() && qualifier.CompareNoCase(joinName) == 0;
   });
   // What stays of several joins keeps its qualifiers.
   const bool bare = joinStart != named.end() && std::all_of(named.begin(), joinStart, [&](const auto& field) {
-                      return own.in(nameOf(field)).IsEmpty() || own.isOf(nameOf(field));
+                      return own.in(field).IsEmpty() || own.isOf(field);
                     });
   NewList list;
   for (auto field = named.begin(); field != joinStart; ++field) {
-    const String name = nameOf(*field);
-    if (bare)
-      list.add(*field, name.Mid(name.ReverseFind(own.separator) + 1));
+    const String before = own.in(*field);
+    if (bare && !before.IsEmpty())
+      list.add(*field, nameOf(*field).Mid(before.GetLength() + 1));
     else
       list.add(*field);
   }

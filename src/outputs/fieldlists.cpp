@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/com/elements.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/text/told.h"
 
 namespace qiro::outputs {
@@ -49,6 +50,25 @@ void cutLikeShapefiles(IFields* list) {
     std::int32_t length = 0;
     if (typeOf(field) == qiroFieldTypeString && SUCCEEDED(field->get_Length(&length)))
       query<IFieldEdit>(field)->put_Length(std::min(length, kShapefileTextLength));
+  }
+}
+
+void removeTableNames(IFields* list, std::int32_t first, bool colonsCount) {
+  std::int32_t place = 0;
+  for (const ComPtr<IField>& field : fieldsIn(list)) {
+    const bool isBrought = place++ >= first;
+    const String own = nameInOwnTable(field.get());
+    const auto bare = [&](const String& name) {
+      if (!own.IsEmpty())
+        return name.EndsWithNoCase((L"." + own).view()) ? name.Right(own.GetLength()) : name;
+      const bool isQualified = isBrought && (colonsCount || name.Find(L'.') >= 0);
+      return isQualified ? unqualified(name) : name;
+    };
+    // The alias is read first: without one of its own it follows the name.
+    const String name = nameOf(field), alias = aliasOf(field.get());
+    const auto edit = query<IFieldEdit>(field);
+    if (edit && bare(name) != name) edit->put_Name(bare(name));
+    if (edit && bare(alias) != alias) edit->put_AliasName(bare(alias));
   }
 }
 

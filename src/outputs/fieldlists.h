@@ -33,5 +33,8 @@ void cutLikeShapefiles(IFields* fields);
 
 // "owner.roads.NAME" becomes "NAME"; without a dot, what follows the last colon counts.
 String unqualified(const String& name);
+// Takes the names of tables off those of fields. Fields of joins know what is their own. `first` is where those begin
+// that callers bring: there it is what follows the last dot, or the last colon where colons count.
+void removeTableNames(IFields* fields, std::int32_t first, bool colonsCount);
 
 }  // namespace qiro::outputs

@@ -31,9 +31,10 @@ std::wstring_view nameIn(IField* field, std::wstring& copy) {
 
 }  // namespace
 
-Fields::Fields(const std::vector<store::FieldInfo>& fields) {
+Fields::Fields(const std::vector<store::FieldInfo>& fields, const std::vector<std::wstring>& ownNames) {
   fields_.reserve(fields.size());
-  for (const store::FieldInfo& field : fields) fields_.emplace_back(make<Field>(field));
+  for (std::size_t i = 0; i < fields.size(); ++i)
+    fields_.emplace_back(make<Field>(fields[i], i < ownNames.size() ? ownNames[i] : std::wstring()));
 }
 
 Fields::Fields(const Fields& other) : ValueObject(other) {

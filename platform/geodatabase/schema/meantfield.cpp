@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <set>
 #include <tuple>
 
 #include "platform/base/characters.h"
@@ -12,6 +13,8 @@
 
 namespace qiro {
 namespace {
+
+constexpr std::int32_t kNone = -1;
 
 // How many parts two names have in common, from their ends on.
 int commonParts(std::wstring_view a, std::wstring_view b) {
@@ -26,135 +29,121 @@ int commonParts(std::wstring_view a, std::wstring_view b) {
   }
 }
 
-// "population_2020" and "population_2021" are "population" and "populati_1" where names are short, and two fields
-// NAME are "NAME" and "NAME_1" in a copy. The beginning that such names share, without the number.
+// What a table calls the fields that take values from others: its id and its shape do not.
+class OpenFields {
+ public:
+  explicit OpenFields(IFields& table) {
+    std::int32_t place = 0;
+    for (const ComPtr<IField>& field : elementsOf(&table)) {
+      BString name;
+      auto type = qiroFieldTypeUnknown;
+      check(field->get_Name(name.out()));
+      check(field->get_Type(&type));
+      if (type != qiroFieldTypeOID && type != qiroFieldTypeGeometry) places_.emplace(name.c_str(), place);
+      ++place;
+    }
+  }
+  // Equal letters count first: servers have names that differ in their case alone.
+  std::int32_t find(const String& name) const {
+    const auto [first, last] = places_.equal_range(name);
+    const auto same = std::find_if(first, last, [&](const auto& each) { return each.first == name; });
+    if (same != last) return same->second;
+    return first == last ? kNone : first->second;
+  }
+  template <class Test>
+  std::ptrdiff_t count(const Test& test) const {
+    return std::ranges::count_if(places_, [&](const auto& each) { return test(each.first.view()); });
+  }
+
+ private:
+  std::multimap<String, std::int32_t, LessNoCase> places_;
+};
+
+// A copy tells fields of one name apart by numbers, "NAME" and "NAME_1": the name without its number.
 std::wstring_view stemOf(std::wstring_view name) {
   const std::size_t line = name.find_last_not_of(L"0123456789");
   const bool isNumbered = line != name.npos && line > 0 && line + 1 < name.size() && name[line] == L'_';
   return isNumbered ? name.substr(0, line) : name;
 }
-bool areOfOneKin(std::wstring_view one, std::wstring_view other) {
+
+// Whether both may stand for the same name. Where names are cut, "population" and "populati_1" may.
+bool areOfOneKin(std::wstring_view one, std::wstring_view other, bool areCut) {
   const std::wstring_view a = stemOf(one), b = stemOf(other);
+  if (a.size() == b.size()) return equalNoCase(a, b);
   const std::size_t shared = std::min(a.size(), b.size());
-  return (a.size() == b.size() || one.size() == other.size()) &&
-         equalNoCase(a.substr(0, shared), b.substr(0, shared));
+  return areCut && one.size() == other.size() && equalNoCase(a.substr(0, shared), b.substr(0, shared));
 }
 
-class Places {
- public:
-  Places(IFields& target, const std::vector<FieldOnItsWay>& fields) : fields_(fields) {
-    std::int32_t place = 0;
-    for (const ComPtr<IField>& field : elementsOf(&target)) {
-      BString name;
-      auto type = qiroFieldTypeUnknown;
-      check(field->get_Name(name.out()));
-      check(field->get_Type(&type));
-      const bool isOpen = type != qiroFieldTypeOID && type != qiroFieldTypeGeometry;
-      names_.emplace_back(isOpen ? name.view() : std::wstring_view());
-      if (isOpen) places_[lower(name.view())].push_back(place);
-      ++place;
-    }
-    for (const FieldOnItsWay& field : fields) ways_ = std::max(ways_, field.names.size());
-    for (std::size_t way = 0; way < ways_; ++way) {
-      std::vector<std::int32_t>& found = found_.emplace_back();
-      for (std::size_t i = 0; i < fields.size(); ++i) {
-        const std::int32_t there = find(nameOf(i, way));
-        const bool isKnown = way > 0 && there == found_.front()[i];
-        found.push_back(there < 0 || way == 0 || isKnown || isClear(i, way) ? there : -1);
-      }
-    }
-  }
+// The places of all fields when they are called in one of the ways that SourceField::names has.
+using Way = std::vector<std::int32_t>;
 
-  std::vector<std::int32_t> assigned() const {
-    std::vector<std::int32_t> result(fields_.size(), -1);
-    for (const std::vector<std::size_t>& rivals : groups()) {
-      const auto way =
-          std::ranges::find_if(found_, [&](const auto& places) { return areApart(places, rivals); });
-      if (way == found_.end())
-        chooseInTurn(rivals, result);
-      else
-        for (const std::size_t field : rivals) result[field] = (*way)[field];
-    }
-    return result;
-  }
+// Whose a numbered name is, or one that was cut, is known only while nobody else can have it: when a table has as many
+// cut names of a kin as the source, and not more numbered ones.
+bool isClear(const std::vector<SourceField>& fields, std::size_t field, std::size_t way,
+             const OpenFields& target) {
+  const String &first = fields[field].names.front(), &now = fields[field].names[way];
+  const bool isCut = now.GetLength() < first.GetLength();
+  const bool isNumbered = stemOf(now.view()) != now.view() && stemOf(first.view()) == first.view();
+  if (!isCut && !isNumbered) return true;
+  const auto isKin = [&](std::wstring_view other) { return areOfOneKin(other, now.view(), isCut); };
+  const auto inSource = std::ranges::count_if(fields, [&](const SourceField& each) {
+    return way < each.names.size() && isKin(each.names[way].view());
+  });
+  const auto inTarget = target.count(isKin);
+  return isCut ? inTarget == inSource : inTarget <= inSource;
+}
 
- private:
-  static std::wstring lower(std::wstring_view name) {
-    String text(name);
-    text.MakeLower();
-    return text.str();
-  }
-  // Servers may have two that differ in the case of their letters alone.
-  std::int32_t find(const String& name) const {
-    const auto found = places_.find(lower(name.view()));
-    if (name.IsEmpty() || found == places_.end()) return -1;
-    const auto same = std::ranges::find_if(found->second, [&](std::int32_t place) {
-      return names_[static_cast<std::size_t>(place)] == name.view();
-    });
-    return same == found->second.end() ? found->second.front() : *same;
-  }
-  const String& nameOf(std::size_t field, std::size_t way) const {
-    static const String none;
-    const std::vector<String>& names = fields_[field].names;
-    return way < names.size() ? names[way] : none;
-  }
-  // Which of several shortened fields is meant is known only when all of them are there, and of numbered ones when
-  // there are not more than the source has.
-  bool isClear(std::size_t field, std::size_t way) const {
-    const String &first = nameOf(field, 0), &now = nameOf(field, way);
-    const bool isShort = now.GetLength() < first.GetLength();
-    const bool isNumbered = stemOf(now.view()) != now.view() && stemOf(first.view()) == first.view();
-    if (!isShort && !isNumbered) return true;
-    const auto isKin = [&](std::wstring_view other) { return areOfOneKin(other, now.view()); };
-    std::ptrdiff_t count = 0;
-    for (std::size_t i = 0; i < fields_.size(); ++i) count += isKin(nameOf(i, way).view());
-    const std::ptrdiff_t there = std::ranges::count_if(names_, isKin);
-    return isShort ? there == count : there <= count;
-  }
-  // Fields that could take each other's places.
-  std::vector<std::vector<std::size_t>> groups() const {
-    std::vector<std::size_t> parent(fields_.size());
-    std::iota(parent.begin(), parent.end(), std::size_t{0});
-    const auto root = [&](std::size_t i) {
-      while (parent[i] != i) i = parent[i] = parent[parent[i]];
-      return i;
-    };
-    std::map<std::int32_t, std::size_t> first;
-    for (std::size_t i = 0; i < fields_.size(); ++i)
-      for (const auto& places : found_)
-        if (places[i] >= 0) parent[root(i)] = root(first.try_emplace(places[i], i).first->second);
-    std::map<std::size_t, std::vector<std::size_t>> members;
-    for (std::size_t i = 0; i < fields_.size(); ++i) members[root(i)].push_back(i);
-    std::vector<std::vector<std::size_t>> result;
-    for (auto& [id, group] : members) result.push_back(std::move(group));
-    return result;
-  }
-  static bool areApart(const std::vector<std::int32_t>& places, const std::vector<std::size_t>& fields) {
-    std::vector<std::int32_t> all;
-    for (const std::size_t field : fields) all.push_back(places[field]);
-    std::ranges::sort(all);
-    return all.front() >= 0 && std::ranges::adjacent_find(all) == all.end();
-  }
-  // The source's own fields before joined ones, and better names before others.
-  void chooseInTurn(const std::vector<std::size_t>& rivals, std::vector<std::int32_t>& result) const {
-    std::vector<std::tuple<std::size_t, std::size_t, std::size_t>> claims;
-    std::vector<std::int32_t> taken;
-    for (const std::size_t field : rivals)
-      for (std::size_t way = 0; way < ways_; ++way) claims.emplace_back(fields_[field].rank, way, field);
-    std::ranges::sort(claims);
-    for (const auto& [rank, way, field] : claims) {
-      const std::int32_t place = found_[way][field];
-      if (place < 0 || result[field] >= 0 || std::ranges::find(taken, place) != taken.end()) continue;
-      taken.push_back(result[field] = place);
+std::vector<Way> waysInto(const OpenFields& target, const std::vector<SourceField>& fields) {
+  std::vector<Way> ways;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    const std::vector<String>& names = fields[i].names;
+    while (ways.size() < names.size()) ways.emplace_back(fields.size(), kNone);
+    for (std::size_t way = 0; way < names.size(); ++way) {
+      const std::int32_t place = target.find(names[way]);
+      const bool isKnown = way == 0 || place == ways.front()[i];
+      if (place != kNone && (isKnown || isClear(fields, i, way, target))) ways[way][i] = place;
     }
   }
+  return ways;
+}
 
-  const std::vector<FieldOnItsWay>& fields_;
-  std::vector<std::wstring> names_;                           // empty for the id and the shape
-  std::map<std::wstring, std::vector<std::int32_t>> places_;  // by small letters
-  std::size_t ways_ = 0;                                      // to call a field
-  std::vector<std::vector<std::int32_t>> found_;              // where each leads in each way; -1 for nowhere
-};
+using Group = std::vector<std::size_t>;  // fields that could take each other's places
+
+std::vector<Group> groupsOf(const std::vector<Way>& ways, std::size_t fields) {
+  std::vector<std::size_t> leader(fields);
+  std::iota(leader.begin(), leader.end(), std::size_t{0});
+  const auto leaderOf = [&](std::size_t field) {
+    while (leader[field] != field) field = leader[field] = leader[leader[field]];
+    return field;
+  };
+  std::map<std::int32_t, std::size_t> firstAt;
+  for (const Way& way : ways)
+    for (std::size_t field = 0; field < fields; ++field)
+      if (way[field] != kNone)
+        leader[leaderOf(field)] = leaderOf(firstAt.try_emplace(way[field], field).first->second);
+  std::vector<Group> groups(fields);  // by their leaders
+  for (std::size_t field = 0; field < fields; ++field) groups[leaderOf(field)].push_back(field);
+  std::erase_if(groups, [](const Group& group) { return group.empty(); });
+  return groups;
+}
+
+bool givesEachItsOwn(const Way& way, const Group& group) {
+  std::set<std::int32_t> places;
+  return std::ranges::all_of(
+      group, [&](std::size_t field) { return way[field] != kNone && places.insert(way[field]).second; });
+}
+
+// The source's own fields before joined ones, and within a table the better names.
+void chooseInTurn(const std::vector<Way>& ways, const std::vector<SourceField>& fields, const Group& group,
+                  std::vector<std::int32_t>& places) {
+  std::vector<std::tuple<std::size_t, std::size_t, std::size_t>> turns;
+  for (const std::size_t field : group)
+    for (std::size_t way = 0; way < ways.size(); ++way) turns.emplace_back(fields[field].rank, way, field);
+  std::ranges::sort(turns);
+  std::set<std::int32_t> taken = {kNone};
+  for (const auto& [rank, way, field] : turns)
+    if (places[field] == kNone && taken.insert(ways[way][field]).second) places[field] = ways[way][field];
+}
 
 }  // namespace
 
@@ -174,8 +163,18 @@ std::int32_t meantField(IFields& fields, const String& name) {
   return found;
 }
 
-std::vector<std::int32_t> meantFields(IFields& target, const std::vector<FieldOnItsWay>& fields) {
-  return Places(target, fields).assigned();
+std::vector<std::int32_t> meantFields(IFields& target, const std::vector<SourceField>& fields) {
+  const std::vector<Way> ways = waysInto(OpenFields(target), fields);
+  std::vector<std::int32_t> places(fields.size(), kNone);
+  for (const Group& group : groupsOf(ways, fields.size())) {
+    const auto way =
+        std::ranges::find_if(ways, [&](const Way& each) { return givesEachItsOwn(each, group); });
+    if (way == ways.end())
+      chooseInTurn(ways, fields, group, places);
+    else
+      for (const std::size_t field : group) places[field] = (*way)[field];
+  }
+  return places;
 }
 
 }  // namespace qiro

@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
+#include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/joinstore.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -209,6 +210,18 @@ FieldOrigin originOfField(ITable* table, std::int32_t index) {
   check(fields->get_Field(index, field.out()));
   check(field->get_Name(name.out()));
   return {ComPtr<ITable>(table), name.c_str()};
+}
+
+String nameInOwnTable(IField* field) {
+  const auto* const own = dynamic_cast<Field*>(field);
+  return own ? String(own->ownName()) : String();
+}
+
+ComPtr<IField> fieldInJoin(IField* field, const String& table) {
+  store::FieldInfo info = infoOf(field);
+  std::wstring own = info.name;
+  info.name = table.str() + L"." + own;
+  return query<IField>(make<Field>(std::move(info), std::move(own)));
 }
 
 ComPtr<ITable> firstTableOf(IUnknown* shown) {

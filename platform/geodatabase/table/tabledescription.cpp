@@ -4,6 +4,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/schema/indexobject.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -82,7 +83,10 @@ HRESULT TableObject::get_Fields(IFields** fields) {
     if (!own) return make<Fields>(table->fields).copyTo(fields);
     std::vector<store::FieldInfo> described = table->fields;
     own->describe(described);
-    return make<Fields>(described).copyTo(fields);
+    std::vector<std::wstring> ownNames;
+    for (std::size_t i = 0; own->ask(IRelQueryTable::iid) && i < described.size(); ++i)
+      ownNames.push_back(originOfField(this, static_cast<std::int32_t>(i)).field.str());
+    return make<Fields>(described, ownNames).copyTo(fields);
   });
 }
 HRESULT TableObject::get_Indexes(IIndexes** indexes) {

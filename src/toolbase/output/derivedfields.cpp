@@ -7,6 +7,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -73,31 +74,17 @@ void Description::add(IFields* input) const {
     const bool isId = type == qiroFieldTypeOID, isShape = type == qiroFieldTypeGeometry;
     const bool ownRaster = type == qiroFieldTypeRaster && (kind == 3 || hadRaster);
     const bool ofOutputItself = isId || (isShape && kind >= 2) || (ownRaster && kind == 3);
-    if (actsAsFirst && ofOutputItself) output->AddField(field.get());
+    if (actsAsFirst && ofOutputItself) {
+      const String own =
+          nameInOwnTable(field.get());  // of a join's; there is one of them, whatever the settings say
+      if (!own.IsEmpty()) query<IFieldEdit>(field)->put_Name(own);
+      output->AddField(field.get());
+    }
     if (isId) {
       addIdCarrier();
     } else if (!isShape && !ownRaster && isCandidate(position)) {
       addAttribute(field);
     }
-  }
-}
-
-// A join has the names of its tables in front of all its fields, also of the id: in a plain table "Haus.Nr" is a name.
-bool isOfJoin(const ComPtr<IFields>& fields) {
-  return std::ranges::all_of(fieldsIn(fields),
-                             [](const auto& field) { return nameOf(field).Find(L'.') >= 0; });
-}
-
-// `isQualified`: of each field, whether its name may have one in front.
-void removeQualifiers(IFields* fields, const std::vector<bool>& isQualified) {
-  std::size_t index = 0;
-  for (const ComPtr<IField>& field : fieldsIn(fields)) {
-    const auto edit = query<IFieldEdit>(field);
-    if (!isQualified[index++]) continue;
-    // The alias is read first: without one of its own it follows the name.
-    const String name = nameOf(field), alias = aliasOf(field.get());
-    if (unqualified(name) != name) edit->put_Name(unqualified(name));
-    if (unqualified(alias) != alias) edit->put_AliasName(unqualified(alias));
   }
 }
 
@@ -115,28 +102,22 @@ HRESULT GPFunctionBase::GenerateDEFields(IGPUtilities*, IGPEnvironmentManager* e
   const auto generated = create<IFields>(CLSID_Fields);
   const auto edit = query<IFieldsEdit>(generated);
   if (!edit) return E_FAIL;
-  std::vector<bool> isQualified;
-  const auto addInput = [&](IDETable* table, IGPFieldInfo* info, std::int32_t index) {
-    ComPtr<IFields> own;
-    if (table) table->get_Fields(own.out());
-    RETURN_IF_FAILED(AddAdditionalDEFields(table, info, edit.get(), index, mode, listedCount, listed, kind));
-    isQualified.resize(static_cast<std::size_t>(countOf(generated.get())), isOfJoin(own));
-    return S_OK;
-  };
   if (mode != GP_GIVEN_FIELDS) {
     for (std::int32_t i = 0, count = qiro::countOf(inputs); i < count; ++i) {
-      RETURN_IF_FAILED(
-          addInput(elementAt<IDETable>(inputs, i).get(), elementAt<IGPFieldInfo>(fieldInfos, i).get(), i));
+      RETURN_IF_FAILED(AddAdditionalDEFields(elementAt<IDETable>(inputs, i).get(),
+                                             elementAt<IGPFieldInfo>(fieldInfos, i).get(), edit.get(), i,
+                                             mode, listedCount, listed, kind));
     }
-    RETURN_IF_FAILED(addInput(extra, extraInfo, -1));
+    RETURN_IF_FAILED(
+        AddAdditionalDEFields(extra, extraInfo, edit.get(), -1, mode, listedCount, listed, kind));
   }
+  const std::int32_t firstGiven = countOf(generated.get());
   if (given) {
     RETURN_IF_FAILED(AddAdditionalDEFields2(given, nullptr, nullptr, nullptr, edit.get(), -1, GP_ALL,
                                             listedCount, listed, kind));
   }
-  isQualified.resize(static_cast<std::size_t>(countOf(generated.get())), true);  // the given ones
   if (environments && !GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
-    removeQualifiers(generated.get(), isQualified);
+    removeTableNames(generated.get(), firstGiven, true);
   if (isShapefileWorkspace(workspace.get())) {
     nameLikeShapefiles(generated.get());
     cutLikeShapefiles(generated.get());

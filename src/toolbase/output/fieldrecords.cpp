@@ -9,31 +9,33 @@
 
 namespace qiro::outputs {
 
+namespace {
+
+SourceField sourceOf(const FieldMapObject& record, OutputIs state) {
+  if (state == OutputIs::made) return {{record.outputFieldName}};
+  SourceField field{{record.wantedFieldName, record.outputFieldName}, record.tableRank};
+  const bool hasTable = record.sourceFieldName.EndsWithNoCase((L"." + record.wantedFieldName).view());
+  if (hasTable) field.names.push_back(record.sourceFieldName);
+  if (hasTable) field.names.back().Replace(L'.', L'_');
+  return field;
+}
+
+}  // namespace
+
 void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs state) {
-  const auto target = fieldsOf(output);
-  // Merged sources share the field that the first of them made.
-  std::map<std::int32_t, std::size_t> made;
-  std::vector<FieldOnItsWay> fields;
-  for (const FieldMapObject* record : records) {
-    if (!record || record->outputFieldIndex == -1 ||
-        !made.try_emplace(record->outputFieldIndex, fields.size()).second)
-      continue;
-    FieldOnItsWay& field = fields.emplace_back();
-    field.rank = record->tableRank;
-    if (state == OutputIs::found) field.names.push_back(record->wantedFieldName);
-    field.names.push_back(record->outputFieldName);
-    // A join's, whose copy may have kept the names of its tables.
-    if (state == OutputIs::made ||
-        !record->sourceFieldName.EndsWithNoCase((L"." + record->wantedFieldName).view()))
-      continue;
-    field.names.push_back(record->sourceFieldName);
-    field.names.back().Replace(L'.', L'_');
-  }
-  const auto places = target ? meantFields(*target, fields) : std::vector<std::int32_t>(fields.size(), -1);
+  std::map<std::int32_t, std::size_t> sources;  // by the field that they make; merged ones share it
+  std::vector<SourceField> fields;
   std::vector<std::wstring> missing;
+  for (const FieldMapObject* record : records) {
+    if (record && record->outputFieldIndex != -1 &&
+        sources.try_emplace(record->outputFieldIndex, fields.size()).second)
+      fields.push_back(sourceOf(*record, state));
+  }
+  const auto target = fieldsOf(output);
+  const auto places = target ? meantFields(*target, fields) : std::vector<std::int32_t>(fields.size(), -1);
   for (FieldMapObject* record : records) {
     if (!record || record->outputFieldIndex == -1) continue;
-    record->outputFieldIndex = places[made[record->outputFieldIndex]];
+    record->outputFieldIndex = places[sources[record->outputFieldIndex]];
     if (record->outputFieldIndex == -1)
       missing.push_back(L"the field '" + record->sourceFieldName.str() + L"'");
   }

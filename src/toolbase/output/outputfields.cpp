@@ -75,24 +75,14 @@ HRESULT countDecimals(IFields* output, std::int32_t from) {
   return S_OK;
 }
 
-// Fields of a join have the name of their table in front. `origins` has what that table calls each; nothing for names
-// that are whole: in a plain table "Haus.Nr" is one.
-void removeQualifiers(IFields* output, const std::vector<std::optional<String>>& origins, bool colonsToo) {
-  std::size_t index = 0;
-  for (const ComPtr<IField>& field : fieldsIn(output)) {
-    const auto& origin = origins[index++];
-    const auto edit = query<IFieldEdit>(field);
-    if (!origin || !edit) continue;
-    const auto bare = [&](const String& name) {
-      const int dot = name.ReverseFind(L'.');
-      if (!origin->IsEmpty() && name.EndsWithNoCase((L"." + *origin).view()))
-        return name.Right(origin->GetLength());
-      return dot >= 0 ? name.Mid(dot + 1) : colonsToo ? unqualified(name) : name;
-    };
-    // The alias is read first: without one of its own it follows the name.
-    const String name = nameOf(field), alias = aliasOf(field.get());
-    if (bare(name) != name) edit->put_Name(bare(name));
-    if (bare(alias) != alias) edit->put_AliasName(bare(alias));
+// Whose the fields are that the records from `first` on tell of: joined tables come behind the input's own, and further
+// inputs behind these. `before`: the tables of earlier inputs.
+void rankTables(GPFunctionBase::FieldMap& records, std::int32_t first, ITable* input, std::size_t before) {
+  const bool isJoin = query<IRelQueryTable>(input) != nullptr;
+  for (std::int32_t i = first; i < records.GetCount(); ++i) {
+    FieldMapObject& record = *records[i];
+    const bool isOfJoin = isJoin && record.sourceFieldIndex >= 0;
+    record.tableRank = before + (isOfJoin ? originOfField(input, record.sourceFieldIndex).place : 0);
   }
 }
 
@@ -165,7 +155,6 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
   if (!edit) return E_FAIL;
 
   bool fromCoverage = false;
-  std::vector<std::optional<String>> origins;  // of the output's fields
   std::size_t tables = 0;
   const auto addInput = [&](const ComPtr<ITable>& table, IGPFieldInfo* info, std::int32_t index) -> HRESULT {
     ComPtr<IWorkspace> workspace;
@@ -177,18 +166,7 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
                                          records, std::abs(kind), toVariantBool(target.directory),
                                          toVariantBool(target.shapefile), toVariantBool(target.pld),
                                          keepRepresentationFields));
-    const bool isJoined = query<IRelQueryTable>(table) != nullptr;
-    origins.resize(static_cast<std::size_t>(countOf(generated.get())),
-                   isJoined || IsWorkspaceMarnet(dataset.get()) ? std::optional(String()) : std::nullopt);
-    for (std::int32_t i = recordsBefore; i < records.GetCount(); ++i) {
-      FieldMapObject& record = *records[i];
-      const bool isField = isJoined && record.sourceFieldIndex >= 0;
-      const FieldOrigin origin =
-          isField ? originOfField(table.get(), record.sourceFieldIndex) : FieldOrigin();
-      record.tableRank = tables + origin.place;
-      if (isField && record.outputFieldIndex >= 0)
-        origins[static_cast<std::size_t>(record.outputFieldIndex)] = origin.field;
-    }
+    rankTables(records, recordsBefore, table.get(), tables);
     tables += tablesIn(table).size();
     return isShapefileWorkspace(workspace.get()) ? countDecimals(generated.get(), before) : S_OK;
   };
@@ -199,6 +177,7 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
     }
     if (extra) RETURN_IF_FAILED(addInput(extra, extraInfo, FieldMapObject::kExtraTable));
   }
+  const std::int32_t firstGiven = countOf(generated.get());
   if (given) {
     RETURN_IF_FAILED(AddAdditionalFields2(given, nullptr, nullptr, nullptr, -1, edit.get(),
                                           FieldMapObject::kGivenFields, GP_GIVEN_FIELDS, listedCount, listed,
@@ -207,10 +186,8 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
                                           toVariantBool(target.pld), nullptr, true));
   }
 
-  origins.resize(static_cast<std::size_t>(countOf(generated.get())), String());  // the given ones
-  if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames)) {
-    removeQualifiers(generated.get(), origins, fromCoverage);
-  }
+  if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
+    removeTableNames(generated.get(), fromCoverage ? 0 : firstGiven, fromCoverage);
   const std::int32_t longest = target.longestFieldName.value_or(32);
   if ((!target.longestFieldName || target.pld) && kind >= 0 && longest > 31) {
     shortenNames(generated.get(), longest);

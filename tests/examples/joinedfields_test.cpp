@@ -1,0 +1,135 @@
+// Rows of joined layers on their way into tables that are there: each value comes into the field that is meant for it.
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/gp/environment.h"
+#include "qiro/outputs/derivedoutputs.h"
+#include "qiro/outputs/fieldmap.h"
+#include "src/outputs/fieldlists.h"
+#include "tests/support/scriptedlayers.h"
+
+namespace qiro::test {
+namespace {
+
+// Two lots, of which the second has no name, and their owners. "Haus.Nr" has a dot of its own.
+class JoinedFields : public ScriptedLayers {
+ protected:
+  void SetUp() override {
+    ScriptedLayers::SetUp();
+    askSqlite(
+        file(),
+        "CREATE TABLE owners (id INTEGER PRIMARY KEY, PIN INTEGER, NAME TEXT);"
+        "INSERT INTO owners VALUES (1, 0, 'Anna'), (2, 1, 'Ben');"
+        "CREATE TABLE houses AS SELECT 0 AS PIN, '7a' AS \"Haus.Nr\", '1' AS Nr UNION SELECT 1, '7b', '2'");
+    openWorkspace();
+    plots = createPoints(L"plots", 2);
+    ComPtr<IRow> second;
+    ASSERT_OK(plots->GetRow(2, second.out()));
+    ASSERT_OK(setValue(second.get(), L"NAME", Variant::null()));
+    ASSERT_OK(second->Store());
+    gp.put(L"workspace", path().c_str());
+    show(L"owned plots", L"owners");
+  }
+  void TearDown() override {
+    for (const wchar_t* const name : shown) utilities->RemoveLayer(name);
+    ScriptedLayers::TearDown();
+  }
+  void show(const wchar_t* name, const wchar_t* partner) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ComPtr<IRelationshipClass> related;
+    ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(plots).get()));
+    ASSERT_OK(query<ILayer>(layer)->put_Name(name));
+    ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(open(partner)).get(), L"PIN",
+                                          query<IObjectClass>(plots).get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToMany, related.out()));
+    ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+    utilities->AddLayer(query<ILayer>(layer).get());
+    ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(std::wstring(name) + L".lyr").c_str()));
+    shown.push_back(name);
+  }
+  ComPtr<ITable> open(const std::wstring& name) {
+    ComPtr<IUnknown> table;
+    const bool isPath = name.find(L'/') != name.npos;
+    EXPECT_OK(utilities->OpenDatasetFromPath((isPath ? name : path(name)).c_str(), table.out()));
+    return query<ITable>(table);
+  }
+  std::string told() {
+    Variant messages;
+    EXPECT_OK(gp.call(L"GetMessages", {}, messages));
+    return narrow(messages.text().view());
+  }
+  static std::string namesOf(IFields* fields) {
+    std::string names;
+    for (const auto& field : outputs::fieldsIn(fields)) names += narrow(outputs::nameOf(field).view()) + " ";
+    return names;
+  }
+
+  const ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<ITable> plots;
+  std::vector<const wchar_t*> shown;
+};
+
+TEST_F(JoinedFields, ComeBackIntoTheirCopies) {
+  for (const std::wstring& copy : {path(L"copy"), folder.file(L"copy.shp")}) {
+    call(L"CopyFeatures_sample", {L"owned plots", copy.c_str()});
+    call(L"Append_sample", {L"owned plots", copy.c_str()});
+    EXPECT_EQ(valuesOf(open(copy).get(), L"NAME"), "p0 - p0 -") << narrow(copy);
+    EXPECT_EQ(valuesOf(open(copy).get(), L"NAME_1"), "Anna Ben Anna Ben") << narrow(copy);
+    EXPECT_EQ(valuesOf(open(copy).get(), L"PIN"), "0 1 0 1") << narrow(copy);
+    EXPECT_EQ(told().find("'owners."), std::string::npos) << told();
+  }
+}
+
+// Its owner's name is not the name of a plot that has none.
+TEST_F(JoinedFields, DoNotStandInForOthers) {
+  call(L"CopyFeatures_sample", {L"plots", L"more"});
+  call(L"Append_sample", {L"owned plots", L"more"});
+  EXPECT_EQ(valuesOf(open(L"more").get(), L"NAME"), "p0 - p0 -");
+  EXPECT_NE(told().find("the field 'owners.NAME'"), std::string::npos) << told();
+}
+
+TEST_F(JoinedFields, KeepDotsOfTheirOwn) {
+  show(L"plots with houses", L"houses");
+  call(L"CopyFeatures_sample", {L"plots with houses", L"numbered"});
+  call(L"Append_sample", {L"plots with houses", L"numbered"});
+  EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Haus_Nr"), "7a 7b 7a 7b");
+  EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Nr"), "1 2 1 2");
+}
+
+TEST_F(JoinedFields, AreThoseOfALayerFile) {
+  const Variant file(folder.file(L"owned plots.lyr").c_str());
+  utilities->RemoveLayer(L"owned plots");
+  call(L"CountFeatures_sample", {file, L"owners.NAME", L"counts"});
+  EXPECT_EQ(valuesOf(open(L"counts").get(), L"VALUE"), "Anna Ben");
+}
+
+// What validation shows is what the run makes.
+TEST_F(JoinedFields, AreShownAsTheRunNamesThem) {
+  const auto environments = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  ComPtr<IGPEnvironment> setting;
+  ASSERT_OK(environments->FindEnvironment(L"qualifiedFieldNames", setting.out()));
+  show(L"plots with houses", L"houses");
+  for (const bool withTables : {false, true}) {
+    ASSERT_OK(environments->SetEnvironmentValue(setting.get(), Variant(withTables ? L"true" : L"false")));
+    gp.put(L"qualifiedFieldNames", withTables);
+    for (const wchar_t* const layer : {L"owned plots", L"plots with houses"}) {
+      ComPtr<IGPValue> input, output;
+      ComPtr<IFields> expected, made;
+      ASSERT_OK(utilities->FindLayer(layer, nullptr, input.out()));
+      output = query<IGPValue>(create<IDataElement>(CLSID_DEFeatureClass));
+      ASSERT_OK(output->SetAsText(path(L"made").c_str(), nullptr));
+      ASSERT_OK(PopulateOutputFC(utilities.get(), environments.get(), input.get(), nullptr, output.get(),
+                                 GP_FIRST_INPUT_SCHEMA, {}));
+      ASSERT_OK(query<IDETable>(output)->get_Fields(expected.out()));
+      call(L"CopyFeatures_sample", {layer, L"made"});
+      ASSERT_OK(open(L"made")->get_Fields(made.out()));
+      EXPECT_EQ(namesOf(expected.get()), namesOf(made.get())) << withTables;
+    }
+  }
+  gp.put(L"qualifiedFieldNames", false);
+}
+
+}  // namespace
+}  // namespace qiro::test
