@@ -29,35 +29,30 @@ int commonParts(std::wstring_view a, std::wstring_view b) {
   }
 }
 
-// What a table calls the fields that take values from others: its id and its shape do not.
-class OpenFields {
- public:
-  explicit OpenFields(IFields& table) {
-    std::int32_t place = 0;
-    for (const ComPtr<IField>& field : elementsOf(&table)) {
-      BString name;
-      auto type = qiroFieldTypeUnknown;
-      check(field->get_Name(name.out()));
-      check(field->get_Type(&type));
-      if (type != qiroFieldTypeOID && type != qiroFieldTypeGeometry) places_.emplace(name.c_str(), place);
-      ++place;
-    }
-  }
-  // Equal letters count first: servers have names that differ in their case alone.
-  std::int32_t find(const String& name) const {
-    const auto [first, last] = places_.equal_range(name);
-    const auto same = std::find_if(first, last, [&](const auto& each) { return each.first == name; });
-    if (same != last) return same->second;
-    return first == last ? kNone : first->second;
-  }
-  template <class Test>
-  std::ptrdiff_t count(const Test& test) const {
-    return std::ranges::count_if(places_, [&](const auto& each) { return test(each.first.view()); });
-  }
+using Names = std::multimap<String, std::int32_t, LessNoCase>;
 
- private:
-  std::multimap<String, std::int32_t, LessNoCase> places_;
-};
+// What a table calls the fields that take values from others: its id and its shape do not.
+Names openFieldsOf(IFields& table) {
+  Names names;
+  std::int32_t place = 0;
+  for (const ComPtr<IField>& field : elementsOf(&table)) {
+    BString name;
+    auto type = qiroFieldTypeUnknown;
+    check(field->get_Name(name.out()));
+    check(field->get_Type(&type));
+    if (type != qiroFieldTypeOID && type != qiroFieldTypeGeometry) names.emplace(name.c_str(), place);
+    ++place;
+  }
+  return names;
+}
+
+// Equal letters count first: servers have names that differ in their case alone.
+std::int32_t placeOf(const Names& names, const String& name) {
+  const auto [first, last] = names.equal_range(name);
+  const auto same = std::find_if(first, last, [&](const auto& each) { return each.first == name; });
+  if (same != last) return same->second;
+  return first == last ? kNone : first->second;
+}
 
 // A copy tells fields of one name apart by numbers, "NAME" and "NAME_1": the name without its number.
 std::wstring_view stemOf(std::wstring_view name) {
@@ -66,45 +61,54 @@ std::wstring_view stemOf(std::wstring_view name) {
   return isNumbered ? name.substr(0, line) : name;
 }
 
-// Whether both may stand for the same name. Where names are cut, "population" and "populati_1" may.
-bool areOfOneKin(std::wstring_view one, std::wstring_view other, bool areCut) {
-  const std::wstring_view a = stemOf(one), b = stemOf(other);
-  if (a.size() == b.size()) return equalNoCase(a, b);
-  const std::size_t shared = std::min(a.size(), b.size());
-  return areCut && one.size() == other.size() && equalNoCase(a.substr(0, shared), b.substr(0, shared));
+// How many may stand for the same name as one does. Where names are cut, "population" and "populati_1" may.
+std::ptrdiff_t countKin(const Names& names, std::wstring_view name, bool areCut) {
+  const std::wstring_view stem = stemOf(name);
+  const auto isKin = [&](std::wstring_view other) {
+    const std::wstring_view own = stemOf(other);
+    const std::size_t shared = std::min(own.size(), stem.size());
+    return (own.size() == stem.size() || (areCut && other.size() == name.size())) &&
+           equalNoCase(own.substr(0, shared), stem.substr(0, shared));
+  };
+  std::ptrdiff_t count = 0;
+  for (auto each = areCut ? names.begin() : names.lower_bound(stem); each != names.end(); ++each) {
+    const std::wstring_view other = each->first.view();
+    if (!areCut && !equalNoCase(other.substr(0, stem.size()), stem)) break;
+    count += isKin(other);
+  }
+  return count;
+}
+
+// Whose a numbered name is, or one that was cut, is known only while nobody else can have it: when a table has as many
+// cut names of a kin as the source, and not more numbered ones.
+bool isClear(const String& name, const String& uncorrected, const Names& source, const Names& target) {
+  const bool isCut = name.GetLength() < uncorrected.GetLength();
+  const bool isNumbered =
+      stemOf(name.view()) != name.view() && stemOf(uncorrected.view()) == uncorrected.view();
+  if (!isCut && !isNumbered) return true;
+  const auto inSource = countKin(source, name.view(), isCut), inTarget = countKin(target, name.view(), isCut);
+  return isCut ? inTarget == inSource : inTarget <= inSource;
 }
 
 // The places of all fields when they are called in one of the ways that SourceField::names has.
 using Way = std::vector<std::int32_t>;
 
-// Whose a numbered name is, or one that was cut, is known only while nobody else can have it: when a table has as many
-// cut names of a kin as the source, and not more numbered ones.
-bool isClear(const std::vector<SourceField>& fields, std::size_t field, std::size_t way,
-             const OpenFields& target) {
-  const String &first = fields[field].names.front(), &now = fields[field].names[way];
-  const bool isCut = now.GetLength() < first.GetLength();
-  const bool isNumbered = stemOf(now.view()) != now.view() && stemOf(first.view()) == first.view();
-  if (!isCut && !isNumbered) return true;
-  const auto isKin = [&](std::wstring_view other) { return areOfOneKin(other, now.view(), isCut); };
-  const auto inSource = std::ranges::count_if(fields, [&](const SourceField& each) {
-    return way < each.names.size() && isKin(each.names[way].view());
-  });
-  const auto inTarget = target.count(isKin);
-  return isCut ? inTarget == inSource : inTarget <= inSource;
-}
-
-std::vector<Way> waysInto(const OpenFields& target, const std::vector<SourceField>& fields) {
+std::vector<Way> waysInto(const Names& target, const std::vector<SourceField>& fields) {
   std::vector<Way> ways;
-  for (std::size_t i = 0; i < fields.size(); ++i) {
-    const std::vector<String>& names = fields[i].names;
-    while (ways.size() < names.size()) ways.emplace_back(fields.size(), kNone);
-    for (std::size_t way = 0; way < names.size(); ++way) {
-      const std::int32_t place = target.find(names[way]);
+  for (std::size_t way = 0;; ++way) {
+    Names source;
+    for (const SourceField& field : fields)
+      if (way < field.names.size()) source.emplace(field.names[way], kNone);
+    if (source.empty()) return ways;
+    Way& places = ways.emplace_back(fields.size(), kNone);
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+      const std::vector<String>& names = fields[i].names;
+      const std::int32_t place = way < names.size() ? placeOf(target, names[way]) : kNone;
       const bool isKnown = way == 0 || place == ways.front()[i];
-      if (place != kNone && (isKnown || isClear(fields, i, way, target))) ways[way][i] = place;
+      if (place != kNone && (isKnown || isClear(names[way], names.front(), source, target)))
+        places[i] = place;
     }
   }
-  return ways;
 }
 
 using Group = std::vector<std::size_t>;  // fields that could take each other's places
@@ -164,7 +168,7 @@ std::int32_t meantField(IFields& fields, const String& name) {
 }
 
 std::vector<std::int32_t> meantFields(IFields& target, const std::vector<SourceField>& fields) {
-  const std::vector<Way> ways = waysInto(OpenFields(target), fields);
+  const std::vector<Way> ways = waysInto(openFieldsOf(target), fields);
   std::vector<std::int32_t> places(fields.size(), kNone);
   for (const Group& group : groupsOf(ways, fields.size())) {
     const auto way =
