@@ -3,7 +3,6 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
-#include <map>
 
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
@@ -104,59 +103,56 @@ void writeStyle(KmlText& text, const std::string& id, ISymbol* symbol, int opaci
   text << "</Style>\n";
 }
 
-// Which style a feature has, by the layer's renderer.
+// Which style a feature has: that of the class in which the layer's renderer draws it.
 class Styles {
  public:
-  Styles(KmlText& text, ILayer* layer, ITable& table) {
+  Styles(KmlText& text, ILayer* layer) {
     std::int16_t transparency = 0;
     const auto renderer = told(layer, &IGeoFeatureLayer::get_Renderer);
     if (const auto effects = query<ILayerEffects>(layer)) effects->get_Transparency(&transparency);
-    const int opacity = 255 - 255 * transparency / 100;
+    classifier_ = query<IFeatureClassifier>(renderer);
     std::int32_t count = 0;
-    BString field;
     ComPtr<ISymbol> symbol;
+    const auto write = [&](std::int32_t number) {
+      writeStyle(text, idOf(number), symbol.get(), 255 - 255 * transparency / 100);
+    };
     if (const auto simple = query<ISimpleRenderer>(renderer)) {
       simple->get_Symbol(symbol.out());
-      writeStyle(text, "s", symbol.get(), opacity);
-      always_ = "s";
+      write(0);
     } else if (const auto unique = query<IUniqueValueRenderer>(renderer)) {
-      check(unique->get_Field(0, field.out())), check(unique->get_ValueCount(&count));
+      check(unique->get_ValueCount(&count));
       for (std::int32_t i = 0; i < count; ++i) {
         BString value;
         check(unique->get_Value(i, value.out())), check(unique->get_Symbol(value, symbol.out()));
-        writeStyle(text, values_[std::wstring(value.view())] = "s" + std::to_string(i), symbol.get(),
-                   opacity);
+        write(i);
       }
       unique->get_DefaultSymbol(symbol.out());
-      if (symbol) writeStyle(text, always_ = "s", symbol.get(), opacity);
+      if (symbol) write(kOthers);
+      drawsOthers_ = static_cast<bool>(symbol);
     } else if (const auto classes = query<IClassBreaksRenderer>(renderer)) {
-      check(classes->get_Field(field.out())), check(classes->get_BreakCount(&count));
-      for (std::int32_t i = 0; i < count; ++i) {
-        double end = 0;
-        check(classes->get_Break(i, &end)), check(classes->get_Symbol(i, symbol.out()));
-        writeStyle(text, breaks_[end] = "s" + std::to_string(i), symbol.get(), opacity);
-      }
+      check(classes->get_BreakCount(&count));
+      for (std::int32_t i = 0; i < count; ++i) check(classes->get_Symbol(i, symbol.out())), write(i);
     }
-    if (!field.IsEmpty()) check(table.FindField(field, &index_));
   }
 
-  std::string of(IRowBuffer& row) const {
-    if (index_ < 0) return always_;
-    Variant value;
-    check(row.get_Value(index_, value.out()));
-    if (!values_.empty()) {
-      const auto found = values_.find(value.text().str());
-      return found == values_.end() ? always_ : found->second;
-    }
-    const auto found = breaks_.lower_bound(value.number());
-    return value.isEmpty() || found == breaks_.end() ? always_ : found->second;
+  void writeOf(KmlText& text, IRow& row) const {
+    std::int32_t number = kOthers;
+    if (!classifier_) return;
+    check(classifier_->ClassOf(query<IRowBuffer>(&row).get(), &number));
+    if (number == kOthers && !drawsOthers_)
+      text << "<visibility>0</visibility>";
+    else
+      text << "<styleUrl>#" << idOf(number) << "</styleUrl>";
   }
 
  private:
-  std::string always_;  // empty for none
-  std::int32_t index_ = -1;
-  std::map<std::wstring, std::string> values_;
-  std::map<double, std::string> breaks_;
+  static constexpr std::int32_t kOthers = -1;
+  static std::string idOf(std::int32_t number) {
+    return number == kOthers ? "s" : "s" + std::to_string(number);
+  }
+
+  ComPtr<IFeatureClassifier> classifier_;  // null: features have no style
+  bool drawsOthers_ = false;
 };
 
 void writeCoordinates(KmlText& text, const Shape& shape, std::size_t from, std::size_t to, bool heights) {
@@ -223,12 +219,11 @@ std::vector<Column> columnsOf(ITable& table) {
 }
 
 // Degrees may come without a coordinate system; metres would lie anywhere.
-void refuseOtherThanDegrees(const Shape& shape) {
-  const WKSEnvelope box = shape.extent();
+void refuseOtherThanDegrees(const WKSEnvelope& box, const wchar_t* what) {
   if (box.XMin < -360 || box.XMax > 360 || box.YMin < -90 || box.YMax > 90)
-    throw Failure{E_INVALIDARG,
-                  L"The features have no coordinate system, and their coordinates are no degrees: "
-                  L"KML cannot say where they lie."};
+    throw Failure{E_INVALIDARG, std::wstring(what) +
+                                    L" no coordinate system, and coordinates that are no degrees: KML "
+                                    L"cannot say where that is."};
 }
 
 void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool heights) {
@@ -250,13 +245,12 @@ void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool h
   for (const Column& column : columns)
     (text << "<SimpleField type=\"" << column.type << "\" name=\"").escaped(column.name) << "\"/>";
   text << "</Schema>\n";
-  const Styles styles(text, layer, *table);
+  const Styles styles(text, layer);
   check(table->Search(filter.get(), VARIANT_TRUE, rows.out()));
   HRESULT more = S_OK;
   for (ComPtr<IRow> row; (more = rows->NextRow(row.out())) == S_OK && row;) {
     text << "<Placemark>";
-    if (const std::string style = styles.of(*row); !style.empty())
-      text << "<styleUrl>#" << style << "</styleUrl>";
+    styles.writeOf(text, *row);
     text << "<ExtendedData><SchemaData schemaUrl=\"#features\">";
     for (const Column& column : columns) {
       Variant value;
@@ -269,7 +263,7 @@ void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool h
     ComPtr<IGeometry> shape;
     check(query<IFeature>(row)->get_Shape(shape.out()));
     const Shape* const coordinates = shapeOf(shape.get());
-    if (coordinates && !hasSystem) refuseOtherThanDegrees(*coordinates);
+    if (coordinates && !hasSystem) refuseOtherThanDegrees(coordinates->extent(), L"The features have");
     if (coordinates && !coordinates->isEmpty()) writeShape(text, *coordinates, heights);
     text << "</Placemark>\n";
   }
@@ -283,9 +277,14 @@ void writePicture(KmlText& text, IRasterLayer& layer, const std::wstring& folder
   ComPtr<IRasterDataset> saved;
   ComPtr<IWorkspace> workspace;
   ComPtr<IEnvelope> extent;
+  ComPtr<ISpatialReference> reference;
   check(layer.get_Raster(raster.out()));
   check(layer.get_Renderer(renderer.out()));
   if (!raster) throw Failure{E_FAIL, L"The raster of the layer cannot be opened."};
+  check(query<IRasterProps>(raster)->get_SpatialReference(reference.out()));
+  check(query<IRasterProps>(raster)->get_Extent(extent.out()));
+  if (!coordinateSystemOf(reference.get()))
+    refuseOtherThanDegrees(envelopeOf(extent.get()), L"The raster has");
   if (!renderer) renderer = create<IRasterRenderer>(CLSID_RasterStretchedRenderer);
   renderer = copyOrSame(renderer);
   check(renderer->putref_Raster(raster.get()));

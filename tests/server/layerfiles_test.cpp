@@ -83,6 +83,45 @@ TEST_F(LayerFiles, RefuseMetresOfWhichNobodyKnowsWhereTheyAre) {
   }
 }
 
+// As the map draws them: by several fields, by one field divided by another, and not at all outside of the classes.
+TEST_F(LayerFiles, DrawFeaturesAsTheirLayerDoes) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 4)).get());
+  const auto marker = query<ISymbol>(create<IUnknown>(CLSID_SimpleMarkerSymbol));
+  const auto values = create<IUniqueValueRenderer>(CLSID_UniqueValueRenderer),
+             all = create<IUniqueValueRenderer>(CLSID_UniqueValueRenderer);
+  for (const auto& renderer : {values, all}) {
+    query<IUniqueValueFields>(renderer)->put_Field(0, L"NUM");
+    query<IUniqueValueFields>(renderer)->put_Field(1, L"NAME");
+    renderer->AddValue(L"2, p2", L"", marker.get()), renderer->AddValue(L"1, p1", L"", marker.get());
+  }
+  all->put_DefaultSymbol(marker.get());
+  const auto breaksOf = [&](const wchar_t* divisor) {
+    const auto renderer = create<IClassBreaksRenderer>(CLSID_ClassBreaksRenderer);
+    query<IClassBreaksFields>(renderer)->put_Field(L"NUM");
+    query<IClassBreaksFields>(renderer)->put_SecondField(divisor);
+    renderer->put_MinimumBreak(1), renderer->put_BreakCount(2);
+    renderer->put_Break(0, 1), renderer->put_Break(1, 2);
+    for (const std::int32_t i : {0, 1}) renderer->put_Symbol(i, marker.get());
+    return renderer;
+  };
+  const std::pair<ComPtr<IUnknown>, std::string> cases[] = {
+      {query<IUnknown>(values), "- #s1 #s0 - "},
+      {query<IUnknown>(all), "#s #s1 #s0 #s "},
+      {query<IUnknown>(breaksOf(L"")), "- #s0 #s1 - "},
+      {query<IUnknown>(breaksOf(L"NUM")), "- #s0 #s0 #s0 "}};
+  for (const auto& [renderer, drawn] : cases) {
+    ComPtr<IGPValue> written;
+    query<IGeoFeatureLayer>(layer)->putref_Renderer(query<IFeatureRenderer>(renderer).get());
+    ASSERT_OK(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"p.kmz").c_str(),
+                                       written.out()));
+    EXPECT_EQ(answerOf("unzip -p " + file(L"p.kmz") +
+                       " doc.kml | grep -oE '<visibility>0|#s[0-9]*' | sed 's/.*>0/-/' | tr '\\n' ' '"),
+              drawn);
+    std::filesystem::remove(file(L"p.kmz"));
+  }
+}
+
 TEST_F(LayerFiles, ShowRastersOverTheGround) {
   const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
   ComPtr<IGPValue> written;
@@ -95,6 +134,14 @@ TEST_F(LayerFiles, ShowRastersOverTheGround) {
   EXPECT_EQ(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"no/such.kmz").c_str(),
                                      written.out()) < 0,
             true);
+  // Metres without a coordinate system lie nowhere.
+  answerOf("gdal_translate -q -co PROFILE=BASELINE -co TFW=YES '" + sampleData("elevation.tif").string() +
+           "' " + file(L"metres.tif"));
+  std::filesystem::remove(file(L"metres.tif.aux.xml"));
+  ASSERT_OK(layer->CreateFromFilePath(folder.file(L"metres.tif").c_str()));
+  EXPECT_TRUE(FAILED(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr,
+                                              folder.file(L"metres.kmz").c_str(), written.out())));
+  EXPECT_NE(pendingError().find("no coordinate system"), std::string::npos);
 }
 
 // Somewhere else, with the original data gone.
