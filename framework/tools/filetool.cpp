@@ -5,11 +5,14 @@
 #include "framework/tools/heldobjects.h"
 #include "framework/tools/storedform.h"
 #include "framework/tools/toolboxfile.h"
+#include "platform/carto/layer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/storagefolder.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
@@ -171,6 +174,21 @@ HRESULT ParameterizedTool::Validate(IArray* parameters, VARIANT_BOOL updateValue
   RETURN_IF_FAILED(get_ParameterInfo(own.out()));
   return utilities->InternalValidate(own.get(), parameters, updateValues, VARIANT_TRUE, environments,
                                      messages);
+}
+
+// The layer whose file the author has set for it.
+HRESULT FileTool::GetRenderer(IGPParameter* parameter, IUnknown** renderer) {
+  if (!parameter || !renderer) return E_POINTER;
+  *renderer = nullptr;
+  return answer([&]() -> HRESULT {
+    BString file;
+    ComPtr<ILayer> layer;
+    check(GetSymbologyLayer(nameOf(parameter), file.out()));
+    if (file.IsEmpty()) return S_OK;
+    const auto path = toSystemPath(folder().view()) / toSystemPath(file.view());
+    check(openLayerFile(fromUtf8(path.string()).c_str(), layer.out()));
+    return layer.copyTo(renderer);
+  });
 }
 
 HRESULT ParameterizedTool::SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) {

@@ -49,9 +49,7 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
   HRESULT get_Toolbox(IGPToolbox** toolbox) override { return toolbox_.copyTo(toolbox); }
   HRESULT get_StoreRelativePaths(VARIANT_BOOL* relative) override { return answerBool(true, relative); }
   HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }  // there are no others
-  HRESULT GetRenderer(IGPParameter*, IUnknown** renderer) override {
-    return renderer ? (*renderer = nullptr, S_OK) : E_POINTER;
-  }
+  HRESULT GetRenderer(IGPParameter* parameter, IUnknown** renderer) override;
   HRESULT Store() override;
   HRESULT CopyTo(IGPToolbox* target, IGPTool** copy) override;
 

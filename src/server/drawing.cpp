@@ -76,6 +76,7 @@ HRESULT GetRenderer(IGPTool* tool, IGPParameter* parameter, IGPValue* value, ICo
     RETURN_IF_FAILED(FindChildLayer(group, layerNameOf(parameter), child.out()));
     if (child) return child.copyTo(symbology);
   }
+  const KeptError quiet;  // a result without its colours is one all the same
   if (tool && parameter) tool->GetRenderer(parameter, symbology);
   return S_OK;
 }

@@ -1,6 +1,9 @@
 // Toolbox files: what they hold, who runs it, and what becomes of damaged ones.
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/renderer.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
 #include "tests/server/towntools.h"
 
@@ -49,6 +52,32 @@ TEST_F(ToolboxFiles, ShowEveryChangeToAllWhoHaveThemOpen) {
   EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"Garden", L"new", other.out())));
   EXPECT_EQ(namesOf(toolbox.get()), "Hoist");
   EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"../Garden", L"new", other.out())));
+}
+
+// What a result takes over of it is decided elsewhere (UpdateRenderer).
+TEST_F(ToolboxFiles, HaveOutputsDrawnAsTheirAuthorsSay) {
+  const auto layer = create<IGeoFeatureLayer>(CLSID_FeatureLayer);
+  const auto values = create<IFeatureRenderer>(CLSID_UniqueValueRenderer);
+  const auto output = parameterOf(L"made", L"DEFeatureClass", nullptr, qiroGPParameterTypeDerived,
+                                  qiroGPParameterDirectionOutput);
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IGPTool> tool;
+  ComPtr<IUnknown> drawn;
+  layer->putref_Renderer(values.get());
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"drawn.lyr").c_str()));
+  ASSERT_OK(toolboxesIn(place)->CreateToolbox(L"Garden", L"mine", toolbox.out()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, L"Plant", L"", L"", L"", nullptr, tool.out()));
+  ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(arrayOf<IGPParameter>({output}).get()));
+  ASSERT_OK(tool->GetRenderer(output.get(), drawn.out()));
+  EXPECT_FALSE(drawn);
+  for (const std::wstring& file : {folder.file(L"drawn.lyr"), std::wstring(L"drawn.lyr")}) {
+    ASSERT_OK(query<IGPToolSymbology>(tool)->SetSymbologyLayer(L"made", file.c_str()));
+    ASSERT_OK(tool->GetRenderer(output.get(), drawn.out()));
+    ComPtr<IFeatureRenderer> renderer;
+    ASSERT_TRUE(query<IGeoFeatureLayer>(drawn));
+    query<IGeoFeatureLayer>(drawn)->get_Renderer(renderer.out());
+    EXPECT_TRUE(query<IUniqueValueRenderer>(renderer));
+  }
 }
 
 // Whoever stores a tool has seen what he replaces.
