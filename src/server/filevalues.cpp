@@ -9,10 +9,11 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/stagedfolder.h"
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/raster/rasterfiles.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
@@ -73,6 +74,24 @@ void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
   check(storage->put_PyramidLevel(0));
   check(storage->put_CompressionType(0));
   check(query<IRasterSaveAs>(&raster)->SaveAs(name, workspace.get(), L"TIFF", storage.get(), saved.out()));
+}
+
+// The files of a new raster take the place of the old one and of all that lay beside it, in one step.
+void placeRaster(DraftFiles& files, const FileSystemPath& target) {
+  if (isFolder(target.view())) throw Failure{E_FAIL, L"'" + target.str() + L"' is a folder."};
+  const std::string name = toSystemPath(target.view()).filename().string();
+  files.keepInsteadOf(namesOfRaster(target.str()).old, name);
+}
+
+// What has been received, which is where it says, or a file of this machine.
+String receiveRaster(IGDSData& data, const FileSystemPath& target) {
+  DraftFiles received(toSystemPath(target.view()).parent_path());
+  const FileSystemPath draft(fromUtf8((received.place() / toSystemPath(target.view()).filename()).string()));
+  const String file = receiveFile(data, draft, Sender::ourselves());
+  if (file != draft) return file;
+  detachTable(draft);
+  placeRaster(received, target);
+  return target;
 }
 
 }  // namespace
@@ -153,8 +172,7 @@ HRESULT SaveRasterData(IGPRasterData* value, FileSystemPath& target, bool, IData
     if (const String extension = plainExtension(format.c_str()); !extension.IsEmpty())
       target.SetExtension(extension);
     check(value->get_Data(data.out()));
-    const String file = data ? receiveFile(*data, target, Sender::ourselves()) : String();
-    if (file == target) detachTable(file);
+    const String file = data ? receiveRaster(*data, target) : String();
     return elementOfType(file, L"DERasterDataset").copyTo(element);
   });
 }
@@ -184,18 +202,14 @@ HRESULT LoadRasterData(IGPValue* input, const wchar_t* folder, const wchar_t* fi
     const auto raster = ownRaster(input);
     if (reference) check(ProjectRaster(raster.get(), reference, input));
 
-    StagedFolder staged(place.str());
-    FileSystemPath written(staged.path()), target(place);
+    DraftFiles made(toSystemPath(place.view()));
+    const String folderOfDraft = fromUtf8(made.place().string());
+    FileSystemPath written(folderOfDraft), target(place);
     written.AppendFile(fileName), target.AppendFile(fileName);
-    saveAsTiff(*raster, staged.path(), fileName);
+    saveAsTiff(*raster, folderOfDraft, fileName);
     attachTable(written);
     ComPtr<IGDSData> data;
-    if (type != qiroGDSTransportTypeEmbedded) {
-      if (target.Exists() && !DeleteFileW(target.view()))
-        throw Failure{lastErrorCode(),
-                      L"'" + target.str() + L"' cannot be replaced: " + errorText(lastError())};
-      staged.moveOut();
-    }
+    if (type != qiroGDSTransportTypeEmbedded) placeRaster(made, target);
     check(LoadGDSData(type == qiroGDSTransportTypeEmbedded ? written : target, type, data.out()));
     check(value->put_Format(target.GetExtension(false)));
     return value->putref_Data(data.get());

@@ -1,5 +1,7 @@
 #include "qiro/server/securedmetadata.h"
 
+#include <filesystem>
+
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/objects/xmlpropertyset.h"
@@ -45,9 +47,14 @@ HRESULT transform(IPropertySet* metadata, bool strict, const wchar_t* target) {
 
 HRESULT TransformToSecuredMetadata(const wchar_t* sourcePath, bool strict, const wchar_t* targetPath) {
   ComPtr<IPropertySet> metadata;
-  const HRESULT loaded = load(sourcePath, metadata);
-  return FAILED(loaded) ? orNothing(loaded, targetPath)
-                        : TransformToSecuredMetadata(metadata.get(), strict, targetPath);
+  HRESULT done = load(sourcePath, metadata);
+  if (SUCCEEDED(done)) done = transform(metadata.get(), strict, targetPath);
+  // Who changes a file in its place has no other one.
+  std::error_code none;
+  const bool isInPlace =
+      sourcePath && targetPath &&
+      std::filesystem::equivalent(toSystemPath(sourcePath), toSystemPath(targetPath), none);
+  return isInPlace ? done : orNothing(done, targetPath);
 }
 
 HRESULT TransformToSecuredMetadata(IPropertySet* metadata, bool strict, const wchar_t* targetPath) {

@@ -180,6 +180,54 @@ TEST_F(ServiceValues, BringTheAttributeTablesOfRasters) {
   EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 1 2");
 }
 
+// What lay beside the old raster would be taken for the new one's: its table, and its statistics.
+TEST_F(ServiceValues, ReplaceRastersWithAllThatIsBesideThem) {
+  namespace fs = std::filesystem;
+  const auto writeRaster = [&](const std::string& name, const wchar_t* table, int rows) {
+    fs::copy_file(sampleData("elevation.tif"), folder.path() / name);
+    ComPtr<IRasterDataset> dataset;
+    ASSERT_OK(RasterUtil::OpenRasterDataset(folder.file(fromUtf8(name)).c_str(), dataset.out()));
+    ASSERT_OK(query<IRasterDatasetEdit>(dataset)->putref_AttributeTable(createPoints(table, rows).get()));
+    ASSERT_TRUE(writeFileWhole(folder.file(fromUtf8(name + ".aux.xml")), "<PAMDataset/>"));
+  };
+  const auto tableOf = [&](const wchar_t* name) -> std::string {
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IRaster> raster;
+    ComPtr<ITable> table;
+    EXPECT_OK(RasterUtil::OpenRasterDataset(folder.file(name).c_str(), dataset.out()));
+    if (dataset) dataset->CreateFullRaster(raster.out());
+    if (raster) raster->get_AttributeTable(table.out());
+    return table ? valuesOf(table.get(), L"NUM") : "none";
+  };
+  const auto load = [&](const std::wstring& from, const wchar_t* to, qiroGDSTransportType type,
+                        IGPRasterData* value) {
+    return GPServerUtil::LoadRasterData(valueAt(from, L"GPRasterLayer").get(),
+                                        folder.path().wstring().c_str(), to, L"TIFF", type, nullptr, value);
+  };
+  const auto value = create<IGPRasterData>(CLSID_GPRasterData);
+  const std::wstring plain = sampleData("elevation.tif").wstring();
+  writeRaster("three.tif", L"three", 3), writeRaster("two.tif", L"two", 2);
+  EXPECT_TRUE(FAILED(load(folder.file(L"gone.tif"), L"three.tif", qiroGDSTransportTypeUrl, value.get())));
+  pendingError();
+  EXPECT_EQ(tableOf(L"three.tif"), "0 1 2");
+  EXPECT_OK(load(folder.file(L"two.tif"), L"three.tif", qiroGDSTransportTypeUrl, value.get()));
+  EXPECT_EQ(tableOf(L"three.tif"), "0 1");
+  EXPECT_OK(load(plain, L"three.tif", qiroGDSTransportTypeUrl, value.get()));
+  EXPECT_EQ(tableOf(L"three.tif"), "none");
+
+  ComPtr<IDataElement> element;
+  FileSystemPath target(folder.file(L"two.tif"));
+  value->putref_Data(create<IGDSData>(CLSID_GDSData).get());
+  EXPECT_TRUE(FAILED(GPServerUtil::SaveRasterData(value.get(), target, true, element.out())));
+  pendingError();
+  EXPECT_EQ(tableOf(L"two.tif"), "0 1");
+  EXPECT_OK(load(plain, L"sent.tif", qiroGDSTransportTypeEmbedded, value.get()));
+  EXPECT_OK(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()));
+  EXPECT_EQ(tableOf(L"two.tif"), "none");
+  for (const char* const name : {"two.tif", "three.tif"})
+    EXPECT_FALSE(fs::exists(folder.path() / (std::string(name) + ".vat.dbf"))) << name;
+}
+
 TEST_F(ServiceValues, AreFetchedFromTheirAddressOrTheFailureIsTold) {
   LoopbackServer server;
   server.answer("/plan.txt", {.body = "the plan"});

@@ -50,6 +50,8 @@ TEST_F(SecuredMetadata, LeavesNoOriginalBehindAFailure) {
   ASSERT_TRUE(writeFileWhole(target, kMetadata));
   EXPECT_TRUE(FAILED(GPServerUtil::TransformToSecuredMetadata(source.c_str(), false, target.c_str())));
   EXPECT_FALSE(FileExists(target));
+  EXPECT_TRUE(FAILED(GPServerUtil::TransformToSecuredMetadata(source.c_str(), false, source.c_str())));
+  EXPECT_TRUE(FileExists(source)) << "there is no other one";
 }
 
 TEST_F(SecuredMetadata, WordsOfFailuresAreTakenOnce) {
