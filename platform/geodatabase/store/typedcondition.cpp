@@ -397,6 +397,8 @@ class Typing {
     if (typeOf(value) != Type::date) return;
     if (value.kind == Kind::date) {
       value = leaf(Kind::text, fromUtf8(clockIn(toUtf8(value.text))));
+    } else if (value.kind == Kind::column && kindOf(value) == ColumnKind::moment) {
+      value = call(kTextOfMoment, momentOf(std::move(value)));
     } else if (value.kind == Kind::query) {
       Query& query = value.query.front();
       within(query, [&] { makeText(query.columns.front()); });
@@ -482,10 +484,10 @@ class Typing {
     std::vector<Expression>& parts = call.parts;
     const std::size_t at = call.text == L"strftime" ? 1 : 0;
     if (at >= parts.size()) return;
-    const bool isOfWorld = parts[at].kind == Kind::column && kindOf(parts[at]) == ColumnKind::worldTime;
-    if (isOfWorld) parts[at] = momentOf(std::move(parts[at]));
-    makeText(parts[at]);
-    if (!isOfWorld) parts[at] = store::call(kClockIn, std::move(parts[at]));
+    Expression& date = parts[at];
+    if (date.kind == Kind::column && kindOf(date) == ColumnKind::worldTime) date = momentOf(std::move(date));
+    if (date.kind != Kind::column) makeText(date);
+    date = store::call(kClockIn, std::move(date));
   }
 
   void settleOperation(Expression& operation) {

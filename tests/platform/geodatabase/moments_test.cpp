@@ -237,6 +237,37 @@ TEST_F(MomentsOnServer, AreReadWhateverTheUsersSqlHasSet) {
   ASSERT_OK(transactions->AbortTransaction());
 }
 
+TEST_F(MomentsOnServer, MeanTheSameInACopy) {
+  setUser("America/Los_Angeles");
+  ASSERT_EQ(
+      ask("CREATE TABLE readings (id int PRIMARY KEY, at timestamptz, clock timestamp); INSERT INTO readings "
+          "SELECT n, t, t AT TIME ZONE 'UTC' FROM generate_series(1, 40) n, LATERAL (SELECT timestamptz "
+          "'2024-06-30 13:30+02' + n * interval '1 hour 30 min' + (n % 3) * interval '183 days' AS t) t; "
+          "INSERT INTO readings VALUES (41, NULL, NULL), (42, now() - interval '2 days', now() + interval '2 days')"),
+      "");
+  const auto readings = open(*workspace, L"readings"), copy = copyTable(*readings, L"readings", *geodatabase);
+  const auto expectSame = [&](const std::wstring& condition) {
+    const auto filter = where(condition.c_str());
+    EXPECT_EQ(valuesOf(copy.get(), L"id", filter.get()), valuesOf(readings.get(), L"id", filter.get()))
+        << narrow(condition);
+  };
+  for (const wchar_t* const value :
+       {L"at", L"clock", L"at + 1", L"(at - 0.5)", L"coalesce(at, clock)", L"coalesce(at, '2024-07-01')",
+        L"max(at, '2024-07-01 12:00')", L"max(at, '2024-07-01 12:00+00')", L"CASE WHEN id > 9 THEN at END"})
+    for (const wchar_t* const sign : {L" < ", L" <= ", L" = ", L" <> ", L" > ", L" IS "})
+      for (const wchar_t* const other :
+           {L"'2024-07-01 12:00'", L"'2024-07-01 10:00+00'", L"'2024-07-01T03:00-07:00'", L"'2024-07-01'",
+            L"current_timestamp", L"current_date", L"'now'", L"current_timestamp - 500", L"clock", L"at"})
+        expectSame(std::wstring(value) + sign + other);
+  for (const wchar_t* const condition :
+       {L"at LIKE '2024-07-01T1%'", L"length(at) = 24", L"at || 'x' > '2024-07-02'", L"typeof(at) = 'text'",
+        L"coalesce(at, 'none') = 'none'", L"at BETWEEN '2024-07-01 12:00' AND current_timestamp - 700",
+        L"at NOT IN ('2024-07-01 12:00', '2024-07-02 00:00+00')", L"at - clock > 0.05", L"time(at) < '12'",
+        L"current_timestamp - at > 700", L"at - '2024-07-01 10:00+00' < 1", L"date(at + 1) = '2024-07-02'",
+        L"at = (SELECT max(at) FROM readings WHERE id < 30)", L"at IN (SELECT clock FROM readings)"})
+    expectSame(condition);
+}
+
 // The user's day, also where the server has another one.
 TEST_F(MomentsOnServer, AreOfTheUsersDay) {
   setUser("Europe/Berlin");
