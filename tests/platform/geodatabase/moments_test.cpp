@@ -237,19 +237,25 @@ TEST_F(MomentsOnServer, AreReadWhateverTheUsersSqlHasSet) {
   ASSERT_OK(transactions->AbortTransaction());
 }
 
-TEST_F(MomentsOnServer, MeanTheSameInACopy) {
+// Also where ogr2ogr has written the file: in Greenwich the server's clocks are those of GeoPackages.
+TEST_F(MomentsOnServer, MeanTheSameInAFile) {
   setUser("America/Los_Angeles");
-  ASSERT_EQ(
-      ask("CREATE TABLE readings (id int PRIMARY KEY, at timestamptz, clock timestamp); INSERT INTO readings "
-          "SELECT n, t, t AT TIME ZONE 'UTC' FROM generate_series(1, 40) n, LATERAL (SELECT timestamptz "
-          "'2024-06-30 13:30+02' + n * interval '1 hour 30 min' + (n % 3) * interval '183 days' AS t) t; "
-          "INSERT INTO readings VALUES (41, NULL, NULL), (42, now() - interval '2 days', now() + interval '2 days')"),
-      "");
-  const auto readings = open(*workspace, L"readings"), copy = copyTable(*readings, L"readings", *geodatabase);
+  const std::string make =
+      "CREATE TABLE readings (id int PRIMARY KEY, at timestamptz, clock timestamp); INSERT INTO readings "
+      "SELECT n, t, t AT TIME ZONE 'UTC' FROM generate_series(1, 40) n, LATERAL (SELECT timestamptz "
+      "'2024-06-30 13:30+02' + n * interval '1 hour 30 min' + (n % 3) * interval '183 days' AS t) t; "
+      "INSERT INTO readings VALUES (41, NULL, NULL), (42, now() - interval '2 days', now() + interval '2 days')";
+  ASSERT_EQ(ask(make), "");
+  ASSERT_EQ(inGreenwich.ask(make), "");
+  const auto inBerlin = open(*workspace, L"readings");
+  const std::pair<ComPtr<ITable>, ComPtr<ITable>> pairs[] = {
+      {inBerlin, copyTable(*inBerlin, L"readings", *geodatabase)},
+      {open(*greenwich, L"readings"), open(*writtenByOthers("readings", inGreenwich), L"readings")}};
   const auto expectSame = [&](const std::wstring& condition) {
     const auto filter = where(condition.c_str());
-    EXPECT_EQ(valuesOf(copy.get(), L"id", filter.get()), valuesOf(readings.get(), L"id", filter.get()))
-        << narrow(condition);
+    for (const auto& [there, inFile] : pairs)
+      EXPECT_EQ(valuesOf(inFile.get(), L"id", filter.get()), valuesOf(there.get(), L"id", filter.get()))
+          << narrow(condition) << (&there == &pairs[0].first ? ", a copy" : ", written by ogr2ogr");
   };
   for (const wchar_t* const value :
        {L"at", L"clock", L"at + 1", L"(at - 0.5)", L"coalesce(at, clock)", L"coalesce(at, '2024-07-01')",
