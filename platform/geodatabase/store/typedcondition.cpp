@@ -605,6 +605,7 @@ std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column) {
 bool answersText(std::wstring_view function) { return isOneOf(functionsOfTexts, function); }
 
 Expression typedCondition(std::wstring_view text, const TableInfo& table, const TableCalled& others) {
+  const ConditionTime time;  // one for all of it
   Expression condition = parsedCondition(text);
   Typing(text, table, others).settle(condition);
   return condition;
