@@ -10,6 +10,7 @@
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
@@ -138,7 +139,9 @@ class Styles {
   void writeOf(KmlText& text, IRow& row) const {
     std::int32_t number = kOthers;
     if (!classifier_) return;
-    check(classifier_->ClassOf(query<IRowBuffer>(&row).get(), &number));
+    const KeptError quiet;
+    if (FAILED(classifier_->ClassOf(query<IRowBuffer>(&row).get(), &number)))
+      return;  // it was made for data with other fields
     if (number == kOthers && !drawsOthers_)
       text << "<visibility>0</visibility>";
     else

@@ -80,7 +80,8 @@ void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
 void placeRaster(DraftFiles& files, const FileSystemPath& target) {
   if (isFolder(target.view())) throw Failure{E_FAIL, L"'" + target.str() + L"' is a folder."};
   const std::string name = toSystemPath(target.view()).filename().string();
-  files.keepInsteadOf(namesOfRaster(target.str()).old, name);
+  const std::vector<std::string> old = namesOfRaster(target.str()).old;
+  old.empty() ? files.keep(name) : files.keepInsteadOf(old, name);
 }
 
 // What has been received, which is where it says, or a file of this machine.

@@ -69,6 +69,15 @@ ComPtr<IGPValue> plainValue(IGPValue* value) {
   return nullptr;
 }
 
+// Without the place where they lie. `filled`: an output that must have some; null for others.
+ComPtr<IGPValue> returnRows(const ComPtr<IGPValue>& rows, IGPParameter* filled) {
+  const auto travelling = withoutPath(rows.get());
+  const auto records = told(query<IGPRecordSet>(rows), &IGPRecordSet::get_RecordSet);
+  if (travelling && !records && filled)
+    throw Failure{E_FAIL, L"The output '" + nameOf(filled).str() + L"' names no rows."};
+  return travelling ? travelling : rows;
+}
+
 template <class Convert>
 HRESULT returnList(IGPMultiValue& list, Convert convert, IGPValue** result) {
   ComPtr<IGPDataType> type;
@@ -103,15 +112,10 @@ HRESULT GetReturnValue(IGPTool* tool, IGPParameter* parameter, IGPValue* value,
   const bool isOutput = direction == qiroGPParameterDirectionOutput;
   return answer([&]() -> HRESULT {
     if (const auto plain = plainValue(value)) return plain.copyTo(result);
-    if (!isOutput && GetDefaultRecordSet(tool, parameter, result) == S_OK) return S_OK;
-    if (const auto rows = query<IGPRecordSet>(value)) {
-      const auto travelling = withoutPath(value);
-      ComPtr<IRecordSet> records;
-      check(rows->get_RecordSet(records.out()));
-      if (travelling && !records && isOutput && loadData)
-        return reportError(E_FAIL, L"The output '" + nameOf(parameter).str() + L"' names no rows.");
-      return (travelling ? travelling : ComPtr<IGPValue>(value)).copyTo(result);
-    }
+    ComPtr<IGPValue> rows;
+    if (!isOutput) GetDefaultRecordSet(tool, parameter, rows.out());
+    if (!rows && query<IGPRecordSet>(value)) rows = value;
+    if (rows) return returnRows(rows, isOutput && loadData ? parameter : nullptr).copyTo(result);
     if (query<IDERasterDataset>(value) || (isOutput && query<IGPRasterLayer>(value)))
       return DataElementToRasterData(tool, parameter, value, loadData, options, group, result);
     if (query<IDEFile>(value)) return DataElementToDataFile(value, loadData, result);

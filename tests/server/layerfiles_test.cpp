@@ -109,7 +109,8 @@ TEST_F(LayerFiles, DrawFeaturesAsTheirLayerDoes) {
       {query<IUnknown>(values), "- #s1 #s0 - "},
       {query<IUnknown>(all), "#s #s1 #s0 #s "},
       {query<IUnknown>(breaksOf(L"")), "- #s0 #s1 - "},
-      {query<IUnknown>(breaksOf(L"NUM")), "- #s0 #s0 #s0 "}};
+      {query<IUnknown>(breaksOf(L"NUM")), "- #s0 #s0 #s0 "},
+      {query<IUnknown>(breaksOf(L"GONE")), ""}};
   for (const auto& [renderer, drawn] : cases) {
     ComPtr<IGPValue> written;
     query<IGeoFeatureLayer>(layer)->putref_Renderer(query<IFeatureRenderer>(renderer).get());
