@@ -1,7 +1,8 @@
 // Near: for each feature the nearest one of another layer, with the distance, the place on it and the
 // direction to it, as a table. It measures in the output coordinate system, or else in that of the input
-// features; in longitude and latitude over the earth, told in degrees as they are along the equator. Between the features of one class each has another one as its nearest. The extent of the settings
-// says for which features it searches; the nearest one may lie outside.
+// features. In longitude and latitude it measures over the earth, in degrees as long as those of the equator: 111 km.
+// Between the features of one class each has another one as its nearest. The extent of the settings says for which
+// features it searches; the nearest one may lie outside.
 #include <array>
 #include <cmath>
 #include <limits>
@@ -34,6 +35,33 @@ enum Parameter { kFeatures, kNearFeatures, kOutput, kRadius };
 constexpr ColumnInfo kColumns[] = {{L"IN_FID", qiroFieldTypeInteger},   {L"NEAR_FID", qiroFieldTypeInteger},
                                    {L"NEAR_DIST", qiroFieldTypeDouble}, {L"NEAR_X", qiroFieldTypeDouble},
                                    {L"NEAR_Y", qiroFieldTypeDouble},    {L"NEAR_ANGLE", qiroFieldTypeDouble}};
+
+// The candidates of a search in longitude and latitude.
+class OnEarth {
+ public:
+  explicit OnEarth(const CoordinateSystem& system)
+      : degree_(system.semiMajorAxis() * system.unit()), index_(nullptr, false) {}
+
+  void add(std::int32_t number, IGeometry* shape) { index_.add_feature(number, 0, shape); }
+  void finishAdding() { index_.finish_adding_features(); }
+
+  void writeNearest(IGeometry* shape, std::int32_t id, std::int32_t excludedId, double radius,
+                    LineIndex& table) {
+    const double farthest = radius < 0 ? std::numeric_limits<double>::max() : radius * degree_;
+    KNN_index_base::Iterator_long found;
+    if (index_.search_neighbourhood(shape, excludedId, 0, 1, farthest, found) == 0) return;
+    const KNN_index_base::KNN_result_long near = found.next();
+    // From the east to the left, as on any map.
+    const double angle =
+        near.distance > 0 ? std::remainder(90 - near.direction * 180 / std::numbers::pi, 360) : 0;
+    table.AddMatchedToOutputTableEx(id, near.id, near.distance / degree_, angle, near.feature_x,
+                                    near.feature_y);
+  }
+
+ private:
+  double degree_;  // metres, along the equator
+  KNN_index_geodesic index_;
+};
 
 class Near final : public Object<GPFunctionBase> {
  public:
@@ -72,16 +100,17 @@ class Near final : public Object<GPFunctionBase> {
         layer->features = TakenToLieIn(FirstKnownSystem(references), layer->features.get());
 
       LineIndex index;
-      std::optional<KNN_index_geodesic> onEarth;
-      if (query<IGeographicCoordinateSystem>(reference)) onEarth.emplace(nullptr, false);
+      std::optional<OnEarth> onEarth;
+      if (query<IGeographicCoordinateSystem>(reference))
+        onEarth.emplace(*coordinateSystemOf(reference.get()));
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
       forEachShape(candidates, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
         const std::int32_t number = candidates.numbers.of(id);
-        if (onEarth) return onEarth->add_feature(number, 0, shape);
+        if (onEarth) return onEarth->add(number, shape);
         if (!index.AddFeature(number, shape)) check(E_FAIL);
       });
       index.FinishAdding();
-      if (onEarth) onEarth->finish_adding_features();
+      if (onEarth) onEarth->finishAdding();
 
       ComPtr<IGPValue> output;
       check(UnpackGPValue(values, Parameter::kOutput, output.out()));
@@ -101,7 +130,7 @@ class Near final : public Object<GPFunctionBase> {
       forEachShape(inputs, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
         const std::int32_t number = numbers.of(id);
         const std::int32_t excluded = isSameClass ? number : -1;
-        if (onEarth) return writeNearestOnEarth(*onEarth, index, number, shape, excluded, radius);
+        if (onEarth) return onEarth->writeNearest(shape, number, excluded, radius, index);
         writeNearest(index, number, shape, excluded, radius);
       });
       const std::int32_t rows = index.GetNumberOfMatched();
@@ -177,22 +206,6 @@ class Near final : public Object<GPFunctionBase> {
       if (shape) visit(id, shape.get());
     }
     check(result);
-  }
-
-  static void writeNearestOnEarth(KNN_index_geodesic& features, LineIndex& table, std::int32_t id, IGeometry* shape,
-                                  std::int32_t excludedId, double radius) {
-    ComPtr<ISpatialReference> reference;
-    shape->get_SpatialReference(reference.out());
-    const auto system = coordinateSystemOf(reference.get());
-    const double degree = system->semiMajorAxis() * system->unit(), turn = 2 * std::numbers::pi / system->unit();
-    KNN_index_base::Iterator_long found;
-    features.search_neighbourhood(shape, excludedId, 0, 1, radius < 0 ? std::numeric_limits<double>::max() : radius * degree,
-                                  found);
-    if (!found.has_next()) return;
-    const KNN_index_base::KNN_result_long near = found.next();
-    const double east = std::remainder(near.feature_x - near.query_x, turn), north = near.feature_y - near.query_y;
-    const double angle = near.distance > 0 ? std::atan2(north, east) * 180 / std::numbers::pi : 0;
-    table.AddMatchedToOutputTableEx(id, near.id, near.distance / degree, angle, near.feature_x, near.feature_y);
   }
 
   static void writeNearest(LineIndex& index, std::int32_t id, IGeometry* shape, std::int32_t excludedId,

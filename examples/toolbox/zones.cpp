@@ -11,6 +11,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
+#include "platform/text/errortext.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/gppartitionfunction.h"
 #include "qiro/toolbase/parameters.h"
@@ -130,7 +131,12 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
       while ((result = cursor->NextFeature(feature.out())) == S_OK) {
         ComPtr<IGeometry> shape;
         check(CheckTrackCancel(cancel, nullptr));
-        check(feature->get_Shape(shape.out()));
+        const HRESULT read = feature->get_Shape(shape.out());
+        if (read == E_FAIL) {
+          leaveOut(*feature, takeErrorText(), messages);
+          continue;
+        }
+        check(read);
         if (shape) addZone(*feature, *shapeOf(shape.get()), distance, messages, zones);
       }
       check(result);
@@ -148,10 +154,14 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
     try {
       zones.push_back(buffered(shape, distance));
     } catch (const Failure& failure) {
-      if (failure.code != E_FAIL || !messages) throw;
-      const String name = hasId(feature) ? String(std::to_wstring(keyOf(feature))) : String(L"without an id");
-      messages->AddWarning((L"Feature " + name + L" is left out. " + failure.words.c_str()).c_str());
+      if (failure.code != E_FAIL) throw;
+      leaveOut(feature, failure.words.c_str(), messages);
     }
+  }
+  static void leaveOut(IFeature& feature, const String& reason, IGPMessages* messages) {
+    if (!messages) throw Failure{E_FAIL, reason.str()};
+    const String name = hasId(feature) ? String(std::to_wstring(keyOf(feature))) : String(L"without an id");
+    messages->AddWarning((L"Feature " + name + L" is left out. " + reason).c_str());
   }
   static bool hasId(IFeature& feature) {
     VARIANT_BOOL has = VARIANT_FALSE;

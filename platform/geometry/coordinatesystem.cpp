@@ -392,10 +392,20 @@ bool areEquivalent(const std::string& one, const std::string& other) {
 
 double CoordinateSystem::west() const { return isTurned() ? west_ : -std::numbers::pi / unit_; }
 
+// Made once, as others are: what is found out about pairs of systems is remembered by their numbers.
 std::shared_ptr<const CoordinateSystem> CoordinateSystem::beginningAt(double west) const {
-  auto turned = std::make_shared<CoordinateSystem>(*this);
-  turned->west_ = west;
-  turned->number_ = nextNumber();
+  static std::mutex mutex;
+  static auto* const systems =
+      new std::map<std::pair<std::uint64_t, double>, std::shared_ptr<const CoordinateSystem>>;
+  const std::lock_guard lock(mutex);
+  if (systems->size() > 100) systems->clear();
+  auto& turned = (*systems)[{number_, west}];
+  if (!turned) {
+    auto made = std::make_shared<CoordinateSystem>(*this);
+    made->west_ = west;
+    made->number_ = nextNumber();
+    turned = std::move(made);
+  }
   return turned;
 }
 

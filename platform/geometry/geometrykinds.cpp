@@ -369,9 +369,8 @@ class Area : public Curve<Base> {
     return S_OK;
   }
   HRESULT get_Area(double* area) override {
-    std::optional<Shape> room;
-    return area ? (*area = areaOf(asMeant(this->shape_, coordinateSystemOf(this->reference_.get()).get(), room)), S_OK)
-                : E_POINTER;
+    if (!area) return E_POINTER;
+    return answer([&] { *area = areaOf(*MeantShape(this->shape_, this->reference_.get())); });
   }
   HRESULT get_Centroid(IPoint** centroid) override { return this->get_TrueCentroid(centroid); }
   HRESULT get_LabelPoint(IPoint** point) override {
@@ -379,9 +378,7 @@ class Area : public Curve<Base> {
     *point = nullptr;
     if (this->shape_.isEmpty()) return E_FAIL;
     return answer([&] {
-      std::optional<Shape> room;
-      const WKSPoint at =
-          labelPointOf(asMeant(this->shape_, coordinateSystemOf(this->reference_.get()).get(), room));
+      const WKSPoint at = labelPointOf(*MeantShape(this->shape_, this->reference_.get()));
       return makePoint(at.X, at.Y, this->reference_.get()).copyTo(point);
     });
   }

@@ -4,7 +4,6 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geometry/coordinatesystem.h"
-#include "platform/geometry/globe.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shapebuffer.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
@@ -242,11 +241,10 @@ namespace {
 HRESULT relate(GeometryObject& self, IGeometry* other, Relation relation, VARIANT_BOOL* result) {
   if (!other || !result) return E_POINTER;
   return answer([&] {
-    std::optional<Shape> first, second;
-    const auto system = coordinateSystemOf(self.reference().get());
-    const Shape theirs = shapeIn(other, self.reference().get());
-    return answerBool(
-        related(asMeant(self.shape(), system.get(), first), asMeant(theirs, system.get(), second), relation), result);
+    ISpatialReference* const reference = self.reference().get();
+    const Shape theirs = shapeIn(other, reference);
+    return answerBool(related(*MeantShape(self.shape(), reference), *MeantShape(theirs, reference), relation),
+                      result);
   });
 }
 }  // namespace
@@ -296,21 +294,19 @@ HRESULT GeometryObject::ContainsEx(IGeometry* o, qiroSpatialRelationExEnum kind,
   return relate(*this, o, strict ? Relation::contains : Relation::covers, a);
 }
 
+MeantShape::MeantShape(const Shape& shape, ISpatialReference* reference) : shape_(shape) {
+  if (const auto system = coordinateSystemOf(reference)) mended_ = mendedAt180(shape, *system);
+}
+
 HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) {
-  return answer([&] {
-    if (isValidShape(shape_)) return answerBool(true, simple);
-    std::optional<Shape> meant;
-    asMeant(shape_, coordinateSystemOf(reference_.get()).get(), meant);
-    return answerBool(meant && isValidShape(*meant), simple);
-  });
+  return answer([&] { return answerBool(isValidShape(*MeantShape(shape_, reference_.get())), simple); });
 }
 
 HRESULT GeometryObject::Simplify() {
   return answer([&] {
-    std::optional<Shape> meant;
-    asMeant(shape_, coordinateSystemOf(reference_.get()).get(), meant);
-    if (!meant || !isValidShape(*meant)) shape_ = simplified(meant ? *meant : shape_);
-    return S_OK;
+    const MeantShape meant(shape_, reference_.get());
+    // An area across 180 degrees stays as its numbers say it.
+    if (&*meant == &shape_ || !isValidShape(*meant)) shape_ = simplified(*meant);
   });
 }
 HRESULT GeometryObject::get_Boundary(IGeometry** boundary) {
@@ -430,8 +426,7 @@ HRESULT GeometryObject::get_TrueCentroid(IPoint** centroid) {
   *centroid = nullptr;
   if (shape_.isEmpty()) return E_FAIL;
   return answer([&] {
-    std::optional<Shape> room;
-    const WKSPoint at = centroidOf(asMeant(shape_, coordinateSystemOf(reference_.get()).get(), room));
+    const WKSPoint at = centroidOf(*MeantShape(shape_, reference_.get()));
     return makePoint(at.X, at.Y, reference_.get()).copyTo(centroid);
   });
 }

@@ -2,6 +2,8 @@
 // Each kind (point, polyline, …) derives from it and adds its own interfaces.
 #pragma once
 
+#include <optional>
+
 #include "platform/com/answer.h"
 #include "platform/com/stream.h"
 #include "platform/geometry/geometry.h"
@@ -127,6 +129,18 @@ class GeometryObject : public IGeometry,
  protected:
   Shape shape_;
   ComPtr<ISpatialReference> reference_;
+};
+
+// A shape for who asks it something: polygons as they are meant whose rings have the numbers of both sides of 180
+// degrees.
+class MeantShape {
+ public:
+  MeantShape(const Shape& shape, ISpatialReference* reference);
+  const Shape& operator*() const { return mended_ ? *mended_ : shape_; }
+
+ private:
+  const Shape& shape_;
+  std::optional<Shape> mended_;
 };
 
 // Writes a shape's record where a caller keeps room for it.

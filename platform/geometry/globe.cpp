@@ -399,27 +399,34 @@ Shape Globe::cutAt(const Shape& shape, double meridian, WKSPoint inside) const {
   return result;
 }
 
+// Rings with numbers that follow each other, all beside the widest one.
+static Shape gathered(const Shape& polygon, const Globe& globe) {
+  Shape result = polygon;
+  WKSEnvelope widest;
+  std::vector<double> middles;
+  for (std::size_t part = 0; part < result.parts.size(); ++part) {
+    WKSEnvelope ring;
+    const std::size_t from = result.parts[part].start;
+    for (std::size_t i = from; i < result.partEnd(part); ++i) {
+      if (i > from) result.xy[i].X = globe.near(result.xy[i].X, result.xy[i - 1].X);
+      ring.Union(result.xy[i].X, 0);
+    }
+    middles.push_back(std::midpoint(ring.XMin, ring.XMax));
+    if (widest.IsEmpty() || ring.Width() > widest.Width()) widest = ring;
+  }
+  for (std::size_t part = 0; part < result.parts.size(); ++part) {
+    const double way = globe.near(middles[part], std::midpoint(widest.XMin, widest.XMax)) - middles[part];
+    for (std::size_t i = result.parts[part].start; i < result.partEnd(part); ++i) result.xy[i].X += way;
+  }
+  return result;
+}
+
 void arrangeRingsOnGlobe(Shape& polygon, double turn) {
   const Globe globe(turn);
-  if (polygon.parts.size() < 2 || !globe.hasLongEdges(polygon)) return arrangeRings(polygon);
-  Shape seen = polygon;
-  std::vector<double> middles;
-  double widest = 0, middle = 0;
-  for (std::size_t part = 0; part < seen.parts.size(); ++part) {
-    const std::size_t from = seen.parts[part].start, to = seen.partEnd(part);
-    double low = HUGE_VAL, high = -HUGE_VAL;
-    for (std::size_t i = from; i < to; ++i) {
-      if (i > from) seen.xy[i].X = globe.near(seen.xy[i].X, seen.xy[i - 1].X);
-      low = std::min(low, seen.xy[i].X), high = std::max(high, seen.xy[i].X);
-    }
-    middles.push_back(std::midpoint(low, high));
-    if (high - low > widest) widest = high - low, middle = middles.back();
-  }
-  for (std::size_t part = 0; part < seen.parts.size(); ++part) {
-    const double way = globe.near(middles[part], middle) - middles[part];
-    for (std::size_t i = seen.parts[part].start; i < seen.partEnd(part); ++i) seen.xy[i].X += way;
-  }
-  arrangeRings(polygon, seen);
+  if (globe.hasLongEdges(polygon))
+    arrangeRings(polygon, gathered(polygon, globe));
+  else
+    arrangeRings(polygon);
 }
 
 // The middle of the widest piece of a line through the middle.

@@ -9,13 +9,16 @@
 // A polygon is what its rings enclose together, by the even-odd rule; rings may go around the poles.
 #pragma once
 
-#include <optional>
+#include <span>
 
 #include "platform/geometry/shape.h"
 
 namespace qiro {
 
 class CoordinateSystem;
+
+// Throws a Failure for longitudes many turns away, as damaged files have them. transformed() does so, too.
+void checkPlaces(std::span<const WKSPoint> places, const CoordinateSystem& system);
 
 class Globe {
  public:
@@ -45,9 +48,6 @@ class Globe {
 
   double turn_;
 };
-
-// The polygon as it is meant, for who asks it something: itself, or mendedAt180 in `room`.
-const Shape& asMeant(const Shape& shape, const CoordinateSystem* system, std::optional<Shape>& room);
 
 // As arrangeRings of shape.h, by where the same vertices lie in another shape.
 void arrangeRings(Shape& polygon, const Shape& seen);

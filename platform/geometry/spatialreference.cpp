@@ -428,28 +428,31 @@ bool isSameSystem(ISpatialReference* a, ISpatialReference* b) {
   return !first || !second || first == second || (first->sameAs(*second) && first->hasSameHeights(*second));
 }
 
-static ComPtr<ISpatialReference> turnedTo(double west, const ComPtr<ISpatialReference>& reference) {
-  ComPtr<ISpatialReference> turned = cloneOf(reference);
-  static_cast<SpatialReference*>(turned.get())->take(coordinateSystemOf(reference.get())->beginningAt(west));
-  return turned;
+static ComPtr<ISpatialReference> with(const System& system, const ComPtr<ISpatialReference>& reference) {
+  ComPtr<ISpatialReference> changed = cloneOf(reference);
+  static_cast<SpatialReference*>(changed.get())->take(system);
+  return changed;
 }
 
 ComPtr<ISpatialReference> asItLies(ISpatialReference* reference, const WKSEnvelope& extent) {
   ComPtr<ISpatialReference> same(reference);
   const auto system = coordinateSystemOf(reference);
-  if (!system || system->kind() != CoordinateSystem::Kind::geographic || extent.IsEmpty()) return same;
+  if (!system || system->kind() != CoordinateSystem::Kind::geographic || system->isTurned() ||
+      extent.IsEmpty())
+    return same;
   const double half = std::numbers::pi / system->unit(), slack = half * 1e-9;
   const double middle = (extent.XMin + extent.XMax) / 2;
   const bool isUsual = extent.XMin >= -half - slack && extent.XMax <= half + slack;
   if (isUsual || extent.Width() > 2 * half + slack) return same;
-  return turnedTo(middle - half, same);
+  return with(system->beginningAt(middle - half), same);
 }
 
 ComPtr<ISpatialReference> lyingLike(ISpatialReference* reference, ISpatialReference* other) {
   ComPtr<ISpatialReference> same(reference);
   const auto own = coordinateSystemOf(reference), theirs = coordinateSystemOf(other);
-  if (!own || !theirs || !theirs->isTurned() || own->kind() != CoordinateSystem::Kind::geographic) return same;
-  return turnedTo(theirs->west() * theirs->unit() / own->unit(), same);
+  if (!own || !theirs || !theirs->isTurned() || own->kind() != CoordinateSystem::Kind::geographic)
+    return same;
+  return with(own->beginningAt(theirs->west() * theirs->unit() / own->unit()), same);
 }
 
 void takeHeightsOf(ISpatialReference* input, ISpatialReference* reference) {

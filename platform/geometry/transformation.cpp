@@ -26,6 +26,14 @@ bool isGeographic(const CoordinateSystem& system) {
 }
 double turnOf(const CoordinateSystem& system) { return 2 * std::numbers::pi / system.unit(); }
 bool isShown(WKSPoint at) { return std::isfinite(at.X) && std::isfinite(at.Y); }
+bool areShown(const Shape& shape) { return std::ranges::all_of(shape.xy, isShown); }
+
+// In radians. PROJ takes no longitude from farther away either: it is no place but a damaged number, and whoever went
+// there would go around the globe for ever.
+constexpr double kFarthest = 10;
+bool isFarAway(WKSPoint at, const CoordinateSystem& geographic) {
+  return std::fabs(at.X) * geographic.unit() > kFarthest;
+}
 
 // Follows the edges of a shape on its own map, as seen on another one.
 class Follower {
@@ -329,13 +337,30 @@ void drawIn(Shape& shape, double meridian, double turn) {
     at.X = std::clamp(at.X, meridian - turn * (1 - 1e-12), meridian - turn * 1e-12);
 }
 
-// Many programs have cut at 180° and left the numbers of the other side: then the short way is meant.
-bool hasOtherSide(const Shape& shape, const Globe& globe) {
-  return shape.isRing() && globe.hasLongEdges(shape) && !isValidShape(shape);
+// How many times longer than wide the box around a ring is.
+double slimness(const Shape& shape, std::size_t part) {
+  WKSEnvelope box;
+  for (std::size_t i = shape.parts[part].start; i < shape.partEnd(part); ++i)
+    box.Union(shape.xy[i].X, shape.xy[i].Y);
+  return box.MaxDimension() / box.MinDimension();
 }
 
-// Over the globe, when the shape meets an end of one of the maps; nothing when it can go straight. `isTorn`: that did not
-// go, as it begins where the other map ends, and only one end has the place.
+// A ring from 179 to -179 may be an island or a belt around the rest of the earth. A belt so slim is an island.
+bool isIsland(const Shape& shape, const Globe& globe) {
+  constexpr double kMuchSlimmer = 10;
+  Shape unrolled = shape;
+  globe.unroll(unrolled);
+  for (std::size_t part = 0; part < shape.parts.size(); ++part)
+    if (slimness(unrolled, part) * kMuchSlimmer < slimness(shape, part)) return true;
+  return false;
+}
+
+// Many programs have cut at 180° and left the numbers of the other side: then the short way is meant.
+bool hasOtherSide(const Shape& shape, const Globe& globe) {
+  return shape.isRing() && globe.hasLongEdges(shape) && (!isValidShape(shape) || isIsland(shape, globe));
+}
+
+// Over the globe, when the shape meets an end of one of the maps; nothing when it can go straight. `isTorn`: it cannot.
 std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to,
                                double deviation, bool isTorn = false) {
   const auto maps = rememberedFor<std::shared_ptr<const Maps>>(
@@ -391,18 +416,20 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
 
 }  // namespace
 
+void checkPlaces(std::span<const WKSPoint> places, const CoordinateSystem& system) {
+  if (!isGeographic(system)) return;
+  for (const WKSPoint& at : places)
+    if (isFarAway(at, system)) failToShow(at, system);
+}
+
 std::optional<Shape> mendedAt180(const Shape& shape, const CoordinateSystem& system) {
   const Globe globe(turnOf(system));
-  if (!isGeographic(system) || !std::ranges::all_of(shape.xy, isShown) || !hasOtherSide(shape, globe))
+  const auto isPlace = [&](WKSPoint at) { return isShown(at) && !isFarAway(at, system); };
+  if (!isGeographic(system) || !std::ranges::all_of(shape.xy, isPlace) || !hasOtherSide(shape, globe))
     return std::nullopt;
   Shape mended = shape;
   globe.unroll(mended);
   return globe.cutAt(mended, system.west(), globe.placeInside(mended));
-}
-
-const Shape& asMeant(const Shape& shape, const CoordinateSystem* system, std::optional<Shape>& room) {
-  if (system) room = mendedAt180(shape, *system);
-  return room ? *room : shape;
 }
 
 WKSEnvelope boxWhenMended(WKSEnvelope box, const CoordinateSystem& system) {
@@ -416,10 +443,12 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
   if (shape.isEmpty()) return;
   std::optional<Shape> lifted = withNewHeights(shape, from, to);
   if (!lifted && from.sameAs(to)) return;
+  checkPlaces(shape.xy, from);
   std::optional<Shape> there;
   // Paths and rings are one part, and stay it.
-  const bool mayBeCut = shape.type == qiroGeometryPolyline || shape.type == qiroGeometryPolygon;
-  if (mayBeCut && std::ranges::all_of(shape.xy, isShown)) {
+  const bool mayBeCut =
+      (shape.type == qiroGeometryPolyline || shape.type == qiroGeometryPolygon) && areShown(shape);
+  if (mayBeCut) {
     Shape flat;
     if (lifted) flat = shape, flat.z = lifted->z;
     there = overGlobe(lifted ? flat : shape, from, to, deviation);
@@ -427,7 +456,8 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
   try {
     if (!there) there = lifted ? std::move(lifted) : Follower(from, to, deviation)(shape);
   } catch (const Failure&) {
-    if (mayBeCut && std::ranges::all_of(shape.xy, isShown)) there = overGlobe(shape, from, to, deviation, true);
+    // One side of it may lie exactly where the other map ends, at the end that is not its own.
+    if (mayBeCut) there = overGlobe(shape, from, to, deviation, true);
     if (!there) throw;
   }
   if (areTurned(from, to)) placeOnMap(*there, to);

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "platform/com/comptr.h"
@@ -17,7 +18,6 @@
 
 namespace qiro {
 
-class CoordinateSystem;
 struct IFeature;
 struct IFeatureClass;
 struct IGeometry;
@@ -38,17 +38,16 @@ class FeatureCells final : public raster::CellSource {
   void read(std::int32_t band, const raster::Window& window, void* cells) override;
 
  private:
-  struct Found;
-  void find(const WKSEnvelope& box, bool onlyOutgrown, std::vector<Found>& found);
+  void leaveOut(IFeature& feature);
   Shape shapeAmongCells(const ComPtr<IGeometry>& shape) const;
 
   ComPtr<IFeatureClass> features_;
   ComPtr<ISpatialFilter> filter_;
   raster::Layout layout_;
   ComPtr<ISpatialReference> reference_;
-  bool isProjected_ = false;                        // the features have another reference
-  std::shared_ptr<const CoordinateSystem> system_;  // of longitudes, which polygons may go around
+  bool isProjected_ = false;  // the features have another reference
   Number number_;
+  std::set<std::int64_t> leftOut_;  // and told
 };
 
 }  // namespace qiro

@@ -5,9 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
-#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
-#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/told.h"
 #include "qiro/copying/objectids.h"
 #include "qiro/copying/spatialreferences.h"
@@ -45,22 +43,11 @@ bool carriesIds(IQueryFilter* filter) {
 
 }  // namespace
 
-// Longitudes of the data may begin elsewhere than those of the area.
 ComPtr<IGeometry> InNumbersOf(IFeatureClass* featureClass, IGeometry* area) {
-  const auto lying = ReferenceAsItLies(featureClass);
-  const auto system = coordinateSystemOf(lying.get());
-  ComPtr<IGeometry> same(area);
-  ComPtr<ISpatialReference> own;
-  const Shape* const shape = shapeOf(area);
-  area->get_SpatialReference(own.out());
-  if (!system || !shape || shape->isEmpty() || !coordinateSystemOf(own.get())) return same;
-  own = asItLies(own.get(), shape->extent());
-  if (!system->isTurned() && !coordinateSystemOf(own.get())->isTurned()) return same;
-  Shape polygon = *shape;
-  if (polygon.type == qiroGeometryEnvelope) polygon.type = qiroGeometryPolygon;
-  const auto placed = makeGeometry(std::move(polygon), own.get());
-  if (FAILED(project(placed.get(), lying.get(), kAsCompared))) return same;
-  return makeGeometry(*shapeOf(placed.get()), told(featureClass, &IGeoDataset::get_SpatialReference).get());
+  const auto reference = told(featureClass, &IGeoDataset::get_SpatialReference);
+  ComPtr<IEnvelope> data;  // finding it out costs a question to the table
+  if (query<IGeographicCoordinateSystem>(reference)) data = told(featureClass, &IGeoDataset::get_Extent);
+  return areaOver(area, reference.get(), envelopeOf(data.get()));
 }
 
 HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filter, IGeometry* areaOfInterest,

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
@@ -23,6 +26,23 @@ HRESULT projectWith(IGeometry* geometry, ISpatialReference* from, ISpatialRefere
   const bool reverse = !CompareSRDatum(from, first.get()) && CompareSRDatum(from, second.get());
   const auto projected = query<IProjectWithTransformation>(geometry);
   return projected ? projected->ProjectWith(to, reverse, &transformation, VARIANT_FALSE, 0, 0) : E_FAIL;
+}
+
+bool hasFeatureIn(IUnknown* dataset, IEnvelope* area) {
+  const auto features = query<IFeatureClass>(dataset);
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  BString shapeField;
+  ComPtr<IFeatureCursor> cursor;
+  ComPtr<IFeature> feature;
+  if (!features || !filter) return false;
+  check(features->get_ShapeFieldName(shapeField.out()));
+  check(filter->put_SubFields(shapeField));
+  check(filter->putref_Geometry(query<IGeometry>(area).get()));
+  check(filter->put_SpatialRel(qiroSpatialRelIntersects));
+  check(features->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+  const HRESULT found = cursor->NextFeature(feature.out());
+  check(found);
+  return found == S_OK;
 }
 
 struct Unit {
@@ -122,15 +142,34 @@ ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset) {
   return asItLies(own.get(), envelopeOf(told(dataset, &IGeoDataset::get_Extent).get()));
 }
 
+WKSEnvelope ExtentAsItLies(IUnknown* dataset) {
+  WKSEnvelope extent = envelopeOf(told(dataset, &IGeoDataset::get_Extent).get());
+  const auto reference = told(dataset, &IGeoDataset::get_SpatialReference);
+  const auto lying = asItLies(reference.get(), extent);
+  const auto system = coordinateSystemOf(lying.get());
+  if (!system || extent.IsEmpty() || system->kind() != CoordinateSystem::Kind::geographic) return extent;
+  const double turn = 2 * std::numbers::pi / system->unit(), west = system->west();
+  if (!(extent.Width() < 2 * turn)) extent.XMin = west, extent.XMax = west + turn;
+  if (!(extent.Height() < turn)) extent.YMin = -turn / 4, extent.YMax = turn / 4;
+  const WKSEnvelope whole = boxWhenMended(extent, *system);
+  const double beyond = turn * 1e-9;
+  for (const WKSEnvelope& side : {WKSEnvelope{whole.XMin, extent.YMin, extent.XMin - beyond, extent.YMax},
+                                  WKSEnvelope{extent.XMax + beyond, extent.YMin, whole.XMax, extent.YMax}}) {
+    if (side.XMin < side.XMax && hasFeatureIn(dataset, makeEnvelope(side, lying.get()).get())) return whole;
+  }
+  return extent;
+}
+
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features) {
   const auto table = query<ITable>(features);
-  const auto own = ReferenceAsItLies(features);
-  const auto known = coordinateSystemOf(own.get());
-  const auto lies = known ? (known->isTurned() ? own : nullptr) : ComPtr<ISpatialReference>(system);
-  if (!lies || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
+  ComPtr<ISpatialReference> lying = ReferenceAsItLies(features);
+  const auto own = coordinateSystemOf(lying.get());
+  if (!own) lying = system;
+  const bool isAsItSays = own ? !own->isTurned() : !system;
+  if (isAsItSays || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
   TableView view;
   view.allFields = true;
-  view.reference = lies;
+  view.reference = lying;
   return query<IFeatureClass>(viewOf(*table, view));
 }
 

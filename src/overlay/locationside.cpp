@@ -37,7 +37,8 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   }
   check(features_->get_ShapeFieldName(shapeField_.out()));
   fields_ = hasIds_ ? BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str()) : shapeField_;
-  if (query<IGeoDataset>(features_)) own_ = ReferenceAsItLies(features_.get());
+  if (query<IGeoDataset>(features_))
+    own_ = ReferenceAsItLies(features_.get()), ownExtent_ = ExtentAsItLies(features_.get());
   if (const auto system = coordinateSystemOf(own_.get()); system && system->isTurned()) taken_ = own_;
   isProjected_ = !isSameSystem(own_.get(), reference);
   check(features_->get_ShapeType(&type_));
@@ -74,11 +75,8 @@ double LocationSide::heightUnit() const {
 }
 
 WKSEnvelope LocationSide::extent() const {
-  ComPtr<IEnvelope> extent;
-  if (const auto data = query<IGeoDataset>(features_)) check(data->get_Extent(extent.out()));
-  if (envelopeOf(extent.get()).IsEmpty()) return {};
-  extent = cloneOf(extent);
-  if (taken_) check(query<IGeometry>(extent)->putref_SpatialReference(taken_.get()));
+  if (ownExtent_.IsEmpty()) return {};
+  const auto extent = makeEnvelope(ownExtent_, (taken_ ? taken_ : own_).get());
   check(query<IGeometry>(extent)->Project(reference_.get()));
   WKSEnvelope box = envelopeOf(extent.get());
   // Its sides bend between the places that were projected.

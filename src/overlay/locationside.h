@@ -68,6 +68,7 @@ class LocationSide {
   ComPtr<ISpatialReference> own_;    // of the data
   ComPtr<ISpatialReference> taken_;  // for that of the data, where shapes have to be projected from it
   ComPtr<IFeatureClass> features_;
+  WKSEnvelope ownExtent_;                 // in the system of the data
   std::vector<std::int64_t> passedOver_;  // ids, ascending
   RowNumbers numbers_;
   bool hasIds_ = true;

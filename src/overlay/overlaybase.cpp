@@ -44,7 +44,8 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
 }
 ComPtr<IEnvelope> extentOf(IUnknown* data) {
   const auto extent = told(data, &IGeoDataset::get_Extent);
-  return extent ? cloneOf(extent) : makeEnvelope({});
+  return extent ? makeEnvelope(ExtentAsItLies(data), told(extent, &IGeometry::get_SpatialReference).get())
+                : makeEnvelope({});
 }
 
 // What an operation does with the extents when the caller leaves it open.
@@ -265,10 +266,9 @@ void OverlayBase::finishExtents(IEnvelope* given, qiroGPExtentEnum kind) {
   project(m_allInputs.get(), m_spatialRef.get());
   growByRatio(m_allInputs.get());
   if (kind == qiroGPExtentGiven && given && !isEmpty(given)) {
-    const auto placed = placedExtent(given, FirstKnownSystem(m_inputReferences));
-    const auto own = told(query<IGeometry>(placed), &IGeometry::get_SpatialReference);
-    setReference(placed.get(), asItLies(own.get(), envelopeOf(placed.get())).get());
-    m_envelope->Intersect(placedExtent(placed.get(), nullptr, m_spatialRef.get()).get());
+    const auto own = placedExtent(given, FirstKnownSystem(m_inputReferences));
+    const WKSEnvelope placed = extentOver(own.get(), m_spatialRef.get(), envelopeOf(m_envelope.get()));
+    m_envelope->Intersect(makeEnvelope(placed, m_spatialRef.get()).get());
     m_extentGiven = true;
   }
   takeExtent(m_allInputs.get());

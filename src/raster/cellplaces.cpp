@@ -5,7 +5,9 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "qiro/toolbase/givenextent.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -21,10 +23,16 @@ bool isDegenerate(IEnvelope* extent) {
 }
 bool isUsable(IEnvelope* extent) { return GEOUTIL_IsValidExtent(extent) || isDegenerate(extent); }
 
-// An extent in the numbers of a grid whose longitudes begin elsewhere keeps them.
-HRESULT asNumbers(const ComPtr<IEnvelope>& extent, ISpatialReference* reference, IEnvelope** result) {
-  const auto numbers = makeEnvelope(envelopeOf(extent.get()), reference);
-  return numbers.copyTo(result);
+// Grids of the world often run from 0 to 360 degrees: what meets them is taken to lie so, too.
+ComPtr<ISpatialReference> firstRasterAsItLies(IArray* inputs, IRasterSupport& helper) {
+  for (const auto& input : elementsOf<IUnknown>(inputs)) {
+    VARIANT_BOOL isRaster = VARIANT_FALSE;
+    helper.IsRaster(input.get(), &isRaster);
+    if (isRaster)
+      return asItLies(told(input, &IDEGeoDataset::get_SpatialReference).get(),
+                      envelopeOf(told(input, &IDEGeoDataset::get_Extent).get()));
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -85,25 +93,18 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
   *extent = nullptr;
   if (!environment) return E_POINTER;
   RETURN_IF_FAILED(environment->GetExtent(&kind, result.out()));
-  // Grids of the world often run from 0 to 360 degrees: what meets them is taken to lie so, too.
-  ComPtr<ISpatialReference> lying(reference);
-  for (const auto& input : elementsOf<IUnknown>(inputs)) {
-    VARIANT_BOOL isRaster = VARIANT_FALSE;
-    ComPtr<IEnvelope> whole;
-    ComPtr<ISpatialReference> own;
-    const auto element = query<IDEGeoDataset>(input);
-    m_rasterHelper->IsRaster(input.get(), &isRaster);
-    if (!reference || !isRaster || !element) continue;
-    element->get_SpatialReference(own.out()), element->get_Extent(whole.out());
-    if (whole) lying = lyingLike(reference, asItLies(own.get(), envelopeOf(whole.get())).get());
-    break;
-  }
+  const auto lying = lyingLike(reference, firstRasterAsItLies(inputs, *m_rasterHelper).get());
+  const auto answerIn = [&](const ComPtr<IEnvelope>& found) {
+    return (lying.get() == reference ? found : makeEnvelope(envelopeOf(found.get()), reference))
+        .copyTo(extent);
+  };
   if (kind == qiroGivenSetting) {
     if (!GEOUTIL_IsValidExtent(result.get())) return E_FAIL;
     if (!reference) return result.copyTo(extent);
-    ComPtr<IEnvelope> placed;
-    RETURN_IF_FAILED(GEOUTIL_ProjectExtent(result.get(), lying.get(), placed.out()));
-    return lying.get() == reference ? placed.copyTo(extent) : asNumbers(placed, reference, extent);
+    const auto given =
+        told(areaOver(query<IGeometry>(result).get(), lying.get(), {}), &IGeometry::get_Envelope);
+    RETURN_IF_FAILED(GEOUTIL_ProjectExtent(given.get(), lying.get(), result.out()));
+    return answerIn(result);
   }
   for (const auto& input : elementsOf<IUnknown>(inputs)) {
     ComPtr<IEnvelope> own;
@@ -118,8 +119,7 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
       GEOUTIL_IntersectExtents(result.get(), own.get());
     }
   }
-  if (!isUsable(result.get())) return E_FAIL;
-  return lying.get() == reference ? result.copyTo(extent) : asNumbers(result, reference, extent);
+  return isUsable(result.get()) ? answerIn(result) : E_FAIL;
 }
 
 void GPRasterFuncBase::GetPopulationFieldName(IGPValue* value, BSTR* name) {

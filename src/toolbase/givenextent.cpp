@@ -3,8 +3,9 @@
 #include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
-#include "platform/geometry/spatialreference.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -31,6 +32,27 @@ ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* 
                                  ISpatialReference* wanted) {
   const auto ofData = told(dataset, &IGeoDataset::get_SpatialReference);
   return givenExtent(environments, ofData.get(), wanted);
+}
+
+ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const WKSEnvelope& data) {
+  ComPtr<IGeometry> same(area);
+  const Shape* const shape = shapeOf(area);
+  if (!coordinateSystemOf(reference) || !shape || shape->isEmpty()) return same;
+  ComPtr<ISpatialReference> own = told(same, &IGeometry::get_SpatialReference);
+  own = asItLies(coordinateSystemOf(own.get()) ? own.get() : reference, shape->extent());
+  const auto lying = asItLies(reference, data);
+  if (!coordinateSystemOf(lying.get())->isTurned() && !coordinateSystemOf(own.get())->isTurned()) return same;
+  const auto placed = makeGeometry(
+      shape->type == qiroGeometryEnvelope ? Shape::envelope(shape->extent()) : *shape, own.get());
+  const KeptError quiet;
+  return SUCCEEDED(project(placed.get(), lying.get(), kAsCompared))
+             ? makeGeometry(*shapeOf(placed.get()), reference)
+             : same;
+}
+
+WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WKSEnvelope& data) {
+  const auto box = told(areaOver(query<IGeometry>(extent).get(), reference, data), &IGeometry::get_Envelope);
+  return envelopeOf(placedExtent(box.get(), reference, reference).get());
 }
 
 }  // namespace qiro

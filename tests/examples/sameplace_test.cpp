@@ -193,6 +193,8 @@ TEST_F(SamePlace, WhatLiesInAnAreaDoesSoFromEveryMap) {
   call(L"SelectByLocation_sample", {points.c_str(), L"INTERSECT", area.c_str()}, result);
   call(L"CopyFeatures_sample", {L"grid", path(L"selected").c_str()}, result);
   EXPECT_EQ(ask("SELECT count(*) FROM selected"), inside);
+  call(L"Near_sample", {points.c_str(), area.c_str(), path(L"near").c_str(), 0.0}, result);
+  EXPECT_EQ(ask("SELECT count(*) FROM near"), inside);
 }
 
 }  // namespace

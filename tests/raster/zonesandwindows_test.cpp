@@ -238,10 +238,13 @@ TEST_F(ZonesAndWindows, ZonesGoOnBehind180) {
       [[[-180, 60], [180, 60], [180, 90], [-180, 90], [-180, 60]]]}}]})";
   run("ogr2ogr " + file("seas.gpkg") + " " + file("seas.json"));
   run("gdal_create -outsize 12 2 -burn 5 -a_srs EPSG:4326 -a_ullr -180 30 180 -30 " + file("world.tif"));
+  run("gdal_create -outsize 12 2 -burn 5 -a_srs EPSG:4326 -a_ullr 0 30 360 -30 " + file("from0.tif"));
   run("gdal_create -outsize 1 2 -burn 5 -a_srs EPSG:4326 -a_ullr -180 30 -150 -30 " + file("rim.tif"));
-  ASSERT_EQ(tool(L"ZoneTable_raster", {L"seas.gpkg/seas", L"NAME", L"world.tif", L"city.gdb/world"}), S_OK)
-      << messages;
-  expectTable(L"city.gdb/world", L"NAME", {{"coast", {5, 5}}, {"island", std::vector<double>(8, 5)}});
+  for (const wchar_t* const cells : {L"world.tif", L"from0.tif"}) {
+    ASSERT_EQ(tool(L"ZoneTable_raster", {L"seas.gpkg/seas", L"NAME", cells, L"city.gdb/world"}), S_OK)
+        << messages;
+    expectTable(L"city.gdb/world", L"NAME", {{"coast", {5, 5}}, {"island", std::vector<double>(8, 5)}});
+  }
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"seas.gpkg/seas", L"NAME", L"rim.tif", L"city.gdb/rim"}), S_OK)
       << messages;
   expectTable(L"city.gdb/rim", L"NAME", {{"island", {5, 5}}});

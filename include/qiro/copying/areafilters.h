@@ -11,7 +11,7 @@ struct IGPEnvironmentManager;
 struct IQueryFilter;
 struct ISpatialFilter;
 
-// An area as the data has its numbers, whose longitudes may begin elsewhere.
+// An area in the numbers of the features: see areaOver of givenextent.h.
 ComPtr<IGeometry> InNumbersOf(IFeatureClass* featureClass, IGeometry* area);
 // The filter (which may be null) for the features that also meet the area; itself where there is no area.
 HRESULT UpdateQueryFilterByAOIEx(IFeatureClass* featureClass, IQueryFilter* filter, IGeometry* areaOfInterest,

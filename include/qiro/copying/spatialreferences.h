@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/com/comptr.h"
+#include "platform/geometry/wks.h"
 
 namespace qiro {
 
@@ -27,6 +28,9 @@ void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, 
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs);
 // That of a dataset for who compares its coordinates with others: see asItLies.
 ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset);
+// In that system, where its shapes lie when they are compared: an island across 180 degrees may reach beyond the extent
+// that its layer has, and one damaged coordinate makes that endless.
+WKSEnvelope ExtentAsItLies(IUnknown* dataset);
 // The features as they lie: in the given system, if they have none of their own, and with longitudes that begin where
 // theirs do.
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);

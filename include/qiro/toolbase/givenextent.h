@@ -4,10 +4,12 @@
 #pragma once
 
 #include "platform/com/comptr.h"
+#include "platform/geometry/wks.h"
 
 namespace qiro {
 
 struct IEnvelope;
+struct IGeometry;
 struct IGPEnvironmentManager;
 struct ISpatialReference;
 
@@ -21,5 +23,11 @@ ComPtr<IEnvelope> givenExtent(IGPEnvironmentManager* environments, ISpatialRefer
 // The same for the system of a dataset.
 ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* dataset,
                                  ISpatialReference* wanted = nullptr);
+
+// An area or an extent over data, which reaches over `data` in the system of `reference`: in the numbers that the data
+// has there. Its longitudes may begin elsewhere: 235 to 295 degrees are -125 to -65 in a grid from -180. An area across
+// the ends of the data's map comes in two parts; an extent is as wide as the map then.
+ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const WKSEnvelope& data);
+WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WKSEnvelope& data);
 
 }  // namespace qiro

@@ -19,11 +19,16 @@ RowBoxes::RowBoxes(std::span<const Entry> entries) {
       "SELECT id FROM shapes WHERE minx <= ?3 AND maxx >= ?1 AND miny <= ?4 AND maxy >= ?2");
 }
 
-std::vector<std::int64_t> RowBoxes::rowsMeeting(const Box& area) {
+std::vector<std::int64_t> RowBoxes::rowsMeeting(const SearchBox& area) {
   std::vector<std::int64_t> rows;
-  find_.bind(1, area.XMin).bind(2, area.YMin).bind(3, area.XMax).bind(4, area.YMax);
-  while (find_.step()) rows.push_back(find_.integer(0));
+  const auto find = [&](const Box& sides) {
+    find_.bind(1, sides.XMin).bind(2, sides.YMin).bind(3, sides.XMax).bind(4, sides.YMax);
+    while (find_.step()) rows.push_back(find_.integer(0));
+  };
+  find(area);
+  if (area.around) find(*area.around);
   std::ranges::sort(rows);
+  rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
   return rows;
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/store/searchbox.h"
 
 namespace qiro::store {
 
@@ -17,7 +18,7 @@ class RowBoxes {
   explicit RowBoxes(std::span<const Entry> entries);
 
   // In ascending order; a few that only come near may be among them.
-  std::vector<std::int64_t> rowsMeeting(const Box& area);
+  std::vector<std::int64_t> rowsMeeting(const SearchBox& area);
 
  private:
   Database database_{L"", Database::Mode::memory};

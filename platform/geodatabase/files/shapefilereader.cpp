@@ -12,9 +12,9 @@ ShapefileReader::ShapefileReader(OpenShapefile parts, const RowQuery& query,
     : parts_(std::move(parts)),
       attributes_(*parts_.attributes),
       end_(parts_.attributes->count()),
-      box_(parts_.shapes ? query.box : std::nullopt),
       candidates_(std::move(candidates)) {
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
+  if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
   if (!query.where.empty() || !query.order.empty()) {
     RowQuery rest;  // the area and the ids are looked after here
     rest.where = query.where;
@@ -65,8 +65,7 @@ bool ShapefileReader::findNext() {
 bool ShapefileReader::passes(std::int64_t row) {
   if (row < 0 || row >= end_) return false;
   row_ = row;
-  return attributes_.go(static_cast<std::uint32_t>(row)) &&
-         (!box_ || !boxOfRecord(record()).Disjoint(*box_)) &&
+  return attributes_.go(static_cast<std::uint32_t>(row)) && (!box_ || box_->meets(boxOfRecord(record()))) &&
          (!filter_ || filter_->passes(row, [this](std::int32_t field) { return cell(field); }));
 }
 

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/files/dbffile.h"
 #include "platform/geodatabase/files/shpfile.h"
 #include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/store/searchbox.h"
 
 namespace qiro::store {
 
@@ -36,7 +37,7 @@ class ShapefileReader final : public RowReader {
   DbfRows attributes_;
   std::optional<ShpRecords> shapes_;
   std::int64_t end_;
-  std::optional<Box> box_;
+  std::optional<SearchBox> box_;
   std::unique_ptr<RowFilter> filter_;  // null when all rows pass
   std::optional<std::vector<std::int64_t>> candidates_;
   std::size_t next_ = 0;

@@ -365,12 +365,12 @@ std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
     candidates.emplace(query.ids->begin(), query.ids->end());
     if (!query.inOrderOfIds) std::ranges::sort(*candidates);
   } else if (query.box && parts_.shapes) {
-    candidates = rowsMeeting(*query.box);
+    candidates = rowsMeeting(SearchBox(*parts_.info, *query.box));
   }
   return std::make_unique<ShapefileReader>(parts_, query, std::move(candidates));
 }
 
-std::optional<std::vector<std::int64_t>> ShapefileTable::rowsMeeting(const Box& area) {
+std::optional<std::vector<std::int64_t>> ShapefileTable::rowsMeeting(const SearchBox& area) {
   const ShpFile::State state = parts_.shapes->state();
   if (asked_ != state) {  // a single question is answered sooner without an index
     index_.reset();

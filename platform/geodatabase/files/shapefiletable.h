@@ -13,6 +13,7 @@
 #include "platform/geodatabase/store/keptpositions.h"
 #include "platform/geodatabase/store/knownrecords.h"
 #include "platform/geodatabase/store/recognisedtable.h"
+#include "platform/geodatabase/store/searchbox.h"
 
 namespace qiro::store {
 
@@ -77,7 +78,7 @@ class ShapefileTable final : public TableStore,
   std::string recordOf(const Cell& shape) const;
   void pack();
   void findExtent();
-  std::optional<std::vector<std::int64_t>> rowsMeeting(const Box& area);
+  std::optional<std::vector<std::int64_t>> rowsMeeting(const SearchBox& area);
   void changeFields(const DbfFile::Changes& changes);
   void widen(std::size_t attribute);
 

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
+#include "platform/geodatabase/store/searchbox.h"
 #include "platform/os/scratchfile.h"
 #include "platform/text/numbers.h"
 
@@ -389,6 +390,15 @@ std::string meets(Session& session, const ServerSchema& schema, const Box& box) 
   return placedShape(session, schema) + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box);
 }
 
+// PostGIS would put exchanged sides in order: who reaches over both meets a line at each.
+static std::string meetsAny(Session& session, const ServerSchema& schema, const SearchBox& box) {
+  const std::string own = meets(session, schema, box);
+  if (!box.around) return own;
+  const Box &sides = *box.around, west{sides.XMax, sides.YMin, sides.XMax, sides.YMax},
+            east{sides.XMin, sides.YMin, sides.XMin, sides.YMax};
+  return "(" + own + " OR (" + meets(session, schema, west) + " AND " + meets(session, schema, east) + "))";
+}
+
 std::string selectionOf(ServerStore& store, Session& session, const ServerSchema& schema,
                         const RowQuery& query) {
   std::string text;
@@ -400,9 +410,9 @@ std::string selectionOf(ServerStore& store, Session& session, const ServerSchema
       withMeaningOfFiles(typedCondition(query.where, schema.info, dialect.tables()), dialect);
   if (!condition.isEmpty()) add("(" + sqlOf(condition, dialect) + ")");
   if (query.box && schema.info.shape >= 0) {
-    const Box& box = *query.box;
+    const SearchBox box(schema.info, *query.box);
     if (box.IsEmpty()) return " WHERE false";
-    add(meets(session, schema, box));
+    add(meetsAny(session, schema, box));
     const std::string onGlobe = schema.isGeography ? meetsOnGlobe(schema, box) : "";
     if (!onGlobe.empty()) add(onGlobe);
   }

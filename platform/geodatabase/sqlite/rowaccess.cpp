@@ -1,4 +1,5 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
+#include "platform/geodatabase/store/searchbox.h"
 
 #include <algorithm>
 #include <deque>
@@ -34,7 +35,7 @@ class Selection {
   Selection(GeoPackageTable& table, const TableSchema& schema, const RowQuery& query) {
     const std::string condition = sqliteCondition(query.where, schema.info, tablesOf(table.store()));
     if (!condition.empty()) add("(" + condition + ")");
-    if (query.box) addBox(schema, *query.box);
+    if (query.box) addBox(schema, SearchBox(schema.info, *query.box));
     condition_ = text_;
     conditionValues_ = values_.size();
     if (query.ids) addIds(schema, *query.ids);
@@ -72,14 +73,21 @@ class Selection {
   }
 
  private:
-  void addBox(const TableSchema& schema, const Box& box) {
+  void addBox(const TableSchema& schema, const SearchBox& box) {
     if (schema.index) {
       const BoxCondition meets = schema.index->meets(box);
       add(meets.text);
       values_.insert(values_.end(), meets.values.begin(), meets.values.end());
     } else if (schema.info.shape >= 0) {
-      add("qiro_meets(" + schema.columns[static_cast<std::size_t>(schema.info.shape)] + ", ?, ?, ?, ?)");
-      for (const double side : {box.XMin, box.YMin, box.XMax, box.YMax}) values_.push_back(Cell::of(side));
+      const std::string meets =
+          "qiro_meets(" + schema.columns[static_cast<std::size_t>(schema.info.shape)] + ", ?, ?, ?, ?)";
+      const auto bind = [&](const Box& sides) {
+        for (const double side : {sides.XMin, sides.YMin, sides.XMax, sides.YMax})
+          values_.push_back(Cell::of(side));
+      };
+      add(box.around ? "(" + meets + " OR " + meets + ")" : meets);
+      bind(box);
+      if (box.around) bind(*box.around);
     }
   }
 
@@ -353,10 +361,10 @@ class Reader final : public RowReader, public OpenReader {
   std::wstring where_;
   std::string order_;
   Statement statement_, choice_;
-  Statement state_;             // keeps the state of the file in which the rows were chosen
-  bool keepsState_ = false;     // to the end: nobody has to wait for that
-  std::string columns_;         // as statements name them
-  std::vector<int> positions_;  // of fields among the statement's columns; the first is the key
+  Statement state_;                 // keeps the state of the file in which the rows were chosen
+  bool keepsState_ = false;         // to the end: nobody has to wait for that
+  std::string columns_;             // as statements name them
+  std::vector<int> positions_;      // of fields among the statement's columns; the first is the key
   std::vector<std::string> rooms_;  // for cells that are read in other words
   int wanted_ = 0;
   bool isStable_ = false, isMixed_ = false;

@@ -1,4 +1,5 @@
 #include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/store/searchbox.h"
 
 #include <algorithm>
 
@@ -67,7 +68,7 @@ std::string passing(const TableInfo& table, const std::vector<std::int32_t>& fie
 struct RowFilter::Impl {
   std::optional<Database> database;  // in memory, for who has a condition or an order
   std::int32_t shape = -1;
-  std::optional<Box> box;
+  std::optional<SearchBox> box;
   std::optional<std::vector<std::int64_t>> ids;  // in ascending order
   IdRange possible;
   std::vector<std::int32_t> conditionFields, orderFields;
@@ -83,7 +84,7 @@ struct RowFilter::Impl {
 RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std::make_unique<Impl>()) {
   if (!query.where.empty() || !query.order.empty()) impl_->database.emplace(L"", Database::Mode::memory);
   impl_->shape = table.shape;
-  impl_->box = query.box;
+  if (query.box) impl_->box.emplace(table, *query.box);
   impl_->ids = query.ids;
   if (impl_->ids) std::ranges::sort(*impl_->ids);
   if (const Expression condition = typedCondition(query.where, table); !condition.isEmpty()) {
@@ -109,7 +110,7 @@ RowFilter::~RowFilter() = default;
 bool RowFilter::passes(std::int64_t id, const CellOf& cellOf) {
   if (impl_->ids && !std::ranges::binary_search(*impl_->ids, id)) return false;
   if (impl_->box && impl_->shape >= 0) {
-    if (readShapeBlob(cellOf(impl_->shape).data).box.Disjoint(*impl_->box)) return false;
+    if (!impl_->box->meets(readShapeBlob(cellOf(impl_->shape).data).box)) return false;
   }
   if (!impl_->condition) return true;
   const Losses::Unheard comparing;  // a copy loses nothing yet

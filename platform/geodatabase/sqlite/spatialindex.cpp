@@ -385,12 +385,20 @@ void SpatialIndex::levelUndone() {
   someStay_ = true;
 }
 
-BoxCondition SpatialIndex::meets(const Box& box) const {
-  // The index keeps floats, and compares them with the values as floats.
-  const IndexEntry rounded = indexEntry(0, box);
-  return {fill("%I IN (SELECT id FROM %R WHERE minx <= ? AND maxx >= ? AND miny <= ? AND maxy >= ?)", names_),
-          {Cell::of(double{rounded.maxX}), Cell::of(double{rounded.minX}), Cell::of(double{rounded.maxY}),
-           Cell::of(double{rounded.minY})}};
+BoxCondition SpatialIndex::meets(const SearchBox& box) const {
+  std::string rows;
+  std::vector<Cell> values;
+  const auto add = [&](const Box& sides) {
+    // The index keeps floats, and compares them with the values as floats.
+    const IndexEntry rounded = indexEntry(0, sides);
+    if (!rows.empty()) rows += " UNION ALL ";
+    rows += "SELECT id FROM %R WHERE minx <= ? AND maxx >= ? AND miny <= ? AND maxy >= ?";
+    for (const float side : {rounded.maxX, rounded.minX, rounded.maxY, rounded.minY})
+      values.push_back(Cell::of(double{side}));
+  };
+  add(box);
+  if (box.around) add(*box.around);
+  return {fill("%I IN (" + rows + ")", names_), std::move(values)};
 }
 
 Box SpatialIndex::extent() const { return boxOfIndex(database_, rtree()); }

@@ -16,6 +16,7 @@
 #include "platform/geodatabase/sqlite/changedrows.h"
 #include "platform/geodatabase/sqlite/packedindex.h"
 #include "platform/geodatabase/sqlite/pending.h"
+#include "platform/geodatabase/store/searchbox.h"
 
 namespace qiro::store {
 
@@ -65,8 +66,8 @@ class SpatialIndex final : public Pending {
   void beginLevel() override;
   void levelUndone() override;
 
-  BoxCondition meets(const Box& box) const;  // rows whose rounded boxes meet this one
-  Box extent() const;                        // rounded outwards
+  BoxCondition meets(const SearchBox& box) const;  // rows whose rounded boxes meet this one
+  Box extent() const;                              // rounded outwards
 
  private:
   void createTriggers();

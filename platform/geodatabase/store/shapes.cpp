@@ -1,6 +1,7 @@
 #include "platform/geodatabase/store/shapes.h"
 
 #include <cmath>
+#include <numbers>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/shapeforcopy.h"
@@ -40,25 +41,52 @@ bool isRectangle(const Shape& shape, const Box& box) {
   return true;
 }
 
+// Of the rows, where they have longitudes.
+using Longitudes = std::shared_ptr<const CoordinateSystem>;
+
+// Only then may a polygon lie elsewhere than its numbers say.
+bool isAroundGlobe(const Box& envelope, const Longitudes& longitudes) {
+  return longitudes && envelope.Width() > std::numbers::pi / longitudes->unit();
+}
+
+// A shape as it is compared: polygons across 180 degrees are taken as they are meant.
+bool readMeant(const ShapeBlob& row, const Longitudes& longitudes, Shape& shape) {
+  if (!readWkb(row.wkb, shape)) return false;
+  if (isAroundGlobe(row.box, longitudes))
+    if (auto mended = mendedAt180(shape, *longitudes)) shape = std::move(*mended);
+  return true;
+}
+
 class EnvelopeTest final : public ShapeTest {
  public:
-  explicit EnvelopeTest(const Box& box) : box_(box) {}
-  bool passes(std::string_view blob) override { return !readShapeBlob(blob).box.Disjoint(box_); }
+  EnvelopeTest(const Box& box, Longitudes longitudes) : box_(box), longitudes_(std::move(longitudes)) {}
+  bool passes(std::string_view blob) override {
+    const ShapeBlob row = readShapeBlob(blob);
+    if (!row.box.Disjoint(box_)) return true;
+    Shape shape;
+    return isAroundGlobe(row.box, longitudes_) && readMeant(row, longitudes_, shape) &&
+           !shape.extent().Disjoint(box_);
+  }
 
  private:
   Box box_;
+  Longitudes longitudes_;
 };
 
 class RelationTest final : public ShapeTest {
  public:
-  RelationTest(const Shape& shape, const Box& box, Relation relation)
-      : probe_(shape), box_(box), relation_(relation), rectangle_(isRectangle(shape, box)) {}
+  RelationTest(const Shape& shape, const Box& box, Relation relation, Longitudes longitudes)
+      : probe_(shape),
+        box_(box),
+        relation_(relation),
+        rectangle_(isRectangle(shape, box)),
+        longitudes_(std::move(longitudes)) {}
   bool passes(std::string_view blob) override {
     const ShapeBlob row = readShapeBlob(blob);
     if (row.empty) return false;
     if (relation_ == Relation::intersects && rectangle_ && box_.Contains(row.box)) return true;
     Shape shape;
-    if (!readWkb(row.wkb, shape)) {
+    if (!readMeant(row, longitudes_, shape)) {
       // One vertex that is no number, as other programs write it, must not end the search.
       if (relation_ != Relation::intersects || !lacksPlaces(row.wkb)) refuseShape(blob);
       return !box_.Disjoint(row.box);
@@ -71,20 +99,23 @@ class RelationTest final : public ShapeTest {
   Box box_;
   Relation relation_;
   bool rectangle_;
+  Longitudes longitudes_;
 };
 
 class PatternTest final : public ShapeTest {
  public:
-  PatternTest(Shape shape, std::string pattern) : probe_(std::move(shape)), pattern_(std::move(pattern)) {}
+  PatternTest(Shape shape, std::string pattern, Longitudes longitudes)
+      : probe_(std::move(shape)), pattern_(std::move(pattern)), longitudes_(std::move(longitudes)) {}
   bool passes(std::string_view blob) override {
     Shape shape;
-    if (!readWkb(readShapeBlob(blob).wkb, shape)) refuseShape(blob);
+    if (!readMeant(readShapeBlob(blob), longitudes_, shape)) refuseShape(blob);
     return relatedByPattern(probe_, shape, pattern_);
   }
 
  private:
   Shape probe_;
   std::string pattern_;
+  Longitudes longitudes_;
 };
 
 // Whether a column for one kind of shapes takes another kind, or a part of its own.
@@ -224,6 +255,10 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
   const ComPtr<IGeometry> brought = broughtTo(rowReference, geometry);
   const Shape* shape = shapeOf(brought.get());
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
+  Longitudes longitudes = coordinateSystemOf(rowReference);
+  if (longitudes && longitudes->kind() != CoordinateSystem::Kind::geographic) longitudes = nullptr;
+  const std::optional<Shape> mended = longitudes ? mendedAt180(*shape, *longitudes) : std::nullopt;
+  if (mended) shape = &*mended;
   Box box = shape->extent();
   // The sides of a projected box bend between the places that were looked at.
   if (brought.get() != geometry && query<IEnvelope>(geometry)) box.Expand(1.1, 1.1, true);
@@ -232,20 +267,21 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
       return {box, nullptr};
     // The index keeps floats: a few rows beside the envelope pass it.
     case qiroSpatialRelEnvelopeIntersects:
-      return {box, std::make_unique<EnvelopeTest>(box)};
+      return {box, std::make_unique<EnvelopeTest>(box, longitudes)};
     case qiroSpatialRelRelation: {
       std::string pattern(matrix.begin(), matrix.end());
       if (pattern.size() != 9 || pattern.find_first_not_of("TF*012") != std::string::npos) {
         throw Failure{E_INVALIDARG, L"'" + matrix + L"' describes no relation."};
       }
       return {{-infinity, -infinity, infinity, infinity},
-              std::make_unique<PatternTest>(*shape, std::move(pattern))};
+              std::make_unique<PatternTest>(*shape, std::move(pattern), longitudes)};
     }
     default:
       break;
   }
   for (const RelationOf& each : relations) {
-    if (each.asked == relation) return {box, std::make_unique<RelationTest>(*shape, box, each.relation)};
+    if (each.asked == relation)
+      return {box, std::make_unique<RelationTest>(*shape, box, each.relation, longitudes)};
   }
   throw Failure{E_INVALIDARG, L"Unknown spatial relation."};
 }

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/geometry/globe.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/os/utf8.h"
 
@@ -409,9 +410,16 @@ ComPtr<IGeometry> RowObject::decodeShape() {
   ComPtr<IGeometry> shape = store::decodeShape(blob.data, layout_->shape.reference.get());
   if (!shape) store::refuseShape(blob.data, nameOfShape());
   if (layout_->output) return check(project(shape.get(), layout_->output.get(), layout_->deviation)), shape;
-  const auto system = layout_->deviation > 0 ? coordinateSystemOf(layout_->shape.reference.get()) : nullptr;
-  auto mended = system ? mendedAt180(*shapeOf(shape.get()), *system) : std::nullopt;
+  const auto system = systemToCompareIn();
+  if (!system) return shape;
+  checkPlaces(shapeOf(shape.get())->xy, *system);
+  auto mended = mendedAt180(*shapeOf(shape.get()), *system);
   return mended ? makeGeometry(std::move(*mended), layout_->shape.reference.get()) : shape;
+}
+
+// That of the rows, for who does not keep the shapes; else null.
+std::shared_ptr<const CoordinateSystem> RowObject::systemToCompareIn() const {
+  return layout_->deviation > 0 ? coordinateSystemOf(layout_->shape.reference.get()) : nullptr;
 }
 
 HRESULT RowObject::get_Shape(IGeometry** shape) {
@@ -448,9 +456,13 @@ HRESULT RowObject::get_Extent(IEnvelope** extent) {
     if (!shape_ && !layout_->output && !layout_->shape.z && !layout_->shape.m) {
       // The stored shape tells it without being decoded.
       const store::ShapeBlob blob = store::readShapeBlob(cell(layout_->info->shape).data);
-      ISpatialReference* const own = layout_->shape.reference.get();
-      const auto system = layout_->deviation > 0 ? coordinateSystemOf(own) : nullptr;
-      if (blob.valid) return makeEnvelope(system ? boxWhenMended(blob.box, *system) : blob.box, own).copyTo(extent);
+      const auto system = systemToCompareIn();
+      store::Box box = blob.box;
+      if (system) {
+        checkPlaces(std::array{WKSPoint{box.XMin, box.YMin}, WKSPoint{box.XMax, box.YMax}}, *system);
+        box = boxWhenMended(box, *system);
+      }
+      if (blob.valid) return makeEnvelope(box, layout_->shape.reference.get()).copyTo(extent);
     }
     ComPtr<IGeometry> shape;
     check(get_Shape(shape.out()));

@@ -127,6 +127,7 @@ class RowObject final
   void changed(std::int32_t index);
   std::wstring nameOfShape() const;  // in messages
   ComPtr<IGeometry> decodeShape();
+  std::shared_ptr<const CoordinateSystem> systemToCompareIn() const;
   void decode(const store::Cell& cell, const store::FieldInfo& field, VARIANT* value) const;
 
   ComPtr<TableObject> table_;

@@ -60,9 +60,8 @@ HRESULT extentOf(IRasterProps& raster, WKSEnvelope& box, ComPtr<ISpatialReferenc
 // stays as it is: it may serve for the next raster.
 HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells, WKSEnvelope& box,
                bool& meets) {
-  const auto clip = placedExtent(area, reference, asItLies(reference, box).get());
   WKSEnvelope part = box;
-  part.Intersect(envelopeOf(clip.get()));
+  part.Intersect(extentOver(area, reference, box));
   meets = !part.IsEmpty();
   if (!meets) return S_OK;
   part.XMin = box.XMin + raster::wholeStepsBelow(part.XMin - box.XMin, cells.x) * cells.x;

@@ -25,8 +25,7 @@ bool isBeside(IRaster* raster, IEnvelope* area) {
       FAILED(properties->get_SpatialReference(reference.out())))
     return false;
   WKSEnvelope common = envelopeOf(extent.get());
-  const auto lying = asItLies(reference.get(), common);
-  common.Intersect(envelopeOf(placedExtent(area, reference.get(), lying.get()).get()));
+  common.Intersect(extentOver(area, reference.get(), common));
   return common.IsEmpty();
 }
 

@@ -1,0 +1,62 @@
+// Extents and grids whose longitudes begin elsewhere: each finds the cells of its own place.
+#include "tests/raster/scripttools.h"
+
+namespace qiro::test {
+namespace {
+
+struct Case {
+  const wchar_t *input, *extent;
+  std::int32_t columns;
+  double west;
+};
+constexpr double kMetres = 111319.4908;  // of a degree in Web Mercator
+const Case kCases[] = {
+    {L"from0.tif", L"-125 25 -65 50", 60, 235},
+    {L"from0.tif", L"235 25 295 50", 60, 235},
+    {L"from180.tif", L"235 25 295 50", 60, -125},
+    {L"from180.tif", L"-125 25 -65 50", 60, -125},
+};
+
+class RasterLongitudes : public RasterTools {
+ protected:
+  void SetUp() override {
+    RasterTools::SetUp();
+    const std::string grid = "gdal_create -outsize 360 120 -burn 5 -a_srs EPSG:4326 -a_ullr ";
+    run(grid + "0 60 360 -60 " + file("from0.tif"));
+    run(grid + "-180 60 180 -60 " + file("from180.tif"));
+    run("gdal_create -outsize 20 20 -burn 5 -a_srs EPSG:4326 -a_ullr 0 20 20 0 " + file("small.tif"));
+  }
+  WKSEnvelope extentOf(const wchar_t* name) {
+    ComPtr<IEnvelope> extent;
+    query<IRasterProps>(open(name))->get_Extent(extent.out());
+    return envelopeOf(extent.get());
+  }
+};
+
+TEST_F(RasterLongitudes, AreFoundByExtentsOfEitherKind) {
+  for (const wchar_t* const name : {L"CopyRaster_management", L"MovingWindow_raster"}) {
+    for (const Case& each : kCases) {
+      SCOPED_TRACE(toUtf8(std::wstring(name) + L" " + each.input + L" " + each.extent));
+      gp.put(L"extent", each.extent);
+      ASSERT_EQ(tool(name, {each.input, L"out.tif"}), S_OK) << messages;
+      std::int32_t columns = 0;
+      query<IRasterProps>(open(L"out.tif"))->get_Width(&columns);
+      EXPECT_EQ(columns, each.columns);
+      EXPECT_NEAR(extentOf(L"out.tif").XMin, each.west, 1e-9);
+      const auto cells = cellsOf("out.tif");
+      EXPECT_EQ(std::ranges::count(cells, 5), std::ssize(cells));
+    }
+  }
+}
+
+// There is nothing to clip; the system that was asked for counts all the same.
+TEST_F(RasterLongitudes, ARasterBesideTheExtentIsProjectedWhole) {
+  gp.put(L"extent", L"100 0 110 10");
+  gp.put(L"outputCoordinateSystem", L"3857");
+  ASSERT_EQ(tool(L"CopyRaster_management", {L"small.tif", L"out.tif"}), S_OK) << messages;
+  EXPECT_NE(messages.find("whole raster"), std::string::npos) << messages;
+  EXPECT_NEAR(extentOf(L"out.tif").XMax, 20 * kMetres, kMetres);
+}
+
+}  // namespace
+}  // namespace qiro::test
