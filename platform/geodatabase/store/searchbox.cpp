@@ -9,7 +9,8 @@ namespace qiro::store {
 
 SearchBox::SearchBox(const TableInfo& table, const Box& box) : Box(box) {
   if (table.shape < 0 || box.IsEmpty()) return;
-  const ShapeColumn column = shapeColumnOf(table.fields[static_cast<std::size_t>(table.shape)].geometry.get());
+  const ShapeColumn column =
+      shapeColumnOf(table.fields[static_cast<std::size_t>(table.shape)].geometry.get());
   const auto system = coordinateSystemOf(column.reference.get());
   const bool hasAreas = column.type == qiroGeometryPolygon || column.type == qiroGeometryAny;
   if (!hasAreas || !system || system->kind() != CoordinateSystem::Kind::geographic) return;
