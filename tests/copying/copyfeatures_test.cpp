@@ -90,6 +90,28 @@ TEST_P(CopyFeatures, GivesTheCopyWhatBelongsToItOnce) {
   EXPECT_EQ(indexesOf(L"third"), indexesOf(L"second"));
 }
 
+// Over a file, and into a table that is there: also those of the hour that comes twice.
+TEST_F(CopyFeaturesOnServer, KeepsMoments) {
+  closeWorkspace();
+  ASSERT_EQ(ask("ALTER DATABASE " + onServer->name() + " SET TimeZone = 'Europe/Berlin'"), "");
+  ASSERT_EQ(
+      ask("CREATE TABLE readings (id serial PRIMARY KEY, at timestamptz); INSERT INTO readings (at) SELECT "
+          "timestamptz '2024-10-27 00:00+00' + n * interval '30 min' FROM generate_series(0, 3) n; "
+          "CREATE TABLE kept (LIKE readings INCLUDING ALL)"),
+      "");
+  openWorkspace();
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->Create(folder.path().wstring().c_str(), L"copies", nullptr, 0, nullptr));
+  const std::wstring inFile = folder.file(L"copies.gdb/readings");
+  ASSERT_OK(copy(L"readings", inFile, qiroCopyToTable)) << codes();
+  for (const wchar_t* const target : {L"kept", L"made"})
+    ASSERT_OK(GPCopyDeleteFeatures(utilities.get(), pathValue(inFile).get(), pathValue(inCity(target)).get(),
+                                   false, false, qiroCopyToTable, L"", -1, -1, -1, messages.get(),
+                                   environments.get(), cancel.get()))
+        << codes();
+  EXPECT_EQ(ask("SELECT count(*) FROM readings JOIN kept USING (at) JOIN made USING (at)"), "4");
+}
+
 // Free disk space, which is asked for, would not help.
 TEST_F(CopyFeaturesOnServer, SaysWhyRowsCouldNotBeWritten) {
   createPoints(L"places", 2);
