@@ -102,7 +102,7 @@ std::string SqliteDialect::call(std::string_view function, const std::vector<std
   };
   static constexpr Form forms[] = {
       {kMoment, "qiro_moment(", ", ", ")"},
-      {kMomentIn, "qiro_moment_in(", "", ")"},
+      {kMomentIn, "qiro_moment_in(", ", ", ")"},
       {kTextOfMoment, "qiro_date(", "", ")"},
       {kClockIn, "qiro_clock(", "", ")"},
       {kGuidIn, "qiro_guid(", "", ")"},

@@ -43,10 +43,11 @@ void newMoment(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_value(context, values[isSame ? 0 : 1]);
 }
 
-void momentInText(sqlite3_context* context, int, sqlite3_value** values) {
+void momentInText(sqlite3_context* context, int count, sqlite3_value** values) {
   const std::string_view text = textOf(values[0]);
   if (text.find_first_not_of(' ') == std::string_view::npos) return;
-  if (const auto moment = parseWrittenMoment(text)) return sqlite3_result_int64(context, *moment);
+  const std::int64_t east = count > 1 && !zoneIn(text).empty() ? sqlite3_value_int64(values[1]) * 1000 : 0;
+  if (const auto moment = parseWrittenMoment(text)) return sqlite3_result_int64(context, *moment + east);
   const std::string words =
       "'" + std::string(text) + "' is no date. Dates are written as 2024-07-05 or 2024-07-05 12:30:00.";
   sqlite3_result_error(context, words.c_str(), -1);
@@ -74,7 +75,7 @@ void registerDateFunctions(sqlite3* handle) {
   for (const int count : {1, 2, 3}) add("qiro_moment", momentOfCell, count);
   add("qiro_clock", clockInText);
   add("qiro_new_moment", newMoment, 2);
-  add("qiro_moment_in", momentInText);
+  for (const int count : {1, 2}) add("qiro_moment_in", momentInText, count);
   add("qiro_date", dateOfMoment);
   add("qiro_guid", guidInText);
 }

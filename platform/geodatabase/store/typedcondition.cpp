@@ -366,7 +366,7 @@ class Typing {
       else if (isCounted && value.text == kMoment)
         value = momentOf(Expression(value.parts[0]));
     } else if (type == Type::text || type == Type::open) {
-      value = call(kMomentIn, std::move(value));
+      value = besideUsers(call(kMomentIn, std::move(value)));
     } else {
       refuseDate((beside ? written(*beside) + L" is a date, and " : L"") + written(value) + L" is none.");
     }
@@ -375,9 +375,10 @@ class Typing {
   Expression momentOf(Expression column) const {
     const ColumnKind kind = kindOf(column);
     if (zone_.empty() && kind != ColumnKind::worldTime) return call(kMoment, std::move(column));
-    const bool isZGreenwich = kind >= ColumnKind::moment;
-    Expression moment =
-        call(kMoment, {std::move(column), leaf(Kind::number, std::to_wstring(int{isZGreenwich}))});
+    const wchar_t* const isZGreenwich = kind >= ColumnKind::moment ? L"1" : L"0";
+    return besideUsers(call(kMoment, {std::move(column), leaf(Kind::number, isZGreenwich)}));
+  }
+  Expression besideUsers(Expression moment) const {
     if (!zone_.empty() && isUsersZone_)
       moment.parts.push_back(leaf(Kind::number, std::to_wstring(secondsOf(zone_))));
     return moment;

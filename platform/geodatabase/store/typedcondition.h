@@ -24,7 +24,8 @@ namespace qiro::store {
 //   1 where a Z in the field means Greenwich, else 0
 //   beside dates of the user's, how many seconds his clock is before Greenwich's: it is his that shows them then
 inline constexpr const wchar_t* kMoment = L"moment of";
-inline constexpr const wchar_t* kMomentIn = L"moment in";           // a text: fails for one that is no date
+// A text: fails for one that is no date. Beside dates of the user's it has the last part, too.
+inline constexpr const wchar_t* kMomentIn = L"moment in";
 inline constexpr const wchar_t* kTextOfMoment = L"text of moment";  // as cells have it
 inline constexpr const wchar_t* kClockIn = L"clock in";             // a text, as functions on dates read it
 inline constexpr const wchar_t* kDaysLater = L"days later";         // a moment, and how many

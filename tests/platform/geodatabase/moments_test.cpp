@@ -183,9 +183,9 @@ TEST_F(MomentsOnServer, AreReadByOtherProgramsInCopies) {
 
 TEST_F(MomentsOnServer, AreComparedWithNowWhereverTheUserIs) {
   const std::string make =
-      "CREATE TABLE leases (id int PRIMARY KEY, ends timestamptz, clock timestamp); INSERT INTO leases "
-      "VALUES (1, now() - interval '20 min', now() - interval '20 min'), (2, now() + interval '20 min', "
-      "now() + interval '20 min')";
+      "CREATE TABLE leases (id int PRIMARY KEY, ends timestamptz, clock timestamp, words text); INSERT INTO "
+      "leases SELECT n, t, t, to_char(t AT TIME ZONE 'UTC', 'YYYY-MM-DD HH24:MI+00') FROM (VALUES "
+      "(1, now() - interval '20 min'), (2, now() + interval '20 min')) lease (n, t)";
   ASSERT_EQ(inGreenwich.ask(make), "");
   ASSERT_EQ(ask(make), "");
   struct Store {
@@ -212,6 +212,7 @@ TEST_F(MomentsOnServer, AreComparedWithNowWhereverTheUserIs) {
       {L"coalesce(ends, '2024-01-01') < current_timestamp", "1"},
       {L"ends BETWEEN '2024-07-01' AND current_timestamp", "1"},
       {L"ends IN (SELECT ends FROM leases) AND ends > current_timestamp - 0.5", "1 2"},
+      {L"words < current_timestamp", "1"},
       {L"clock < current_timestamp", "1", true},
       {L"clock + 1 < current_timestamp + 1", "1", true},
   };
