@@ -20,13 +20,13 @@ struct IName;
 
 HRESULT joinTables(ITable* source, IRelationshipClass* relationship, qiroJoinType type, ITable** joined);
 
-// Where a field of a joined table comes from; of any other table the field itself.
+// Where the fields of a joined table come from; of any other table they are its own.
 struct FieldOrigin {
   ComPtr<ITable> table;
   String field;
   std::size_t place = 0;  // of the table, from left to right: a join may have one twice
 };
-FieldOrigin originOfField(ITable* table, std::int32_t index);
+std::vector<FieldOrigin> originsOfFields(ITable* table);  // by their places
 // What its own table calls a field of a join, which has that table's name in front: "Haus.Nr" for "lots.Haus.Nr". Empty
 // for all others.
 String nameInOwnTable(IField* field);

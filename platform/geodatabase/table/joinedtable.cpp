@@ -1,6 +1,7 @@
 #include "platform/geodatabase/joinedtable.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/joinstore.h"
@@ -136,12 +137,18 @@ class JoinPart final : public TablePart, public IRelQueryTable, public IRelQuery
     return query<IName>(make<JoinedTableName>(std::move(first), std::move(relationship), type_));
   }
 
-  FieldOrigin originOf(std::int32_t index) {
+  std::vector<FieldOrigin> origins() {
     const auto layout = static_cast<store::JoinStore&>(table_.store()).layout();
-    if (layout->isOfFirst(index)) return originOfField(source_.get(), layout->place(index));
-    FieldOrigin origin = originOfField(partner_.get(), layout->place(index));
-    origin.place += tablesIn(source_).size();
-    return origin;
+    const auto first = originsOfFields(source_.get()), second = originsOfFields(partner_.get());
+    const std::size_t tables = tablesIn(source_).size();
+    std::vector<FieldOrigin> origins;
+    for (const std::int32_t place : layout->fieldsOfFirst)
+      origins.push_back(first.at(static_cast<std::size_t>(place)));
+    for (const std::int32_t place : layout->fieldsOfSecond) {
+      origins.push_back(second.at(static_cast<std::size_t>(place)));
+      origins.back().place += tables;
+    }
+    return origins;
   }
 
   HRESULT get_SourceTable(ITable** source) override { return source_.copyTo(source); }
@@ -195,21 +202,21 @@ store::JoinStore::Side sideOf(ITable* table, const String& key) {
 
 }  // namespace
 
-FieldOrigin originOfField(ITable* table, std::int32_t index) {
+std::vector<FieldOrigin> originsOfFields(ITable* table) {
   auto* const own = dynamic_cast<TableObject*>(table);
-  if (auto* const join = own ? dynamic_cast<JoinPart*>(own->part()) : nullptr) return join->originOf(index);
+  if (auto* const join = own ? dynamic_cast<JoinPart*>(own->part()) : nullptr) return join->origins();
+  std::vector<FieldOrigin> origins;
   if (own) {  // without a copy of all fields
     const auto info = own->info();
-    if (index < 0 || static_cast<std::size_t>(index) >= info->fields.size()) throw Failure{E_INVALIDARG, L""};
-    return {ComPtr<ITable>(table), info->fields[static_cast<std::size_t>(index)].name};
+    for (const store::FieldInfo& field : info->fields)
+      origins.push_back({ComPtr<ITable>(table), field.name.c_str()});
+    return origins;
   }
   ComPtr<IFields> fields;
-  ComPtr<IField> field;
-  BString name;
   check(table->get_Fields(fields.out()));
-  check(fields->get_Field(index, field.out()));
-  check(field->get_Name(name.out()));
-  return {ComPtr<ITable>(table), name.c_str()};
+  for (const ComPtr<IField>& field : elementsOf(fields))
+    origins.push_back({ComPtr<ITable>(table), nameOf(field.get()).c_str()});
+  return origins;
 }
 
 String nameInOwnTable(IField* field) {

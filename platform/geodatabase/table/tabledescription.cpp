@@ -84,8 +84,8 @@ HRESULT TableObject::get_Fields(IFields** fields) {
     std::vector<store::FieldInfo> described = table->fields;
     own->describe(described);
     std::vector<std::wstring> ownNames;
-    for (std::size_t i = 0; own->ask(IRelQueryTable::iid) && i < described.size(); ++i)
-      ownNames.push_back(originOfField(this, static_cast<std::int32_t>(i)).field.str());
+    if (own->ask(IRelQueryTable::iid))
+      for (const FieldOrigin& origin : originsOfFields(this)) ownNames.push_back(origin.field.str());
     return make<Fields>(described, ownNames).copyTo(fields);
   });
 }

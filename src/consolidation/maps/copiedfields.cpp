@@ -34,9 +34,10 @@ ComPtr<IName> fullNameOf(const ComPtr<ITable>& table) {
 class ShownFields {
  public:
   ShownFields(ITable& table, IFields* fields) {
-    std::int32_t index = 0;
+    const auto origins = originsOfFields(&table);
+    std::size_t index = 0;
     for (const String& name : namesOf(fields)) {
-      const FieldOrigin origin = originOfField(&table, index++);
+      const FieldOrigin& origin = origins.at(index++);
       exact_[{origin.place, origin.field.str()}] = name;
       others_.try_emplace({origin.place, lower(origin.field)}, name);
     }
@@ -101,11 +102,10 @@ CopiedFields::CopiedFields(PackageRun& run, ITable* before, ITable* now) : run_(
   firstBefore_ = tablesBefore.front(), firstNow_ = tablesNow.front();
 
   const ShownFields shown(*now, fieldsNow_.get());
-  std::int32_t index = 0;
+  const auto origins = isOneNow ? std::vector<FieldOrigin>() : originsOfFields(before);
+  std::size_t index = 0;
   for (const String& name : namesOf(fieldsBefore_.get())) {
-    const FieldOrigin origin =
-        isOneNow ? FieldOrigin{ComPtr<ITable>(before), name} : originOfField(before, index);
-    ++index;
+    const FieldOrigin origin = isOneNow ? FieldOrigin{ComPtr<ITable>(before), name} : origins.at(index++);
     Field& field = fields_.emplace_back();
     if (origin.place >= tablesNow.size()) continue;
     const std::wstring* const renamed =

@@ -85,7 +85,7 @@ class Recorder {
     const std::int32_t index = meantField(*fields, name);
     if (index < 0) return false;
     BString id;
-    const FieldOrigin origin = originOfField(table.get(), index);
+    const FieldOrigin origin = originsOfFields(table.get()).at(static_cast<std::size_t>(index));
     check(origin.table->get_OIDFieldName(id.out()));
     if (origin.field.CompareNoCase(id) == 0) idsCount(origin.table);
     return true;

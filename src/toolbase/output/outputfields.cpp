@@ -79,10 +79,10 @@ HRESULT countDecimals(IFields* output, std::int32_t from) {
 // inputs behind these. `before`: the tables of earlier inputs.
 void rankTables(GPFunctionBase::FieldMap& records, std::int32_t first, ITable* input, std::size_t before) {
   const bool isJoin = query<IRelQueryTable>(input) != nullptr;
+  const auto origins = isJoin ? originsOfFields(input) : std::vector<FieldOrigin>();
   for (std::int32_t i = first; i < records.GetCount(); ++i) {
-    FieldMapObject& record = *records[i];
-    const bool isOfJoin = isJoin && record.sourceFieldIndex >= 0;
-    record.tableRank = before + (isOfJoin ? originOfField(input, record.sourceFieldIndex).place : 0);
+    const auto source = static_cast<std::size_t>(records[i]->sourceFieldIndex);  // -1 for none
+    records[i]->tableRank = before + (source < origins.size() ? origins[source].place : 0);
   }
 }
 
