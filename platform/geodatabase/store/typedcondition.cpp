@@ -260,25 +260,32 @@ class Typing {
   void compareMoments(const std::vector<Expression*>& values, const Expression* known = nullptr) {
     for (Expression* const value : values)
       if (value->kind == Kind::text) makeMoment(*value, known);
-    const bool knowZone =
-        std::ranges::all_of(values, [&](const Expression* value) { return knowsZone(*value); });
-    for (Expression* const value : values) {
-      if (value->kind != Kind::date) continue;
-      if (knowZone && value->source == DateSource::today)
-        value->text = fromUtf8(whenUsersClockShows(toUtf8(value->text)));
-      const std::string zone = zoneOf(*value);
-      if (zone_.empty() && !zone.empty()) isUsersZone_ = value->source != DateSource::written;
-      if (zone_.empty()) zone_ = zone;
-      if (zone != zone_ && !zone.empty()) value->text = fromUtf8(inZone(toUtf8(value->text), zone_));
+    std::vector<Expression*> dates;
+    for (Expression* const value : values) addDates(*value, dates);
+    const bool knowZone = std::ranges::all_of(values, [&](Expression* value) { return knowsZone(*value); });
+    for (Expression* const date : dates) {
+      if (knowZone && date->source == DateSource::today)
+        date->text = fromUtf8(whenUsersClockShows(toUtf8(date->text)));
+      if (zone_.empty()) zone_ = zoneOf(*date), isUsersZone_ = date->source != DateSource::written;
     }
     for (Expression* const value : values) makeMoment(*value, known);
     zone_.clear();
   }
+  // Those that the value is chosen from.
+  static void addDates(Expression& value, std::vector<Expression*>& dates) {
+    if (value.kind == Kind::date) dates.push_back(&value);
+    if (value.kind == Kind::call && value.text == kDaysLater) addDates(value.parts[0], dates);
+    for (Expression* const choice : choicesOf(value)) addDates(*choice, dates);
+  }
   // In each row, as far as that can be told. A date that is written out hinders nobody.
-  bool knowsZone(const Expression& value) const {
+  bool knowsZone(Expression& value) const {
+    if (value.kind == Kind::column) return kindOf(value) >= ColumnKind::moment;
     const bool isCounted = value.kind == Kind::call && (value.text == kMoment || value.text == kDaysLater);
-    return value.kind == Kind::date || (isCounted && knowsZone(value.parts[0])) ||
-           (value.kind == Kind::column && kindOf(value) >= ColumnKind::moment);
+    if (isCounted) return knowsZone(value.parts[0]);
+    const std::vector<Expression*> choices = choicesOf(value);
+    const bool isWritten = value.kind == Kind::date || value.kind == Kind::text || value.kind == Kind::null;
+    return isWritten || (!choices.empty() &&
+                         std::ranges::all_of(choices, [&](Expression* each) { return knowsZone(*each); }));
   }
 
   // A range or a list whose dates differ in their zones: each is compared by its own.
@@ -333,12 +340,16 @@ class Typing {
 
   // `beside`: the date that it is compared with.
   void makeMoment(Expression& value, const Expression* beside = nullptr) {
-    if (value.kind == Kind::null || value.kind == Kind::date) return;
+    if (value.kind == Kind::null) return;
     if (value.kind == Kind::text) {
       const bool isNow = equalNoCase(value.text, L"now");
       const auto moment = isNow ? std::nullopt : writtenMoment(toUtf8(value.text));
       if (!isNow && !moment) refuseDate(L"'" + value.text + L"' is no date.");
       value = isNow ? momentNow() : dateOf(DateSource::written, *moment);
+    }
+    if (value.kind == Kind::date) {
+      const bool isOfOther = !zone_.empty() && !zoneOf(value).empty() && zoneOf(value) != zone_;
+      if (isOfOther) value.text = fromUtf8(inZone(toUtf8(value.text), zone_));
       return;
     }
     if (value.kind == Kind::query && !value.query.front().columns.empty()) {
@@ -358,13 +369,10 @@ class Typing {
       return;
     }
     if (type == Type::date) {
-      const bool isCounted = value.kind == Kind::call && !zone_.empty();  // as a clock until now
       if (value.kind == Kind::column)
         value = momentOf(std::move(value));
-      else if (isCounted && value.text == kDaysLater)
-        makeMoment(value.parts[0], beside);
-      else if (isCounted && value.text == kMoment)
-        value = momentOf(Expression(value.parts[0]));
+      else if (!zone_.empty())
+        bringIntoZone(value);
     } else if (type == Type::text || type == Type::open) {
       value = besideUsers(call(kMomentIn, std::move(value)));
     } else {
@@ -372,6 +380,13 @@ class Typing {
     }
   }
 
+  // A moment that was made before its zone was known, or beside others.
+  void bringIntoZone(Expression& moment) {
+    if (moment.text == kDaysLater) return makeMoment(moment.parts[0]);
+    Expression value = moment.parts[0];
+    moment =
+        moment.text == kMoment ? momentOf(std::move(value)) : besideUsers(call(kMomentIn, std::move(value)));
+  }
   Expression momentOf(Expression column) const {
     const ColumnKind kind = kindOf(column);
     if (zone_.empty() && kind != ColumnKind::worldTime) return call(kMoment, std::move(column));
