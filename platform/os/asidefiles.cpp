@@ -164,6 +164,16 @@ void AsideFiles::keepWhatElseLiesThere() {
 
 fs::path AsideFiles::place() const { return hidden_.path() / kOld; }
 
+void AsideFiles::await(const std::vector<std::string>& files) {
+  const std::size_t known = names_.mayCome.size();
+  std::ranges::copy_if(files, std::back_inserter(names_.mayCome), [&](const std::string& name) {
+    return std::ranges::count(names_.mayCome, name) == 0 && !isThere(folder_ / name);
+  });
+  if (names_.mayCome.size() == known) return;
+  writeNames(hidden_.path(), names_);
+  Records::own().add(folder_, files, hidden_.path());
+}
+
 AsideFiles::~AsideFiles() { Records::own().remove(hidden_.path()); }
 
 // Nothing comes in their place, so they need no second name: those that have not moved are where they were.

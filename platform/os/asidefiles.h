@@ -33,6 +33,8 @@ class AsideFiles {
   AsideFiles& operator=(const AsideFiles&) = delete;
 
   std::filesystem::path place() const;  // where they are now
+  // More files that may come, the main one first: the new ones may have other letters than the old.
+  void await(const std::vector<std::string>& files);
   // The new files are on the disk, and then the old ones go. Throws when somebody has taken the record away.
   void drop();
   // Whether others have put or changed something there.

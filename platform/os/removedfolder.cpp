@@ -19,7 +19,7 @@ void RemovedFolder::take(const fs::path& folder) {
     error = Successor::moveAway(folder, hidden_->path() / "gone");
     hidden_->remove();
   } catch (const Failure&) {  // a full disk has no room for a step aside, and gets some
-    fs::remove_all(folder, error);
+    fs::remove_all(Successor::exchange(folder), error);
   }
   if (error)
     throw Failure{E_ACCESSDENIED,

@@ -18,13 +18,28 @@ Successor::Successor(fs::path made, fs::path place)
     : made_(std::move(made)), place_(std::move(place)), outer_(std::exchange(waiting, this)) {}
 Successor::~Successor() { waiting = outer_; }
 
+bool Successor::exchange() const {
+  return ::renameat2(AT_FDCWD, made_.c_str(), AT_FDCWD, place_.c_str(), RENAME_EXCHANGE) == 0;
+}
+
+fs::path Successor::exchange(const fs::path& folder) {
+  std::error_code ignored;
+  const bool isAwaited = waiting && fs::equivalent(waiting->place_, folder, ignored);
+  return isAwaited && waiting->exchange() ? waiting->made_ : folder;
+}
+
 std::error_code Successor::moveAway(const fs::path& folder, const fs::path& aside) {
   std::error_code error, ignored;
   const bool isAwaited = waiting && fs::equivalent(waiting->place_, folder, ignored);
-  const bool isExchanged = isAwaited && ::renameat2(AT_FDCWD, waiting->made_.c_str(), AT_FDCWD,
-                                                    folder.c_str(), RENAME_EXCHANGE) == 0;
-  fs::rename(isExchanged ? waiting->made_ : folder, aside, error);
-  if (isAwaited && !isExchanged && !error) fs::rename(waiting->made_, folder, ignored);
+  if (isAwaited && waiting->exchange()) {
+    fs::rename(waiting->made_, aside, error);
+    if (error) waiting->exchange();
+    return error;
+  }
+  fs::rename(folder, aside, error);
+  if (!isAwaited || error) return error;
+  fs::rename(waiting->made_, folder, error);
+  if (error) fs::rename(aside, folder, ignored);
   return error;
 }
 

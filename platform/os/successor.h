@@ -17,10 +17,13 @@ class Successor {
   Successor(const Successor&) = delete;
   Successor& operator=(const Successor&) = delete;
 
-  // For who deletes a folder: moves it away, and what waits for its place there.
+  // For who deletes a folder: moves it away, and what waits for its place there. Else it stays where it is.
   static std::error_code moveAway(const std::filesystem::path& folder, const std::filesystem::path& aside);
+  // The same without a place to go to: answers where the folder is now.
+  static std::filesystem::path exchange(const std::filesystem::path& folder);
 
  private:
+  bool exchange() const;
   std::filesystem::path made_, place_;
   Successor* outer_;
 };

@@ -292,6 +292,7 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     const std::wstring full = store.finalName(name, format);
     writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
+    if (turn) Replacement::endAbandoned(workspace);  // later the dead run's old data would stand beside the new
     std::wstring kept;
     const auto take = [&] {
       const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";

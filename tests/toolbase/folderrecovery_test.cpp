@@ -185,6 +185,22 @@ TEST_P(FolderRecovery, LeavesItsNamesakeInOtherLetters) {
     }
 }
 
+TEST_P(FolderRecovery, ReplacesItsNamesakeInOtherLettersWhole) {
+  if (GetParam().kind == DataKind::raster) GTEST_SKIP() << "its new file has the old one's letters";
+  write(place(), 3);
+  const std::string ending = fs::path(GetParam().file).extension();
+  const Place other = Place::at(folder.file(widened("ROADS" + ending)).c_str(), L"", GetParam().kind);
+  KilledChild([&] {
+    auto run = std::make_unique<ReplacedOutputs>(true);
+    NewData made(other, GetParam().kind, true);
+    write(made.draft(), 7), made.keep();
+    return run;
+  });
+  EXPECT_EQ(sizeOf("roads"), 3);
+  EXPECT_EQ(run("ls -A " + folder.path().string() + " | grep -i '^roads.*" + ending + "$'"),
+            GetParam().file + std::string("\n"));
+}
+
 // A later step may change what an earlier one has kept.
 TEST_P(FolderRecovery, TakesBackRastersThatWereChangedInPlace) {
   if (GetParam().kind != DataKind::raster) GTEST_SKIP() << "tables are changed by cursors";

@@ -80,6 +80,21 @@ TEST_F(ToolOutputs, ComeBackWholeWhenTheToolFails) {
   EXPECT_EQ(told, 0);
 }
 
+// SQLite knows that of ASCII alone.
+TEST_F(ToolOutputs, OfTheSameNameInOtherLettersAreTheSame) {
+  createPoints(L"\u00e9t\u00e9", 3).reset();
+  ReplacedOutputs replaced;
+  ASSERT_OK(GPFunctionBase::DeleteOutput(element(L"\u00c9t\u00e9").get(), VARIANT_TRUE, utilities.get(),
+                                         messages.get()));
+  createPoints(L"\u00c9t\u00e9", 7).reset();
+  EXPECT_EQ(replaced.finish(E_FAIL, messages.get()), E_FAIL);
+  ComPtr<ITable> left;
+  ASSERT_OK(features->OpenTable(L"\u00e9t\u00e9", left.out()));
+  EXPECT_EQ(test::count(left.get()), 3);
+  EXPECT_FALSE(exists(L"\u00e9t\u00e9_replaced"));
+  EXPECT_EQ(test::askSqlite(file(), "SELECT count(*) FROM qiro_objects"), "0");
+}
+
 // Where nothing lay, nothing stays of a failed tool; what others have made there meanwhile does.
 TEST_F(ToolOutputs, GoWhenTheToolFailsWhereNothingLay) {
   for (const HRESULT result : {E_FAIL, S_OK}) {

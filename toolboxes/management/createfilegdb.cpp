@@ -44,14 +44,15 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
     const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
     if (!place.Exists()) return factory->Create(place.GetPath(), place.GetFile(), nullptr, 0, nullptr);
     return answer([&] {
-      StagedFolder made(place.GetPath().str());  // the old one goes when the new one is whole
+      StagedFolder made(place.GetPath().str());
       check(factory->Create(made.path().c_str(), place.GetFile(), nullptr, 0, nullptr));
       const int held = datasetsIn(place);
+      // The old one goes when the new one has its place, and nothing can fail any more.
       const Successor successor(toSystemPath(made.path()) / toUtf8(place.GetFile().view()),
                                 toSystemPath(place.view()));
       check(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
                          create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
-      made.moveOut();
+      if (!place.Exists()) made.moveOut();  // it was none, or a link to one
       if (held > 0)
         messages->AddWarning(String::formatted(
             L"The geodatabase '%s' was replaced. With it went all that it held (datasets: %d).", place,

@@ -67,23 +67,26 @@ std::string GeoPackageStore::stateOf(std::wstring_view name) {
 void GeoPackageStore::changeState(std::wstring_view table, const std::function<void()>& steps) {
   const auto lock = database_.guard();
   const auto asked = askedStates_.find(String(table));
-  std::vector<std::wstring> following;
-  if (asked != askedStates_.end()) {
-    const std::string state = stateOf(table);
-    for (const KeptObject& made : keptObjects(kMade))
-      if (made.bytes == state && equalNoCase(made.name, table)) following.push_back(made.name);
-    if (following.empty()) askedStates_.erase(asked);
-  }
+  const bool follows =
+      asked != askedStates_.end() &&
+      database_
+          .prepare(
+              "SELECT 1 FROM qiro_objects o JOIN gpkg_contents c ON c.last_change = CAST(o.value AS "
+              "TEXT) WHERE o.kind = ?1 AND o.name = ?2 COLLATE NOCASE AND c.table_name = ?2 COLLATE "
+              "NOCASE")
+          .bind(1, kMade)
+          .bind(2, table)
+          .step();
+  if (!follows && asked != askedStates_.end()) askedStates_.erase(asked);
   steps();
-  for (const std::wstring& name : following)
-    database_
-        .prepare(
-            "UPDATE qiro_objects SET value = (SELECT CAST(last_change AS BLOB) FROM gpkg_contents WHERE "
-            "table_name = ?3 COLLATE NOCASE) WHERE kind = ?1 AND name = ?2")
-        .bind(1, kMade)
-        .bind(2, name)
-        .bind(3, table)
-        .run();
+  if (!follows) return;
+  database_
+      .prepare(
+          "UPDATE qiro_objects SET value = (SELECT CAST(last_change AS BLOB) FROM gpkg_contents WHERE "
+          "table_name = ?2 COLLATE NOCASE) WHERE kind = ?1 AND name = ?2 COLLATE NOCASE")
+      .bind(1, kMade)
+      .bind(2, table)
+      .run();
 }
 
 }  // namespace qiro::store

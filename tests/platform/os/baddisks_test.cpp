@@ -161,6 +161,16 @@ TEST(BadDisks, FoldersGoInTheStepInWhichOthersTakeTheirPlace) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
+TEST(BadDisks, FoldersStayWhereNothingCanTakeTheirPlace) {
+  const test::TemporaryFolder folder;
+  const fs::path town = folder.path() / "town.gdb";
+  fs::create_directory(town), write(town / "rows", "old");
+  const Successor successor(folder.path() / "gone.gdb", town);
+  EXPECT_THROW(RemovedFolder().take(town), Failure);
+  EXPECT_EQ(textOf(town / "rows"), "old");
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
 TEST(BadDisks, NoHalfCopyStaysWhereThereAreNoLinks) {
   const test::TemporaryFolder folder;
   const fs::path other = "/dev/shm/qirocopy" + std::to_string(::getpid());  // links lead to no other disk
