@@ -6,11 +6,11 @@
 #include <cstdio>
 
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/replacement.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/os/handle.h"
 #include "platform/os/utf8.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/helpedoutputs.h"
 #include "src/toolbase/partition/jobfile.h"
 #include "src/toolbase/partition/machinesettings.h"
 #include "src/toolbase/partition/runrecord.h"
@@ -41,8 +41,7 @@ void runTool(const PartitionJob& job, IGPMessages* messages) {
   if (!tool) throw Failure{E_FAIL, L"There is no tool '" + job.tool.str() + L"'."};
   const String workspace = GPFunctionBase::GetCurrentWorkspace(job.environments.get());
   if (!workspace.IsEmpty()) utilities->put_CurrentWorkspace(workspace);
-  std::vector<ComPtr<IWorkspace>> helped;
-  for (const Place& output : outputsOf(job.values.get())) helped.push_back(Replacement::helpWith(output));
+  const HelpedOutputs helped(job.values.get());
   check(tool->Execute(job.values.get(), nullptr, job.environments.get(), messages));
 }
 

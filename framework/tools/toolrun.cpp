@@ -28,6 +28,7 @@
 #include "qiro/scripting/objectvalues.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/helpedoutputs.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "qiro/toolbase/servicestatus.h"
 
@@ -222,7 +223,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
   ReplacedOutputs replaced(GPFunctionBase::GetOverwriteOutputs(environments) != VARIANT_FALSE);
-  replaced.help(parameters);
+  const HelpedOutputs helped(parameters);
   tellOfSelections(parameters, messages);
   const ReportedProgress reported(cancel, environments);
   SetErrorInfo(0, nullptr);  // what is pending now is not about this tool

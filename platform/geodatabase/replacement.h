@@ -35,13 +35,15 @@ class Replacement {
   // A table, feature class or raster. On a server a finished table (`draft`) can take its name in the same
   // step.
   HRESULT begin(IDataset* old, const String& draft = {});
+  // Before new files come to the folder in place of old ones, the main one first: they may have other letters.
+  void awaitFiles(const std::vector<std::string>& files);
   void beginEmpty(const Place& place);  // nothing lay there: what does goes instead of coming back
   // Nothing lies there yet, and nobody else may replace what comes. Only a table that this thread makes there
   // goes: other programs may be quicker.
   void beginAwaited(const Place& place);
-  // In a geodatabase, over what lies there or nothing: until the end the name means a draft to this process and
-  // its helpers, and others go on with the old table.
-  void beginDraft(const Place& place);
+  // For a table on a server, over what lies there or nothing: until the end the name means a draft to this process
+  // and those that help it, and others go on with the old table.
+  void beginDraft(const Place& place, bool mayReplace);
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
   HRESULT beginAll(IWorkspace* workspace, const String& name);
@@ -68,8 +70,7 @@ class Replacement {
   static void endAbandoned(IWorkspace* workspace);
   // What this process writes to the table there belongs to the run of another one, which it helps, as long as
   // somebody has the answer.
-  static ComPtr<IWorkspace> helpWith(const Place& place);
-  static void endHelp(const Place& place);
+  static std::shared_ptr<void> helpWith(const Place& place);
   // What a dead process has begun there, its helpers have finished: it counts. For them, with the table open.
   static void keepAbandoned(const Place& place);
   // A table or raster was made: if it takes the place of what stepped aside, it goes when that comes back.

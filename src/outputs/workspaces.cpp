@@ -3,6 +3,7 @@
 #include "platform/base/characters.h"
 #include "platform/com/classid.h"
 #include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/place.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro::outputs {
@@ -77,7 +78,7 @@ String newTableName(IWorkspace* workspace, const String& name) {
   return name.StartsWithNoCase(L"main.") ? name.Mid(5) : name;
 }
 
-NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
+static NameFlaw flawOfNewName(IWorkspace* workspace, const String& name) {
   const auto syntax = query<ISQLSyntax>(workspace);
   if (!syntax) return NameFlaw::none;
   ComPtr<IWorkspaceFactory> factory;
@@ -96,6 +97,13 @@ NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
   if (containsAny(start, invalidAtStart)) return NameFlaw::invalidStart;
   if (!isShapefileWorkspace(workspace) && start.FindOneOf(L"0123456789") >= 0) return NameFlaw::digitAtStart;
   return NameFlaw::none;
+}
+
+// A server's table keeps its name when it is overwritten, whoever has chosen that.
+NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
+  const NameFlaw flaw = flawOfNewName(workspace, name);
+  const bool mayStay = flaw != NameFlaw::none && query<IDatabaseConnectionInfo>(workspace);
+  return mayStay && Place::of(workspace).called(name).existing() ? NameFlaw::none : flaw;
 }
 
 HRESULT checkName(IWorkspace* workspace, const String& name, IGPErrorService* errors) {

@@ -1,6 +1,5 @@
 // Tests of parameters that name data, for the validation of tools.
 #include "platform/carto/layer.h"
-#include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
@@ -132,8 +131,6 @@ HRESULT GPFunctionBase::TestTableName(IGPUtilities* utilities, const wchar_t* na
   const auto flaw =
       outputs::flawOfName(workspace.get(), outputs::newTableName(workspace.get(), table.c_str()));
   if (flaw == outputs::NameFlaw::none) return S_OK;
-  // A table of a server keeps its name when it is overwritten.
-  if (query<IDatabaseConnectionInfo>(workspace) && Place::of(full.get()).existing()) return S_OK;
   AddMessageArgs(qiroGPMessageTypeError,
                  flaw == outputs::NameFlaw::invalidCharacter ? kInvalidCharacter : kInvalidStart, messages);
   return E_FAIL;

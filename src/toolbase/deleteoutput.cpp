@@ -30,19 +30,23 @@ void addFileExtension(IDataElement& output) {
     output.put_CatalogPath(named + extension);
 }
 
-bool isServer(IWorkspace* workspace) {
+// Others use a server's table until the tool has succeeded. Outside of a run nothing waits.
+bool staysInUse(const Place& place) {
   qiroWorkspaceType type = qiroFileSystemWorkspace;
-  return SUCCEEDED(workspace->get_Type(&type)) && type == qiroRemoteDatabaseWorkspace;
+  const auto workspace = ReplacingRun::current() && place ? place.workspace() : nullptr;
+  return workspace && SUCCEEDED(workspace->get_Type(&type)) && type == qiroRemoteDatabaseWorkspace;
+}
+void beginDraft(const Place& place, bool overwrite) {
+  Replacement made;
+  made.beginDraft(place, overwrite);
+  ReplacingRun::current()->add(std::move(made));
 }
 
 // What the tool makes where nothing lies goes when it fails. False when another one has been quicker.
-bool awaitTable(const Place& place, bool isTable) {
+bool awaitTable(const Place& place) {
   ReplacingRun* const run = ReplacingRun::current();
-  const auto workspace = place ? place.workspace() : nullptr;
-  if (!run || !workspace) return true;
+  if (!run || !place || !place.workspace()) return true;
   Replacement made;
-  if (isTable && isServer(workspace.get()))
-    return made.beginDraft(place), run->add(std::move(made)), true;
   made.beginAwaited(place);
   if (place.existing()) return made.keepNew(), false;
   run->add(std::move(made));
@@ -50,15 +54,9 @@ bool awaitTable(const Place& place, bool isTable) {
 }
 
 // While a tool runs, tables and rasters step aside; everything else goes at once.
-HRESULT remove(IUnknown* dataset, const Place& place, IGPValue* output, IGPUtilities& utilities) {
+HRESULT remove(IUnknown* dataset, IGPValue* output, IGPUtilities& utilities) {
   const auto found = query<IDataset>(dataset);
   ReplacingRun* const run = ReplacingRun::current();
-  if (run && query<ITable>(dataset) && isServer(place.workspace().get()))
-    return answer([&] {
-      Replacement made;
-      made.beginDraft(place);
-      run->add(std::move(made));
-    });
   if (run && (query<ITable>(dataset) || query<IRasterDataset>(dataset))) return run->setAside(found.get());
   return found && !query<IWorkspace>(dataset) ? found->Delete() : utilities.Delete(output);
 }
@@ -99,18 +97,20 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
     // Whether anything can be made there is found out when it is made.
     const bool isAboutOld = fault && fault->reason != Fault::badName && fault->reason != Fault::noContainer;
     if (isAboutOld) return rules.tell(*fault);
-    if (!old)
-      return awaitTable(place, query<IDETable>(output) != nullptr)
-                 ? S_OK
-                 : DeleteOutput(output, overwrite, utilities, messages);
+    const bool isInUse = staysInUse(place);
+    if (!old && isInUse && query<IDETable>(output))
+      return beginDraft(place, overwrite != VARIANT_FALSE), S_OK;
+    if (!old) return awaitTable(place) ? S_OK : DeleteOutput(output, overwrite, utilities, messages);
     ComPtr<IUnknown> dataset;
     if (FAILED(old->Open(dataset.out()))) return rules.tell({Fault::otherKind, path.c_str()});
     if (goesWithItsRow(dataset.get())) return S_OK;
     RETURN_IF_FAILED(rules.testOld(dataset.get()));
     if (place.isInFolder()) addFileExtension(*output);
-    if (const HRESULT hr = remove(dataset.get(), place, query<IGPValue>(output).get(), *utilities);
-        FAILED(hr))
-      return rules.tellThatItStays(hr);
+    const HRESULT removed = answer([&] {
+      if (isInUse && query<ITable>(dataset)) return beginDraft(place, overwrite != VARIANT_FALSE), S_OK;
+      return remove(dataset.get(), query<IGPValue>(output).get(), *utilities);
+    });
+    if (FAILED(removed)) return rules.tellThatItStays(removed);
     // The name led to what is gone now.
     if (const auto named = query<IDataElementName>(output)) named->putref_NameObject(nullptr);
     return S_OK;

@@ -7,7 +7,6 @@
 #include "platform/geodatabase/place.h"
 #include "platform/gp/messages.h"
 #include "qiro/toolbase/gpfunctionbase.h"
-#include "src/toolbase/partition/machinesettings.h"
 
 namespace qiro {
 namespace {
@@ -23,13 +22,7 @@ ReplacedOutputs::ReplacedOutputs(bool overwrite) : outer_(current()), overwrite_
 
 ReplacedOutputs::~ReplacedOutputs() {
   restore(nullptr);
-  for (const auto& [place, workspace] : helped_) Replacement::endHelp(place);
   setCurrent(outer_);
-}
-
-void ReplacedOutputs::help(IArray* values) {
-  if (!isWorker() && !MachineSettings::read().actLikeService) return;
-  for (const Place& output : outputsOf(values)) helped_.emplace_back(output, Replacement::helpWith(output));
 }
 
 void ReplacedOutputs::add(Replacement replacement) { replacements_.push_back(std::move(replacement)); }

@@ -340,13 +340,22 @@ TEST_P(ToolRuns, AnOutputLeavesItsNamesakeInAnotherDataset) {
   EXPECT_EQ(rowsIn("roads"), "3");
 }
 
-// Waiting for those who only look at a table is no waiting for those who work with it.
-TEST_P(ToolRuns, AnOutputThatOthersGoOnUsingIsRefusedSoon) {
+// It stays as it is for them, and who has selected rows there is told to select again.
+TEST_P(ToolRuns, AnOutputThatOthersHaveOpenIsWrittenAllTheSame) {
   if (!onServer) GTEST_SKIP() << "locks of files belong to a process";
   const BusyClient other(*onServer, "SELECT pg_advisory_lock_shared(1903784559, 'old'::regclass::oid::int)");
-  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", L"old"})));
-  EXPECT_TRUE(tells("in use")) << told;
-  EXPECT_EQ(rowsIn("old"), "5");
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"old"})) << told;
+  EXPECT_EQ(rowsIn("old"), "3");
+}
+
+// Others have chosen it, and a new one could not be called so.
+TEST_P(ToolRuns, ATableOfAServerKeepsItsNameWhateverThatIs) {
+  if (!onServer) GTEST_SKIP() << "files have no tables of others";
+  ASSERT_EQ(ask("ALTER TABLE old RENAME TO \"Zonen Neu\""), "");
+  closeWorkspace();
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", path(L"Zonen Neu")})) << told;
+  EXPECT_EQ(rowsIn("Zonen Neu"), "3");
+  EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"places", path(L"Zonen Alt")})));
 }
 
 // The layer itself in place of its name: its rows count all the same.

@@ -16,12 +16,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 
 namespace qiro {
 
-struct IArray;
 struct IDataset;
 struct IGPMessages;
 
@@ -32,9 +30,6 @@ class ReplacedOutputs final : public ReplacingRun {
   ~ReplacedOutputs();                        // without a finish everything comes back
   ReplacedOutputs(const ReplacedOutputs&) = delete;
   ReplacedOutputs& operator=(const ReplacedOutputs&) = delete;
-
-  // In a process that helps with another one's run the outputs are those that this one makes.
-  void help(IArray* values);
 
   void add(Replacement replacement) override;
   void refuse(const std::wstring& why) override;  // of a piece: the tool, too
@@ -53,7 +48,6 @@ class ReplacedOutputs final : public ReplacingRun {
   ReplacingRun* const tool_ = nullptr;  // of which this is a piece
   const bool overwrite_ = true;
   std::vector<Replacement> replacements_;
-  std::vector<std::pair<Place, ComPtr<IWorkspace>>> helped_;
   std::wstring refused_;
 };
 

@@ -2,6 +2,7 @@
 // metadata, objects that extensions keep.
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/postgres/standins.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -55,7 +56,10 @@ Parameter ServerStore::featureDatasetId(Connection& connection, std::wstring_vie
 }
 
 Parameter ServerStore::relationshipId(Connection& connection, std::wstring_view name) const {
-  return findNamed(connection, "id", "relationships", L"relationship class", name)[0].integer(0);
+  const TableName place = checkedName(connection, name);
+  const bool isOfDraft = StandIns::on(identity_).nameFor(place.owner, place.table).has_value();
+  const std::wstring own = isOfDraft ? fullNameOnServer(place.owner, place.table) : std::wstring(name);
+  return findNamed(connection, "id", "relationships", L"relationship class", own)[0].integer(0);
 }
 
 std::vector<RelationshipInfo> ServerStore::relationships() {
@@ -68,7 +72,7 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
            "WHERE oid = b.relnamespace), b.relname, cardinality, primary_key, foreign_key, forward_label, "
            "backward_label, attachments FROM qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin "
            "JOIN pg_class b ON b.oid = destination ORDER BY r.owner, r.name")) {
-    if (isStoodFor(row.bytes(2), row.bytes(3)) || isStoodFor(row.bytes(4), row.bytes(5))) continue;
+    if (isHidden(row.bytes(2), row.bytes(3)) || isHidden(row.bytes(4), row.bytes(5))) continue;
     result.push_back({fullName(row.bytes(0), row.bytes(1)), fullName(row.bytes(2), row.bytes(3)),
                       fullName(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
                       row.text(7), row.text(8), row.text(9), row.text(10), row.truth(11)});
@@ -218,7 +222,9 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
            "kind FROM qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') "
            "ORDER BY id",
            {kind})) {
-    result.push_back({row.text(0), row.isNull(2) ? std::wstring() : fullName(row.bytes(1), row.bytes(2)),
+    // What is said of an old table is not said of the draft that has its name, and keeps its own.
+    const bool isOfNone = row.isNull(2) || isHidden(row.bytes(1), row.bytes(2));
+    result.push_back({row.text(0), isOfNone ? std::wstring() : fullName(row.bytes(1), row.bytes(2)),
                       row.blob(3), row.text(4)});
   }
   return result;

@@ -189,18 +189,19 @@ std::string RowExchange::shapeFor() const {
   else if (kind.starts_with("Multi"))
     with("ST_Multi");
   else
-    shape = "CASE " + postgis + "ST_NumGeometries(" + whole + ") WHEN 1 THEN " + postgis + "ST_GeometryN(" +
-            whole + ", 1) WHEN 0 THEN " + emptyShape(kind, whole) + " ELSE " + whole + " END";
+    shape = "CASE WHEN " + postgis + "ST_IsEmpty(" + whole + ") THEN " + emptyShape(kind, whole) + " WHEN " +
+            postgis + "ST_NumGeometries(" + whole + ") OPERATOR(pg_catalog.=) 1 THEN " + postgis +
+            "ST_GeometryN(" + whole + ", 1) ELSE " + whole + " END";
   if (kind.find("Curve") != std::string::npos || kind == "MultiSurface") with("ST_ForceCurve");
   return shape;
 }
 
-// "POLYGON EMPTY" with the system and the dimensions of another shape.
-std::string RowExchange::emptyShape(const std::string& kind, const std::string& like) const {
+// "POLYGON Z EMPTY", in the system of the shape that it stands for.
+std::string RowExchange::emptyShape(const std::string& kind, const std::string& shape) const {
   const ShapeForm& old = old_.shapeForm;
   const std::string dimensions = !old.hasDimensions ? "" : std::string(old.z ? "Z" : "") + (old.m ? "M" : "");
   return made_.postgis + "ST_GeomFromText('" + kind + " " + dimensions + " EMPTY', " + made_.postgis +
-         "ST_SRID(" + like + "))";
+         "ST_SRID(" + shape + "))";
 }
 
 // Assignments refuse what is too long for a column, and casts would cut it off: they name types without a
@@ -236,43 +237,49 @@ void RowExchange::refuseChanges() const {
   }
 }
 
-// What people have filled in, and the new data lacks, stays in rows that are the same in both. The server's own
-// values come again by themselves.
-void RowExchange::countLost() {
-  std::vector<std::string> kept;
-  for (const Pair& pair : pairs_) kept.push_back(std::to_string(old(pair).number));
+// The columns that people fill and the new data lacks, with their defaults. What the server fills by itself comes
+// again: defaults that are worked out, and what a trigger before the row names.
+std::vector<RowExchange::Lacking> RowExchange::lacking() const {
+  constexpr const char* find = R"(
+SELECT attname, coalesce(value, 'NULL'), format_type(atttypid, atttypmod) FROM pg_attribute
+  LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum
+  CROSS JOIN LATERAL (SELECT pg_get_expr(adbin, adrelid)) AS own (value)
+  WHERE attrelid = $1 AND attnum > 0 AND attnum <> ALL ($2::int[]) AND NOT attisdropped AND attgenerated = ''
+    AND attidentity = '' AND coalesce(value ~ '^(''.*''|-?[0-9.]+|true|false|NULL)(::[^()]+)?$', true)
+    AND NOT EXISTS (SELECT FROM pg_trigger t JOIN pg_proc f ON f.oid = tgfoid WHERE tgrelid = attrelid
+      AND NOT tgisinternal AND tgenabled <> 'D' AND tgtype & 7 = 7
+      AND strpos(pg_get_triggerdef(t.oid) || prosrc, attname) > 0) ORDER BY attnum)";
+  std::vector<std::string> others;  // that get values, or go
+  for (const Pair& pair : pairs_) others.push_back(std::to_string(old(pair).number));
   for (const std::size_t field : without_)
-    if (mayDrop(field)) kept.push_back(std::to_string(old_.columns[field].number));
-  std::string isLost;
-  for (
-      const AnswerRow row : connection_.ask(
-          "SELECT attname, coalesce(pg_get_expr(adbin, adrelid), 'NULL'), format_type(atttypid, atttypmod) FROM "
-          "pg_attribute LEFT JOIN pg_attrdef ON adrelid = attrelid AND adnum = attnum WHERE attrelid = $1 AND attnum > "
-          "0 AND NOT attisdropped AND attgenerated = '' AND attidentity = '' AND attnum <> ALL ($2::int[]) AND "
-          "coalesce(pg_get_expr(adbin, adrelid) ~ '^(''.*''|-?[0-9.]+|true|false)(::[^()]+)?$', true) AND NOT EXISTS "
-          "(SELECT FROM pg_trigger WHERE tgrelid = attrelid AND NOT tgisinternal AND tgenabled <> 'D' AND tgtype & 7 = "
-          "7) ORDER BY attnum",
-          {old_.name.id, arrayText(kept)})) {
-    lacking_ += (lacking_.empty() ? L"'" : L", '") + row.text(0) + L"'";
-    isLost += (isLost.empty() ? "" : " OR ") + std::string("old.") + identifier(row.bytes(0)) +
-              "::text IS DISTINCT FROM (" + row.utf8(1) + ")::" + row.utf8(2) + "::text";
-  }
-  if (isLost.empty()) return;
-  const std::string rows = differingRows();
-  lost_ = connection_.ask("SELECT count(*)" + rows + (keepsRows() ? " AND (" : " WHERE (") + isLost + ")")[0]
-              .integer(0);
+    if (mayDrop(field)) others.push_back(std::to_string(old_.columns[field].number));
+  std::vector<Lacking> found;
+  for (const AnswerRow row : connection_.ask(find, {old_.name.id, arrayText(others)}))
+    found.push_back({row.text(0), "old." + identifier(row.bytes(0)) + "::text IS DISTINCT FROM (" +
+                                      row.utf8(1) + ")::" + row.utf8(2) + "::text"});
+  return found;
 }
 
-void RowExchange::tellLost() const {
-  if (lost_ == 0) return;
-  const Losses list(old_.info.name);
-  Losses::tell(L"the new data lacks " + lacking_ + L", which others need: " + std::to_wstring(lost_) +
-               L" rows that have changed have lost it");
+// Before the rows go: it stays in those that are the same in both.
+std::wstring RowExchange::toldOfLost() const {
+  std::wstring names;
+  std::string isFilled;
+  for (const Lacking& each : lacking()) {
+    names += (names.empty() ? L"'" : L", '") + each.name + L"'";
+    isFilled += (isFilled.empty() ? "" : " OR ") + each.isFilled;
+  }
+  if (names.empty()) return {};
+  const Answer lost = connection_.ask("SELECT count(*)" + differingRows() +
+                                      (keepsRows() ? " AND (" : " WHERE (") + isFilled + ")");
+  if (lost[0].integer(0) == 0) return {};
+  return L"the new data lacks " + names +
+         L", which others need: it stays in rows that are the same, and is lost in " + lost[0].text(0) +
+         L" others";
 }
 
 void RowExchange::run() {
   refuseChanges();
-  countLost();
+  const std::wstring lost = toldOfLost();
   removeRows();
   const bool areChangedFirst = needsRoom();
   if (areChangedFirst) changeFields();
@@ -280,7 +287,8 @@ void RowExchange::run() {
   requireAllRows();
   if (!areChangedFirst) changeFields();
   raiseSequence();
-  tellLost();
+  const Losses list(old_.info.name);
+  if (!lost.empty()) Losses::tell(lost);
 }
 
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }

@@ -17,6 +17,9 @@ namespace qiro::store::postgres {
 // In short tries, for all that want to write to it meanwhile would wait behind a long one.
 void lockInTries(Session& session, const TableName& table, const std::string& mode);
 
+// The dates of a new table know their zone where those of the old one do, and only there.
+void keepDates(TableInfo& made, const TableInfo& old);
+
 class RowExchange {
  public:
   RowExchange(Session& session, const ServerSchema& old, const ServerSchema& made);
@@ -54,7 +57,7 @@ class RowExchange {
   const ServerColumn& old(const Pair& pair) const { return old_.columns[pair.old]; }
   const ServerColumn& made(const Pair& pair) const { return made_.columns[pair.made]; }
   std::string shapeFor() const;
-  std::string emptyShape(const std::string& kind, const std::string& like) const;
+  std::string emptyShape(const std::string& kind, const std::string& shape) const;
   std::string valueFor(const Pair& pair) const;  // as the old column takes it
   std::string hasSameId() const;
   std::string isSame() const;
@@ -66,8 +69,12 @@ class RowExchange {
   void addRows();
   void requireAllRows() const;
   void raiseSequence() const;
-  void countLost();  // before rows go
-  void tellLost() const;
+  struct Lacking {
+    std::wstring name;
+    std::string isFilled;  // a condition for rows of the old table
+  };
+  std::vector<Lacking> lacking() const;
+  std::wstring toldOfLost() const;
 
   [[noreturn]] void refuseKept(const std::wstring& what, char event) const;
 
@@ -78,8 +85,6 @@ class RowExchange {
   std::vector<Pair> pairs_;
   std::vector<std::size_t> added_;                   // fields of the new table
   std::vector<std::size_t> without_;                 // fields of the old one that get nothing
-  std::wstring lacking_;                             // fields and other columns that people fill, and their
-  std::int64_t lost_ = 0;                            // values that go
   bool hasSameKey_ = false;                          // rows of both tables are told apart by the same numbers
   std::map<int, std::string> oldTypes_, madeTypes_;  // by the numbers of columns, as they are declared
   std::optional<TableTies> ties_;                    // set behind the pairs

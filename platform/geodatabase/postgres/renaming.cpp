@@ -40,7 +40,7 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
   change([&](Connection& connection) {
     const bool isSame = equalNoCase(name, newName);
     const TableName wanted = isSame ? TableName{} : this->newName(connection, newName);
-    const std::string last = isSame ? toUtf8(newName.substr(newName.rfind(L'.') + 1)) : wanted.table;
+    const std::string last = isSame ? checkedName(connection, newName).table : wanted.table;
     if (type == qiroDTRelationshipClass || type == qiroDTFeatureDataset) {
       const bool isRelationship = type == qiroDTRelationshipClass;
       connection.ask(
@@ -50,6 +50,7 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
       return;
     }
     TableName table = tableNamed(connection, name);
+    if (table.table == last) return;  // a draft, which has no letters of its own
     renameTable(connection, table, last);
     table.table = last;
     if (const auto open = openTable(table.id)) open->follow(table);

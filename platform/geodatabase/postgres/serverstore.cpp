@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/postgres/exchangerows.h"
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
@@ -278,7 +279,11 @@ bool ServerStore::rest() {
 bool ServerStore::isInPlace() const { return identityOf(login_.path) == connectionFile_; }
 
 void ServerStore::execute(std::wstring_view sql) {
-  change([&](Connection& connection) { connection.runForCaller(toUtf8(sql)); });
+  const std::string text = toUtf8(sql);
+  if (const std::string name = StandIns::on(identity_).nameIn(text); !name.empty())
+    throw Failure{E_INVALIDARG, L"SQL cannot name '" + fromUtf8(name) +
+                                    L"' until the tool that writes it has ended: the old rows are there."};
+  change([&](Connection& connection) { connection.runForCaller(text); });
 }
 
 void ServerStore::compact() {
@@ -302,49 +307,54 @@ void ServerStore::lock(std::wstring_view name, bool exclusive) {
     locks_.share(table, name);
 }
 
-std::wstring ServerStore::fullName(std::string_view owner, std::string_view name) const {
-  std::wstring full = fullNameOnServer(owner, name);
-  for (const StandIn& each : StandIns::on(identity_)) full = each.nameFor(full).value_or(full);
-  return full;
-}
-
 std::wstring ServerStore::fullNameOnServer(std::string_view owner, std::string_view name) const {
   return info_.database + L"." + fromUtf8(owner) + L"." + fromUtf8(name);
 }
 
-bool ServerStore::isStoodFor(std::string_view owner, std::string_view name) const {
-  return std::ranges::any_of(StandIns::on(identity_), [&](const StandIn& each) {
-    return each.draftFor(fullNameOnServer(owner, name)).has_value();
-  });
+std::wstring ServerStore::fullName(std::string_view owner, std::string_view name) const {
+  const auto shown = StandIns::on(identity_).nameFor(owner, name);
+  return fullNameOnServer(owner, shown ? *shown : name);
 }
 
-std::wstring ServerStore::standIn(std::wstring_view draft, std::wstring_view name) {
+bool ServerStore::isHidden(std::string_view owner, std::string_view name) const {
+  return StandIns::on(identity_).hide(owner, name);
+}
+
+std::shared_ptr<void> ServerStore::nameDraft(std::wstring_view draft, std::wstring_view name) {
+  const auto session = this->session();
+  const TableName place = placeFor(session->connection(), name);
+  const std::string own = placeFor(session->connection(), draft).table;
+  auto begun = StandIns::begin(identity_, {place.owner, place.table, own});
   ++generation_;
-  return StandIns::put(identity_, {std::wstring(name), std::wstring(draft)});
+  void* const standing = begun.get();
+  return {standing, [begun, store = weak_from_this(), own](void*) mutable {
+            begun.reset();
+            const auto alive = store.lock();
+            if (!alive) return;
+            ++alive->generation_;
+            const std::lock_guard lock(alive->mutex_);
+            alive->awaited_.erase(own);
+          }};
 }
 
 std::optional<TableName> ServerStore::findTable(Connection& connection, std::wstring_view name) const {
-  std::optional<TableName> found = findAnyTable(connection, name);
-  const std::vector<StandIn> standIns = StandIns::on(identity_);
-  if (standIns.empty()) return found;
+  const std::optional<TableName> found = findOnServer(connection, name);
+  const StandIns standIns = StandIns::on(identity_);
+  if (standIns.areNone()) return found;
+  const auto draftAt = [&](const TableName& place) {
+    const auto draft = standIns.draftFor(place.owner, place.table);
+    return draft ? findOnServer(connection, fullNameOnServer(place.owner, *draft)) : std::nullopt;
+  };
+  if (found && standIns.hide(found->owner, found->table)) return draftAt(*found);
   // Without an owner a name means a new table of the user's before an old one of others.
-  std::optional<TableName> next;
+  std::optional<TableName> place;
   const KeptError quiet;
-  answer([&] { next = checkedName(connection, name); });
-  const std::wstring full = found ? fullNameOnServer(found->owner, found->table) : L"";
-  for (const StandIn& each : standIns) {
-    const bool isOld = found && each.draftFor(full);
-    const bool isNext = next && each.nameFor(fullNameOnServer(next->owner, next->table));
-    const bool isOther = found && found->owner == (next ? next->owner : "") && !isOld;  // in other letters
-    if (!isOld && (!isNext || isOther)) continue;
-    const std::wstring draft = isOld ? *each.draftFor(full) : fullNameOnServer(next->owner, next->table);
-    if (auto made = findAnyTable(connection, draft)) return made;
-    if (isOld) return {};
-  }
-  return found;
+  answer([&] { place = placeFor(connection, name); });
+  const auto made = place && (!found || found->owner != place->owner) ? draftAt(*place) : std::nullopt;
+  return made ? made : found;
 }
 
-std::optional<TableName> ServerStore::findAnyTable(Connection& connection, std::wstring_view name) const {
+std::optional<TableName> ServerStore::findOnServer(Connection& connection, std::wstring_view name) const {
   static const std::string order =
       " AND (n.nspname = ANY ($2::name[]) OR lower($1::text) <> lower(c.relname)) ORDER BY array_position($2::name[], n.nspname), n.nspname, c.relname LIMIT 1";
   static const std::string find =
@@ -375,6 +385,13 @@ TableName ServerStore::tableNumbered(Connection& connection, std::uint32_t id, s
 }
 
 TableName ServerStore::checkedName(Connection& connection, std::wstring_view name) const {
+  TableName place = placeFor(connection, name);
+  if (auto draft = StandIns::on(identity_).draftFor(place.owner, place.table))
+    place.table = std::move(*draft);
+  return place;
+}
+
+TableName ServerStore::placeFor(Connection& connection, std::wstring_view name) const {
   const auto refuse = [&](const std::wstring& reason) {
     throw Failure{E_INVALIDARG, L"A dataset cannot be called '" + std::wstring(name) + L"': " + reason};
   };
@@ -397,9 +414,6 @@ TableName ServerStore::checkedName(Connection& connection, std::wstring_view nam
   constexpr std::size_t longest = 63;
   if (result.table.empty()) refuse(L"it has no name.");
   if (result.table.size() > longest) refuse(L"it is longer than the server's names.");
-  for (const StandIn& each : StandIns::on(identity_))
-    if (const auto draft = each.draftFor(fullNameOnServer(result.owner, result.table)))
-      result.table = toUtf8(draft->substr(draft->rfind(L'.') + 1));
   return result;
 }
 
@@ -513,13 +527,11 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
   const std::string amongTables =
       called ? " AND c.relname = ANY (" + (isInAnyCase ? anyCaseOf("$1") : "$1::name[]") + ")" : "";
   std::vector<Parameter> parameters;
-  const std::vector<StandIn> standIns = StandIns::on(identity_);
+  const StandIns standIns = StandIns::on(identity_);
   if (called) {
     std::vector<std::string> names = called->names;
     for (const std::string& name : called->names)
-      for (const StandIn& each : standIns)
-        if (const auto draft = each.draftFor(each.name.substr(0, each.name.rfind(L'.') + 1) + fromUtf8(name)))
-          names.push_back(toUtf8(draft->substr(draft->rfind(L'.') + 1)));
+      std::ranges::move(standIns.draftsFor(name), std::back_inserter(names));
     parameters.emplace_back(arrayText(names));
   }
   std::vector<DatasetInfo> result, relationships;
@@ -529,7 +541,7 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
                             " UNION ALL SELECT owner, name, true FROM qiro_catalog.relationships" + inLists +
                             " ORDER BY 3, 1, 2",
                         parameters)) {
-      if (isStoodFor(row.bytes(0), row.bytes(1))) continue;
+      if (standIns.hide(row.bytes(0), row.bytes(1))) continue;
       const std::wstring name = fullName(row.bytes(0), row.bytes(1));
       if (row.truth(2))
         relationships.push_back({name, qiroDTRelationshipClass, L""});
@@ -550,7 +562,7 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
   };
   for (const AnswerRow row : connection.ask(sql, parameters)) {
     DatasetInfo dataset;
-    if (isStoodFor(row.bytes(0), row.bytes(1))) continue;
+    if (standIns.hide(row.bytes(0), row.bytes(1))) continue;
     dataset.name = fullName(row.bytes(0), row.bytes(1));
     const auto ofTable = knownIn(row.bytes(4)), ofShape = knownIn(row.bytes(5));
     if (VARIANT_BOOL isHidden = VARIANT_FALSE, found = VARIANT_FALSE;
@@ -594,7 +606,7 @@ std::shared_ptr<ServerTable> ServerStore::openTable(std::uint32_t id) const {
 }
 
 void ServerStore::createTable(const TableInfo& given) {
-  const TableInfo info = withIdField(given);
+  TableInfo info = withIdField(given);
   const Turn turn(*this);
   const bool isKept = turn->depth() == 0;
   NewIndexes indexes;
@@ -602,9 +614,11 @@ void ServerStore::createTable(const TableInfo& given) {
     if (!hasCleared_.exchange(true) && hasOwnTables(connection))
       changeAtOnce(connection, {"metadata", "objects", "relationships"}, forgetDroppedTables);
     TableName name = newName(connection, info.name);
+    const auto old = awaitedFor(name);
+    if (old) keepDates(info, old->info);
     indexes = writeTableSchema(*this, connection, name, info);
     turn->defer(indexes);
-    refuseFields(connection, name);
+    if (old) RowExchange(*session(), *old, readTableSchema(*this, connection, name)).refuseChanges();
   });
   {
     const std::lock_guard lock(mutex_);

@@ -76,7 +76,7 @@ class ServerStore final : public WorkspaceStore,
   void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) override;
   void takeName(std::wstring_view draft, std::wstring_view name) override;
   void testReplacing(std::wstring_view name, std::wstring_view draft) override;
-  std::wstring standIn(std::wstring_view draft, std::wstring_view name) override;
+  std::shared_ptr<void> nameDraft(std::wstring_view draft, std::wstring_view name) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   std::int32_t putDomain(IDomain* domain, bool replace) override;
@@ -142,15 +142,14 @@ class ServerStore final : public WorkspaceStore,
   void stopReaders(std::uint32_t table);
 
   std::wstring fullName(std::string_view owner, std::string_view name) const;
-  std::wstring fullNameOnServer(std::string_view owner, std::string_view name) const;  // also of a draft
-  bool isStoodFor(std::string_view owner, std::string_view name) const;  // an old table, which no list shows
+  // A name may mean a draft to this process (standins.h): then the old table is hidden, and no list shows it.
+  bool isHidden(std::string_view owner, std::string_view name) const;
   // Finds a table by its full name or the end of it; letter case decides only between several.
   std::optional<TableName> findTable(Connection& connection, std::wstring_view name) const;
-  std::optional<TableName> findAnyTable(Connection& connection, std::wstring_view name) const;
   TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
   // When it is gone, the one that has its name by now.
   TableName tableNumbered(Connection& connection, std::uint32_t id, std::wstring_view name = {}) const;
-  // What a new dataset would be called, with its owner; throws when the server has no room for the name.
+  // What the server would call a new dataset, with its owner; throws when it has no room for the name.
   TableName checkedName(Connection& connection, std::wstring_view name) const;
   // The name of a dataset that is about to be made; throws when it is taken.
   TableName newName(Connection& connection, std::wstring_view name) const;
@@ -166,6 +165,11 @@ class ServerStore final : public WorkspaceStore,
 
  private:
   class Turn;
+
+  // The same as long as no name means a draft.
+  std::wstring fullNameOnServer(std::string_view owner, std::string_view name) const;
+  std::optional<TableName> findOnServer(Connection& connection, std::wstring_view name) const;
+  TableName placeFor(Connection& connection, std::wstring_view name) const;
 
   std::shared_ptr<Session> ownSession() const;         // of this thread's transaction, else null
   void keep(const std::shared_ptr<Session>& session);  // for this thread, while its transaction is open
@@ -186,8 +190,8 @@ class ServerStore final : public WorkspaceStore,
   TableName writeTiles(Connection& connection, const TableName& table, std::int32_t srid,
                        const NextTile& next) const;
   TableName hold(Connection& connection, std::wstring_view name,
-                 const char* mode);  // until the transaction ends
-  void refuseFields(Connection& connection, const TableName& draft);
+                 const char* mode);                                        // until the transaction ends
+  std::shared_ptr<const ServerSchema> awaitedFor(const TableName& draft);  // null where it is for none
   void refuseReplacing(Connection& connection, const TableName& table) const;
   void refuseReferred(Connection& connection, const TableName& table) const;
   void takeName(Connection& connection, const TableName& next, std::wstring_view name,

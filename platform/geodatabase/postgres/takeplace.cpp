@@ -7,6 +7,7 @@
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/postgres/standins.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
@@ -60,14 +61,28 @@ void ServerStore::testReplacing(std::wstring_view name, std::wstring_view draft)
   }
 }
 
-// The old table itself is left alone: others would wait for the end of the transaction.
-void ServerStore::refuseFields(Connection& connection, const TableName& draft) {
-  std::shared_ptr<const ServerSchema> old;
-  {
-    const std::lock_guard lock(mutex_);
-    if (const auto awaited = awaited_.extract(draft.table)) old = awaited.mapped();
+// The old table itself is left alone: others would wait for the end of the transaction. A tool may delete a draft
+// that stands for a name, and make it again.
+std::shared_ptr<const ServerSchema> ServerStore::awaitedFor(const TableName& draft) {
+  const bool mayComeAgain = StandIns::on(identity_).nameFor(draft.owner, draft.table).has_value();
+  const std::lock_guard lock(mutex_);
+  const auto found = awaited_.find(draft.table);
+  if (found == awaited_.end()) return nullptr;
+  auto old = found->second;
+  if (!mayComeAgain) awaited_.erase(found);
+  return old;
+}
+
+// Days alone may have got a time.
+void keepDates(TableInfo& made, const TableInfo& old) {
+  const auto hasTime = [](const FieldInfo& field) {
+    return field.type == qiroFieldTypeDate && field.column != ColumnKind::day;
+  };
+  for (FieldInfo& field : made.fields) {
+    const std::int32_t same = old.find(field.name);
+    const FieldInfo* const its = same < 0 ? nullptr : &old.fields[static_cast<std::size_t>(same)];
+    if (its && hasTime(*its) && hasTime(field)) field.column = its->column;
   }
-  if (old) RowExchange(*session(), *old, readTableSchema(*this, connection, draft)).refuseChanges();
 }
 
 // Whoever else is about to replace the table comes first: then it is his that is replaced.

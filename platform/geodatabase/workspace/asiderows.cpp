@@ -105,16 +105,18 @@ void noteMade(WorkspaceObject& workspace, const std::wstring& name) {
 }
 void followMade(WorkspaceObject& workspace, const std::wstring& name) { stateOf(workspace, name); }
 bool isMade(WorkspaceObject& workspace, const std::wstring& name) {
-  const auto made = workspace.store().keptObjects(store::kMade);
-  const auto own =
-      std::ranges::find_if(made, [&](const store::KeptObject& each) { return equalNoCase(each.name, name); });
-  return own != made.end() && own->bytes == stateOf(workspace, name);
+  const std::string state = stateOf(workspace, name);
+  return std::ranges::any_of(workspace.store().keptObjects(store::kMade), [&](const store::KeptObject& made) {
+    return equalNoCase(made.name, name) && made.bytes == state;
+  });
 }
 void forgetMade(store::WorkspaceStore& store, const AsideRow& decided) {
   const bool isFirst = std::ranges::none_of(asideRows(store), [&](const AsideRow& other) {
     return other.hidden != decided.hidden && !other.isDecided && equalNoCase(other.name, decided.name);
   });
-  if (isFirst) store.keepObject(store::kMade, {decided.name, L"", ""});
+  if (!isFirst) return;
+  for (const store::KeptObject& made : store.keptObjects(store::kMade))
+    if (equalNoCase(made.name, decided.name)) store.keepObject(store::kMade, {made.name, L"", ""});
 }
 
 void comeBack(WorkspaceObject& workspace, const AsideRow& row) {
@@ -133,16 +135,11 @@ void comeBack(WorkspaceObject& workspace, const AsideRow& row) {
 
 void putInPlace(WorkspaceObject& workspace, const AsideRow& row) {
   inTransaction(&workspace, [&] {
-    const bool isMade = workspace.store().isNameTaken(row.hidden);
-    const auto old = openIn(workspace, row.name);
-    if (isMade && old && workspace.store().server()) {
-      workspace.takePlace(row.hidden, row.name, L"");
-    } else {
-      if (old) check(old->Delete());
-      if (isMade) workspace.store().rename(row.hidden, row.type, row.name);
-      workspace.letGoOfTable(row.hidden);
-    }
     forgetAsideRow(workspace.store(), row);
+    if (workspace.datasetsNamed(row.name).empty())
+      workspace.store().rename(row.hidden, row.type, row.name);
+    else
+      workspace.takePlace(row.hidden, row.name, L"");
   });
 }
 
@@ -150,7 +147,7 @@ void deleteOld(WorkspaceObject& workspace, const AsideRow& row) {
   inTransaction(&workspace, [&] {
     // Who still has a draft open may call it by the output's name.
     if (row.isDraft && workspace.store().isNameTaken(row.hidden))
-      workspace.removeTables(row.hidden, row.type), workspace.letGoOfTable(row.hidden);
+      workspace.removeTables(row.hidden, row.type);
     else if (const auto old = row.isDraft ? nullptr : openHidden(workspace, row))
       check(old->Delete());
     forgetAsideRow(workspace.store(), row);

@@ -48,7 +48,7 @@ ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name);
 // something. Nothing happens to a run that somebody has ended.
 void comeBack(WorkspaceObject& workspace, const AsideRow& row);
 void deleteOld(WorkspaceObject& workspace, const AsideRow& row);
-// The draft of the row takes its place, also of nothing. Where none was made, what lies there goes.
+// The draft of the row takes its place, also of nothing.
 void putInPlace(WorkspaceObject& workspace, const AsideRow& row);
 
 }  // namespace qiro

@@ -120,10 +120,12 @@ class NewData::InDatabase final : public Way {
     const String next = draft.name();
     check(all_.claimName());
     const auto old = wish_.askForRoom();  // others may have made something there meanwhile
-    if (!old) return check(finishedDraft()->Rename(place_.name()));
     BString name;
-    check(old->get_Name(name.out()));
-    workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
+    if (old)
+      check(old->get_Name(name.out())), workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
+    else
+      check(finishedDraft()->Rename(place_.name()));
+    Replacement::tableMade(workspace_.get(), place_.name().view());
   }
 
   Place place_;
@@ -166,6 +168,7 @@ class NewData::InFolder final : public Way {
     try {
       const auto shapes = std::filesystem::path(mainFile()).replace_extension(".shp");
       refuseOtherSystem(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
+      if (old) replaced.awaitFiles(newFiles());
       files_.keep(mainFile());
     } catch (...) {
       const KeptError why;
@@ -181,6 +184,12 @@ class NewData::InFolder final : public Way {
   static ComPtr<IDataset> askForRoom(const Wish& wish) {
     Replacement::endAbandoned(wish.place.workspace().get());
     return wish.askForRoom();
+  }
+  std::vector<std::string> newFiles() const {
+    std::vector<std::string> files = {mainFile()};
+    for (const auto& entry : std::filesystem::directory_iterator(files_.place()))
+      if (const std::string name = entry.path().filename(); name != files.front()) files.push_back(name);
+    return files;
   }
   std::string mainFile() const {
     FileSystemPath table(draft.path());

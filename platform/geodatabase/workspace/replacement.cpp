@@ -1,6 +1,7 @@
 #include "platform/geodatabase/replacement.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <map>
@@ -359,73 +360,84 @@ class Replacement::Nothing final : public Old {
 
 namespace {
 
-std::wstring standIn(WorkspaceObject& workspace, const std::wstring& draft, const std::wstring& name) {
-  const std::wstring before = workspace.store().standIn(draft, name);
+// As long as the answer lives. What is open under the name is then something else.
+std::shared_ptr<void> standIn(WorkspaceObject& workspace, const std::wstring& draft,
+                              const std::wstring& name) {
+  auto begun = dynamic_cast<store::SharedTables&>(workspace.store()).nameDraft(draft, name);
   workspace.letGoOfTable(name);
-  return before;
+  void* const standing = begun.get();
+  return {standing, [begun, workspace = ComPtr<WorkspaceObject>(&workspace), name](void*) mutable {
+            begun.reset();
+            workspace->letGoOfTable(name);
+          }};
 }
-std::wstring lastOf(const std::wstring& name) { return name.substr(name.rfind(L'.') + 1); }
 
 }  // namespace
 
+// On a server the old table stays where others use it, and the name steps aside: it means a draft until the run
+// ends. A second one of the same run takes the place of the first.
 class Replacement::Draft final : public Old {
  public:
-  explicit Draft(const Place& place)
-      : place_(place), workspace_(dynamic_cast<WorkspaceObject*>(place.workspace().get())) {
+  Draft(const Place& place, bool mayReplace)
+      : place_(place),
+        workspace_(dynamic_cast<WorkspaceObject*>(place.workspace().get())),
+        mayReplace_(mayReplace) {
     store::WorkspaceStore& store = workspace_->store();
-    const auto old = openIn(*workspace_, place.name().str());
-    BString there;
-    if (old) check(old->get_Name(there.out()));
-    // In files the new letters count; a server's table keeps its own.
-    const bool isOwn = old && (store.server() || !equalNoCase(there.view(), place.name().view()));
-    const std::wstring name = isOwn ? std::wstring(there.view()) : fullNameOf(store, place.name().view());
+    const auto lying = workspace_->datasetsNamed(place.name().view());
+    const std::wstring name = lying.empty() ? fullNameOf(store, place.name().view()) : lying.front().name;
     row_ = {hiddenNameFor(store, name), name, qiroDTTable, false, true, true};
-    isNew_ = !old;
     Places::all().take(store, name);
     try {
       endAbandonedAt(*workspace_, name);
-      if (auto* const shared = old ? dynamic_cast<store::SharedTables*>(&store) : nullptr)
-        shared->testReplacing(name, row_.hidden);
-      before_ = standIn(*workspace_, row_.hidden, name);
-      isStandingIn_ = true;
-      shown_.emplace(lastOf(row_.hidden), lastOf(name));
-      const std::lock_guard lock(mutex());
-      all().push_back(this);
+      isNew_ = !isTaken();
+      if (!isNew_) dynamic_cast<store::SharedTables&>(store).testReplacing(name, row_.hidden);
+      meant_ = standIn(*workspace_, row_.hidden, name);
+      shown_.emplace(partsOf(store, row_.hidden).name, partsOf(store, name).name);
     } catch (...) {
       Places::all().giveBack(store, name);
       throw;
     }
+    const std::lock_guard lock(mutex());
+    all().push_back(this);
   }
   ~Draft() override {
     {
       const std::lock_guard lock(mutex());
       std::erase(all(), this);
     }
-    end();
+    meant_.reset();
     Places::all().giveBack(workspace_->store(), row_.name);
   }
   void note() override {
     if (isMade_) refuseEnded(workspace_->store(), row_);
-    if (isFollowed()) return deleteOld(*workspace_, row_);  // the tool has deleted and made it once more
-    standIn(*workspace_, L"", row_.name);
-    isStandingIn_ = false;
-    putInPlace(*workspace_, row_);
+    meant_.reset();
+    const bool isThere = isTaken();
+    if (isMade_)
+      putInPlace(*workspace_, row_), made(*workspace_, row_.name);
+    else if (isThere && !isNew_)
+      check(openIn(*workspace_, row_.name)->Delete());  // nothing comes in its place
   }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   void bringBack() override {
-    end();
+    meant_.reset();
     deleteOld(*workspace_, row_);
   }
   bool isNewAt(const Place& place) const override { return isNew_ && place == place_; }
-  // The record comes with the table: some servers have a place for it there alone.
+
+  // Whatever thread has made it. The record comes with the table: some servers have a place for it there alone.
   static void made(WorkspaceObject& workspace, const std::wstring& name) {
-    const std::lock_guard lock(mutex());
-    for (Draft* const each : all() | std::views::reverse) {
-      if (each->workspace_.get() != &workspace || !equalNoCase(each->row_.name, name)) continue;
-      keepAsideRow(workspace.store(), each->row_);
-      each->isMade_ = true;
-      return;
+    AsideRow row;
+    {
+      const std::lock_guard lock(mutex());
+      const auto latest = std::ranges::find_if(all() | std::views::reverse, [&](const Draft* each) {
+        return each->meant_ && equalNoCase(each->row_.name, name) &&
+               each->workspace_->store().identity() == workspace.store().identity();
+      });
+      if (latest == all().rend()) return;
+      (*latest)->isMade_ = true;
+      row = (*latest)->row_;
     }
+    keepAsideRow(workspace.store(), row);
   }
 
  private:
@@ -437,23 +449,21 @@ class Replacement::Draft final : public Old {
     static std::vector<Draft*> drafts;
     return drafts;
   }
-  bool isFollowed() const {
-    const std::lock_guard lock(mutex());
-    const auto own = std::ranges::find(all(), this);
-    return std::any_of(own + 1, all().end(), [&](const Draft* later) {
-      return later->workspace_ == workspace_ && equalNoCase(later->row_.name, row_.name);
-    });
-  }
-  void end() {
-    const KeptError quiet;
-    if (std::exchange(isStandingIn_, false)) answer([&] { standIn(*workspace_, before_, row_.name); });
+  // Throws where others have made something that this run may not replace.
+  bool isTaken() const {
+    const bool isThere = !workspace_->datasetsNamed(row_.name).empty();
+    if (isThere && !mayReplace_)
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + row_.name + L"' was made by another program meanwhile."};
+    return isThere;
   }
 
   Place place_;
   ComPtr<WorkspaceObject> workspace_;
   AsideRow row_;
-  std::wstring before_;  // a draft of the same run
-  bool isNew_ = false, isMade_ = false, isStandingIn_ = false;
+  const bool mayReplace_;
+  bool isNew_ = false;  // nothing lay there
+  std::atomic<bool> isMade_ = false;
+  std::shared_ptr<void> meant_;  // the draft, by the name
   std::optional<ShownName> shown_;
 };
 
@@ -496,14 +506,18 @@ bool Replacement::isNamesake(const Place& place) {
          nameLying(*own, name) != name;
 }
 
+void Replacement::awaitFiles(const std::vector<std::string>& files) {
+  if (old_ && old_->files()) old_->files()->await(files);
+}
+
 void Replacement::beginEmpty(const Place& place) {
   name_ = place.name();
   old_ = std::make_unique<Nothing>(place, true);
 }
 
-void Replacement::beginDraft(const Place& place) {
+void Replacement::beginDraft(const Place& place, bool mayReplace) {
   name_ = place.name();
-  old_ = std::make_unique<Draft>(place);
+  old_ = std::make_unique<Draft>(place, mayReplace);
 }
 
 void Replacement::beginAwaited(const Place& place) {
@@ -565,10 +579,9 @@ void Replacement::decide(const std::vector<Old*>& together) {
   WorkspaceObject* const workspace = together.front()->workspace();
   if (workspace && workspace->store().hasTransactions() && workspace->store().depth() == 0)
     own.emplace(*workspace);
-  for (Old* const old : together) {
-    old->note();
+  for (Old* const old : together | std::views::reverse) old->note();
+  for (Old* const old : together)
     if (old->files()) files.push_back(old->files());
-  }
   AsideFiles::decide(files);
   for (Old* const old : together | std::views::reverse) old->decide();
   if (own) own->decide();
@@ -674,23 +687,14 @@ void endAbandonedInFolder(const std::filesystem::path& folder) {
 
 }  // namespace
 
-ComPtr<IWorkspace> Replacement::helpWith(const Place& place) {
-  const auto workspace = place.workspace();
-  auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
-  if (!own || !own->store().hasTransactions()) return workspace;
+std::shared_ptr<void> Replacement::helpWith(const Place& place) {
+  const ComPtr<WorkspaceObject> own(dynamic_cast<WorkspaceObject*>(place.workspace().get()));
+  if (!own || !own->store().hasTransactions()) return nullptr;
   const std::wstring full = fullNameOf(own->store(), place.name().view());
-  if (own->store().hasTransactions()) {
-    for (const AsideRow& row : asideRows(own->store()))
-      if (row.isDraft && equalNoCase(row.name, full)) return standIn(*own, row.hidden, full), workspace;
-  }
+  for (const AsideRow& row : asideRows(own->store()))
+    if (row.isDraft && equalNoCase(row.name, full)) return standIn(*own, row.hidden, row.name);
   followMade(*own, full);
-  return workspace;
-}
-
-void Replacement::endHelp(const Place& place) {
-  auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
-  if (own && own->store().server())
-    answer([&] { standIn(*own, L"", fullNameOf(own->store(), place.name().view())); });
+  return std::make_shared<ComPtr<WorkspaceObject>>(own);
 }
 
 void Replacement::keepAbandoned(const Place& place) {
@@ -700,7 +704,10 @@ void Replacement::keepAbandoned(const Place& place) {
   const KeptError quiet;
   visitAbandoned(own->store(), [&](const AsideRow& row) {
     if (!equalNoCase(row.name, full)) return;
-    if (row.isDraft) return standIn(*own, L"", full), putInPlace(*own, row);
+    if (row.isDraft) {
+      const auto itself = standIn(*own, row.name, row.name);
+      return putInPlace(*own, row);
+    }
     inTransaction(own, [&] {
       if (!isMade(*own, full)) return;  // others have deleted it, or put theirs there
       deleteOld(*own, row);

@@ -15,6 +15,7 @@
 #include "platform/os/process.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/helpedoutputs.h"
 #include "src/toolbase/partition/jobfile.h"
 #include "src/toolbase/partition/partitionrun.h"
 #include "src/toolbase/partition/statusfield.h"
@@ -156,32 +157,9 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
   return workers.wait(call.cancel, call.messages);
 }
 
-}  // namespace
-
-// The places of the tables that the process which began the run has made.
-std::vector<Place> outputsOf(IArray* values) {
-  std::vector<Place> places;
-  for (const auto& parameter : elementsOf<IGPParameter>(values)) {
-    qiroGPParameterDirection direction = qiroGPParameterDirectionInput;
-    ComPtr<IGPValue> value;
-    if (!parameter || FAILED(parameter->get_Direction(&direction)) ||
-        direction != qiroGPParameterDirectionOutput)
-      continue;
-    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
-    const auto element = query<IDataElement>(value);
-    BString path;
-    if (element && SUCCEEDED(element->get_CatalogPath(path.out())) && !path.IsEmpty())
-      places.push_back(Place::at(path.c_str(), L""));
-  }
-  return places;
-}
-
-namespace {
-
 // Throws.
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
-  const std::vector<Place> outputs = isBegunHere ? std::vector<Place>() : outputsOf(call.values);
   if (isBegunHere) {
     checkStatusFields(partitions.features.get());
     check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
@@ -209,7 +187,9 @@ HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSet
     table.end(set);
     RETURN_IF_FAILED(reportFailedPartitions(set, call.messages));
     // The process that began the run may be dead, and its outputs are whole now.
-    for (const Place& output : outputs) Replacement::keepAbandoned(output);
+    const bool isHelped = !isBegunHere;
+    for (const Place& output : isHelped ? HelpedOutputs::placesOf(call.values) : std::vector<Place>())
+      Replacement::keepAbandoned(output);
   }
   if (isBegunHere) reportMissingPartitions(set, call.messages);
   return S_OK;

@@ -1,10 +1,6 @@
 // How this machine shares out partitions: values of the registry, machine-wide, key Software\QIRO\ZRM.
 #pragma once
 
-#include <vector>
-
-#include "platform/geodatabase/place.h"
-#include "platform/gp/utilities.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -25,7 +21,6 @@ struct MachineSettings {
 // Workers are this program, beside the library.
 String workerProgram();
 bool isWorker();
-std::vector<Place> outputsOf(IArray* values);
 
 // A text as part of a file's name: what may not stand there becomes "_".
 String asFileName(String text);

@@ -37,7 +37,10 @@ class ZonesTool : public Partitions {
   }
 };
 
-TEST_F(ZonesTool, PiecesFitTogether) {
+class ZonesToolInAPlace : public OfEveryKind<ZonesTool> {};
+INSTANTIATE_FOR_KINDS(ZonesToolInAPlace);
+
+TEST_P(ZonesToolInAPlace, PiecesFitTogether) {
   constexpr int side = 5;
   createGrid(side);
   createPlaces();

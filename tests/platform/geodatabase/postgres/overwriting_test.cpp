@@ -7,91 +7,25 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
-#include "platform/os/utf8.h"
 #include "tests/support/busyclient.h"
-#include "tests/support/geodatabase.h"
+#include "tests/support/officetable.h"
 
 namespace qiro::test {
 namespace {
 
-class OverwritingOnServer : public GeodatabaseOnServer {
+class OverwritingOnServer : public OfficeTable {
  protected:
-  void SetUp() override {
-    GeodatabaseOnServer::SetUp();
-    office_ = onServer->name() + "_office", member_ = onServer->name() + "_member";
-    ASSERT_EQ(
-        ask("CREATE ROLE " + office_ + "; CREATE ROLE " + member_ + " LOGIN PASSWORD 'secret' IN ROLE " +
-            office_ + "; GRANT CREATE, USAGE ON SCHEMA public TO " + office_ +
-            "; ALTER DEFAULT PRIVILEGES FOR ROLE " + member_ + " GRANT SELECT ON TABLES TO PUBLIC"),
-        "");
-    const auto connection = onServer->connection();
-    connection->SetProperty(L"USER", Variant(fromUtf8(member_).c_str()));
-    connection->SetProperty(L"PASSWORD", Variant(L"secret"));
-    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"member", connection.get(), 0, nullptr));
-    lots_ = Place::at(folder.file(L"member.pld/public.lots").c_str(), L"", DataKind::features);
-  }
-  void TearDown() override {
-    closeWorkspace();
-    ask("DROP OWNED BY " + member_ + ", " + office_ + " CASCADE; DROP ROLE " + member_ + ", " + office_);
-  }
-
-  void makeTable(const std::string& more) {
-    ASSERT_EQ(
-        ask("SET client_min_messages = error; DROP SCHEMA IF EXISTS plan CASCADE; DROP TABLE IF EXISTS lots, signs CASCADE; CREATE SCHEMA plan; "
-            "CREATE TABLE lots (id serial PRIMARY KEY, geom geometry(Polygon, 25832), name varchar(20), pop int); "
-            "INSERT INTO lots (geom, name, pop) SELECT ST_MakeEnvelope(n, 0, n + 1, 1, 25832), 'old' || n, n FROM "
-            "generate_series(1, 2) n; ALTER TABLE lots OWNER TO " +
-            office_ + "; " + more),
-        "");
-  }
-  // What the new data is like: a lot for each name, with 10, 20, … people.
-  struct Lots {
-    std::vector<std::wstring> names = {L"a", L"b", L"c"};
-    qiroFieldType nameType = qiroFieldTypeString;
-    std::int32_t reference = 25832;
-    const wchar_t* key = L"OBJECTID";
-    std::vector<int> people = {10, 20, 30};
-  };
-  void overwrite(const Lots& lots) {
+  void overwrite(const Lots& made) {
     isFilled_ = false;
-    NewData made(lots_, DataKind::features, true);
-    fill(made.draft(), lots);
+    NewData data(lots(), DataKind::features, true);
+    fill(data.draft(), made);
     isFilled_ = true;
-    made.keep();
-  }
-  static void fill(const Place& place, const Lots& lots) {
-    const auto fields =
-        makeFields({makeField(lots.key, qiroFieldTypeOID), shapeField(qiroGeometryPolygon, lots.reference),
-                    makeField(L"name", lots.nameType, 40), makeField(L"pop", qiroFieldTypeInteger)});
-    ComPtr<IFeatureClass> made;
-    ComPtr<ICursor> rows;
-    ComPtr<IRowBuffer> row;
-    check(query<IFeatureWorkspace>(place.workspace())
-              ->CreateFeatureClass(place.name(), fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
-                                   made.out()));
-    const auto table = query<ITable>(made);
-    check(table->CreateRowBuffer(row.out()));
-    check(table->Insert(VARIANT_TRUE, rows.out()));
-    int number = 0;
-    for (const std::wstring& name : lots.names) {
-      const double left = 10 * ++number;
-      const auto shape = makeGeometry(Shape::envelope({left, 0, left + 5, 5}), nullptr);
-      check(setValue(row.get(), L"Shape", Variant(static_cast<IUnknown*>(shape.get()))));
-      check(setValue(row.get(), L"name", Variant(name.c_str())));
-      check(setValue(row.get(), L"pop", Variant(lots.people.at(static_cast<std::size_t>(number - 1)))));
-      check(rows->InsertRow(row.get(), nullptr));
-    }
-    check(rows->Flush());
+    data.keep();
   }
   bool isFilled() const { return isFilled_; }  // the last one, before anything was refused
-  const Place& lots() const { return lots_; }
-  std::string member() const { return member_; }
-  std::string office() const { return office_; }
 
  private:
-  std::string office_, member_;
   bool isFilled_ = false;
-  Place lots_;
 };
 
 TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
@@ -193,6 +127,31 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
        "signed AFTER DELETE ON lots DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION signed(); ALTER TABLE "
        "lots DROP pop",
        "SELECT count(*) FROM signs", "2"},
+      {"a key that finds its own values",
+       "ALTER TABLE lots DROP id; ALTER TABLE lots ADD id uuid PRIMARY KEY DEFAULT gen_random_uuid()",
+       "SELECT count(DISTINCT id), max(name) FROM lots",
+       "3|c",
+       {.key = L"id"}},
+      {"a key for which the new data has a field without values",
+       "",
+       "SELECT min(id), max(id), max(name) FROM lots",
+       "1|3|c",
+       {.ids = {0, 0, 0}}},
+      {"a key with values of the new data, and who adds a row then",
+       "",
+       "INSERT INTO lots (name) VALUES ('d') RETURNING id",
+       "10",
+       {.ids = {1, 5, 9}}},
+      {"an empty shape among polygons that a view shows",
+       "CREATE VIEW plan.shapes AS SELECT geom FROM lots",
+       "SELECT count(*), string_agg(ST_AsText(geom), '') FILTER (WHERE ST_IsEmpty(geom)) FROM plan.shapes",
+       "3|POLYGON EMPTY",
+       {.isLastEmpty = true}},
+      {"names and an order of its own",
+       "ALTER TABLE lots RENAME id TO gid; ALTER TABLE lots RENAME geom TO the_geom; ALTER TABLE lots ALTER name TYPE "
+       "varchar(20) COLLATE \"C\"; ALTER TABLE lots OWNER TO " +
+           member(),
+       "SELECT max(gid), sum(ST_Area(the_geom)), min(pg_collation_for(name)) FROM lots", "3|75|\"C\""},
       {"a field that the server computes",
        "ALTER TABLE lots ADD twice int GENERATED ALWAYS AS (pop * 2) STORED", "SELECT sum(twice) FROM lots",
        "120"},
@@ -315,7 +274,10 @@ TEST_F(OverwritingOnServer, AttachmentsAreThoseOfTheNewData) {
       // Nothing hangs on this one: the new table gets its name.
       {"ALTER TABLE lots ALTER id DROP DEFAULT, ALTER id TYPE bigint, ALTER geom TYPE geometry(MultiPolygon, 25832) "
        "USING ST_Multi(geom), OWNER TO " +
-           member() + "; DROP SEQUENCE lots_id_seq; GRANT ALL ON lots TO " + office(),
+           member() +
+           "; DROP SEQUENCE lots_id_seq; ALTER TABLE lots RENAME id TO \"OBJECTID\"; ALTER TABLE lots RENAME "
+           "geom TO \"Shape\"; GRANT ALL ON lots TO " +
+           office(),
        "OBJECTID"}};
   for (const auto& [setUp, key] : cases) {
     makeTable(setUp);
@@ -350,7 +312,8 @@ TEST_F(OverwritingOnServer, WhatIsSaidOfFieldsIsThatOfTheNewDataBesideTheOffices
   told.clear();
   Losses::tellThrough([](const std::wstring& sentence) { told.push_back(narrow(sentence)); });
   makeTable(
-      "ALTER TABLE lots ADD street text; CREATE VIEW plan.streets AS SELECT street FROM lots; COMMENT ON COLUMN "
+      "ALTER TABLE lots ADD street text DEFAULT 'x'; CREATE VIEW plan.streets AS SELECT street FROM lots; UPDATE lots "
+      "SET street = 'y' WHERE id = 2; COMMENT ON COLUMN "
       "lots.name IS 'as in the register'");
   ComPtr<ITable> old;
   ASSERT_OK(features->OpenTable(L"lots", old.out()));
@@ -368,7 +331,53 @@ TEST_F(OverwritingOnServer, WhatIsSaidOfFieldsIsThatOfTheNewDataBesideTheOffices
   EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.metadata"), "0");
   ASSERT_EQ(told.size(), 1U);
   EXPECT_NE(told[0].find("lacks 'street', which others need"), std::string::npos) << told[0];
+  EXPECT_NE(told[0].find("lost in 1 others"), std::string::npos) << told[0];
   Losses::tellThrough(nullptr);
+}
+
+// People fill a field that is in no new data.
+TEST_F(OverwritingOnServer, RemarksStayInRowsThatAreTheSame) {
+  static std::vector<std::string> told;
+  told.clear();
+  const Lots first{.names = {L"a", L"b", L"c", L"d"}, .people = {1, 2, 3, 4}};
+  for (const char* const tie :
+       {"", "; CREATE VIEW plan.remarks AS SELECT remark FROM lots",
+        "; CREATE OR REPLACE FUNCTION noted() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN "
+        "new.seen = now(); RETURN new; END'; ALTER TABLE lots ADD seen timestamptz; CREATE "
+        "TRIGGER noted BEFORE INSERT OR UPDATE ON lots FOR EACH ROW EXECUTE FUNCTION noted()"}) {
+    makeTable("");
+    ASSERT_OK(answer([&] { overwrite(first); }));
+    ASSERT_EQ(
+        ask(std::string("ALTER TABLE lots ADD remark text DEFAULT 'none'; UPDATE lots SET remark = 'mine'") +
+            tie),
+        "");
+    Losses::tellThrough([](const std::wstring& sentence) { told.push_back(narrow(sentence)); });
+    Lots second = first;
+    second.people = {1, 2, 30, 4};
+    EXPECT_OK(answer([&] { overwrite(second); }));
+    Losses::tellThrough(nullptr);
+    EXPECT_EQ(ask("SELECT string_agg(remark || pop, ' ' ORDER BY id) FROM lots"), "mine1 mine2 none30 mine4")
+        << tie;
+    ASSERT_EQ(told.size(), 1U) << tie;
+    EXPECT_NE(told[0].find("lacks 'remark', which others need"), std::string::npos) << told[0];
+    EXPECT_NE(told[0].find("lost in 1 others"), std::string::npos) << told[0];
+    told.clear();
+  }
+}
+
+// A colleague edits the table and has not finished.
+TEST_F(OverwritingOnServer, LeavesWritersTheTableWhileItWaits) {
+  makeTable("");
+  BusyClient editing(*onServer, "BEGIN; UPDATE lots SET pop = 5 WHERE id = 1");
+  auto overwriting = std::async(std::launch::async, [&] { return answer([&] { overwrite({}); }); });
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // it waits by now
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(ask("UPDATE lots SET pop = 6 WHERE id = 2"), "");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1));
+  EXPECT_EQ(overwriting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+  editing.end();
+  EXPECT_OK(overwriting.get());
+  EXPECT_EQ(ask("SELECT max(name) FROM lots"), "c");
 }
 
 }  // namespace
