@@ -115,7 +115,6 @@ TEST_F(MomentsOnServer, StayTheSameOnEveryRoadToAnotherServer) {
     EXPECT_EQ(ask("SELECT DISTINCT pg_typeof(at) FROM made"), road.newType);
     copyRows(*road.table, *open(*workspace, L"old"), {});
     EXPECT_EQ(moments("old"), kAsRead) << "appended";
-    if (&road >= &roads[3]) continue;
     NewData over(Place::at(path(L"public.kept").c_str(), L"", DataKind::table), DataKind::table, true);
     copyTable(*road.table, over.draft().name().view(), *over.draft().workspace());
     over.keep();
