@@ -23,7 +23,7 @@ void Partitions::SetUp() {
   Geodatabase::SetUp();
   ASSERT_TRUE(isToolboxNamed);
   for (const wchar_t* name : {L"UseService", L"ActLikeService", L"DoNotProcessWhenShared"}) setting(name, 0);
-  gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+  gp.put(L"workspace", path().c_str());
   gp.put(L"cartographicPartitions", L"parts");
 }
 
