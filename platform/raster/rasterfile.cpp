@@ -292,7 +292,8 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     const std::wstring full = store.finalName(name, format);
     writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
-    if (turn) Replacement::endAbandoned(workspace);  // later the dead run's old data would stand beside the new
+    // Later the old data of a dead run would stand beside the new.
+    if (turn) Replacement::endAbandoned(workspace);
     std::wstring kept;
     const auto take = [&] {
       const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";
