@@ -75,15 +75,26 @@ bool namesData(const String& path) {
   return formatOf(path.view()).kind == DataFormatKind::document || endOfConnectionFile(path) > 0;
 }
 
-// The geodatabase or folder that a path leads into, by its name. What is not there yet belongs to the folder that
-// will have it.
-ComPtr<IName> holderOf(const PackageRun& run, const String& path) {
-  ComPtr<IName> name;
+// The geodatabase or folder that a path leads into. What is not there yet belongs to the folder that will have it.
+String holderOf(const String& path) {
   const String database = GPCatalogPath(path).GetDatabase();
-  if (FileExists(database.view())) return run.utilities->GetNameForPath(database, name.out()), name;
+  if (FileExists(database.view())) return database;
   String folder = path;
   while (folder.GetLength() > 1 && !isFolder(folder.view())) folder = FileSystemPath(folder).GetPath();
-  return makeWorkspaceName(folder.view(), CLSID_ShapefileWorkspaceFactory);
+  return folder;
+}
+
+bool hasServer(const PackageRun& run, const String& holder) {
+  const KeptError quiet;
+  ComPtr<IName> name;
+  VARIANT_BOOL registered = VARIANT_FALSE;
+  const auto stores = registry();
+  if (!stores) return false;
+  if (GPCatalogPath(holder).GetDatabase().IsEmpty())
+    name = makeWorkspaceName(holder.view(), CLSID_ShapefileWorkspaceFactory);
+  else
+    run.utilities->GetNameForPath(holder, name.out());
+  return SUCCEEDED(stores->IsRegistered(name.get(), &registered)) && registered;
 }
 
 }  // namespace
@@ -156,13 +167,13 @@ bool staysOnServer(const Options& options, IWorkspace& workspace) {
          !decideForPublishing(options, name.get()).remote;
 }
 
-bool staysWithServer(const PackageRun& run, const String& path) {
+bool staysWithServer(PackageRun& run, const String& path) {
   if (FileSystemPath(path).IsRelative() || namesData(path) || run.folders.hold(path)) return false;
+  if (isForOthers) return false;
   if (run.options.keepAllByReference) return true;
-  const KeptError quiet;
-  VARIANT_BOOL registered = VARIANT_FALSE;
-  const auto stores = isForOthers ? nullptr : registry();
-  return stores && SUCCEEDED(stores->IsRegistered(holderOf(run, path).get(), &registered)) && registered;
+  const auto [known, isNew] = run.tools.holders.try_emplace(holderOf(path).str());
+  if (isNew) known->second = hasServer(run, known->first);
+  return known->second;
 }
 
 bool isKeptByReference(PackageRun& run, IName* name) {

@@ -39,7 +39,7 @@ bool staysOnServer(const Options& options, IWorkspace& workspace);
 // Whether a path means the same where the package is used, because the server has what lies there: a folder, a
 // geodatabase, a dataset or a file, there or not yet. What names data itself comes along, and is changed there:
 // scripts, toolboxes, documents and connection files.
-bool staysWithServer(const PackageRun& run, const String& path);
+bool staysWithServer(PackageRun& run, const String& path);
 
 // While one lives, its thread packs what a script finds from its own place. That comes along, whoever has it: only
 // databases on servers stay.

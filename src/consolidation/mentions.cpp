@@ -46,7 +46,7 @@ Found sourceIn(PackageRun& run, const std::wstring& text) {
 }
 
 // Any other path, up to where it ends: in quotes, at a blank or a bracket. Addresses of the web are none.
-Found pathIn(const PackageRun& run, const std::wstring& text) {
+Found pathIn(PackageRun& run, const std::wstring& text) {
   for (std::size_t at = text.find(L'/'); at != kNone; at = text.find(L'/', at)) {
     const std::size_t begin = text.find_first_not_of(L'/', at);
     const bool isAddress = at > 0 && text[at - 1] == L':' && begin != kNone && begin - at == 2;
@@ -80,7 +80,7 @@ Found ownerIn(PackageRun& run, const std::wstring& text) {
 
 }  // namespace
 
-bool isOfThisMachine(const PackageRun& run, const String& path) {
+bool isOfThisMachine(PackageRun& run, const String& path) {
   std::wstring place = path.str();
   while (place.ends_with(L'/')) place.pop_back();
   if (place.empty() || place.starts_with(L"/..") || run.folders.hold(path))

@@ -8,7 +8,7 @@
 namespace qiro::consolidation {
 
 // Whether a path leads to something that is here, or could be made here, and not on every machine.
-bool isOfThisMachine(const PackageRun& run, const String& path);
+bool isOfThisMachine(PackageRun& run, const String& path);
 
 struct Mention {
   String name;            // empty for none

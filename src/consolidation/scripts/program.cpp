@@ -104,13 +104,13 @@ ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
 using Staying = std::map<std::wstring, bool>;
 
 // With the folders around it, as far as these stay: scripts go up from what they name.
-void learnWhetherItStays(const PackageRun& run, const String& path, Staying& stays) {
+void learnWhetherItStays(PackageRun& run, const String& path, Staying& stays) {
   for (String place = path; !stays.contains(place.str()); place = FileSystemPath(place).GetPath())
     if (!(stays[place.str()] = staysWithServer(run, place))) return;
 }
 
 // Answers whether there was more to learn.
-bool learnWhatStays(const PackageRun& run, IJSONObject& needs, Staying& stays) {
+bool learnWhatStays(PackageRun& run, IJSONObject& needs, Staying& stays) {
   const Staying before = stays;
   for (const auto& said : objectsIn(arrayIn(&needs, L"paths").get()))
     if (const String path = textIn(said.get(), L"path"); isTrueIn(said.get(), L"isOwn"))
