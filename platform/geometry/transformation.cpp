@@ -7,6 +7,7 @@
 #include "platform/geometry/globe.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/systempairs.h"
+#include "platform/text/numbers.h"
 
 namespace qiro {
 namespace {
@@ -419,7 +420,9 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
 void checkPlaces(std::span<const WKSPoint> places, const CoordinateSystem& system) {
   if (!isGeographic(system)) return;
   for (const WKSPoint& at : places)
-    if (isFarAway(at, system)) failToShow(at, system);
+    if (isFarAway(at, system))
+      throw Failure{
+          E_FAIL, std::wstring((L"The longitude " + ToString(at.X) + L" is no place on the earth.").view())};
 }
 
 std::optional<Shape> mendedAt180(const Shape& shape, const CoordinateSystem& system) {

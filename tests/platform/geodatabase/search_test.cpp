@@ -168,6 +168,38 @@ TEST_P(Search, FindsNothingWhereTheMapOfTheDataEnds) {
   }
 }
 
+// Two islands, one of them on 180 degrees with the numbers of both sides: its envelope holds all but itself.
+TEST_P(Search, FindsAreasAcross180DegreesWhereTheyLie) {
+  ComPtr<IFeatureClass> lands;
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 4326)});
+  ASSERT_OK(features->CreateFeatureClass(L"lands", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", lands.out()));
+  Shape islands(qiroGeometryPolygon);
+  for (const std::vector<WKSPoint>& ring :
+       {std::vector<WKSPoint>{{179, -20}, {179, -16}, {-179, -16}, {-179, -20}, {179, -20}},
+        {{170, -19}, {170, -18}, {171, -18}, {171, -19}, {170, -19}}}) {
+    islands.beginPart();
+    for (const WKSPoint& at : ring) islands.add(at);
+  }
+  ComPtr<IFeature> land;
+  ASSERT_OK(lands->CreateFeature(land.out()));
+  ASSERT_OK(land->putref_Shape(makeGeometry(islands).get()));
+  ASSERT_OK(land->Store());
+  const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+  for (const auto relation : {qiroSpatialRelIntersects, qiroSpatialRelEnvelopeIntersects}) {
+    ASSERT_OK(area->put_SpatialRel(relation));
+    for (const auto& [west, found] : {std::pair(179.4, 1), {-179.6, 1}, {170.4, 1}}) {
+      const WKSEnvelope box{west, -19, west + 0.2, -18};
+      ASSERT_OK(area->putref_Geometry(makeGeometry(Shape::envelope(box)).get()));
+      EXPECT_EQ(count(query<ITable>(lands).get(), area.get()), found) << west << " " << relation;
+    }
+  }
+  ASSERT_OK(area->put_SpatialRel(qiroSpatialRelIntersects));
+  ASSERT_OK(area->putref_Geometry(makeGeometry(Shape::envelope({100, -19, 101, -18})).get()));
+  EXPECT_EQ(count(query<ITable>(lands).get(), area.get()), 0);
+}
+
 // The index prepares statements of its own when a file is searched for the first time.
 TEST_P(Search, FindsPlacesInAFileJustOpened) {
   createPoints(L"points", 3);
