@@ -90,9 +90,11 @@ TEST(GeometryFields, StandForFunctionsOfDatabases) {
 }
 
 TEST(FieldNames, AreFoundAsCopyingChangesThem) {
-  const auto fields = makeFields(
-      {makeField(L"PARCELS", qiroFieldTypeString), makeField(L"APN", qiroFieldTypeString),
-       makeField(L"Owner_Name", qiroFieldTypeString), makeField(L"Shape_Area", qiroFieldTypeDouble)});
+  const auto fields =
+      makeFields({makeField(L"PARCELS", qiroFieldTypeString), makeField(L"APN", qiroFieldTypeString),
+                  makeField(L"Owner_Name", qiroFieldTypeString),
+                  makeField(L"Shape_Area", qiroFieldTypeDouble), makeField(L"Nr", qiroFieldTypeString),
+                  makeField(L"Haus.Nr", qiroFieldTypeString), makeField(L"zones.APN", qiroFieldTypeString)});
   const struct {
     const wchar_t *name, *found;
   } cases[] = {{L"gis.parcels.APN", L"APN"},
@@ -100,6 +102,8 @@ TEST(FieldNames, AreFoundAsCopyingChangesThem) {
                {L"Parcels.Owner-Name", L"Owner_Name"},
                {L"SHAPE.STArea()", L"Shape_Area"},
                {L"parcels", L"PARCELS"},
+               {L"gis.houses.Haus.Nr", L"Haus.Nr"},
+               {L"gis.zones.APN", L"zones.APN"},
                {L"XAPN", nullptr}};
   for (const auto& each : cases) {
     const auto found = findField(*fields, each.name, true);

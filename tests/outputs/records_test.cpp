@@ -41,6 +41,17 @@ TEST_F(FieldRecords, FollowTheFieldInfoOfAMapping) {
   EXPECT_EQ(records[1]->sourceFieldName, L"CITY");
   EXPECT_TRUE(records[2]->splitRuleSet);
   EXPECT_EQ(outputs::aliasOf(outputs::fieldsIn(outputs::fieldsOf(made.get()))[2].get()), L"POP");
+
+  // Once the output is there, merged sources go on sharing their field; without a rule the second has none.
+  for (const auto& [rule, places] : {std::pair{qiroGPFieldMapMergeRuleJoin, "PLACE<0.2 PLACE<0.1 PEOPLE<0.3"},
+                                     std::pair{qiroGPFieldMapMergeRuleNone, "PLACE<0.2 PEOPLE<0.3"}}) {
+    cleanup.FreeAll();
+    mapping->put_MergeRule(1, rule);
+    ASSERT_OK(GPFunctionBase::AssignMappingToOutput(utilities.get(), 1, query<IDataset>(made).get(),
+                                                    GP_FIELD_MAPPING, arrayOf({towns}).get(),
+                                                    arrayOf({info}).get(), nullptr, nullptr, records));
+    EXPECT_EQ(recordsOf(made.get()), places);
+  }
 }
 
 TEST_F(FieldRecords, MakeWholeNumbersWhereTheFieldInfoSaysSo) {
