@@ -1,6 +1,7 @@
 #include "platform/geodatabase/workspace/serverlogin.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/base/characters.h"
 #include "platform/geodatabase/connectiontext.h"
@@ -115,6 +116,13 @@ void requireSetting(const std::string& name) {
     throw Failure{E_INVALIDARG, L"A connection has no setting '" + fromUtf8(name) + L"'."};
 }
 
+// Reading one would never end, and libpq does not stop at any time-out there.
+void refusePipe(const std::string& certificates) {
+  std::error_code none;
+  if (std::filesystem::is_fifo(certificates, none))
+    throw Failure{E_INVALIDARG, L"'" + fromUtf8(certificates) + L"' is no file of certificates."};
+}
+
 void readSettings(IPropertySet& connection, store::ServerLogin& login) {
   const std::string text = utf8Part(connection, L"ENVIRONMENT");
   constexpr const char* blanks = " \t\r\n";
@@ -131,6 +139,7 @@ void readSettings(IPropertySet& connection, store::ServerLogin& login) {
     const std::size_t end =
         std::min(isQuoted ? text.find(quote, start) : text.find_first_of(blanks, start), text.size());
     const std::string value = text.substr(start, end - start);
+    if (name == "sslrootcert" || name == "sslcrl") refusePipe(value);
     login.settings.push_back(name == kTimeZone ? zoneSetting(value) : std::pair(name, value));
     at = std::min(end + isQuoted, text.size());
   }

@@ -1,6 +1,8 @@
 // Connections to servers: as properties, as texts, as files, and what they open.
 #include "platform/geodatabase/connection.h"
 
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "platform/com/clone.h"
@@ -200,14 +202,20 @@ TEST_F(Connection, NamesPortServiceAndHowTheServerIsChecked) {
   EXPECT_EQ(login.settings, settings);
 }
 
-// libpq would load what such a key names.
-TEST_F(Connection, NamesNoKeyOfTheUser) {
+// libpq would load what such a key names, and wait for a pipe for ever.
+TEST_F(Connection, NamesNoFilesThatHarm) {
   for (const std::string setting : {"sslkey", "sslcert"}) {
     const std::wstring text = L"SERVER=db;ENVIRONMENT=sslmode=require " + fromUtf8(setting) + L"=/tmp/a.so:k";
     ComPtr<IWorkspace> workspace;
     EXPECT_LT(factory->Open(fromText(text.c_str()).get(), 0, workspace.out()), 0);
     EXPECT_NE(pendingError().find("'" + setting + "'"), std::string::npos);
   }
+  ASSERT_EQ(::mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
+  const std::wstring pipe = L"SERVER=db;ENVIRONMENT=sslrootcert=" + folder.file(L"pipe");
+  ComPtr<IWorkspace> workspace;
+  EXPECT_EQ(factory->Open(fromText(pipe.c_str()).get(), 0, workspace.out()), E_INVALIDARG)
+      << "without an end";
+  pendingError();
 }
 
 // Another user's key, or a file that was changed.
