@@ -82,6 +82,15 @@ TEST_F(JoinedFields, ComeBackIntoTheirCopies) {
   }
 }
 
+TEST_F(JoinedFields, ComeBackIntoCopiesWithTheNamesOfTheirTables) {
+  gp.put(L"qualifiedFieldNames", true);
+  call(L"CopyFeatures_sample", {L"owned plots", L"copy"});
+  gp.put(L"qualifiedFieldNames", false);
+  call(L"Append_sample", {L"owned plots", L"copy"});
+  EXPECT_EQ(valuesOf(open(L"copy").get(), L"plots_NAME"), "p0 - p0 -");
+  EXPECT_EQ(valuesOf(open(L"copy").get(), L"owners_NAME"), "Anna Ben Anna Ben");
+}
+
 // Its owner's name is not the name of a plot that has none.
 TEST_F(JoinedFields, DoNotStandInForOthers) {
   call(L"CopyFeatures_sample", {L"plots", L"more"});
