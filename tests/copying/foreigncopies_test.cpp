@@ -60,6 +60,14 @@ TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
   EXPECT_EQ(ask("SELECT count(*) FROM copy WHERE a_b = 'x' AND a_b_1 = 'y'"), "2");
 }
 
+TEST_F(ForeignCopies, GoIntoTablesThatWorkOutSomeFields) {
+  const std::string fields = " (id INTEGER PRIMARY KEY, n INTEGER, twice INTEGER AS (n * 2), m INTEGER); ";
+  runElsewhere("CREATE TABLE t" + fields + "CREATE TABLE u" + fields +
+               "INSERT INTO t (n, m) VALUES (1, 5), (2, 6)");
+  ASSERT_OK(copy(L"t", inCity(L"u"), qiroCopyToTable)) << told();
+  EXPECT_EQ(ask("SELECT group_concat(twice || ' ' || m) FROM u"), "2 5,4 6");
+}
+
 // Files of other programs hold more than their columns allow. In the table of somebody else it would be unreadable.
 TEST_F(ForeignCopies, AppendNothingBeyondTheLimitsOfAField) {
   const auto own = createTable(

@@ -111,8 +111,9 @@ class Writer final : public RowWriter, public HeldRows {
     left_ = std::move(left);
     std::string columns, values;
     for (std::size_t i = 0; i < schema_->columns.size(); ++i) {
-      fills_ = fills_ || schema_->info.fields[i].filledByStore || schema_->info.fields[i].computed;
-      if (!left_.empty() && left_[i]) continue;
+      const FieldInfo& field = schema_->info.fields[i];
+      fills_ = fills_ || field.filledByStore || field.computed;
+      if (field.computed || (!left_.empty() && left_[i])) continue;
       columns += (columns.empty() ? "" : ", ") + schema_->columns[i];
       values += (values.empty() ? "?" : ", ?") + std::to_string(i + 1);
     }

@@ -112,17 +112,21 @@ qiroFieldType learnedType(Database& database, const TableSchema& schema, const s
                                                          : qiroFieldTypeString;
 }
 
-// Columns whose declared type says nothing, as those of views often do. A few letters of a stranger's view may
-// make values that fill the memory, or none for ever: it is looked at through a connection with limits, and
-// what goes beyond is text.
+// Columns whose declared type says nothing, as those of views often do. A few letters of a stranger's view or
+// computed column may make values that fill the memory, or none for ever: they are looked at through a connection
+// with limits, and what goes beyond is text.
 void learnTypes(Database& database, TableSchema& schema) {
   auto& fields = schema.info.fields;
-  if (std::ranges::count(fields, qiroFieldTypeUnknown, &FieldInfo::type) == 0) return;
+  const auto isUnknown = [](const FieldInfo& field) { return field.type == qiroFieldTypeUnknown; };
+  const auto isMade = [&](const FieldInfo& field) {
+    return isUnknown(field) && (schema.isView || field.computed);
+  };
+  if (std::ranges::none_of(fields, isUnknown)) return;
   std::optional<Database> limited;
-  if (schema.isView && !database.inTransaction() && FileExists(database.file()))
+  if (std::ranges::any_of(fields, isMade) && !database.inTransaction() && FileExists(database.file()))
     limited.emplace(database.file(), Database::Mode::open).limitWork();
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    if (fields[i].type != qiroFieldTypeUnknown) continue;
+    if (!isUnknown(fields[i])) continue;
     fields[i].type = qiroFieldTypeString;
     try {
       fields[i].type = learnedType(limited ? *limited : database, schema, schema.columns[i]);

@@ -100,13 +100,14 @@ void GeoPackageStore::stopReaders() {
   while (isRead() && std::chrono::steady_clock::now() < deadline) database_.stepAside();
 }
 
-// SQLite undoes a transaction by itself when the disk is full. Whoever thinks to be in one must hear
-// of it, or the rest of the work would be kept without its beginning.
+// SQLite undoes a transaction by itself when the disk is full, or a trigger says so. Whoever thinks to be in
+// one must hear of it, or the rest of the work would be kept without its beginning.
 void GeoPackageStore::refuseLostTransaction() {
   if (database_.inTransaction()) return;
   abandonPending();
   if (depth_ == 0) return;
-  throw Failure{STG_E_MEDIUMFULL, L"The changes to '" + path_ + L"' were undone when the disk was full."};
+  throw Failure{STG_E_MEDIUMFULL, L"The changes to '" + path_ +
+                                      L"' were undone: the disk was full, or a rule of the table wants it."};
 }
 
 void GeoPackageStore::flush() {

@@ -88,18 +88,21 @@ TEST_F(GeodatabasesOfStrangers, HaveNoListsWithoutEnd) {
 }
 
 // A few letters make values that fill the memory, or none for ever.
-TEST_F(GeodatabasesOfStrangers, AreDescribedWithoutAllThatTheirViewsMake) {
+TEST_F(GeodatabasesOfStrangers, AreDescribedWithoutAllThatTheirViewsAndColumnsMake) {
   closeWorkspace();
   ASSERT_EQ(
       askSqlite(file(),
                 "CREATE VIEW endless AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
                 "SELECT nullif(i, i) AS made FROM n; "
                 "CREATE VIEW large AS SELECT zeroblob(500000000) AS made; "
-                "CREATE VIEW small AS SELECT zeroblob(5) AS made"),
+                "CREATE VIEW small AS SELECT zeroblob(5) AS made; "
+                "CREATE TABLE computed (id INTEGER PRIMARY KEY); INSERT INTO computed VALUES (1); "
+                "ALTER TABLE computed ADD COLUMN made AS (zeroblob(500000000))"),
       "");
   openWorkspace();
   for (const auto& [view, type] : {std::pair(L"endless", qiroFieldTypeString),
                                    {L"large", qiroFieldTypeString},
+                                   {L"computed", qiroFieldTypeString},
                                    {L"small", qiroFieldTypeBlob}}) {
     ComPtr<ITable> table;
     std::int32_t made = -1;
