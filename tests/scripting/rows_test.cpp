@@ -446,7 +446,10 @@ TEST_P(ScriptRows, PolygonsKeepTheirHoles) {
     Script rows = gp.call(L"InsertCursor", {areas}), flat = list();
     Script row = rows.call(L"NewRow");
     addRing(flat, 3, 3);
-    EXPECT_EQ(row.tryPut(L"Shape", flat.variant()), E_INVALIDARG) << "no row without a shape in its place";
+    Script point(create<IDispatch>(CLSID_GpPointObject)), source = gp.call(L"SearchCursor", {path()});
+    const Variant label = Script(source.call(L"Next")).get(L"Shape");
+    for (const Variant& shape : {flat.variant(), point.variant(), label})
+      EXPECT_EQ(row.tryPut(L"Shape", shape), E_INVALIDARG) << "no row without a shape in its place";
   }
   Script rows = gp.call(L"SearchCursor", {areas});
   Script shape(Script(rows.call(L"Next")).get(L"Shape"));

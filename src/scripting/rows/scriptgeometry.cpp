@@ -77,13 +77,15 @@ HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* 
   return S_OK;
 }
 
-// A point in a field of lines or areas adds nothing.
 HRESULT fillFromPoint(qiroGeometryType type, const Frame& frame, IGpPointObject* source,
                       ComPtr<IGeometry>& geometry) {
   ComPtr<IPoint> point;
   RETURN_IF_FAILED(CreatePoint(frame.hasM, frame.hasZ, frame.defaultZ, source, frame.reference, point.out()));
   if (type == qiroGeometryPoint) return geometry = query<IGeometry>(point), S_OK;
-  return type == qiroGeometryMultipoint ? query<IPointCollection>(geometry)->AddPoint(point.get()) : S_OK;
+  if (type == qiroGeometryMultipoint) return query<IPointCollection>(geometry)->AddPoint(point.get());
+  return reportError(E_INVALIDARG, type == qiroGeometryPolygon
+                                       ? L"A point is no area. Areas take arrays of points."
+                                       : L"A point is no line. Lines take arrays of points.");
 }
 
 HRESULT makeSimple(qiroGeometryType type, IGeometry* geometry) {
