@@ -1,6 +1,7 @@
 #include "framework/scripting/scriptcalls.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -331,6 +332,13 @@ std::int32_t tovask_release(ScriptValue* value) {
   const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
   object->Release();
   return ended;
+}
+
+void tovask_drop(void* object) {
+  ScriptValue value{.kind = kScriptObject, .integer = 0, .number = 0, .text = nullptr, .object = object};
+  if (tovask_release(&value) == kScriptDone) return;
+  std::fprintf(stderr, "%s\n", value.text ? value.text : "A cursor could not keep its rows.");
+  std::free(value.text);
 }
 
 std::int32_t tovask_end(void* object, ScriptValue* result) {

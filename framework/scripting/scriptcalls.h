@@ -65,6 +65,8 @@ std::int32_t tovask_source(ScriptValue* result);
 // Releasing a cursor's rows ends the cursor: kScriptFailed with the words in `value` when it could not keep
 // what was written.
 std::int32_t tovask_release(ScriptValue* value);
+// The same for who can do nothing about it: the words go to the standard error stream.
+void tovask_drop(void* object);
 // Only ends the cursor, with the words in `result`. Other threads may still hold the rows: they find no more.
 std::int32_t tovask_end(void* object, ScriptValue* result);
 }

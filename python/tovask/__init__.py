@@ -23,7 +23,7 @@ from ._calls import ExecuteError, Object
 
 # Of the geoprocessor: values, where its other members are functions.
 _VALUES = {name.lower(): name for name in (
-    "AddOutputsToMap", "IsScriptTool", "LogHistory", "MaxSeverity", "MessageCount", "OverwriteOutput",
+    "AddCommandLineToolToResult", "AddOutputsToMap", "IsScriptTool", "LogHistory", "MaxSeverity", "MessageCount", "OverwriteOutput",
     "ParameterCount", "ScriptVersion", "TemporaryMapLayers", "Toolbox")}
 
 
@@ -76,14 +76,15 @@ def _method(name):
     return method
 
 
-_writers = weakref.WeakSet()  # cursors
+# Cursors, forgotten without a function of Python's own (see Object.__del__).
+_writers = set()
 
 
 def _writing(cursor):
     @functools.wraps(cursor)
     def opened(*arguments, **named):
         rows = cursor(*arguments, **named)
-        _writers.add(rows)
+        _writers.add(weakref.ref(rows, _writers.discard))
         return rows
     return opened
 
@@ -91,8 +92,10 @@ def _writing(cursor):
 def _end_writers():
     """A script that ends keeps what it wrote, also through cursors that nobody has released."""
     while _writers:
+        rows = _writers.pop()()
         try:
-            _writers.pop()._end()
+            if rows is not None:
+                rows._end()
         except ExecuteError:
             sys.excepthook(*sys.exc_info())
 

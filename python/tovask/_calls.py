@@ -3,6 +3,7 @@ import ctypes
 import datetime
 import functools
 import math
+import operator
 import os
 
 _NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES, _LIST = range(9)
@@ -31,6 +32,8 @@ def _load():
     library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = library.tovask_help.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
+    library.tovask_drop.argtypes = [ctypes.c_void_p]
+    library.tovask_drop.restype = None
     library.tovask_release.restype = library.tovask_end.restype = ctypes.c_int32
     return library
 
@@ -163,22 +166,22 @@ class Object:
     Rows can be gone through once, and end with a "with" block; arrays again and again. All names that do not begin
     with "_" are the object's own: the fields of a row may have any."""
 
-    __slots__ = ("_handle", "_methods", "__weakref__")
+    __slots__ = ("_handle", "_drop", "_methods", "__weakref__")
 
     def __init__(self, handle):
+        object.__setattr__(self, "_drop", functools.partial(_library.tovask_drop, handle))
         object.__setattr__(self, "_handle", handle)
         object.__setattr__(self, "_methods", ())  # the names that are known for some
 
-    def __del__(self):
-        self._free()
+    # Ctrl+C arrives between the steps of Python functions, and Python forgets what is thrown in one that frees an
+    # object. So there is none: the library is called at once.
+    __del__ = property(operator.attrgetter("_drop"))
 
     def _free(self):
-        handle, value = self._handle, _Value(kind=_OBJECT)
+        drop = self._drop
         object.__setattr__(self, "_handle", None)
-        if handle:
-            value.object = handle
-            if _library.tovask_release(value) != _DONE:
-                raise ExecuteError(_take(value))
+        object.__setattr__(self, "_drop", int)  # does nothing
+        drop()
 
     def _end(self):
         """Ends the rows of a cursor. What it has written and could not keep raises ExecuteError."""

@@ -4,6 +4,7 @@ import copy
 import datetime
 import multiprocessing
 import os
+import random
 import shutil
 import signal
 import sqlite3
@@ -77,6 +78,27 @@ def cleared_settings():
     tovask.CopyRaster_management("elevation.tif", "copy.tif")
     told = subprocess.check_output(["gdalinfo", "copy.tif"], text=True)
     print([word for word in ("COMPRESSION", "Overviews", "STATISTICS") if word in told])
+
+
+def interrupted_loops():
+    """Ctrl+C ends a loop over rows wherever it arrives, also where one of them is freed."""
+    heard = []
+
+    def interrupt(*arguments):
+        heard.append(arguments)
+        signal.default_int_handler(*arguments)
+
+    signal.signal(signal.SIGALRM, interrupt)
+    for _ in range(60):
+        for cursor in tovask.SearchCursor, tovask.UpdateCursor:
+            signal.setitimer(signal.ITIMER_REAL, random.uniform(0.001, 0.005), 0.2)  # again where nobody heard
+            try:
+                while True:
+                    for row in cursor(CITIES):
+                        row.population
+            except KeyboardInterrupt:
+                signal.setitimer(signal.ITIMER_REAL, 0)
+    print(len(heard))
 
 
 def settings():
