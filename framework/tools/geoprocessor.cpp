@@ -10,6 +10,7 @@
 #include "framework/environment/setvalues.h"
 #include "framework/tools/process.h"
 #include "framework/tools/pythontoolbox.h"
+#include "framework/tools/runsalong.h"
 #include "framework/tools/settingsfile.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
@@ -415,10 +416,10 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
     };
     RETURN_IF_FAILED(made.copyTo(result));
     if (!async) return work();
-    std::thread([caller = Caller(), work] {
+    runAlong(tracker, [caller = Caller(), work] {
       const Caller::Part part(caller);
       work();
-    }).detach();
+    });
     return S_OK;
   });
 }
