@@ -1,13 +1,12 @@
 #include "qiro/copying/areafilters.h"
 
-#include <memory>
-
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/told.h"
-#include "qiro/copying/objectids.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -19,20 +18,17 @@ constexpr std::int32_t kRowsNotFound = 225;
 
 // A filter for exactly the rows that another one finds.
 HRESULT filterOfIds(IFeatureClass* featureClass, IQueryFilter* filter, ComPtr<ISpatialFilter>& result) {
-  std::int32_t count = 0;
-  std::int32_t* list = nullptr;
-  const HRESULT generated = GenerateOIDs(query<ITable>(featureClass).get(), filter, nullptr, &count, &list);
-  const std::unique_ptr<std::int32_t[]> ids(list);
-  if (FAILED(generated)) {
+  ComPtr<ISelectionSet> found;
+  const HRESULT selected =
+      featureClass->Select(filter, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, found.out());
+  if (FAILED(selected)) {
     const auto service = create<IGPErrorService>(CLSID_GPUtilities);
     if (service) service->ReportByCode(qiroGPMessageTypeError, kRowsNotFound);
-    return generated;
+    return selected;
   }
-  const auto set = create<IFIDSet>(CLSID_FIDSet);
   result = create<ISpatialFilter>(CLSID_SpatialFilter);
-  if (!set || !result) return E_FAIL;
-  for (std::int32_t i = 0; i < count; ++i) RETURN_IF_FAILED(set->Add(ids[static_cast<std::size_t>(i)]));
-  return query<IFilterFIDSet>(result)->putref_FIDSet(set.get());
+  if (!result) return E_FAIL;
+  return answer([&] { return query<IFilterFIDSet>(result)->putref_FIDSet(idSetOf(found.get()).get()); });
 }
 
 bool carriesIds(IQueryFilter* filter) {

@@ -1,11 +1,12 @@
 #include "src/values/tablesource.h"
 
 #include "platform/carto/layerrows.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
-#include "platform/geodatabase/selection.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/gp/fieldvalues.h"
 #include "qiro/values/clonecompare.h"
 #include "src/values/xmlelements.h"
@@ -31,21 +32,14 @@ HRESULT addShown(IFieldsEdit& fields, IField* field, IGPFieldInfo& info) {
   return fields.AddField(copy.get());
 }
 
-// "3; 9", from an enumeration or a set of ids at its start.
-template <class Ids>
-String joinIds(Ids* ids) {
+// "3; 9"
+String joinedIds(IFIDSet* ids) {
   String text;
-  for (std::int32_t id = 0; ids && ids->Next(&id) == S_OK;) {
+  for (const std::int64_t id : idsOf(ids).list()) {
     if (!text.IsEmpty()) text += L"; ";
     text += std::to_wstring(id).c_str();
   }
   return text;
-}
-
-String selectedIds(IUnknown* mapTable) {
-  ComPtr<IEnumIDs> ids;
-  if (const auto selection = selectionOf(mapTable)) selection->get_IDs(ids.out());
-  return joinIds(ids.get());
 }
 
 // Every field, visible, with its alias as its new name.
@@ -98,8 +92,10 @@ HRESULT TableSource::describe(const wchar_t* name, const std::function<ComPtr<IU
     return Variant(whereClause.IsEmpty() ? definitionOf(mapTable().get()) : whereClause).copyTo(value);
   }
   if (wanted.CompareNoCase(L"FIDSet") == 0) {
-    if (ids) ids->Reset();
-    return Variant(ids ? joinIds(ids.get()) : selectedIds(mapTable().get())).copyTo(value);
+    return answer([&] {
+      const auto rows = ids ? ids : idSetOf(selectionOf(mapTable().get()).get());
+      return Variant(joinedIds(rows.get())).copyTo(value);
+    });
   }
   if (wanted.CompareNoCase(L"FieldInfo") == 0) {
     const auto table = query<IDETable>(element);

@@ -13,6 +13,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/helpedoutputs.h"
@@ -51,6 +52,15 @@ HRESULT openPartitions(IGPValue* value, bool isBegunHere, IGPMessages* messages,
   const HRESULT opened =
       utilities->DecodeFeatureLayer(value, partitions.features.out(), partitions.selection.out());
   return FAILED(opened) ? refuse(kNoFeatureClass, value, messages, opened) : S_OK;
+}
+
+// A line or a point would stand for the whole extent, each of them.
+void checkAreAreas(IFeatureClass* partitions) {
+  auto type = qiroGeometryNull;
+  check(partitions->get_ShapeType(&type));
+  if (type == qiroGeometryPolygon || type == qiroGeometryAny) return;
+  throw Failure{E_INVALIDARG, L"Partitions are areas, and '" + told(partitions, &IDataset::get_Name).str() +
+                                  L"' has none."};
 }
 
 HRESULT refuseJobFolder(const String& folder, IGPMessages* messages) {
@@ -161,6 +171,7 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
   if (isBegunHere) {
+    checkAreAreas(partitions.features.get());
     checkStatusFields(partitions.features.get());
     check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
   }

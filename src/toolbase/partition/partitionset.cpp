@@ -36,7 +36,9 @@ double toleranceOf(IFeatureClass* partitions) {
 // A simple polygon; it may have islands and holes.
 bool isValidPartition(IGeometry* geometry) {
   VARIANT_BOOL empty = VARIANT_TRUE, simple = VARIANT_FALSE;
+  auto type = qiroGeometryNull;
   if (!geometry || FAILED(geometry->IsEmpty(&empty)) || empty) return false;
+  if (FAILED(geometry->get_GeometryType(&type)) || type != qiroGeometryPolygon) return false;
   const auto topology = query<ITopologicalOperator>(geometry);
   return topology && SUCCEEDED(topology->get_IsSimple(&simple)) && simple;
 }

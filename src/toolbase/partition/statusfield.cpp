@@ -62,27 +62,30 @@ bool namesProcess(const String& text) {
          (!number.empty() && std::ranges::all_of(number, [](wchar_t c) { return c >= L'0' && c <= L'9'; }));
 }
 
-// Where fields have no domains, in a shapefile, the document of the partitions says whose the field is.
+// Shapefiles have no domains, and copies may lose theirs: the document of the partitions says whose the field is.
 constexpr const wchar_t* kMark = L"<!-- The field STATUS holds the state of runs over these partitions. -->";
 
-void mark(IFeatureClass* partitions) {
+String documentOf(IFeatureClass* partitions) {
   const auto documented = query<IMetadataAccess>(partitions);
   BString document;
-  if (!documented) return;
-  check(documented->get_Metadata(document.out()));
-  check(documented->put_Metadata((document.IsEmpty() ? L"<metadata/>" : document + String(L"\n")) + kMark));
+  if (documented) check(documented->get_Metadata(document.out()));
+  return document.c_str();
+}
+bool isMarked(const String& document) { return document.Find(kMark) >= 0; }
+
+void mark(IFeatureClass* partitions) {
+  const String document = documentOf(partitions);
+  const auto documented = query<IMetadataAccess>(partitions);
+  if (!documented || isMarked(document)) return;
+  check(documented->put_Metadata((document.IsEmpty() ? L"<metadata/>" : document + L"\n") + kMark));
 }
 
 bool isOfRuns(IFeatureClass* partitions, std::int32_t status) {
-  const auto documented = query<IMetadataAccess>(partitions);
   ComPtr<IFields> fields;
   ComPtr<IField> field;
-  BString document;
   check(partitions->get_Fields(fields.out()));
   check(fields->get_Field(status, field.out()));
-  if (hasDomain(field.get())) return true;
-  if (documented) check(documented->get_Metadata(document.out()));
-  return document.view().find(kMark) != std::wstring_view::npos;
+  return hasDomain(field.get()) || isMarked(documentOf(partitions));
 }
 
 }  // namespace
@@ -128,9 +131,9 @@ HRESULT GPPartitionFunction::ModifyPartitionFcSchema(IFeatureClass* partitions) 
       check(made->put_Type(qiroFieldTypeInteger));
       if (domain) check(made->putref_Domain(domain.get()));
       check(partitions->AddField(query<IField>(made).get()));
-      if (!domain) mark(partitions);
-      return;
+      return mark(partitions);
     }
+    mark(partitions);
     check(partitions->get_Fields(fields.out()));
     check(fields->get_Field(index, field.out()));
     const auto schema = query<IClassSchemaEdit>(partitions);

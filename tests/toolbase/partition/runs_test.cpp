@@ -84,6 +84,24 @@ TEST_F(PartitionRuns, DoesThoseOfAShapefileOnceToo) {
   EXPECT_EQ(count(parts.get(), where(L"STATUS = 2").get()), 16);
 }
 
+// The copy has the field STATUS of the runs, and no domain that tells so.
+TEST_F(PartitionRuns, TakesCopiesOfUsedPartitionsAndAreasAlone) {
+  ComPtr<IWorkspace> files;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  const auto grid = createGrid(2);
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  copyTable(*query<ITable>(grid), L"used", *files);
+  gp.put(L"cartographicPartitions", folder.file(L"used.shp").c_str());
+  EXPECT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(tallied()[1].done, 2);
+
+  createPoints(L"wells", 2);
+  gp.put(L"cartographicPartitions", L"wells");
+  EXPECT_NE(tally(0), S_OK);
+  EXPECT_TRUE(tells("Partitions are areas, and 'wells' has none")) << messages();
+}
+
 // Codes from 0 to 4 are the usual ones.
 TEST_F(PartitionRuns, LeavesAStatusOfTheUserAlone) {
   ComPtr<IWorkspace> files;
