@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "framework/environment/environment.h"
+#include "framework/environment/generatorparts.h"
 #include "framework/environment/scratch.h"
 #include "framework/environment/settingmeaning.h"
 #include "framework/utilities/gputilities.h"
@@ -22,6 +23,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/parameter.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/objectvalues.h"
@@ -83,15 +85,19 @@ class EnvironmentManager final
     if (!environment) return E_POINTER;
     *environment = nullptr;
     if (const auto own = find(name)) return own.copyTo(environment);
-    if (parent_) return showParents(name, environment);
     const SettingInfo* const info = findSetting(name);
+    if (info && isGeneratorPart(name)) return showPart(*info, environment);
+    if (parent_) return showParents(name, environment);
     if (!info) return S_OK;
     append(make<GPEnvironment>(*info));
     return settings_.back().copyTo(environment);
   }
   HRESULT AddEnvironment(IGPEnvironment* environment) override {
     if (!environment) return E_POINTER;
-    if (const auto place = places_.find(nameOf(environment)); place != places_.end()) {
+    const String name = nameOf(environment);
+    if (isGeneratorPart(name) && dynamic_cast<GPEnvironment*>(environment))
+      return takePart(name, environment);
+    if (const auto place = places_.find(name); place != places_.end()) {
       *place->second = environment;
     } else {
       append(ComPtr<IGPEnvironment>(environment));
@@ -133,15 +139,13 @@ class EnvironmentManager final
       RETURN_IF_FAILED(made->GetAsText(names.out()));
       RETURN_IF_FAILED(answer([&] { transformationsNamed(names.view()); }));
     }
-    ComPtr<IGPEnvironment> target(environment);
-    if (isShown(environment)) {
-      target = query<IGPEnvironment>(cloneOf(target));
-      if (!target) return E_FAIL;
-      RETURN_IF_FAILED(AddEnvironment(target.get()));
-    }
     setDirty();
     if (nameOf(environment).CompareNoCase(GPEnvConstants::c_workspace) == 0) noteWorkspaceSet();
-    return target->putref_Value(made.get());
+    if (!isShown(environment)) return environment->putref_Value(made.get());
+    const auto own = cloneOf(ComPtr<IGPEnvironment>(environment));
+    if (!own) return E_FAIL;
+    RETURN_IF_FAILED(own->putref_Value(made.get()));
+    return AddEnvironment(own.get());
   }
   HRESULT GetEnvironmentValue(IGPEnvironment* environment, VARIANT* value) override {
     if (!environment || !value) return E_POINTER;
@@ -187,7 +191,7 @@ class EnvironmentManager final
   HRESULT get_LogHistory(VARIANT_BOOL* value) override { return getFlag(kLog, value); }
   HRESULT put_LogHistory(VARIANT_BOOL value) override { return flags_[kLog] = value, S_OK; }
 
-  // Takes over what was set or cleared on the parents, so that the manager can go elsewhere without them.
+  // Takes over what was set on the parents, so that the manager can go elsewhere without them.
   HRESULT Prepare() override {
     for (std::size_t flag = 0; flag < flags_.size(); ++flag) flags_[flag] = shownFlag(flag);
     for (const SettingInfo& info : knownSettings()) {
@@ -195,11 +199,8 @@ class EnvironmentManager final
       VARIANT_BOOL isSet = VARIANT_FALSE;
       RETURN_IF_FAILED(FindEnvironment(info.name, setting.out()));
       if (!setting || !isShown(setting.get())) continue;
-      ComPtr<IGPValue> value;
-      setting->get_Value(value.out());
       query<IGPEnvironmentSetFlag>(setting)->get_IsSet(&isSet);
-      const bool isCleared = *info.initial && !isFilled(value.get());
-      if (isSet || isCleared) RETURN_IF_FAILED(AddEnvironment(cloneOf(setting).get()));
+      if (isSet) RETURN_IF_FAILED(AddEnvironment(cloneOf(setting).get()));
     }
     return S_OK;
   }
@@ -249,7 +250,7 @@ class EnvironmentManager final
       ComPtr<IGPEnvironment> setting;
       RETURN_IF_FAILED(LoadObject(setting, stream));
       if (!setting) return E_FAIL;
-      append(setting);
+      if (!isGeneratorPart(nameOf(setting.get()))) append(setting);
     }
     return S_OK;
   }
@@ -295,6 +296,23 @@ class EnvironmentManager final
     const auto shown = make<GPEnvironment>(*copy);
     shown->linkTo(query<IUnknown>(parent_));
     return ComPtr<IGPEnvironment>(shown).copyTo(environment);
+  }
+  // Whoever changes it gives it back, as one of the parent's.
+  HRESULT showPart(const SettingInfo& info, IGPEnvironment** environment) {
+    const auto part = make<GPEnvironment>(info);
+    const auto type = dataTypeByName(info.dataType);
+    const String text = generatorPart(textOf(GPEnvConstants::c_randomGenerator), info.name);
+    RETURN_IF_FAILED(part->putref_Value(valueFor(type.get(), Variant(text)).get()));
+    part->put_IsSet(VARIANT_FALSE);
+    part->linkTo(ComPtr<IUnknown>(static_cast<IGPEnvironmentManager*>(this)));
+    return ComPtr<IGPEnvironment>(part).copyTo(environment);
+  }
+  HRESULT takePart(const String& name, IGPEnvironment* part) {
+    ComPtr<IGPEnvironment> generator;
+    const String now = withGeneratorPart(textOf(GPEnvConstants::c_randomGenerator), name,
+                                         qiro::textOf(told(part, &IGPEnvironment::get_Value).get()));
+    RETURN_IF_FAILED(FindEnvironment(GPEnvConstants::c_randomGenerator, generator.out()));
+    return SetEnvironmentValue(generator.get(), Variant(now));
   }
   static bool isShown(IGPEnvironment* environment) {
     ComPtr<IUnknown> owner;

@@ -80,29 +80,31 @@ HRESULT GpScriptBase::CheckMethod(const String& name, IGPTool** tool) {
   return E_FAIL;
 }
 
+// What the setting is where nobody has set it; one that is known here alone has no value then.
 HRESULT GpScriptBase::ClearProperty(const String& name) {
-  ComPtr<IGPEnvironment> environment, own;
+  ComPtr<IGPEnvironment> environment, initial, own;
   ComPtr<IGPValue> value;
+  const auto untouched = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
   if (const HRESULT hr = CheckProperty(name, environment.out()); FAILED(hr))
     return reportError(
         hr, L"There is no setting '" + name.str() + L"'. ListEnvironments() has the names of all.");
+  if (!untouched) return E_FAIL;
   RETURN_IF_FAILED(ownSetting(environment.get(), own));
-  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(own.get(), value.out()));
+  RETURN_IF_FAILED(untouched->FindEnvironment(told(own, &IGPEnvironment::get_Name), initial.out()));
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue((initial ? initial : own).get(), value.out()));
   if (!value) return E_FAIL;
-  RETURN_IF_FAILED(value->Empty());
-  const HRESULT hr = own->putref_Value(value.get());
+  if (!initial) RETURN_IF_FAILED(value->Empty());
+  RETURN_IF_FAILED(own->putref_Value(value.get()));
   markSet(own.get(), false);
-  return SUCCEEDED(hr) ? ShareWorkspace() : hr;
+  RETURN_IF_FAILED(m_environmentManager->AddEnvironment(own.get()));
+  return ShareWorkspace();
 }
 
-// A setting that is shown for the parent gets a copy here.
+// What is shown for the manager's parent stays as it is: a copy is changed, which the manager takes then.
 HRESULT GpScriptBase::ownSetting(IGPEnvironment* shown, ComPtr<IGPEnvironment>& own) {
-  ComPtr<IUnknown> owner;
-  const auto link = query<IGPEnvironmentLink>(shown);
   own = shown;
-  if (!link || FAILED(link->get_Link(owner.out())) || !owner) return S_OK;
-  own = cloneOf(own);
-  return own ? m_environmentManager->AddEnvironment(own.get()) : E_FAIL;
+  if (told(shown, &IGPEnvironmentLink::get_Link)) own = cloneOf(own);
+  return own ? S_OK : E_FAIL;
 }
 
 HRESULT GpScriptBase::ShareWorkspace() {
@@ -150,6 +152,7 @@ HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& gi
                          : changeSetting(target.get(), value);
   if (FAILED(hr)) return hr == DISP_E_TYPEMISMATCH && value.vt == VT_DISPATCH ? hr : refuseSetting(hr);
   markSet(target.get(), true);
+  RETURN_IF_FAILED(m_environmentManager->AddEnvironment(target.get()));
   ShareWorkspace();
   return hr;
 }

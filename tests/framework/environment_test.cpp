@@ -123,6 +123,30 @@ TEST(ScratchPlaces, AreTheUsersAlone) {
   }
 }
 
+// What was set last holds, in a manager of its own and in one that shows its parent's settings.
+TEST(RandomGenerator, IsMadeOfItsSeedAndItsType) {
+  const auto parent = environments(), child = environments();
+  child->putref_Parent(parent.get());
+  const struct {
+    const wchar_t *name, *value, *generator, *seed, *type;
+  } steps[] = {{L"randomGeneratorSeed", L"7", L"7 ACM599", L"7", L"ACM599"},
+               {L"randomGeneratorType", L"STANDARD_C", L"7 STANDARD_C", L"7", L"STANDARD_C"},
+               {L"randomGenerator", L"9 MERSENNE_TWISTER", L"9 MERSENNE_TWISTER", L"9", L"MERSENNE_TWISTER"},
+               {L"randomGeneratorSeed", L"8", L"8 MERSENNE_TWISTER", L"8", L"MERSENNE_TWISTER"}};
+  for (const auto& manager : {child, parent}) {
+    for (const auto& step : steps) {
+      ComPtr<IGPEnvironment> setting;
+      ASSERT_EQ(manager->FindEnvironment(step.name, setting.out()), S_OK);
+      ASSERT_EQ(manager->SetEnvironmentValue(setting.get(), Variant(step.value)), S_OK);
+      EXPECT_EQ(settingOf(manager.get(), L"randomGenerator"), step.generator);
+      EXPECT_EQ(settingOf(manager.get(), L"randomGeneratorSeed"), step.seed);
+      EXPECT_EQ(settingOf(manager.get(), L"randomGeneratorType"), step.type);
+    }
+    EXPECT_EQ(settingOf(parent.get(), L"randomGenerator"),
+              manager == child ? L"0 ACM599" : L"8 MERSENNE_TWISTER");
+  }
+}
+
 TEST(RandomGenerator, RepeatsItselfForTheSameSeed) {
   const auto numbers = [](std::int32_t seed, std::int32_t algorithm) {
     const auto generator = create<IGPRandomNumberGenerator>(CLSID_GPRandomNumberGenerator);

@@ -92,7 +92,16 @@ TEST_F(BothWays, SettingsHoldUntilTheyAreCleared) {
     s.call(L"ResetEnvironments");
     s.call(L"Exists", {L"points"});
     s.put(L"autoCommit", L"often");
+    // What a setting is at first, and not what an application has set.
+    s.put(L"maintainAttachments", L"false");
+    s.call(L"ClearEnvironment", {L"maintainAttachments"});
+    s.call(L"maintainAttachments");
+    s.put(L"randomGeneratorSeed", L"7");
+    s.call(L"randomGenerator");
+    s.call(L"ClearEnvironment", {L"randomGeneratorSeed"});
+    s.call(L"randomGeneratorSeed");
   });
+  EXPECT_HAS(told, "maintainAttachments() = 8:true");
   EXPECT_HAS(told, "Exists(8:points, ) = 11:True");
   EXPECT_EQ(told.find("Exists(8:points, ) = 11:True"), told.rfind("Exists(8:points, ) = 11:True"));
 }
@@ -306,6 +315,7 @@ TEST_F(BothWays, DataAndToolsAreListed) {
   std::filesystem::create_directory(folder.path() / "more");
   const std::string told = run([&](Session& s) {
     s.call(L"ListTables");  // of no workspace
+    s.texts(s.call(L"ListFeatureClasses", {L"p*", L"all", at(L"city.gdb").c_str()}));
     s.put(L"workspace", at(L"city.gdb").c_str());
     const std::vector<std::pair<const wchar_t*, std::vector<Variant>>> lists = {
         {L"ListFeatureClasses", {}},
@@ -339,6 +349,7 @@ TEST_F(BothWays, DataAndToolsAreListed) {
     s.put(L"workspace", at(L"nowhere").c_str());
     s.call(L"ListFiles");
   });
+  EXPECT_HAS(told, "8:DATA/city.gdb, ) = an object\n  points\n");
   EXPECT_HAS(told, "ListFeatureClasses() = an object\n  areas points wells\n");
   EXPECT_HAS(told, "ListFeatureClasses(8:W*, ) = an object\n  wells\n");
   EXPECT_HAS(told, "8:POLYGON, ) = an object\n  areas\n");
