@@ -22,6 +22,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -114,6 +115,14 @@ ComPtr<IDataElement> elementIn(IGPValue* value) {
   if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
   if (const auto view = query<IGPTableView>(value); view && !element) view->get_DETable(table.out());
   return table ? query<IDataElement>(table) : element;
+}
+
+// A raster has the fields of its attribute table, which belongs to a band.
+ComPtr<IDETable> attributesOf(IDataElement* element) {
+  const auto bands = query<IDERasterDataset>(element) ? told(element, &IDataElement::get_Children) : nullptr;
+  for (const auto& band : elementsOf<IDERasterBand>(bands))
+    if (told(band, &IDERasterBand::get_HasTable)) return query<IDETable>(band);
+  return nullptr;
 }
 
 HRESULT refuseForeign(IGPValue* value) {
@@ -334,6 +343,7 @@ HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
   RETURN_IF_FAILED(layerMeantBy(plain.get(), layer));
   auto found = query<IDETable>(element);
+  if (!found) found = attributesOf(element.get());
   // The element of a layer file is the file; its rows are the layer's.
   if (!found) found = query<IDETable>(elementIn(valueOfLayer(layer.get()).get()));
   if (found) takeShownFields(layer.get(), found);

@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/text/errortext.h"
@@ -51,17 +52,21 @@ HRESULT GpScriptBase::noSuchData(VARIANT* data) const {
     m_utilities->OpenDatasetFromPath(withVariables(textOfPiece(name), m_environmentManager.get()),
                                      opened.out());
   const String why = takeErrorText();
-  return reportError(E_FAIL,
-                     why.IsEmpty() ? L"'" + name.str() + L"' does not exist, or cannot be read." : why.str());
+  if (!why.IsEmpty()) return reportError(E_FAIL, why.view());
+  return reportError(
+      E_FAIL,
+      L"'" + name.str() + (opened ? L"' is data of another type." : L"' does not exist, or cannot be read."));
 }
 
-// The data type is named without its "DE"; none, or an unknown one, takes whatever the text names.
+// The data type is named without its "DE"; none, or an unknown one, takes whatever the text names. All that lies on a
+// disk is a file, too.
 ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> value;
   if (const String name = textOf(dataType); !name.IsEmpty()) GetDataType(name, type.out());
-  Variant2GPValue(data, type.get(), value.out());
-  return value;
+  const bool isFile = dataTypeName(type.get()) == L"DEFile";
+  Variant2GPValue(data, isFile ? type.get() : nullptr, value.out());
+  return !type || isFile || !value || acceptsValue(type.get(), value.get()) ? value : nullptr;
 }
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {

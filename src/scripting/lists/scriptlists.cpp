@@ -49,7 +49,7 @@ HRESULT GpScriptBase::listWorkspace(const wchar_t* kind, VARIANT* wildCard, VARI
   const String member = textOf(dataset, L"");
   Variant place(workspace);
   VARIANT_BOOL exists = VARIANT_FALSE;
-  const bool missing = SUCCEEDED(Exists(&place, nullptr, &exists)) && !exists;
+  const bool missing = !workspace.IsEmpty() && SUCCEEDED(Exists(&place, nullptr, &exists)) && !exists;
   if (missing || (workspace.IsEmpty() && member.IsEmpty())) {
     const auto service = query<IGPErrorService>(m_utilities);
     return service ? service->ReportByCode(qiroGPMessageTypeError, kNoWorkspace) : E_FAIL;
