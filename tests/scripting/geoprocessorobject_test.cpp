@@ -352,23 +352,53 @@ TEST(ScriptBase, TheProgressBarMovesByItsSteps) {
 
 class ScriptData : public test::Geodatabase {};
 
+// Names without a folder mean the data there, for inputs and outputs, and for this call alone.
+TEST_F(ScriptData, ACallMayHaveAWorkspaceOfItsOwn) {
+  createPoints(L"points", 1);
+  const auto script = GpScriptBase::GetGpScriptBase();
+  const auto settings = create<IPropertySet>(CLSID_PropertySet);
+  settings->SetProperty(L"workspace", Variant(folder.file(L"city.gdb").c_str()));
+  ComPtr<IGPTool> tell, make;
+  ASSERT_OK(script->CheckMethod(L"Tell_sums", tell.out()));
+  ASSERT_OK(script->CheckMethod(L"Make_sums", make.out()));
+  std::vector<Variant> in{L"points"}, out{L"made"};
+  BString told;
+  Variant made;
+  EXPECT_OK(script->InvokeMethod(tell.get(), in, nullptr, settings.get(), nullptr));
+  script->GetMessages(nullptr, told.out());
+  EXPECT_NE(told.view().find(L"in=" + folder.file(L"city.gdb/points")), std::wstring_view::npos)
+      << test::narrow(told.view());
+  EXPECT_OK(script->InvokeMethod(make.get(), out, nullptr, settings.get(), &made));
+  EXPECT_EQ(made.text(), folder.file(L"city.gdb/made").c_str());
+  EXPECT_TRUE(FAILED(script->InvokeMethod(tell.get(), in, nullptr, nullptr, nullptr)));
+}
+
 TEST_F(ScriptData, ExistenceAndLocksAreAnswers) {
   createPoints(L"points", 1);
   const auto script = GpScriptBase::GetGpScriptBase();
-  const std::wstring path = folder.file(L"city.gdb/points");
+  const std::wstring path = folder.file(L"city.gdb/points"), raster = folder.file(L"dem.tif");
+  ASSERT_EQ(std::system(("gdal_create -q -outsize 2 2 -burn 7 '" + test::narrow(raster) + "'").c_str()), 0);
   const struct {
     std::wstring path;
     const wchar_t* type;
     bool exists;
   } cases[] = {{path, L"", true},
                {path, L"FeatureClass", true},
+               {path, L"Table", true},
+               {path, L"RasterDataset", false},
+               {raster, L"RasterDataset", true},
+               {raster, L"FeatureClass", false},
+               {raster, L"File", true},
+               {folder.path().wstring(), L"Workspace", true},
                {path, L"NoSuchType", true},
                {path + L"2", L"", false}};
   for (const auto& c : cases) {
     Variant data(c.path.c_str()), type(c.type);
     VARIANT_BOOL exists = VARIANT_FALSE;
     EXPECT_OK(script->Exists(&data, &type, &exists));
-    EXPECT_EQ(exists != VARIANT_FALSE, c.exists);
+    EXPECT_EQ(exists != VARIANT_FALSE, c.exists) << test::narrow(c.path) << " " << test::narrow(c.type);
+    ComPtr<IGpDescribeData> description;
+    EXPECT_EQ(SUCCEEDED(script->Describe(&data, &type, description.out())), c.exists) << test::narrow(c.path);
   }
   BString answer;
   EXPECT_OK(script->TestSchemaLock(path.c_str(), answer.out()));

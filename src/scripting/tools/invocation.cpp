@@ -1,9 +1,12 @@
 // Running a tool for a script.
+#include <optional>
+
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/scripting/tools/settingsofcall.h"
 #include "src/scripting/tools/toolprocess.h"
 #include "src/scripting/values/parametervalues.h"
 
@@ -108,7 +111,9 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
   ComPtr<IArray> parameters;
   if (override) GenerateEnvOverride(override, environments.out());
   if (!environments) environments = m_environmentManager;
+  std::optional<SettingsOfCall> ofCall(std::in_place, *this, environments.get());
   HRESULT hr = hostIsGone() ? E_FAIL : GenerateParameters(tool.get(), arguments, parameters.out());
+  ofCall.reset();
   if (FAILED(hr)) hostIsGone();
   if (FAILED(hr)) return recorder.record(tool.get(), parameters.get(), m_returnMessages.get(), hr), hr;
 

@@ -3,6 +3,7 @@
 #include "platform/gp/toolbox.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/pipe/work.h"
+#include "src/scripting/tools/settingsofcall.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
@@ -14,6 +15,7 @@ HRESULT GpScriptBase::ValidateMethod(IGPTool* tool, std::span<Variant> arguments
   if (!tool) return E_POINTER;
   if (override) GenerateEnvOverride(override, environments.out());
   if (!environments) environments = m_environmentManager;
+  const scripting::SettingsOfCall ofCall(*this, environments.get());
   RETURN_IF_FAILED(GenerateParameters(tool, arguments, parameters.out()));
   m_returnMessages.reset();
   const HRESULT hr =
