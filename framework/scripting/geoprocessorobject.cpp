@@ -14,6 +14,7 @@
 #include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
 #include "qiro/scripting/describedata.h"
+#include "qiro/scripting/listofscript.h"
 
 namespace qiro {
 namespace {
@@ -32,6 +33,12 @@ using members::member;
 using members::property;
 using Script = GpScriptBase;
 
+// A message of the catalogue is known by its number or its key, and comes behind its type.
+bool hasNumber(const Arguments& arguments) { return arguments.size() > 1 && arguments[1].isNumber(); }
+qiroGPMessageType typeOf(const Arguments& arguments) {
+  return static_cast<qiroGPMessageType>(numberAt(arguments, 0, qiroGPMessageTypeInformative));
+}
+
 struct Member : members::Description {
   members::Call call;
 };
@@ -44,6 +51,17 @@ constexpr Member kMembers[] = {
      [](Script& s, Arguments& a, VARIANT*) { return s.AddWarning(textAt(a, 0), 0); }},
     {{L"AddError", L"text", L"Adds an error: the tool counts as failed."},
      [](Script& s, Arguments& a, VARIANT*) { return s.AddError(textAt(a, 0), 0); }},
+    {{L"AddMessage1Args", L"type, message, value",
+      L"Adds a message of the catalogue, by its number or its key, with a value in it. The type is 0, for a warning 50, for an error 100."},
+     [](Script& s, Arguments& a, VARIANT*) {
+       return hasNumber(a) ? s.AddMessage1Args(typeOf(a), numberAt(a, 1, 0), textAt(a, 2))
+                           : s.AddMessage1Args(typeOf(a), textAt(a, 1), textAt(a, 2));
+     }},
+    {{L"AddMessage2Args", L"type, message, first, second", L"The same with two values."},
+     [](Script& s, Arguments& a, VARIANT*) {
+       return hasNumber(a) ? s.AddMessage2Args(typeOf(a), numberAt(a, 1, 0), textAt(a, 2), textAt(a, 3))
+                           : s.AddMessage2Args(typeOf(a), textAt(a, 1), textAt(a, 2), textAt(a, 3));
+     }},
     {{L"AddReturnMessage", L"index", L"Adds a message of the last run."}, member<&Script::AddReturnMessage>},
     {{L"GetMessages", L"[severity]",
       L"The messages of the last run as text: all, with 1 its warnings, with 2 its errors."},
@@ -54,6 +72,7 @@ constexpr Member kMembers[] = {
     {{L"MessageCount", nullptr, L"How many messages the last run has left."},
      member<&Script::get_MessageCount>},
     {{L"MaxSeverity", nullptr, L"The highest severity of the last run."}, member<&Script::get_MaxSeverity>},
+    {{L"ClearMessages", L"", L"Forgets them."}, member<&Script::ClearMessages>},
     {{L"GetLastErrorText", L"", L"What was wrong with the last name that was asked for."},
      [](Script& s, Arguments&, VARIANT* result) { return Variant(s.GetLastErrorText()).copyTo(result); }},
     // Settings
@@ -63,16 +82,26 @@ constexpr Member kMembers[] = {
     {{L"SaveSettings", L"file", L"Writes the settings that hold for the script."},
      member<&Script::SaveSettings>},
     {{L"LoadSettings", L"file", L"Takes them back."}, member<&Script::LoadSettings>},
-    {{L"OverwriteOutput", nullptr, L"Whether tools may replace data; can be set, as the next four."},
+    {{L"OverwriteOutput", nullptr, L"Whether tools may replace data; can be set, as the next five."},
      property<&Script::get_OverwriteOutput, &Script::put_OverwriteOutput>},
-    {{L"AddOutputsToMap", nullptr, L"Whether outputs join the open map."},
+    {{L"AddOutputsToMap", nullptr,
+      L"Whether outputs join the open map. This flag and the next three are kept for tools of yours."},
      property<&Script::get_AddOutputsToMap, &Script::put_AddOutputsToMap>},
     {{L"TemporaryMapLayers", nullptr, L"Whether they leave it when the script ends."},
      property<&Script::get_TemporaryMapLayers, &Script::put_TemporaryMapLayers>},
     {{L"LogHistory", nullptr, L"Whether runs are noted in the history."},
      property<&Script::get_LogHistory, &Script::put_LogHistory>},
+    {{L"AddCommandLineToolToResult", nullptr, L"Whether results know the tools that Command has run."},
+     property<&Script::get_AddCommandLineToolToResult, &Script::put_AddCommandLineToolToResult>},
     {{L"ScriptVersion", nullptr, L"From 9.25 on extents come as objects, before as texts."},
      property<&Script::get_ScriptVersion, &Script::put_ScriptVersion>},
+    {{L"CreateRandomNumberGenerator", L"seed, [type]",
+      L"A value for the setting randomGenerator, of the type ACM599, STANDARD_C or MERSENNE_TWISTER."},
+     [](Script&, Arguments& a, VARIANT* result) {
+       ComPtr<IGPRandomNumberGenerator> made;
+       const HRESULT hr = Script::CreateRandomNumberGenerator(numberAt(a, 0, 0), textAt(a, 1), made.out());
+       return FAILED(hr) || !result ? hr : Variant(query<IUnknown>(made).get()).copyTo(result);
+     }},
     {{L"IsScriptTool", nullptr, L"Whether a program that has started the script does the work for it."},
      member<&Script::get_IsScriptTool>},
     // Data
@@ -132,7 +161,7 @@ constexpr Member kMembers[] = {
     // Tools and toolboxes
     {{L"Usage", L"tool", L"What a tool takes."}, member<&Script::Usage>},
     {{L"Command", L"line",
-      L"Runs a tool from a line with blanks between its arguments. The answer is the messages of the run, also when it fails: MaxSeverity tells."},
+      L"Runs a tool from a line with blanks between its arguments; a table of values stands in brackets, as in (Main 2;Lane 1). The answer is the messages of the run, also when it fails: MaxSeverity tells."},
      member<&Script::Command>},
     {{L"GetParameterName", L"tool, index", L"The name of what a tool takes at a place; the first is 0."},
      member<&Script::GetParameterName>},
@@ -153,6 +182,13 @@ constexpr Member kMembers[] = {
     {{L"CopyParameter", L"from, to", L"Gives a parameter the value of another one."},
      member<&Script::CopyParameter>},
     {{L"GetSystemEnvironment", L"name", L"A variable of the system."}, member<&Script::GetSystemEnvironment>},
+    {{L"GetInstallations", L"", L"The names of all installations of this system, in small letters."},
+     [](Script& s, Arguments&, VARIANT* result) {
+       ComPtr<IStringArray> products;
+       const HRESULT hr = s.GetInstallations(products.out());
+       return FAILED(hr) || !result ? hr
+                                    : answerDispatch(listOfScript(StringArray(products.get())).get(), result);
+     }},
     {{L"GetInstallInfo", L"", L"What is installed; see below."},
      [](Script& s, Arguments&, VARIANT* result) {
        ComPtr<IPropertySet> info;

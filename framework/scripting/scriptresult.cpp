@@ -20,7 +20,7 @@ struct IScriptResult : IDispatch {
 };
 constexpr TypeMember kMembers[] = {
     getterOf<&IScriptResult::get_Value>(L"ReturnValue", DISPID_VALUE)
-        .says(L"The first output, the result's own value."),
+        .says(L"The output; of several outputs one text with \"; \" between them."),
     getterOf<&IScriptResult::get_ResultStatus>(L"Status", 1)
         .says(L"0 after success, else the code of the failure."),
     methodOf<&IScriptResult::GetMessages>(L"GetMessages", 2).says(L"The messages of the run."),

@@ -108,6 +108,10 @@ std::string settings() {
     text += "| `" + narrow(setting.name) + "` | " + narrow(whatIsTaken(setting).view()) + " | " +
             narrow(setting.initial ? setting.initial : L"") + " | " + narrow(whoHeeds(setting)) + " |\n";
   }
+  text +=
+      "\nHow many processes share a run over partitions is a matter of the machine. Its file "
+      "`/etc/xdg/qiro/machine.settings` has a section for them:\n\n```\n[Software\\QIRO\\ZRM]\n\"UseService\" = 1\n"
+      "\"JobCount\" = 4\n\"JobDir\" = \"/var/tmp/jobs\"\n```\n";
   return text;
 }
 

@@ -1,6 +1,7 @@
 #include "src/scripting/lists/gpenumlist.h"
 
 #include "platform/objects/typelibrary.h"
+#include "qiro/scripting/listofscript.h"
 
 namespace qiro {
 namespace {
@@ -15,5 +16,7 @@ const TypeRegistration registration =
 }  // namespace
 
 DispatchClass GpEnumList::s_class{L"GpEnumList", scriptingLibrary.id, IGpEnumList::iid};
+
+ComPtr<IDispatch> listOfScript(const StringArray& texts) { return query<IDispatch>(make<GpEnumList>(texts)); }
 
 }  // namespace qiro
