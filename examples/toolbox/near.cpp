@@ -96,6 +96,8 @@ class Near final : public Object<GPFunctionBase> {
       const std::vector references{referenceOf(inputs), referenceOf(candidates)};
       WarnOfUnknownSystems(references, messages);
       if (!reference) reference = references[0];
+      // The places that it finds are told in the numbers of the input features.
+      reference = lyingLike(reference.get(), ReferenceAsItLies(inputs.features.get()).get());
       for (Layer* layer : {&inputs, &candidates})
         layer->features = TakenToLieIn(FirstKnownSystem(references), layer->features.get());
 

@@ -370,7 +370,7 @@ class Area : public Curve<Base> {
   }
   HRESULT get_Area(double* area) override {
     if (!area) return E_POINTER;
-    return answer([&] { *area = areaOf(*MeantShape(this->shape_, this->reference_.get())); });
+    return answer([&] { *area = areaOf(*this->meant()); });
   }
   HRESULT get_Centroid(IPoint** centroid) override { return this->get_TrueCentroid(centroid); }
   HRESULT get_LabelPoint(IPoint** point) override {
@@ -378,7 +378,7 @@ class Area : public Curve<Base> {
     *point = nullptr;
     if (this->shape_.isEmpty()) return E_FAIL;
     return answer([&] {
-      const WKSPoint at = labelPointOf(*MeantShape(this->shape_, this->reference_.get()));
+      const WKSPoint at = labelPointOf(*this->meant());
       return makePoint(at.X, at.Y, this->reference_.get()).copyTo(point);
     });
   }

@@ -243,8 +243,7 @@ HRESULT relate(GeometryObject& self, IGeometry* other, Relation relation, VARIAN
   return answer([&] {
     ISpatialReference* const reference = self.reference().get();
     const Shape theirs = shapeIn(other, reference);
-    return answerBool(related(*MeantShape(self.shape(), reference), *MeantShape(theirs, reference), relation),
-                      result);
+    return answerBool(related(*self.meant(), *MeantShape(theirs, reference), relation), result);
   });
 }
 }  // namespace
@@ -283,23 +282,25 @@ HRESULT holdsStrictly(const Shape& outer, const Shape& inner, VARIANT_BOOL* resu
 
 HRESULT GeometryObject::WithinEx(IGeometry* o, qiroSpatialRelationExEnum kind, VARIANT_BOOL* a) {
   if (kind == qiroSpatialRelationExNone && o && a)
-    return answer([&] { return holdsStrictly(shapeIn(o, reference_.get()), shape_, a); });
+    return answer([&] { return holdsStrictly(shapeIn(o, reference_.get()), *meant(), a); });
   const bool strict = kind == qiroSpatialRelationExClementini;
   return relate(*this, o, strict ? Relation::within : Relation::coveredBy, a);
 }
 HRESULT GeometryObject::ContainsEx(IGeometry* o, qiroSpatialRelationExEnum kind, VARIANT_BOOL* a) {
   if (kind == qiroSpatialRelationExNone && o && a)
-    return answer([&] { return holdsStrictly(shape_, shapeIn(o, reference_.get()), a); });
+    return answer([&] { return holdsStrictly(*meant(), shapeIn(o, reference_.get()), a); });
   const bool strict = kind == qiroSpatialRelationExClementini;
   return relate(*this, o, strict ? Relation::contains : Relation::covers, a);
 }
+
+MeantShape GeometryObject::meant() const { return MeantShape(shape_, reference_.get()); }
 
 MeantShape::MeantShape(const Shape& shape, ISpatialReference* reference) : shape_(shape) {
   if (const auto system = coordinateSystemOf(reference)) mended_ = mendedAt180(shape, *system);
 }
 
 HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) {
-  return answer([&] { return answerBool(isValidShape(*MeantShape(shape_, reference_.get())), simple); });
+  return answer([&] { return answerBool(isValidShape(*meant()), simple); });
 }
 
 HRESULT GeometryObject::Simplify() {
@@ -313,33 +314,34 @@ HRESULT GeometryObject::get_Boundary(IGeometry** boundary) {
   return answer([&] { return hand(boundaryOf(shape_), reference_, boundary); });
 }
 HRESULT GeometryObject::Buffer(double distance, IGeometry** result) {
-  return answer([&] { return hand(buffered(shape_, distance), reference_, result); });
+  return answer([&] { return hand(buffered(*meant(), distance), reference_, result); });
 }
 HRESULT GeometryObject::ConvexHull(IGeometry** result) {
   return answer([&] { return hand(convexHull(shape_), reference_, result); });
 }
 HRESULT GeometryObject::Union(IGeometry* other, IGeometry** result) {
-  return answer([&] { return hand(unionOf(shape_, shapeIn(other, reference_.get())), reference_, result); });
+  return answer(
+      [&] { return hand(unionOf(*meant(), shapeIn(other, reference_.get())), reference_, result); });
 }
 HRESULT GeometryObject::Intersect(IGeometry* other, std::int32_t dimension, IGeometry** result) {
   const int wanted = dimension == 1 ? 0 : dimension == 2 ? 1 : dimension == 4 ? 2 : -1;
   return answer([&] {
-    return hand(intersectionOf(shape_, shapeIn(other, reference_.get()), wanted), reference_, result);
+    return hand(intersectionOf(*meant(), shapeIn(other, reference_.get()), wanted), reference_, result);
   });
 }
 HRESULT GeometryObject::Difference(IGeometry* other, IGeometry** result) {
   return answer(
-      [&] { return hand(differenceOf(shape_, shapeIn(other, reference_.get())), reference_, result); });
+      [&] { return hand(differenceOf(*meant(), shapeIn(other, reference_.get())), reference_, result); });
 }
 HRESULT GeometryObject::SymmetricDifference(IGeometry* other, IGeometry** result) {
   return answer([&] {
-    return hand(symmetricDifferenceOf(shape_, shapeIn(other, reference_.get())), reference_, result);
+    return hand(symmetricDifferenceOf(*meant(), shapeIn(other, reference_.get())), reference_, result);
   });
 }
 HRESULT GeometryObject::Clip(IEnvelope* envelope) {
   if (!envelope) return E_POINTER;
   return answer([&] {
-    Shape clipped = intersectionOf(shape_, Shape::envelope(envelopeOf(envelope)), shape_.dimension());
+    Shape clipped = intersectionOf(*meant(), Shape::envelope(envelopeOf(envelope)), shape_.dimension());
     clipped.type = shape_.type;  // a point that is kept comes back as a multipoint of one
     shape_ = std::move(clipped);
     return S_OK;
@@ -349,7 +351,7 @@ HRESULT GeometryObject::Clip(IEnvelope* envelope) {
 HRESULT GeometryObject::ReturnDistance(IGeometry* other, double* distance) {
   if (!other || !distance) return E_POINTER;
   return answer([&] {
-    *distance = distanceBetween(shape_, shapeIn(other, reference_.get()));
+    *distance = distanceBetween(*meant(), shapeIn(other, reference_.get()));
     return *distance < 0 ? E_FAIL : S_OK;
   });
 }
@@ -357,7 +359,7 @@ HRESULT GeometryObject::ReturnNearestPoint(IPoint* point, IPoint** nearest) {
   if (!point || !nearest) return E_POINTER;
   return answer([&]() -> HRESULT {
     WKSPoint at;
-    if (distanceBetween(shape_, shapeIn(query<IGeometry>(point).get(), reference_.get()), &at) < 0)
+    if (distanceBetween(*meant(), shapeIn(query<IGeometry>(point).get(), reference_.get()), &at) < 0)
       return E_FAIL;
     return makePoint(at.X, at.Y, reference_.get()).copyTo(nearest);
   });
@@ -426,7 +428,7 @@ HRESULT GeometryObject::get_TrueCentroid(IPoint** centroid) {
   *centroid = nullptr;
   if (shape_.isEmpty()) return E_FAIL;
   return answer([&] {
-    const WKSPoint at = centroidOf(*MeantShape(shape_, reference_.get()));
+    const WKSPoint at = centroidOf(*meant());
     return makePoint(at.X, at.Y, reference_.get()).copyTo(centroid);
   });
 }

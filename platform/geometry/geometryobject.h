@@ -13,6 +13,18 @@
 
 namespace qiro {
 
+// A shape for who asks it something: polygons as they are meant whose rings have the numbers of both sides of 180
+// degrees.
+class MeantShape {
+ public:
+  MeantShape(const Shape& shape, ISpatialReference* reference);
+  const Shape& operator*() const { return mended_ ? *mended_ : shape_; }
+
+ private:
+  const Shape& shape_;
+  std::optional<Shape> mended_;
+};
+
 class GeometryObject : public IGeometry,
                        public IClone,
                        public IPersistStream,
@@ -50,6 +62,7 @@ class GeometryObject : public IGeometry,
   Shape& shape() { return shape_; }
   const Shape& shape() const { return shape_; }
   const ComPtr<ISpatialReference>& reference() const { return reference_; }
+  MeantShape meant() const;
 
   HRESULT get_GeometryType(qiroGeometryType* type) override;
   HRESULT get_Dimension(std::int32_t* dimension) override;
@@ -129,18 +142,6 @@ class GeometryObject : public IGeometry,
  protected:
   Shape shape_;
   ComPtr<ISpatialReference> reference_;
-};
-
-// A shape for who asks it something: polygons as they are meant whose rings have the numbers of both sides of 180
-// degrees.
-class MeantShape {
- public:
-  MeantShape(const Shape& shape, ISpatialReference* reference);
-  const Shape& operator*() const { return mended_ ? *mended_ : shape_; }
-
- private:
-  const Shape& shape_;
-  std::optional<Shape> mended_;
 };
 
 // Writes a shape's record where a caller keeps room for it.

@@ -33,7 +33,7 @@ bool areShown(const Shape& shape) { return std::ranges::all_of(shape.xy, isShown
 // there would go around the globe for ever.
 constexpr double kFarthest = 10;
 bool isFarAway(WKSPoint at, const CoordinateSystem& geographic) {
-  return std::fabs(at.X) * geographic.unit() > kFarthest;
+  return std::max(std::fabs(at.X), std::fabs(at.Y)) * geographic.unit() > kFarthest;
 }
 
 // Follows the edges of a shape on its own map, as seen on another one.
@@ -366,7 +366,7 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
                                double deviation, bool isTorn = false) {
   const auto maps = rememberedFor<std::shared_ptr<const Maps>>(
       from, to, [&] { return std::make_shared<const Maps>(from, to); });
-  if (!maps->meet(shape.extent())) return std::nullopt;
+  if (!maps->meet(boxWhenMended(shape.extent(), from))) return std::nullopt;
 
   const Globe globe(turnOf(*maps->below)), next(turnOf(*maps->above));
   Shape there = shape;
@@ -386,7 +386,8 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
   if (joins) there = globe.joinedAt(there, *maps->cut);
   if (!maps->below->sameAs(*maps->above))
     there = Follower(*maps->below, *maps->above, std::numeric_limits<double>::infinity())(there);
-  const bool cuts = maps->nextCut && (isTorn || !next.fitsCut(there, *maps->nextCut));
+  // Of the whole earth no edge is left.
+  const bool cuts = maps->nextCut && (isTorn || there.isEmpty() || !next.fitsCut(there, *maps->nextCut));
   if (!joins && !cuts && !isMended) return std::nullopt;
 
   if (cuts) {
@@ -421,8 +422,9 @@ void checkPlaces(std::span<const WKSPoint> places, const CoordinateSystem& syste
   if (!isGeographic(system)) return;
   for (const WKSPoint& at : places)
     if (isFarAway(at, system))
-      throw Failure{
-          E_FAIL, std::wstring((L"The longitude " + ToString(at.X) + L" is no place on the earth.").view())};
+      throw Failure{E_FAIL, std::wstring((L"Longitude " + ToString(at.X) + L" and latitude " +
+                                          ToString(at.Y) + L" are no place on the earth.")
+                                             .view())};
 }
 
 std::optional<Shape> mendedAt180(const Shape& shape, const CoordinateSystem& system) {
@@ -445,7 +447,11 @@ WKSEnvelope boxWhenMended(WKSEnvelope box, const CoordinateSystem& system) {
 void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSystem& to, double deviation) {
   if (shape.isEmpty()) return;
   std::optional<Shape> lifted = withNewHeights(shape, from, to);
-  if (!lifted && from.sameAs(to)) return;
+  if (!lifted && from.sameAs(to)) {
+    if (std::isfinite(deviation))
+      if (auto meant = mendedAt180(shape, from)) shape = std::move(*meant);
+    return;
+  }
   checkPlaces(shape.xy, from);
   std::optional<Shape> there;
   // Paths and rings are one part, and stay it.
@@ -454,7 +460,11 @@ void transformed(Shape& shape, const CoordinateSystem& from, const CoordinateSys
   if (mayBeCut) {
     Shape flat;
     if (lifted) flat = shape, flat.z = lifted->z;
-    there = overGlobe(lifted ? flat : shape, from, to, deviation);
+    const Shape& here = lifted ? flat : shape;
+    there = overGlobe(here, from, to, deviation);
+    // Between maps with the same ends a polygon keeps its numbers, unless it is compared with others.
+    if (!there && std::isfinite(deviation) && isGeographic(to))
+      if (const auto meant = mendedAt180(here, from)) there = Follower(from, to, deviation)(*meant);
   }
   try {
     if (!there) there = lifted ? std::move(lifted) : Follower(from, to, deviation)(shape);

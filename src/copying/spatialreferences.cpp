@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/tableview.h"
@@ -28,21 +29,21 @@ HRESULT projectWith(IGeometry* geometry, ISpatialReference* from, ISpatialRefere
   return projected ? projected->ProjectWith(to, reverse, &transformation, VARIANT_FALSE, 0, 0) : E_FAIL;
 }
 
-bool hasFeatureIn(IUnknown* dataset, IEnvelope* area) {
+// Also when a damaged one keeps it from being found out.
+bool mayHaveFeatureIn(IUnknown* dataset, IEnvelope* area) {
   const auto features = query<IFeatureClass>(dataset);
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   BString shapeField;
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeature> feature;
   if (!features || !filter) return false;
+  const KeptError quiet;
   check(features->get_ShapeFieldName(shapeField.out()));
   check(filter->put_SubFields(shapeField));
   check(filter->putref_Geometry(query<IGeometry>(area).get()));
   check(filter->put_SpatialRel(qiroSpatialRelIntersects));
   check(features->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-  const HRESULT found = cursor->NextFeature(feature.out());
-  check(found);
-  return found == S_OK;
+  return cursor->NextFeature(feature.out()) != S_FALSE;
 }
 
 struct Unit {
@@ -145,8 +146,7 @@ ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset) {
 WKSEnvelope ExtentAsItLies(IUnknown* dataset) {
   WKSEnvelope extent = envelopeOf(told(dataset, &IGeoDataset::get_Extent).get());
   const auto reference = told(dataset, &IGeoDataset::get_SpatialReference);
-  const auto lying = asItLies(reference.get(), extent);
-  const auto system = coordinateSystemOf(lying.get());
+  const auto system = coordinateSystemOf(asItLies(reference.get(), extent).get());
   if (!system || extent.IsEmpty() || system->kind() != CoordinateSystem::Kind::geographic) return extent;
   const double turn = 2 * std::numbers::pi / system->unit(), west = system->west();
   if (!(extent.Width() < 2 * turn)) extent.XMin = west, extent.XMax = west + turn;
@@ -155,7 +155,8 @@ WKSEnvelope ExtentAsItLies(IUnknown* dataset) {
   const double beyond = turn * 1e-9;
   for (const WKSEnvelope& side : {WKSEnvelope{whole.XMin, extent.YMin, extent.XMin - beyond, extent.YMax},
                                   WKSEnvelope{extent.XMax + beyond, extent.YMin, whole.XMax, extent.YMax}}) {
-    if (side.XMin < side.XMax && hasFeatureIn(dataset, makeEnvelope(side, lying.get()).get())) return whole;
+    if (side.XMin < side.XMax && mayHaveFeatureIn(dataset, makeEnvelope(side, reference.get()).get()))
+      return whole;
   }
   return extent;
 }

@@ -9,6 +9,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/copying/awareness.h"
 #include "qiro/copying/spatialreferences.h"
 #include "src/overlay/locationmessages.h"
@@ -37,8 +38,8 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   }
   check(features_->get_ShapeFieldName(shapeField_.out()));
   fields_ = hasIds_ ? BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str()) : shapeField_;
-  if (query<IGeoDataset>(features_))
-    own_ = ReferenceAsItLies(features_.get()), ownExtent_ = ExtentAsItLies(features_.get());
+  ownExtent_ = ExtentAsItLies(features_.get());
+  own_ = asItLies(told(features_, &IGeoDataset::get_SpatialReference).get(), ownExtent_);
   if (const auto system = coordinateSystemOf(own_.get()); system && system->isTurned()) taken_ = own_;
   isProjected_ = !isSameSystem(own_.get(), reference);
   check(features_->get_ShapeType(&type_));
@@ -89,7 +90,8 @@ ComPtr<IQueryFilter> LocationSide::filterFor(const CLSID& kind) const {
   if (!filter) throw Failure{E_FAIL, L"There are no query filters."};
   check(filter->put_SubFields(fields_));
   if (!taken_) check(filter->putref_OutputSpatialReference(shapeField_, reference_.get()));
-  check(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
+  // Those that are taken to lie elsewhere than they say come as they are, and are compared from there on.
+  if (!taken_) check(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
   return filter;
 }
 

@@ -42,11 +42,7 @@ ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
   need(dataset && SUCCEEDED(dataset->get_SpatialReference(reference.out())));
   return reference;
 }
-ComPtr<IEnvelope> extentOf(IUnknown* data) {
-  const auto extent = told(data, &IGeoDataset::get_Extent);
-  return extent ? makeEnvelope(ExtentAsItLies(data), told(extent, &IGeometry::get_SpatialReference).get())
-                : makeEnvelope({});
-}
+ComPtr<IEnvelope> extentOf(IUnknown* data) { return makeEnvelope(ExtentAsItLies(data)); }
 
 // What an operation does with the extents when the caller leaves it open.
 enum class Operation { intersects, unites, keepsFirst };
@@ -125,8 +121,9 @@ OverlayBase::OverlayBase(IFeatureClass* inputClass, IFeatureClass* overlayClass,
   const Combinations combinations(operationOf(operation, kClasses), extentKind);
   m_spatialRef = referenceOf(inputClass);
   noteReference(m_spatialRef.get());
+  const auto own = extentOf(inputClass);
   for (ComPtr<IEnvelope>* envelope : {&m_allInputs, &m_envelope, &m_overlapEnvelope}) {
-    *envelope = extentOf(inputClass);
+    *envelope = cloneOf(own);
     setReference(envelope->get(), m_spatialRef.get());
     grow(envelope->get(), tolerance);
   }
