@@ -436,16 +436,7 @@ class Run {
     done(cursor->Flush(), "flush");
     cursor.reset();
     call(L"Append_sample", {L"in_memory/copied", data().c_str()});
-    for (const auto& [from, to] : numbers) {
-      ModelRow row = rows_.at(from);
-      // Copies into shapefiles have zeros for missing numbers.
-      for (const auto& [name, kind] : fields_) {
-        if (kind_.factory != CLSID_ShapefileWorkspaceFactory || row.values.contains(name)) continue;
-        if (kind == FieldKind::whole) row.values[name] = 0;
-        if (kind == FieldKind::real) row.values[name] = 0.0;
-      }
-      rows_[to] = std::move(row);
-    }
+    for (const auto& [from, to] : numbers) rows_[to] = rows_.at(from);
   }
   void reopen() {
     if (isTogether_) return insert();
