@@ -444,18 +444,26 @@ class Turns {
   std::deque<std::packaged_task<std::string()>> waiting_;
 };
 
-Sent sentOf(IJSONArray& list) {
+// What JSON has for the input of that name. `text`: of what is no list, and no truth.
+Sent sentOf(const Variant& value, const BString& name, const std::function<std::wstring()>& text) {
+  if (value.vt == VT_BOOL) return {value.boolVal ? L"true" : L"false"};
+  if (!value.isObject()) return {text()};
+  const auto list = query<IJSONArray>(value.punkVal);
+  if (!list)
+    throw Failure{E_INVALIDARG,
+                  L"The input '" + std::wstring(name.view()) + L"' is no text, number or list."};
   Sent sent{.text = {}, .isList = true};
   std::int32_t count = 0;
   VARIANT_BOOL found = VARIANT_FALSE;
-  check(list.get_Count(&count));
+  check(list->get_Count(&count));
   for (std::int32_t i = 0; i < count; ++i) {
-    Variant value;
-    BString text;
-    check(list.GetVariant(i, &value, &found));
-    const auto inner = value.isObject() ? query<IJSONArray>(value.punkVal) : nullptr;
-    if (!inner) check(list.GetText(i, text.out(), &found));
-    sent.members.push_back(inner ? sentOf(*inner) : Sent{text.c_str()});
+    Variant member;
+    check(list->GetVariant(i, &member, &found));
+    sent.members.push_back(sentOf(member, name, [&] {
+      BString own;
+      check(list->GetText(i, own.out(), &found));
+      return std::wstring(own.view());
+    }));
   }
   return sent;
 }
@@ -468,12 +476,8 @@ Form formOf(IJSONObject& object) {
     BString name;
     Variant value;
     check(object.GetMember(i, name.out(), &value));
-    const auto list = value.isObject() ? query<IJSONArray>(value.punkVal) : nullptr;
-    if (value.isObject() && !list)
-      throw Failure{E_INVALIDARG,
-                    L"The input '" + std::wstring(name.view()) + L"' is no text, number or list."};
-    if (list || hasValue(&object, name))
-      form.emplace(toUtf8(name.view()), list ? sentOf(*list) : Sent{textIn(&object, name)});
+    if (value.isObject() || hasValue(&object, name))
+      form.emplace(toUtf8(name.view()), sentOf(value, name, [&] { return textIn(&object, name); }));
   }
   return form;
 }

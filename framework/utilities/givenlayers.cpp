@@ -155,11 +155,14 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const String text = textOf(value.get());
   if (query<IGPMultiValue>(value) || query<IGPValueTable>(value)) {
     const auto copy = cloneOf(value);
+    const std::vector<ValuePart> members = membersOf(value.get());
+    std::size_t next = 0;
     changeMembers(copy.get(), [&](const ValuePart& part) {
-      const String own = textFor(part.value, use);
+      const String own = textFor(members[next++].value, use);  // the copy has its rows anew
       if (own == textOf(part.value.get())) return part.value;
       if (const auto layer = query<IGPLayer>(part.value)) layer->put_NameString(own);
       if (const auto view = query<IGPTableView>(part.value)) view->put_NameString(own);
+      if (const auto rows = query<IGPRecordSetUrl>(part.value)) rows->put_URL(own);
       return part.value;
     });
     return textOf(copy.get());

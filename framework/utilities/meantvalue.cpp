@@ -13,6 +13,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/text/texttools.h"
@@ -273,7 +274,7 @@ class Meaning {
   // come.
   static ComPtr<IGPValue> asOwnOf(IGPDataType* type, const ComPtr<IGPValue>& value) {
     if (isOfType(type, value.get()) || query<IGPCompositeDataType>(type) || namesData(type) ||
-        dataTypeName(type) == L"GPVariant")
+        dataTypeName(type) == L"GPVariant" || (query<IGPRecordSet>(value) && acceptsValue(type, value.get())))
       return value;
     const bool isExtent = dataTypeName(type) == L"GPExtent";
     ComPtr<IGPValue> own;

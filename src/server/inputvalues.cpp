@@ -302,9 +302,13 @@ HRESULT SetInputValues(IMdProcess* process, IGPValues* values) {
     RETURN_IF_FAILED(parameter->get_Name(name.out()));
     HRESULT taken = GetInputValue(sent.get(), parameter.get(), parameters.get(), value.out());
     if (SUCCEEDED(taken) && value) taken = process->PutValue(name, value.get());
-    if (FAILED(taken))
-      return explain(taken, L"'" + textOf(sent.get()).str() + L"' is no value for the parameter '" +
-                                std::wstring(name.view()) + L"'.");
+    if (FAILED(taken)) {
+      const String reason = takeErrorText();
+      return reportError(
+          taken,
+          L"The input '" + std::wstring(name.view()) + L"': " +
+              (reason.IsEmpty() ? L"'" + textOf(sent.get()).str() + L"' is no value for it." : reason.str()));
+    }
   }
   return S_OK;
 }

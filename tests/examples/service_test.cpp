@@ -123,24 +123,34 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "    {'name': 'names', 'type': 'GPMultiValue(GPString)', 'need': 'Optional'},\n"
          "    {'name': 'beds', 'type': 'GPValueTable(GPFeatureLayer,GPLong)', 'need': 'Optional'},\n"
          "    {'name': 'word', 'type': 'GPString', 'need': 'Optional'},\n"
+         "    {'name': 'rows', 'type': 'GPRecordSet', 'need': 'Optional'},\n"
+         "    {'name': 'sets', 'type': 'GPMultiValue(GPFeatureRecordSetLayer)', 'need': 'Optional'},\n"
          "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'},\n"
          "    {'name': 'all', 'type': 'GPMultiValue(DEFeatureClass)', 'direction': 'Output', 'need': 'Derived'},\n"
          "    {'name': 'view', 'type': 'DERasterDataset', 'direction': 'Output', 'need': 'Derived'}]}]\n"
          "def Plant():\n"
          "    beds = tovask.GetParameterValues(1)\n"
          "    said = [[len(list(tovask.SearchCursor(bed))), number] for bed, number in beds]\n"
-         "    tovask.SetParameterAsText(3, str([tovask.GetParameterValues(0), said]))\n"
-         "    tovask.SetParameterAsText(4, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
+         "    rows = [tovask.GetParameterAsText(3)] * bool(tovask.GetParameterAsText(3)) + tovask.GetParameterValues(4)\n"
+         "    said += [len(list(tovask.SearchCursor(each))) for each in rows] + [tovask.GetParameterAsText(2)]\n"
+         "    tovask.SetParameterAsText(5, str([tovask.GetParameterValues(0), said]))\n"
+         "    tovask.SetParameterAsText(6, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
   const std::string json = "-H Content-Type:application/json -d ";
   const struct {
     std::string form, answer;
   } cases[] = {
-      {"-d names=Egypt -d 'names=a;b'", "[['Egypt', 'a;b'], []]"},
-      {"-d 'names=Egypt;Kenya'", "[['Egypt', 'Kenya'], []]"},
-      {json + R"('{"names": ["Egypt", "a;b", 3]}')", "[['Egypt', 'a;b', '3'], []]"},
-      {R"(-d "beds='old town.gpkg/cities' 1;africa.gpkg/countries 2")", "[[], [[400, '1'], [57, '2']]]"},
+      {"-d names=Egypt -d 'names=a;b'", "[['Egypt', 'a;b'], ['']]"},
+      {"-d 'names=Egypt;Kenya'", "[['Egypt', 'Kenya'], ['']]"},
+      {json + R"('{"names": ["Egypt", "a;b", 3, true], "word": false}')",
+       "[['Egypt', 'a;b', '3', 'true'], ['false']]"},
+      {R"(-d "beds='old town.gpkg/cities' 1;africa.gpkg/countries 2")", "[[], [[400, '1'], [57, '2'], '']]"},
       {json + R"('{"beds": [["old town.gpkg/cities", 1], ["africa.gpkg/countries", 2]]}')",
-       "[[], [[400, '1'], [57, '2']]]"},
+       "[[], [[400, '1'], [57, '2'], '']]"},
+      {json +
+           R"('{"rows": "africa.gpkg/countries", "sets": ["africa.gpkg/cities", "africa.gpkg/countries"]}')",
+       "[[], [57, 400, 57, '']]"},
+      {json + R"('{"names": [{"a": "b"}]}')", "'names' is no text"},
+      {"-d beds='nothing 1'", "'beds': The service takes no data"},
       {json + R"('{"word": ["a", "b"]}')", "'word' takes one value alone"},
       {json + R"('{"word": {"a": "b"}}')", "'word' is no text"},
       {json + R"('{"beds": [["africa.gpkg/cities"]]}')", "has 2 cells"},
@@ -153,7 +163,7 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
   for (const auto& [form, answer] : cases) {
     std::getline(lines, answers);
     EXPECT_NE(answers.find(answer), std::string::npos) << form << answers.substr(0, 500);
-    if (answer.find("400") == std::string::npos) continue;
+    if (answer.find("[400, '1']") == std::string::npos) continue;
     const std::size_t first = answers.find(R"("all":[{"type":"FeatureCollection")");
     EXPECT_NE(first, std::string::npos) << answers.substr(0, 500);
     EXPECT_NE(answers.find(R"({"type":"FeatureCollection")", first + 10), std::string::npos)
