@@ -44,6 +44,7 @@ class Replacement {
   // For a table on a server, over what lies there or nothing: until the end the name means a draft to this process
   // and those that help it, and others go on with the old table.
   void beginDraft(const Place& place, bool mayReplace);
+  static bool isDraftOverOld(const Place& place);  // also when it is still to be made
   // The same for a whole geodatabase: what is written to it from now on, by this thread, is kept or undone.
   // Others wait for that with their changes, so it is for work that needs nobody else.
   HRESULT beginAll(IWorkspace* workspace, const String& name);
@@ -75,6 +76,8 @@ class Replacement {
   static void keepAbandoned(const Place& place);
   // A table or raster was made: if it takes the place of what stepped aside, it goes when that comes back.
   static void tableMade(IWorkspace* workspace, std::wstring_view name);
+  static void tableRenamed(IWorkspace* workspace, std::wstring_view before, std::wstring_view name);
+  static void tableGone(IWorkspace* workspace, std::wstring_view name);
   static void tableArrived(IUnknown* table);                 // the same for who has it in hand
   static std::wstring newName(std::wstring_view beginning);  // that nobody else has
   // Names of datasets that wait aside: no list shows them.

@@ -4,6 +4,7 @@
 #include "platform/com/classid.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/text/catalogpath.h"
 
 namespace qiro::outputs {
@@ -102,8 +103,9 @@ static NameFlaw flawOfNewName(IWorkspace* workspace, const String& name) {
 // A server's table keeps its name when it is overwritten, whoever has chosen that.
 NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
   const NameFlaw flaw = flawOfNewName(workspace, name);
-  const bool mayStay = flaw != NameFlaw::none && query<IDatabaseConnectionInfo>(workspace);
-  return mayStay && Place::of(workspace).called(name).existing() ? NameFlaw::none : flaw;
+  if (flaw == NameFlaw::none || !query<IDatabaseConnectionInfo>(workspace)) return flaw;
+  const Place place = Place::of(workspace).called(name);
+  return place.existing() || Replacement::isDraftOverOld(place) ? NameFlaw::none : flaw;
 }
 
 HRESULT checkName(IWorkspace* workspace, const String& name, IGPErrorService* errors) {

@@ -75,12 +75,20 @@ class Deaths : public OfEveryKind<Geodatabase> {
     return bands;
   }
 
+  // As tools do that write from several processes. On a server the old table stays where it is.
+  void makeRoom(const Place& place, ReplacedOutputs& run) const {
+    Replacement old;
+    if (onServer && !place.isInFolder())
+      EXPECT_OK(answer([&] { old.beginDraft(place, true); }));
+    else
+      EXPECT_OK(old.begin(query<IDataset>(place.open()).get()));
+    run.add(std::move(old));
+  }
+
   void run() const {
     ReplacedOutputs outputs;
     replace(place(L"roads"));
-    Replacement lots;  // as tools do that write from several processes
-    EXPECT_OK(lots.begin(query<IDataset>(place(L"lots").open()).get()));
-    outputs.add(std::move(lots));
+    makeRoom(place(L"lots"), outputs);
     fill(place(L"lots"), L"new");
     makeRaster(2);
     replace(place(L"fresh"));
@@ -128,8 +136,11 @@ class Deaths : public OfEveryKind<Geodatabase> {
       });
     }
     bool isDecided() const {
-      return std::ranges::all_of(records, [](const std::string& record) { return record.front() == '-'; }) &&
-             (!records.empty() || whose("roads") == "new");
+      std::vector<std::string> old = records;
+      std::erase_if(old,
+                    [](const std::string& record) { return record.find('*') != record.npos; });  // drafts
+      return std::ranges::all_of(old, [](const std::string& record) { return record.front() == '-'; }) &&
+             (!old.empty() || whose("roads") == "new");
     }
   };
   Found look() const {
@@ -174,7 +185,7 @@ class Deaths : public OfEveryKind<Geodatabase> {
     for (int step = 0; step < kSteps; ++step) {
       ReplacedOutputs tool(true);
       if (step % 3 == 1) {
-        EXPECT_OK(tool.setAside(query<IDataset>(placeOfStep(step).open()).get()));
+        makeRoom(placeOfStep(step), tool);
         fill(placeOfStep(step), L"new");
       } else {
         replace(placeOfStep(step));

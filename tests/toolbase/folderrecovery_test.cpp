@@ -185,6 +185,19 @@ TEST_P(FolderRecovery, LeavesItsNamesakeInOtherLetters) {
     }
 }
 
+// Another program has looked at the folder before, and writes the same dataset when the run is dead.
+TEST_P(FolderRecovery, LeavesNothingToWhoIsAlreadyThere) {
+  write(place(), 3);
+  const auto held = place().workspace();
+  killAt(whole);
+  ReplacedOutputs run(true);
+  replace(4);
+  EXPECT_OK(run.finish(S_OK, nullptr));
+  Replacement::endAbandoned(held.get());
+  EXPECT_EQ(sizeOf("roads"), 4);
+  EXPECT_EQ(sizeOf("roads_replaced"), -1);
+}
+
 TEST_P(FolderRecovery, ReplacesItsNamesakeInOtherLettersWhole) {
   if (GetParam().kind == DataKind::raster) GTEST_SKIP() << "its new file has the old one's letters";
   write(place(), 3);

@@ -16,9 +16,10 @@ namespace {
 
 class StandingOutputsOnServer : public OfficeTable {
  protected:
-  HRESULT deleteOutput(IGPMessages* messages = nullptr) const {
+  HRESULT deleteOutput(IGPMessages* messages = nullptr) const { return deleteOutput(lots(), messages); }
+  static HRESULT deleteOutput(const Place& place, IGPMessages* messages = nullptr) {
     const auto output = create<IDataElement>(CLSID_DEFeatureClass);
-    output->put_CatalogPath(lots().path());
+    output->put_CatalogPath(place.path());
     return GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE,
                                         create<IGPUtilities>(CLSID_GPUtilities).get(), messages);
   }
@@ -88,6 +89,14 @@ TEST_F(StandingOutputsOnServer, TakeThePlaceOfTheOfficesTableWhenTheToolHasSucce
          EXPECT_EQ(found(), 1);
        },
        "inner|t"},
+      {"a table gets the name",
+       [&] {
+         fill(lots().called(L"public.scratch"), {.names = {L"new"}});
+         ASSERT_OK(deleteOutput());
+         ASSERT_OK(query<IDataset>(lots().called(L"public.scratch").open())->Rename(L"public.lots"));
+         EXPECT_EQ(found(), 1);
+       },
+       "new|t"},
       {"with attachments of its own",
        [&] {
          rewrite(L"new");
@@ -121,6 +130,57 @@ TEST_F(StandingOutputsOnServer, TakeThePlaceOfTheOfficesTableWhenTheToolHasSucce
               one.hasAttachments ? "1" : "0");
     EXPECT_EQ(drafts(), "0");
   }
+}
+
+TEST_F(StandingOutputsOnServer, MayBeCalledAsNoNewTableIs) {
+  makeTable("ALTER TABLE lots RENAME TO \"Zonen Neu\"");
+  const auto make = [&](const wchar_t* name) {
+    const Place place = lots().called(name);
+    EXPECT_OK(deleteOutput(place));
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 25832)});
+    ComPtr<IFeatureClass> made;
+    return GPFunctionBase::CreateFeatureClass(
+        nullptr, nullptr, query<IFeatureWorkspace>(place.workspace()).get(), place.name(), fields.get(),
+        qiroFTSimple, L"Shape", L"", made.out(), false, nullptr);
+  };
+  ReplacedOutputs run(true);
+  EXPECT_OK(make(L"public.Zonen Neu"));
+  EXPECT_LT(make(L"public.Zonen Alt"), 0);
+  EXPECT_OK(run.finish(S_OK, nullptr));
+  EXPECT_EQ(ask("SELECT count(*) FROM \"Zonen Neu\""), "0");
+}
+
+// As when a tool has deleted its output and made nothing.
+TEST_F(StandingOutputsOnServer, GoWhereTheToolHasDeletedTheNewTableToo) {
+  makeTable("");
+  ReplacedOutputs run(true);
+  rewrite(L"new");
+  EXPECT_OK(query<IDataset>(lots().open())->Delete());
+  EXPECT_EQ(found(), -1);
+  EXPECT_EQ(seen(), "old1 old2|t");
+  EXPECT_OK(run.finish(S_OK, nullptr));
+  EXPECT_EQ(ask("SELECT to_regclass('lots') IS NULL"), "t");
+  EXPECT_EQ(drafts(), "0");
+}
+
+// The table that was to have the name is perhaps its user's.
+TEST_F(StandingOutputsOnServer, OfARunThatFailsOrDiesHaveTheirEarlierNamesAgain) {
+  closeWorkspace();
+  makeTable("");
+  fill(lots().called(L"public.scratch"), {.names = {L"new"}});
+  const auto work = [&] {
+    auto run = std::make_unique<ReplacedOutputs>(true);
+    EXPECT_OK(deleteOutput());
+    EXPECT_OK(query<IDataset>(lots().called(L"public.scratch").open())->Rename(L"public.lots"));
+    return run;
+  };
+  EXPECT_EQ(work()->finish(E_FAIL, nullptr), E_FAIL);
+  EXPECT_EQ(ask("SELECT name FROM scratch"), "new");
+  KilledChild{work};
+  EXPECT_EQ(found(), 2);
+  EXPECT_EQ(ask("SELECT name FROM scratch"), "new");
+  EXPECT_EQ(drafts(), "0");
 }
 
 TEST_F(StandingOutputsOnServer, AreRefusedBeforeTheWorkWhereTheOldTableCannotGo) {

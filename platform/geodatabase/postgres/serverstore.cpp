@@ -690,7 +690,9 @@ bool ServerStore::takeAnyShapes(Session& session, const ServerSchema& schema) {
 void ServerStore::dropAttachments(Connection& connection, const TableName& table) {
   for (const std::uint32_t attachments : attachmentsOf(connection, table.id)) {
     stopReaders(attachments);
-    connection.run("DROP TABLE " + tableNumbered(connection, attachments).quoted());
+    const TableName own = tableNumbered(connection, attachments);
+    lockInTries(*session(), own, "ACCESS EXCLUSIVE");  // others may be looking at photos
+    connection.run("DROP TABLE " + own.quoted());
     forgetTable(connection, attachments);
   }
 }

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -109,7 +110,11 @@ HRESULT TableObject::Rename(const wchar_t* name) {
   if (!name || !*name) return reportError(E_INVALIDARG, L"A table needs a name.");
   return answer([&] {
     refuseDerived(*store_);
-    workspace_->store().rename(info()->name, qiroDTTable, name);
+    const std::wstring before = info()->name;
+    workspace_->store().together([&] {
+      workspace_->store().rename(before, qiroDTTable, name);
+      Replacement::tableRenamed(workspace_.get(), before, name);
+    });
     workspace_->tableRenamed(this);
   });
 }

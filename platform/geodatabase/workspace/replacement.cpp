@@ -406,6 +406,7 @@ class Replacement::Draft final : public Old {
       std::erase(all(), this);
     }
     meant_.reset();
+    for (const std::wstring& name : claimed_) Places::all().giveBack(workspace_->store(), name);
     Places::all().giveBack(workspace_->store(), row_.name);
   }
   void note() override {
@@ -420,24 +421,31 @@ class Replacement::Draft final : public Old {
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   void bringBack() override {
     meant_.reset();
-    deleteOld(*workspace_, row_);
+    before_.empty() ? deleteOld(*workspace_, row_) : comeBack(*workspace_, recordOf(before_));
   }
   bool isNewAt(const Place& place) const override { return isNew_ && place == place_; }
 
-  // Whatever thread has made it. The record comes with the table: some servers have a place for it there alone.
-  static void made(WorkspaceObject& workspace, const std::wstring& name) {
-    AsideRow row;
-    {
-      const std::lock_guard lock(mutex());
-      const auto latest = std::ranges::find_if(all() | std::views::reverse, [&](const Draft* each) {
-        return each->meant_ && equalNoCase(each->row_.name, name) &&
-               each->workspace_->store().identity() == workspace.store().identity();
-      });
-      if (latest == all().rend()) return;
-      (*latest)->isMade_ = true;
-      row = (*latest)->row_;
+  // Whatever thread has made it. One that had another name `before` gets that again when the run fails or dies: it
+  // may be the user's. The record comes with the table, as some servers have a place for it there alone.
+  static void made(WorkspaceObject& workspace, const std::wstring& name, const std::wstring& before = {}) {
+    Draft* const draft = latest(workspace, name);
+    if (!draft) return;
+    draft->isMade_ = true;
+    draft->before_ = latest(workspace, before) ? L"" : before;
+    if (!draft->before_.empty()) {
+      Places::all().take(draft->workspace_->store(), before);
+      draft->claimed_.push_back(before);
     }
-    keepAsideRow(workspace.store(), row);
+    keepAsideRow(workspace.store(), draft->recordOf(draft->before_));
+  }
+  // Deleted by the run itself, or called otherwise.
+  static void gone(WorkspaceObject& workspace, const std::wstring& name) {
+    Draft* const draft = latest(workspace, name);
+    if (draft && draft->isMade_.exchange(false)) forgetAsideRow(workspace.store(), draft->row_);
+  }
+  static bool isOverOld(WorkspaceObject& workspace, const std::wstring& name) {
+    const Draft* const draft = latest(workspace, name);
+    return draft && !draft->isNew_;
   }
 
  private:
@@ -448,6 +456,18 @@ class Replacement::Draft final : public Old {
   static std::vector<Draft*>& all() {
     static std::vector<Draft*> drafts;
     return drafts;
+  }
+  // That the name means; null for none. It lives as long as the run whose threads ask.
+  static Draft* latest(WorkspaceObject& workspace, const std::wstring& name) {
+    const std::lock_guard lock(mutex());
+    for (Draft* const each : all() | std::views::reverse)
+      if (each->meant_ && equalNoCase(each->row_.name, name) &&
+          each->workspace_->store().identity() == workspace.store().identity())
+        return each;
+    return nullptr;
+  }
+  AsideRow recordOf(const std::wstring& before) const {
+    return before.empty() ? row_ : AsideRow{row_.hidden, before, row_.type};
   }
   // Throws where others have made something that this run may not replace.
   bool isTaken() const {
@@ -464,6 +484,8 @@ class Replacement::Draft final : public Old {
   bool isNew_ = false;  // nothing lay there
   std::atomic<bool> isMade_ = false;
   std::shared_ptr<void> meant_;  // the draft, by the name
+  std::wstring before_;          // what the draft was called; empty when it was made for the run
+  std::vector<std::wstring> claimed_;
   std::optional<ShownName> shown_;
 };
 
@@ -497,6 +519,12 @@ HRESULT Replacement::begin(IDataset* old, const String& draft) {
     else
       old_ = std::make_unique<InFolder>(own, *old, name_.str());
   });
+}
+
+bool Replacement::isDraftOverOld(const Place& place) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
+  return own && own->store().server() &&
+         Draft::isOverOld(*own, fullNameOf(own->store(), place.name().view()));
 }
 
 bool Replacement::isNamesake(const Place& place) {
@@ -651,6 +679,17 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
            (row.type != kNothing || Places::all().isOfThisThread(own->store(), full));
   });
   if (takesPlace) noteMade(*own, full);
+}
+
+void Replacement::tableRenamed(IWorkspace* workspace, std::wstring_view before, std::wstring_view name) {
+  tableGone(workspace, before);
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (own && own->store().server()) Draft::made(*own, fullNameOf(own->store(), name), std::wstring(before));
+}
+
+void Replacement::tableGone(IWorkspace* workspace, std::wstring_view name) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (own && own->store().server()) Draft::gone(*own, fullNameOf(own->store(), name));
 }
 
 namespace {

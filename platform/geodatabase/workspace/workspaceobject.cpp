@@ -277,6 +277,7 @@ void WorkspaceObject::removeTables(std::wstring_view name, qiroDatasetType type)
     collect(std::wstring(name));
   }
   store_->remove(name, type);
+  Replacement::tableGone(this, name);
   if (!files.empty()) part_->removeFiles(files);
 }
 

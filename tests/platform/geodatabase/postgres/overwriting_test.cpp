@@ -243,7 +243,11 @@ TEST_F(OverwritingOnServer, TellsWhoHasOldRowsInHand) {
   ComPtr<ITable> lots;
   ComPtr<ICursor> rows;
   ComPtr<IRow> row, other;
+  ComPtr<ISelectionSet> selected;
+  ComPtr<ICursor> again;
   ASSERT_OK(features->OpenTable(L"lots", lots.out()));
+  ASSERT_OK(lots->Select(where(L"pop = 1").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                         selected.out()));
   ASSERT_OK(lots->Search(nullptr, VARIANT_FALSE, rows.out()));
   ASSERT_OK(rows->NextRow(row.out()));
   EXPECT_OK(answer([&] { overwrite({}); }));
@@ -252,6 +256,8 @@ TEST_F(OverwritingOnServer, TellsWhoHasOldRowsInHand) {
   EXPECT_NE(pendingError().find("was written anew"), std::string::npos);
   EXPECT_LT(rows->NextRow(other.out()), 0);
   EXPECT_NE(pendingError().find("was written anew"), std::string::npos);
+  EXPECT_LT(selected->Search(nullptr, VARIANT_FALSE, again.out()), 0);
+  EXPECT_NE(pendingError().find("was written anew since rows of it were selected"), std::string::npos);
   ASSERT_OK(features->OpenTable(L"lots", lots.out()));
   EXPECT_EQ(valuesOf(lots.get(), L"pop"), "10 20 30");
 }
