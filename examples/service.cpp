@@ -341,7 +341,7 @@ class Host {
     if (!takesList && sent.isList)
       throw Failure{E_INVALIDARG, L"The input '" + nameOf(&parameter).str() + L"' takes one value alone."};
     if (!takesList) return inData(sent.text);
-    const auto whole = columns ? tableOf(sent, *columns) : listOf(sent);
+    const auto whole = columns ? tableOf(sent, *columns, nameOf(&parameter).str()) : listOf(sent);
     changeMembers(whole.get(), [&](const ValuePart& part) {
       ComPtr<IGPMessage> refusal;
       check(part.value->SetAsText(inData(textOf(part.value.get()).str()).c_str(), refusal.out()));
@@ -365,7 +365,7 @@ class Host {
     return query<IGPValue>(list);
   }
   // Rows are lists of cells, or texts as in scripts: "'old oak' 1;rose 3".
-  static ComPtr<IGPValue> tableOf(const Sent& sent, IGPValueTableType& columns) {
+  static ComPtr<IGPValue> tableOf(const Sent& sent, IGPValueTableType& columns, const std::wstring& name) {
     const auto type = create<IGPValueTableType>(CLSID_GPValueTableType);
     std::wstring text = sent.text;
     std::int32_t width = 0;
@@ -375,12 +375,13 @@ class Host {
       check(type->AddDataType(dataTypeByName(L"GPString").get(), L"", 0, nullptr));
     for (const Sent& row : sent.members)
       if (!row.isList) text += (text.empty() ? L"" : L";") + row.text;
-    check(query<IGPDataType>(type)->CreateValue(text.c_str(), made.out()));
+    const Failure otherWidth{
+        E_INVALIDARG, L"A row of the table '" + name + L"' has " + std::to_wstring(width) + L" cells."};
+    if (FAILED(query<IGPDataType>(type)->CreateValue(text.c_str(), made.out()))) throw otherWidth;
     for (const Sent& row : sent.members) {
       if (!row.isList) continue;
       const auto cells = create<IArray>(CLSID_Array);
-      if (std::cmp_not_equal(row.members.size(), width))
-        throw Failure{E_INVALIDARG, L"A row of the table has " + std::to_wstring(width) + L" cells."};
+      if (std::cmp_not_equal(row.members.size(), width)) throw otherWidth;
       for (const Sent& cell : row.members) check(cells->Add(textValue(cell.text).get()));
       check(query<IGPValueTable>(made)->AddRecord(cells.get()));
     }

@@ -24,6 +24,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
+#include "qiro/server/datasetvalues.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -131,6 +132,11 @@ void GivenLayers::handOn(IArray* parameters) {
     check(parameter->get_Direction(&direction));
     if (direction != qiroGPParameterDirectionOutput) continue;
     check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (!kept_.empty()) {
+      changeMembers(value.get(), [&](const ValuePart& member) { return withKeptRows(member.value.get()); });
+      if (const auto rows = withKeptRows(value.get())) value = rows;
+      check(GPFunctionBase::PackGPValue(value.get(), parameter.get()));
+    }
     for (const ValuePart& member : membersOf(value.get()))
       if (const auto layer = layerObjectOf(member.value.get())) handOnKnownLayer(layer.get());
   }
@@ -203,6 +209,17 @@ String GivenLayers::keep(const ComPtr<IRecordSet>& rows) {
                                                    table.out()));
   kept_.push_back({rows, table, L"in_memory/" + name});
   return kept_.back().path;
+}
+
+// Rows that the run was given end with it: an output that names them takes them along, as the script has changed
+// them. Null for all others.
+ComPtr<IGPValue> GivenLayers::withKeptRows(IGPValue* output) {
+  ComPtr<IGPValue> rows;
+  const String text = query<IGPString>(output) ? String() : textOf(output);
+  for (const Kept& each : kept_)
+    if (text.CompareNoCase(each.path) == 0)
+      check(GPServerUtil::TableToGPRecordSet(query<ITable>(each.table).get(), nullptr, -1, rows.out()));
+  return rows;
 }
 
 String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name, Use use) {

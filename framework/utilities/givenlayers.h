@@ -81,6 +81,7 @@ class GivenLayers final : public TravellingLayers {
   static bool isTaken(const Named& layer);
   String add(const ComPtr<IUnknown>& object, const String& name, Use use);
   String keep(const ComPtr<IRecordSet>& rows);
+  ComPtr<IGPValue> withKeptRows(IGPValue* output);
 
   GivenLayers* const outer_;
   const std::int32_t number_;

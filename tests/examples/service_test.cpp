@@ -127,12 +127,16 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "    {'name': 'sets', 'type': 'GPMultiValue(GPFeatureRecordSetLayer)', 'need': 'Optional'},\n"
          "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'},\n"
          "    {'name': 'all', 'type': 'GPMultiValue(DEFeatureClass)', 'direction': 'Output', 'need': 'Derived'},\n"
-         "    {'name': 'view', 'type': 'DERasterDataset', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "    {'name': 'view', 'type': 'DERasterDataset', 'direction': 'Output', 'need': 'Derived'},\n"
+         "    {'name': 'back', 'type': 'GPFeatureLayer', 'direction': 'Output', 'need': 'Derived'},\n"
+         "    {'name': 'backs', 'type': 'GPMultiValue(GPRecordSet)', 'direction': 'Output', 'need': 'Derived'}]}]\n"
          "def Plant():\n"
          "    beds = tovask.GetParameterValues(1)\n"
          "    said = [[len(list(tovask.SearchCursor(bed))), number] for bed, number in beds]\n"
          "    rows = [tovask.GetParameterAsText(3)] * bool(tovask.GetParameterAsText(3)) + tovask.GetParameterValues(4)\n"
          "    said += [len(list(tovask.SearchCursor(each))) for each in rows] + [tovask.GetParameterAsText(2)]\n"
+         "    tovask.SetParameterAsText(8, tovask.GetParameterAsText(3))\n"
+         "    tovask.SetParameterAsText(9, tovask.GetParameterAsText(4))\n"
          "    tovask.SetParameterAsText(5, str([tovask.GetParameterValues(0), said]))\n"
          "    tovask.SetParameterAsText(6, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
   const std::string json = "-H Content-Type:application/json -d ";
@@ -153,7 +157,8 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
       {"-d beds='nothing 1'", "'beds': The service takes no data"},
       {json + R"('{"word": ["a", "b"]}')", "'word' takes one value alone"},
       {json + R"('{"word": {"a": "b"}}')", "'word' is no text"},
-      {json + R"('{"beds": [["africa.gpkg/cities"]]}')", "has 2 cells"},
+      {json + R"('{"beds": [["africa.gpkg/cities"]]}')", "'beds' has 2 cells"},
+      {"-d 'beds=africa.gpkg/cities 1 2'", "'beds' has 2 cells"},
   };
   std::string asked = begin, answers;
   asked.replace(asked.find("CopyFeatures_sample"), std::strlen("CopyFeatures_sample"),
@@ -163,6 +168,10 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
   for (const auto& [form, answer] : cases) {
     std::getline(lines, answers);
     EXPECT_NE(answers.find(answer), std::string::npos) << form << answers.substr(0, 500);
+    if (answer.find("[57, 400, 57") != std::string::npos) {  // rows that it was given, and gives back
+      EXPECT_NE(answers.find(R"("back":{"type":"FeatureCollection")"), std::string::npos);
+      EXPECT_NE(answers.find(R"("backs":[{"type":"FeatureCollection")"), std::string::npos);
+    }
     if (answer.find("[400, '1']") == std::string::npos) continue;
     const std::size_t first = answers.find(R"("all":[{"type":"FeatureCollection")");
     EXPECT_NE(first, std::string::npos) << answers.substr(0, 500);
