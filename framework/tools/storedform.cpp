@@ -2,11 +2,21 @@
 
 #include "framework/environment/setvalues.h"
 #include "framework/parameters/variables.h"
+#include "framework/utilities/knownlayers.h"
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/choices.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/storagefolder.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "qiro/utilities/storedpaths.h"
 
 namespace qiro {
@@ -43,6 +53,31 @@ void changeParameter(IGPParameter* parameter, Change change, String (*path)(cons
   const auto drawn = query<IGPParameter3>(parameter);
   if (drawn && SUCCEEDED(drawn->get_SymbologyLayer(symbology.out())) && !symbology.IsEmpty())
     check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(path(symbology.c_str())));
+}
+
+// Where the value says itself that its rows lie, and some do.
+Place placeIn(IGPValue* value) {
+  const auto table = told(value, &IGPTableView::get_DETable);
+  const auto element = table ? query<IDataElement>(table) : told(value, &IGPLayer::get_DataElement);
+  const Place place = Place::at(told(element, &IDataElement::get_CatalogPath), L"");
+  return place && place.kind() != DataKind::nothing ? place : Place();
+}
+
+// Who reads values beside the layers that they were made with, as those of stored results, has them mean these,
+// whatever has their names in other maps.
+void findLayers(IGPValue* value) {
+  if (!value || !MapOfTools::ofThread()) return;
+  if (!query<IGPLayer>(value) && !query<IGPTableView>(value)) {
+    const auto find = [](const ValuePart& part) { return findLayers(part.value.get()), part.value; };
+    if (!changeMembers(value, find) && query<IGPVariable>(value)) changeParts(value, find);
+    return;
+  }
+  const String name = textOf(value);
+  auto found = query<IUnknown>(knownLayer(name));
+  if (!found) found = query<IUnknown>(knownTable(name));
+  const Place own = found ? placeIn(value) : Place();
+  if (found && (!own || own == Place::of(told(found, &IDataLayer::get_DataSourceName).get())))
+    keepLayerObject(value, found.get());
 }
 
 }  // namespace
@@ -85,18 +120,22 @@ void findPaths(IGPDomain* choices) {
 }
 
 void findPaths(IGPParameter* parameter) {
-  if (parameter && !StorageFolder::current().IsEmpty())
-    changeParameter(parameter, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);
+  if (!parameter || StorageFolder::current().IsEmpty()) return;
+  changeParameter(parameter, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);
+  findLayers(told(parameter, &IGPParameter::get_Value).get());
 }
 
 void findPaths(IGPValue* value) {
-  if (value && !StorageFolder::current().IsEmpty())
-    GeoprocessingUtil::ConvertToFullPath(StorageFolder::current(), value);
+  if (!value || StorageFolder::current().IsEmpty()) return;
+  GeoprocessingUtil::ConvertToFullPath(StorageFolder::current(), value);
+  findLayers(value);
 }
 
 void findPaths(IGPEnvironmentManager* settings) {
-  if (settings && !StorageFolder::current().IsEmpty())
-    changeValues(settings, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);
+  if (!settings || StorageFolder::current().IsEmpty()) return;
+  changeValues(settings, GeoprocessingUtil::ConvertToFullPath, StorageFolder::found);
+  for (const auto& setting : setValuesOf(settings))
+    findLayers(told(setting, &IGPEnvironment::get_Value).get());
 }
 
 }  // namespace qiro

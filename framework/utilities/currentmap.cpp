@@ -8,6 +8,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerkinds.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -124,6 +125,7 @@ ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path) {
 }  // namespace
 
 ComPtr<IMap> applicationMap() {
+  if (auto own = MapOfTools::ofThread()) return own;
   const std::lock_guard lock(mutex);
   return mapOfApplication;
 }

@@ -1,4 +1,5 @@
-// The map of the application that runs tools, where there is one. Tools find its layers by their names.
+// The map of the application that runs tools, where there is one, or the one that the thread works for instead
+// (platform/carto/mapoftools.h). Tools find its layers by their names.
 #pragma once
 
 #include "platform/carto/map.h"

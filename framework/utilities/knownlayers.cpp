@@ -13,6 +13,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
@@ -356,14 +357,16 @@ void forgetKnownLayers(std::int32_t run) {
   });
 }
 
-// What a script was given goes first, then what an application has named.
+// What a script was given goes first, then what an application has named. Who works for another map means nothing else.
 ComPtr<ILayer> knownLayer(const String& words) {
+  if (MapOfTools::ofThread()) return applicationLayer(words);
   if (auto given = query<ILayer>(GivenLayers::find(words))) return given;
   auto layer = find<ILayer>(words, Origin::application);
   if (!layer) layer = applicationLayer(words);
   return layer ? layer : find<ILayer>(words, Origin::tool);
 }
 ComPtr<IStandaloneTable> knownTable(const String& words) {
+  if (MapOfTools::ofThread()) return applicationTable(words);
   if (auto given = query<IStandaloneTable>(GivenLayers::find(words))) return given;
   auto table = find<IStandaloneTable>(words, Origin::application);
   if (!table) table = applicationTable(words);

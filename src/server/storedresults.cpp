@@ -1,5 +1,6 @@
 #include "qiro/server/storedresults.h"
 
+#include "platform/carto/mapoftools.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/gp/result.h"
@@ -61,6 +62,7 @@ HRESULT UnpackGeoprocessingResult(const wchar_t* path, IArray** processes, IArra
   if (!path || !processes || !layers || !tables) return E_POINTER;
   return answer([&] {
     const ResultFile file(path);
+    const MapOfTools::Part own(file.layers.get(), file.tables.get());
     const String toolbox = file.toolbox();
     const auto run = toolbox.IsEmpty() ? file.processes() : processesOf(withCompanion(toolbox));
     file.layers.copyTo(layers), file.tables.copyTo(tables), run.copyTo(processes);
@@ -72,6 +74,7 @@ HRESULT UnpackGeoprocessingResultEx(const wchar_t* path, IArray** processes, IAr
   if (!path || !processes || !layers || !tables || !inputLayers || !outputLayers) return E_POINTER;
   return answer([&] {
     const ResultFile file(path);
+    const MapOfTools::Part own(file.layers.get(), file.tables.get());
     const String toolbox = file.toolbox();
     const auto run = toolbox.IsEmpty() ? file.processes() : processesOf(toolbox);
     const auto inputs = file.properties(L"InputLayers"), outputs = file.properties(L"OutputLayers");

@@ -14,6 +14,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "qiro/utilities/toolboxfolders.h"
+#include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/tools.h"
 #include "src/consolidation/warnings.h"
@@ -167,6 +168,7 @@ ComPtr<IArray> installedToolboxes(PackageRun& run) {
 void packToolboxState(PackageRun& run, const String& source, const String& copy, const WithTools& tools) {
   ToolboxState state;
   if (!readToolboxState(source, state)) return;
+  const LayersOfDocument here(run, *openedMapDocument(source));
   const auto results = create<IArray>(CLSID_Array);
   for (const auto& result : elementsOf<IUnknown>(state.results)) {
     if (!tools.results) break;

@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -51,12 +52,12 @@ ComPtr<IArray> listOf(const std::vector<ToolState::MapItem>& items) {
   return list;
 }
 
-String freeName(const std::vector<ToolState::MapItem>& layers, const String& name) {
+String freeName(const std::vector<ToolState::MapItem>& items, const String& name) {
   String free = name;
   const auto isTaken = [&](const ToolState::MapItem& item) {
-    return nameOf(*query<ILayer>(item.copy)).CompareNoCase(free) == 0;
+    return nameOfLayer(item.copy.get()).CompareNoCase(free) == 0;
   };
-  for (int i = 1; std::ranges::any_of(layers, isTaken); ++i) free = String::formatted(L"%s_%d", name, i);
+  for (int i = 1; std::ranges::any_of(items, isTaken); ++i) free = String::formatted(L"%s_%d", name, i);
   return free;
 }
 
@@ -137,6 +138,7 @@ ComPtr<IStandaloneTable> packMapTable(PackageRun& run, const ComPtr<IStandaloneT
   const auto copy = cloneOf(table);
   if (!copy) throw Failure{E_FAIL, L"A table of the map cannot be copied."};
   if (withData) recordNeedsOfMap(run), packTable(run, table, copy);
+  check(copy->put_Name(freeName(known, nameOfLayer(table.get()))));
   known.push_back({query<IUnknown>(table), query<IUnknown>(copy)});
   return copy;
 }
@@ -152,7 +154,19 @@ void packWhatShows(PackageRun& run, const String& path, const String& parameter,
   if (const auto table = tableShowing(*map, data)) packMapTable(run, table, withData);
 }
 
-String nameInPackage(const PackageRun& run, ILayer& copy) {
+LayersOfDocument::LayersOfDocument(PackageRun& run, IMapDocument& document)
+    : run_(run),
+      map_(document),
+      layers_(std::exchange(run.tools.layers, {})),
+      tables_(std::exchange(run.tools.tables, {})),
+      knowsNeeds_(std::exchange(run.tools.knowsNeedsOfMap, false)) {}
+LayersOfDocument::~LayersOfDocument() {
+  run_.tools.layers = std::move(layers_), run_.tools.tables = std::move(tables_);
+  run_.tools.knowsNeedsOfMap = knowsNeeds_;
+}
+
+String nameInPackage(const PackageRun& run, ILayer& copy, const String& before) {
+  if (MapOfTools::ofThread()) return before;
   return (run.packageItemName.IsEmpty() ? String() : run.packageItemName + L"\\") + nameOf(copy);
 }
 

@@ -2,7 +2,7 @@
 // order of the map; the map's own stay as they are.
 #pragma once
 
-#include "platform/carto/layer.h"
+#include "platform/carto/mapoftools.h"
 #include "src/consolidation/packagerun.h"
 
 namespace qiro::consolidation {
@@ -23,8 +23,24 @@ void recordNeedsOfMap(PackageRun& run);
 ComPtr<ILayer> packMapLayer(PackageRun& run, const ComPtr<ILayer>& layer, const String& name, bool withData);
 ComPtr<IStandaloneTable> packMapTable(PackageRun& run, const ComPtr<IStandaloneTable>& table, bool withData);
 
-// What a copied layer is called where the package is opened: its layers stand in a group of their own.
-String nameInPackage(const PackageRun& run, ILayer& copy);
+// What a copied layer is called where the package is opened: its layers stand in a group of their own. In a document
+// that is packed itself they have the names by which it knows them.
+String nameInPackage(const PackageRun& run, ILayer& copy, const String& before);
+
+// While one lives, values mean the layers and tables of a document, which need no copies beside it.
+class LayersOfDocument {
+ public:
+  LayersOfDocument(PackageRun& run, IMapDocument& document);
+  ~LayersOfDocument();
+  LayersOfDocument(const LayersOfDocument&) = delete;
+  LayersOfDocument& operator=(const LayersOfDocument&) = delete;
+
+ private:
+  PackageRun& run_;
+  const MapOfTools::Part map_;
+  std::vector<ToolState::MapItem> layers_, tables_;  // of the program's map
+  bool knowsNeeds_ = false;
+};
 
 // All copies so far: the layers in one group, which is called like the package, and in groups within that as
 // their names say.

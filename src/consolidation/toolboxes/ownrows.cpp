@@ -4,11 +4,17 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/needs.h"
+#include "src/consolidation/maps/packagedjoins.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -34,15 +40,16 @@ OwnRows ownRowsOf(IGPValue* value) {
   return rows;
 }
 
-String ownPathOf(IGPValue* value) {
-  ComPtr<IDataElement> element;
-  ComPtr<IDETable> table;
-  BString path;
-  if (const auto layer = query<IGPLayer>(value)) check(layer->get_DataElement(element.out()));
-  if (const auto view = query<IGPTableView>(value); view && !element) check(view->get_DETable(table.out()));
-  if (table) element = query<IDataElement>(table);
-  if (element) check(element->get_CatalogPath(path.out()));
-  return path.c_str();
+ComPtr<IDataElement> elementOf(IGPValue* value) {
+  const auto table = told(value, &IGPTableView::get_DETable);
+  return table ? query<IDataElement>(table) : told(value, &IGPLayer::get_DataElement);
+}
+String ownPathOf(IGPValue* value) { return told(elementOf(value), &IDataElement::get_CatalogPath); }
+
+ComPtr<IGPFieldInfo> fieldInfoOf(IGPValue* value) {
+  ComPtr<IGPFieldInfo> info;
+  withRows(value, [&](auto& rows) { check(rows.get_FieldInfo(info.out())); });
+  return info;
 }
 
 ComPtr<ITable> tableOf(const PackageRun& run, IGPValue* value) {
@@ -69,6 +76,28 @@ void recordNeedsOfRows(PackageRun& run, IGPValue* value) {
   const OwnRows rows = ownRowsOf(value);
   if (rows.where.IsEmpty()) return;
   if (const auto table = tableOf(run, value)) recordNeedsOfCondition(run, *table, rows.where.c_str());
+}
+
+ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, IUnknown* packed,
+                               const String& name) {
+  ComPtr<IGPValue> made;
+  check(query<IGPLayerObjects>(run.utilities)->MakeValueOfLayer(packed, made.out()));
+  const auto copy = query<IGPCompositeLayer>(source) ? made : cloneOf(source);
+  const OwnRows own = ownRowsOf(source.get()), now = ownRowsOf(made.get());
+  const bool isJoined = tablesIn(shownTable(packed)).size() > 1;
+  const auto element = isJoined ? nullptr : elementOf(made.get());
+  const auto layer = query<IGPLayer>(copy);
+  const auto view = query<IGPTableView>(copy);
+  if (layer) check(layer->putref_DataElement(element.get()));
+  if (view) check(view->putref_DETable(query<IDETable>(element).get()));
+  withRows(copy.get(), [&](auto& rows) {
+    check(rows.putref_FieldInfo(fieldInfoOf(made.get()).get()));
+    check(rows.put_WhereClause(now.where));
+    check(rows.putref_FIDSet((ownPathOf(source.get()).IsEmpty() ? now : own).ids.get()));
+  });
+  check(layer ? layer->put_NameString(name) : view->put_NameString(name));
+  keepLayerObject(copy.get(), packed);
+  return copy;
 }
 
 ComPtr<IGPValue> withRowsOf(PackageRun& run, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed) {

@@ -13,6 +13,11 @@ bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer);
 // For the time before the value's data is copied: what its condition needs of that.
 void recordNeedsOfRows(PackageRun& run, IGPValue* value);
 
+// The value for a layer or table that is copied already, under the name by which it is found there. It knows the
+// copied data itself, so that nothing else of that name is taken for it; joined rows are known to the layer alone.
+ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, IUnknown* packed,
+                               const String& name);
+
 // `packed` names the copy of the data. Answers a value that shows the rows of `source` in it.
 ComPtr<IGPValue> withRowsOf(PackageRun& run, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed);
 

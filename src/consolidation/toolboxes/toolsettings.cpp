@@ -68,7 +68,7 @@ ComPtr<IGPValue> packedSetting(PackageRun& run, const wchar_t* name, const ComPt
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
   if (const auto layer = mayNameLayer(name) ? mapLayer(run, text) : nullptr)
-    return withText(value, nameInPackage(run, *packMapLayer(run, layer, text, true)));
+    return withText(value, nameInPackage(run, *packMapLayer(run, layer, text, true), text));
   if (query<IDataElement>(value)) return packValue(run, value, {.mayBeMissing = true});
   if (path.IsRelative() || staysOutside(path) || run.folders.hold(path))
     return warnOfMention(run, L"The setting '" + text + L"'", text.str()), value;

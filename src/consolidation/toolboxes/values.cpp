@@ -1,6 +1,7 @@
 #include "src/consolidation/toolboxes/values.h"
 
 #include "platform/carto/layerrows.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/runningtracker.h"
@@ -19,7 +20,6 @@
 #include "platform/text/relativepath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/datadecisions.h"
-#include "src/consolidation/maps/layerkindtests.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scripttexts.h"
@@ -46,18 +46,6 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
 
 namespace {
 
-// Layers of packages know their data themselves.
-ComPtr<IGPValue> valueOfPacked(const PackageRun& run, const ComPtr<IGPValue>& value, ILayer& packed) {
-  const auto copy = cloneOf(value);
-  const auto layer = query<IGPLayer>(copy);
-  check(layer->putref_DataElement(nullptr));
-  check(layer->put_NameString(nameInPackage(run, packed)));
-  keepWords(copy.get(), {});
-  keepLayerObject(copy.get(), &packed);  // what conditions and fields are brought to the names of
-  if (const auto rows = query<IGPFeatureLayer>(copy)) check(rows->put_WhereClause(rowsOf(&packed).where));
-  return copy;
-}
-
 // The layer or table that the value holds, of whatever map; else the open map's, when the value means one.
 template <class Item>
 ComPtr<Item> itemOf(const PackageRun& run, const ComPtr<IGPValue>& value,
@@ -72,11 +60,13 @@ ComPtr<IGPValue> packFromMap(PackageRun& run, const ComPtr<IGPValue>& value, con
   if (const auto layer = query<IGPLayer>(value) ? itemOf(run, value, mapLayer) : nullptr) {
     const auto copy = packMapLayer(run, layer, name, use.withData);
     run.inHand.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
-    return use.withData ? valueOfPacked(run, value, *copy) : value;
+    return use.withData
+               ? valueOfPacked(run, value, query<IUnknown>(copy).get(), nameInPackage(run, *copy, name))
+               : value;
   }
   if (const auto table = query<IGPTableView>(value) ? itemOf(run, value, mapTable) : nullptr) {
-    packMapTable(run, table, use.withData);
-    return value;  // tables stand beside the group
+    const auto copy = query<IUnknown>(packMapTable(run, table, use.withData));
+    return use.withData ? valueOfPacked(run, value, copy.get(), nameOfLayer(copy.get())) : value;
   }
   return nullptr;
 }
@@ -88,12 +78,6 @@ ComPtr<IDataElement> elementOf(const PackageRun& run, const ComPtr<IGPValue>& va
   if (query<IGPLayer>(value) || query<IGPTableView>(value))
     run.utilities->DecodeDataElement(value.get(), element.out());
   return element;
-}
-
-// The members of a network analysis belong together.
-bool isOneLayer(const PackageRun& run, IGPValue& value) {
-  const auto layer = mapLayer(run, textOf(&value));
-  return layer && isNetworkAnalysis(layer.get());
 }
 
 bool isWholePath(const String& text) { return !GPCatalogPath(text).IsRelative() && !staysOutside(text); }
@@ -204,7 +188,8 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   check(element->get_CatalogPath(name.out()));
   const String path(name.c_str());
   if (path.IsEmpty() || isMadeAnew(run, value, path, use)) return value;
-  if (!run.options.stagingLayout) packWhatShows(run, path, use.parameter, use.withData);
+  if (!run.options.stagingLayout && !MapOfTools::ofThread())
+    packWhatShows(run, path, use.parameter, use.withData);
   if (!use.withData) return value;
   recordNeedsOfRows(run, value.get());
   const String copy = packData(run, path);
@@ -267,14 +252,14 @@ ComPtr<IGPValue> packValue(PackageRun& run, const ComPtr<IGPValue>& value, const
   RunningTracker::goOn();
   if (!value || query<IGPVariable>(value)) return value;  // variables are their model's, also in lists
   if (query<IGPRecordSet>(value)) return use.withData ? withoutSource(value) : value;
-  const bool isLayers = query<IGPCompositeLayer>(value) && !isOneLayer(run, *value);
+  const bool isLayers = query<IGPCompositeLayer>(value) && !itemOf(run, value, mapLayer);
   const bool isMapping = query<IGPFieldMapping>(value) && use.withData;
   if (!isLayers && !isMapping && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
     return packSingle(run, value, use);
   const auto copy = cloneOf(value);
   if (!copy) throw Failure{E_FAIL, L"The value '" + textOf(value.get()).str() + L"' cannot be copied."};
   if (const auto mapping = query<IGPFieldMapping>(copy)) return packMapping(run, *mapping), copy;
-  // A layer of a group that cannot be packed as one stays.
+  // The layers of a group that no map has, one by one. What cannot be packed as one stays.
   changeParts(copy.get(), [&](const ValuePart& part) { return packValue(run, part.value, use); });
   return copy;
 }

@@ -1,0 +1,216 @@
+// Results of tools that worked on layers and tables of maps: where their package is opened they work on the same
+// ones, whatever else is called so there.
+#include "platform/carto/joins.h"
+#include "platform/carto/layerrows.h"
+#include "platform/carto/map.h"
+#include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/selection.h"
+#include "platform/gp/geoprocessor.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/server/storedresults.h"
+#include "src/consolidation/maps/toolboxstate.h"
+#include "tests/consolidation/packing.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+class MapResults : public Packing {
+ protected:
+  void SetUp() override {
+    Packing::SetUp();
+    createPoints(L"points", 5), createPoints(L"springs", 4), createPoints(L"others", 9);
+  }
+  void TearDown() override {
+    open(nullptr);
+    Packing::TearDown();
+  }
+  void open(const ComPtr<IMap>& map) { ASSERT_OK(utilities->putref_Map(map.get())); }
+
+  // Of the town, or of somebody else's geodatabase: "there.gdb/points".
+  ComPtr<IDataset> data(const std::wstring& name) {
+    return dataset(name.find(L'/') == name.npos ? path(name) : folder.file(name));
+  }
+  ComPtr<ILayer> layer(const wchar_t* name, const wchar_t* rows, const wchar_t* definition = L"") {
+    const auto made = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(query<ILayer>(made)->put_Name(name));
+    EXPECT_OK(made->putref_FeatureClass(query<IFeatureClass>(data(rows)).get()));
+    EXPECT_OK(query<ILayerDefinition>(made)->put_DefinitionExpression(definition));
+    return query<ILayer>(made);
+  }
+  ComPtr<IStandaloneTable> table(const wchar_t* name, const wchar_t* rows) {
+    const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
+    EXPECT_OK(made->putref_Table(query<ITable>(data(rows)).get()));
+    EXPECT_OK(made->put_Name(name));
+    return made;
+  }
+  // Where the town's data lay there is nothing, as on another machine.
+  void takeSourcesAway() {
+    open(nullptr);
+    workspace.reset(), features.reset(), last.reset();
+    packageRun = {};
+    fs::rename(folder.path() / "city.gdb", folder.path() / "away");
+    if (!fs::exists(folder.path() / "there.gdb"))
+      fs::copy(folder.path() / "away", folder.path() / "there.gdb", fs::copy_options::recursive);
+  }
+  void bringSourcesBack() { fs::rename(folder.path() / "away", folder.path() / "city.gdb"); }
+
+  static ComPtr<ILayer> selected(const ComPtr<ILayer>& layer, const wchar_t* clause) {
+    ComPtr<ITable> rows;
+    ComPtr<ISelectionSet> chosen;
+    EXPECT_OK(query<IDisplayTable>(layer)->get_DisplayTable(rows.out()));
+    EXPECT_OK(rows->Select(where(clause).get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
+                           chosen.out()));
+    EXPECT_OK(query<ILayerSelection>(layer)->putref_SelectionSet(chosen.get()));
+    return layer;
+  }
+  ComPtr<ILayer> joined(const ComPtr<ILayer>& layer, const wchar_t* data) {
+    ComPtr<ITable> rows;
+    ComPtr<IRelationshipClass> relationship;
+    EXPECT_OK(query<IDisplayTable>(layer)->get_DisplayTable(rows.out()));
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(dataset(path(data))).get(), L"NUM",
+                                          query<IObjectClass>(rows).get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToOne, relationship.out()));
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(relationship.get(), qiroLeftOuterJoin));
+    return layer;
+  }
+  static ComPtr<IMap> mapOf(std::initializer_list<ComPtr<ILayer>> layers,
+                            std::initializer_list<ComPtr<IStandaloneTable>> tables) {
+    const auto map = create<IMap>(CLSID_Map);
+    for (const auto& each : layers) EXPECT_OK(map->AddLayer(each.get()));
+    for (const auto& each : tables) EXPECT_OK(query<IStandaloneTableCollection>(map)->Add(each.get()));
+    return map;
+  }
+
+  // "T" is given to the tool that copies rows, all others to that which copies features.
+  ComPtr<IMdProcess> copying(const wchar_t* name) {
+    ComPtr<IGPTool> tool;
+    const bool isTable = std::wstring(name) == L"T";
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    EXPECT_OK(geoprocessor->FindTool(isTable ? L"CopyRows_sample" : L"CopyFeatures_sample", tool.out()));
+    EXPECT_OK(process->putref_Tool(tool.get()));
+    EXPECT_OK(process->PutValue(isTable ? L"in_rows" : L"in_features",
+                                valueOf(isTable ? L"GPTableView" : L"GPFeatureLayer", name).get()));
+    return process;
+  }
+  // What GDAL finds in the copy.
+  std::string runAgain(const ComPtr<IMdProcess>& process) {
+    ComPtr<IGPValue> isTable;
+    ComPtr<IGeoProcessorResult> result;
+    const auto place = folder.path() / "made";
+    fs::remove_all(place), fs::create_directory(place);
+    const bool rows = process->GetValue(L"in_rows", isTable.out()) == S_OK;
+    const auto output = valueOf(rows ? L"DETable" : L"DEFeatureClass",
+                                (place / (rows ? "made.dbf" : "made.shp")).wstring().c_str());
+    EXPECT_OK(process->PutValue(rows ? L"out_table" : L"out_features", output.get()));
+    last = nullptr;
+    if (FAILED(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, result.out())))
+      return "failed: " + pendingError();
+    last = result;
+    return test::run("ogrinfo -ro -al -nomd -geom=NO '" + place.string() +
+                     "' | grep -E '^(Feature Count| +[A-Za-z_]+ \\()'");
+  }
+  void packLast(const fs::path& into) {
+    fs::create_directories(into);
+    ConsolidateProjectClass packing;
+    ASSERT_OK(packing.ConsolidateResult(last.get(), true, true, into.wstring().c_str(), nullptr, false, false,
+                                        false, L"", nullptr, nullptr, nullptr))
+        << pendingError();
+  }
+  // As an application opens it: the layers and tables go into the map.
+  static ComPtr<IMdProcess> opened(const fs::path& in, const ComPtr<IMap>& map) {
+    ComPtr<IArray> processes, layers, tables;
+    for (const auto& entry : fs::directory_iterator(in / "v105"))
+      if (entry.path().extension() == ".rlt") {
+        EXPECT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(entry.path().wstring().c_str(),
+                                                               processes.out(), layers.out(), tables.out()));
+      }
+    for (const auto& each : elementsOf<ILayer>(layers)) EXPECT_OK(map->AddLayer(each.get()));
+    for (const auto& each : elementsOf<IStandaloneTable>(tables))
+      EXPECT_OK(query<IStandaloneTableCollection>(map)->Add(each.get()));
+    return elementAt<IMdProcess>(processes.get(), 0);
+  }
+
+  ComPtr<IGeoProcessorImpl> geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPUtilitiesMap> utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  ComPtr<IGeoProcessorResult> last;
+};
+
+TEST_F(MapResults, WorkOnTheirOwnDataInOtherMaps) {
+  for (const wchar_t* const name : {L"T", L"Dots", L"Some", L"Joined"}) {
+    SCOPED_TRACE(narrow(name));
+    std::string made[2];
+    fs::remove_all(folder.path() / "a"), fs::remove_all(folder.path() / "b");
+    const wchar_t* const data[] = {L"points", L"springs"};
+    for (int i = 0; i < 2; ++i) {
+      open(mapOf({layer(L"Dots", data[i], L"NUM > 0"), selected(layer(L"Some", data[i]), L"NUM > 1"),
+                  joined(layer(L"Joined", data[i]), L"others")},
+                 {table(L"T", data[i])}));
+      made[i] = runAgain(copying(name));
+      packLast(folder.path() / (i ? "b" : "a") / "package");
+    }
+    EXPECT_NE(made[0], made[1]);
+    takeSourcesAway();
+    constexpr const wchar_t* kOthers = L"there.gdb/others";
+    const auto there = mapOf({layer(L"Dots", kOthers), layer(L"Some", kOthers), layer(L"Joined", kOthers)},
+                             {table(L"T", kOthers)});
+    open(there);
+    const auto first = opened(folder.path() / "a" / "package", there),
+               second = opened(folder.path() / "b" / "package", there);
+    EXPECT_EQ(runAgain(first), made[0]);
+    EXPECT_EQ(runAgain(second), made[1]);
+    bringSourcesBack();
+  }
+}
+
+// The map is packed from disk: the program has another one open, or none.
+TEST_F(MapResults, GoAlongWithMapsThatAreNotOpen) {
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IMap> map;
+  const std::wstring file = folder.file(L"town.mxd");
+  ASSERT_OK(document->New(file.c_str()));
+  ASSERT_OK(document->get_Map(0, map.out()));
+  for (const auto& each :
+       {layer(L"Dots", L"points", L"NUM > 0"), selected(layer(L"Some", L"points"), L"NUM > 1"),
+        joined(layer(L"Joined", L"points"), L"others")})
+    ASSERT_OK(map->AddLayer(each.get()));
+  ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table(L"T", L"springs").get()));
+  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  open(map);
+  std::vector<std::string> made;
+  consolidation::ToolboxState state{create<IArray>(CLSID_Array), "", create<IArray>(CLSID_Array)};
+  for (const wchar_t* const name : {L"Dots", L"Some", L"Joined", L"T"}) {
+    const auto process = copying(name);
+    made.push_back(runAgain(process));
+    ASSERT_OK(state.results->Add(process.get()));
+  }
+  consolidation::writeToolboxState(file, state);
+  open(nullptr);
+  for (const bool isOtherOpen : {false, true}) {
+    if (isOtherOpen) open(mapOf({layer(L"Dots", L"others")}, {table(L"T", L"others")}));
+    fs::remove_all(package), fs::create_directory(package);
+    ConsolidateProjectClass packing;
+    ASSERT_OK(packing.ConsolidateMap(file.c_str(), true, true, package.wstring().c_str(), nullptr, false,
+                                     false, false, true, false, false, false, L"", nullptr, nullptr,
+                                     nullptr));
+    takeSourcesAway();
+    const auto copy = (package / "v105" / "town.mxd").wstring();
+    const auto packed = create<IMapDocument>(CLSID_MapDocument);
+    ComPtr<IMap> there;
+    ASSERT_OK(packed->Open(copy.c_str(), L""));
+    ASSERT_OK(packed->get_Map(0, there.out()));
+    open(there);
+    ASSERT_TRUE(consolidation::readToolboxState(copy, state));
+    std::size_t at = 0;
+    for (const auto& process : elementsOf<IMdProcess>(state.results))
+      EXPECT_EQ(runAgain(process), made.at(at++)) << at;
+    EXPECT_EQ(at, 4U);
+    bringSourcesBack();
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
