@@ -33,6 +33,7 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/swizzle.h"
+#include "src/consolidation/toolboxes/outsidedata.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -87,6 +88,7 @@ FileKind kindOf(const fs::path& file) {
   if (isGeodatabaseFolder(textOf(file.parent_path()).view()) && (ends(L".lock") || ends(L"timestamps")))
     return FileKind::lock;
   const DataFormat& format = formatOf(name.view());
+  if (ends(L".3dd")) return FileKind::document;  // a globe
   switch (format.kind) {
     case DataFormatKind::connection:
       return FileKind::connection;
@@ -254,7 +256,7 @@ struct FolderContent {
 
   void copy(const String& from, const String& to) const {
     std::vector<std::pair<fs::path, fs::path>> others;  // whose copies differ from them
-    std::vector<fs::path> geodatabases, leftOut;
+    std::vector<fs::path> geodatabases, leftOut, tools;
     std::vector<fs::path> made;  // folders before what is in them
     const fs::path target = toSystemPath(to.view());
     copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
@@ -273,6 +275,7 @@ struct FolderContent {
         if (!isWanted) leftOut.push_back(entry);
         return isWanted;
       }
+      if (run && isToolFile(textOf(entry))) tools.push_back(entry);
       FileKind kind = kindOf(entry);
       if (kind == FileKind::text && !run) kind = FileKind::plain;  // nobody would tell
       if (kind != FileKind::plain && kind != FileKind::lock) others.emplace_back(entry, target / below);
@@ -293,6 +296,7 @@ struct FolderContent {
       // Last, when all data is there that they show.
       for (const auto& [file, copy] : others)
         if (kindOf(file) == FileKind::document && run) copyDocument(*run, textOf(file), textOf(copy));
+      for (const fs::path& file : tools) tellWhatStays(*run, textOf(file));
       for (const fs::path& folder : leftOut)
         report(qiroGPMessageTypeWarning, kNotEverythingPackaged, L"the folder '" + textOf(folder) + L"'");
     } catch (...) {
@@ -424,6 +428,11 @@ String placeInCopy(const String& path, const String& from, const String& to) {
   if (path.IsEmpty() || from.IsEmpty()) return {};
   const std::wstring place = canonicalPath(path.view()), holder = canonicalPath(from.view());
   return isWrittenIn(place, holder) ? String(to.str() + place.substr(holder.size())) : String();
+}
+
+String placeThatCame(const PackageRun& run, const String& file) {
+  const String place = placeInCopy(file, run.sourceFolder, run.targetFolder);
+  return FileExists(place.view()) ? place : String();
 }
 
 void copyWholeFolder(const String& from, const String& to) { FolderContent().copy(from, to); }

@@ -18,6 +18,9 @@ void packFolder(PackageRun& run, const String& folder);
 // What lay at a path below `from` when that was copied to `to`; empty for other paths.
 String placeInCopy(const String& path, const String& from, const String& to);
 
+// The copy of a file that came with the folder that is packed; empty for others.
+String placeThatCame(const PackageRun& run, const String& file);
+
 // A folder with all that it holds, into one that is there. Nothing is copied when a file has its name there
 // already.
 void copyWholeFolder(const String& from, const String& to);

@@ -230,7 +230,24 @@ String folderOf(const PackageRun& run, ITable& table) {
   return FileSystemPath(path.c_str()).GetPath();
 }
 
-// Each image is copied once, under a name of its own.
+// Without coordinates of its own it lies where its row says, and a cut one would need another row.
+bool isPlacedByRow(IRaster& image) {
+  const auto shape = query<IRasterProps>(&image);
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IEnvelope> extent;
+  WKSEnvelope box;
+  std::int32_t width = 0, height = 0;
+  check(shape->get_SpatialReference(reference.out()));
+  if (reference && !query<IUnknownCoordinateSystem>(reference)) return false;
+  check(shape->get_Extent(extent.out()));
+  check(shape->get_Width(&width));
+  check(shape->get_Height(&height));
+  return SUCCEEDED(extent->QueryWKSCoords(&box)) && std::abs(box.XMin) < 1 &&
+         std::abs(box.XMax - box.XMin - width) < 0.001 && std::abs(box.YMax - box.YMin - height) < 0.001 &&
+         (std::abs(box.YMin) < 1 || std::abs(box.YMax) < 1);
+}
+
+// Each image is copied once, under a name of its own, for all rows that show it.
 class Images {
  public:
   Images(PackageRun& run, const String& from, const String& to) : run_(run), from_(from), to_(to) {}
@@ -238,31 +255,46 @@ class Images {
   // The row's new text; empty for an image that is left out.
   String copy(const String& image, const WKSEnvelope& box, IEnvelope* extent) {
     const String path = FileExists(image.view()) ? image : from_ + L"/" + image;
-    const auto [known, isNew] = copies_.try_emplace(canonicalPath(path.view()));
-    if (!isNew) return known->second;
     ComPtr<IUnknown> opened;
     ComPtr<IRaster> cells;
     const HRESULT hr = run_.utilities->OpenDatasetFromPath(path, opened.out());
     const auto raster = query<IRasterDataset>(opened);
-    if (FAILED(hr) || !raster || FAILED(raster->CreateFullRaster(cells.out()))) {
-      warnOfLoss(path, hr);
-      return {};
-    }
+    if (FAILED(hr) || !raster || FAILED(raster->CreateFullRaster(cells.out())))
+      return warnOfLoss(path, hr), String();
     if (!meets(box, *cells, extent)) return {};
-    const String copy = freeFile(to_, FileSystemPath(path).GetFile());
-    ComPtr<IDataset> made;
-    if (extent) {
-      RasterTool tool(run_);
-      tool.clip(extentIn(extent, *cells).get());
-      tool.storeLike(*raster);
-      tool.run(L"CopyRaster_management", path, copy);
-    } else {
-      check(query<IDataset>(raster)->Copy(FileSystemPath(copy).GetFile(), openFolder(to_).get(), made.out()));
-    }
-    return known->second = L"images/" + FileSystemPath(copy).GetFile();
+    const auto [known, isNew] = copies_.try_emplace(canonicalPath(path.view()));
+    if (!isNew) return known->second;
+    const String file = freeFile(to_, FileSystemPath(path).GetFile());
+    if ((extent && cut(path, *raster, *cells, *extent, file)) || copyFiles(path, *raster, file, extent))
+      known->second = L"images/" + FileSystemPath(file).GetFile();
+    return known->second;
   }
 
  private:
+  // False for one that is not written anew.
+  bool cut(const String& path, IRasterDataset& raster, IRaster& cells, IEnvelope& extent,
+           const String& copy) const {
+    if (isPlacedByRow(cells) || hasComplexCells(raster)) return false;
+    const KeptError quiet;
+    const HRESULT hr = answer([&] {
+      RasterTool tool(run_);
+      tool.clip(extentIn(&extent, cells).get());
+      tool.storeLike(raster);
+      tool.run(L"CopyRaster_management", path, copy);
+    });
+    if (hr == E_ABORT) throw hr;
+    return SUCCEEDED(hr);
+  }
+  bool copyFiles(const String& path, IRasterDataset& raster, const String& copy, bool isTooMuch) const {
+    ComPtr<IDataset> made;
+    const HRESULT hr =
+        query<IDataset>(&raster)->Copy(FileSystemPath(copy).GetFile(), openFolder(to_).get(), made.out());
+    if (hr == E_ABORT) throw hr;
+    if (FAILED(hr)) return warnOfLoss(path, hr), false;
+    if (isTooMuch) warn(L"'" + path + L"' is packaged with what lies outside of the extent.");
+    return true;
+  }
+
   PackageRun& run_;
   const String from_, to_;
   std::map<std::wstring, String> copies_;  // by the image that was copied

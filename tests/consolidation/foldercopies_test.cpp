@@ -6,8 +6,10 @@
 #include <fstream>
 
 #include "framework/messages/runningmessages.h"
-#include "platform/carto/layer.h"
+#include "platform/carto/map.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/result.h"
 #include "platform/os/begunfolder.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/foldercopies.h"
@@ -204,6 +206,61 @@ TEST_F(FolderPackages, LayersShowThePackagedData) {
   ASSERT_TRUE(wells);
   EXPECT_EQ(count(query<ITable>(wells).get()), 4);
   EXPECT_FALSE(holds(town.string()));
+}
+
+// A globe is pointed at a copy, as maps are. Toolboxes and results go as they are, and it is told what they will miss.
+TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
+  createPoints(L"wells", 4);
+  const auto globe = create<IGlobeDocument>(CLSID_GlobeDocument);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(path(L"wells"))).get()));
+  ASSERT_OK(globe->New((town / "earth.3dd").wstring().c_str()));
+  ASSERT_OK(globe->AddLayer(query<ILayer>(layer).get()));
+  ASSERT_OK(globe->SaveAs((town / "earth.3dd").wstring().c_str(), VARIANT_TRUE, VARIANT_FALSE));
+
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IGPTool> copying, task;
+  ComPtr<IGPValue> wells, springs;
+  ComPtr<IWorkspace> toolboxes;
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IGeoProcessorResult> result;
+  ASSERT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"wells").c_str(), wells.out()));
+  ASSERT_OK(process->PutValue(L"in_features", wells.get()));
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(town.wstring().c_str(), 0, toolboxes.out()));
+  ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", toolbox.out()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Job", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  ASSERT_OK(task->Store());
+  ASSERT_OK(dataTypeByName(L"DEFeatureClass")
+                ->CreateValue((town / "springs.shp").wstring().c_str(), springs.out()));
+  ASSERT_OK(process->PutValue(L"out_features", springs.get()));
+  ASSERT_OK(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, result.out()));
+  ASSERT_OK(ConsolidateProjectClass().SaveResult(result.get(), (town / "run.rlt").wstring().c_str()));
+
+  const auto messages = create<IGPMessages>(CLSID_GPMessages);
+  {
+    const RunningMessages running(messages.get());
+    ASSERT_OK(packTown(package));
+  }
+  std::string told;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t at = 0; at < count; ++at) told += textOf(messages.get(), at) + "\n";
+  const std::string uses = "uses '" + narrow(path(L"wells")) + "' from outside of the folder";
+  EXPECT_NE(told.find("'Town.tbx' " + uses), std::string::npos) << told;
+  EXPECT_NE(told.find("'run.rlt' " + uses), std::string::npos) << told;
+  EXPECT_EQ(told.find("springs"), std::string::npos) << told;
+  const auto packed = create<IGlobeDocument>(CLSID_GlobeDocument);
+  ComPtr<ILayer> shown;
+  ComPtr<IName> name;
+  ASSERT_OK(packed->Open((package / "earth.3dd").wstring().c_str(), L""));
+  ASSERT_OK(packed->get_Layer(0, shown.out()));
+  ASSERT_OK(query<IDataLayer>(shown)->get_DataSourceName(name.out()));
+  EXPECT_EQ(catalogPathOf(name.get()), (package / "city.gdb/wells").wstring().c_str());
 }
 
 TEST_F(FolderPackages, AreRefusedInsideOfTheFolderAndOverOtherFiles) {

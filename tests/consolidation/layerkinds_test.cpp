@@ -206,6 +206,50 @@ TEST_F(LayerKinds, OfImagesBringTheseAlong) {
     EXPECT_TRUE(std::filesystem::exists(beside.parent_path() / "images" / image)) << beside;
 }
 
+// Images that cannot be cut come whole, and one is there for all rows that show a part within the extent.
+TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
+  const std::string here = folder.path().string() + "/";
+  run("cd '" + here +
+      "' && gdal_create -q -of GTiff -outsize 40 20 -burn 7 -a_srs EPSG:4326 -a_ullr 0 20 40 0 a.tif &&"
+      " gdal_translate -q -ot CFloat32 a.tif complex.tif && gdal_translate -q -of netCDF a.tif a.nc &&"
+      " gdal_create -q -of GTiff -outsize 400 200 -burn 7 scan.tif");
+  std::ofstream(here + "sheets.csv") << "IMAGE,XMIN,YMIN,XMAX,YMAX\n"
+                                     << "a.tif,20.5,0.5,40.5,20.5\na.tif,0.5,0.5,20.5,20.5\n"
+                                     << "complex.tif,0.5,0.5,40.5,20.5\na.nc,0.5,0.5,40.5,20.5\n"
+                                     << "scan.tif,0.5,0.5,40.5,20.5\nscan.tif,30.5,0.5,70.5,20.5\n";
+  run("ogr2ogr -f 'ESRI Shapefile' -oo AUTODETECT_TYPE=YES '" + here + "sheets.dbf' '" + here +
+      "sheets.csv'");
+  const auto sheets = query<ITable>(dataset(folder.file(L"sheets.dbf")));
+  ComPtr<IName> name;
+  const auto layer = create<ILayer>(CLSID_RasterCatalogLayer);
+  ASSERT_OK(query<IDataset>(sheets)->get_FullName(name.out()));
+  ASSERT_OK(query<IDataLayer>(layer)->put_DataSourceName(name.get()));
+  const std::wstring map = folder.file(L"town.mxd");
+  writeMap(map, {layer});
+  const auto extent = create<IEnvelope>(CLSID_Envelope);
+  ASSERT_OK(extent->PutCoords(2, 2, 12, 12));
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), extent.get(), false,
+                                   false, false, false, false, false, false, L"", nullptr, nullptr, nullptr));
+  const std::string images = run("find '" + package.string() + "' -name images | head -1 | tr -d '\n'");
+  const auto sizeOf = [&](const std::string& image) {
+    return run("gdalinfo '" + images + "/" + image + "' | grep 'Size is'");
+  };
+  EXPECT_EQ(sizeOf("a.tif"), "Size is 10, 10\n");
+  EXPECT_EQ(sizeOf("complex.tif"), "Size is 40, 20\n");
+  EXPECT_EQ(sizeOf("a.nc"), "Size is 40, 20\n");
+  EXPECT_EQ(sizeOf("scan.tif"), "Size is 400, 200\n") << "its row says where it lies";
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IMap> packed;
+  ComPtr<ILayer> shown;
+  ComPtr<ITable> rows;
+  ASSERT_OK(document->Open((package / "v105" / "town.mxd").wstring().c_str(), L""));
+  ASSERT_OK(document->get_Map(0, packed.out()));
+  ASSERT_OK(packed->get_Layer(0, shown.out()));
+  ASSERT_OK(query<IDisplayTable>(shown)->get_DisplayTable(rows.out()));
+  EXPECT_EQ(valuesOf(rows.get(), L"IMAGE"), "images/a.tif images/complex.tif images/a.nc images/scan.tif");
+}
+
 TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
   const std::wstring map = folder.file(L"town.mxd");
   writeMap(map, {groupOf(L"Town", {layerOf(createPoints(L"points", 3))})});

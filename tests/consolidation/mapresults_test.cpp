@@ -212,5 +212,72 @@ TEST_F(MapResults, GoAlongWithMapsThatAreNotOpen) {
   }
 }
 
+// Also their toolboxes: those of the folder are the ones that came with it.
+TEST_F(MapResults, GoAlongWithTheFolderOfTheirMap) {
+  const auto town = folder.path() / "town", elsewhere = folder.path() / "elsewhere";
+  fs::create_directories(town / "tools");
+  closeWorkspace();
+  fs::copy(folder.path() / "city.gdb", town / "own.gdb", fs::copy_options::recursive);
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IMap> map;
+  const std::wstring file = (town / "town.mxd").wstring();
+  ASSERT_OK(document->New(file.c_str()));
+  ASSERT_OK(document->get_Map(0, map.out()));
+  ASSERT_OK(map->AddLayer(selected(layer(L"Some", L"town/own.gdb/points"), L"NUM > 1").get()));
+  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  open(map);
+  std::vector<std::string> made;
+  consolidation::ToolboxState state{create<IArray>(CLSID_Array), "", create<IArray>(CLSID_Array)};
+  for (const std::wstring& name :
+       {std::wstring(L"Some"), folder.file(L"town/own.gdb/points"), folder.file(L"city.gdb/springs")}) {
+    const auto process = copying(name.c_str());
+    made.push_back(runAgain(process));
+    ASSERT_OK(state.results->Add(process.get()));
+  }
+  for (const auto& place : {town / "tools", folder.path()}) {
+    ComPtr<IWorkspace> toolboxes;
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IName> name;
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(place.wstring().c_str(), 0, toolboxes.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(place == folder.path() ? L"Far" : L"Near",
+                                                                 L"own", toolbox.out()));
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Copy", L"", L"", L"", nullptr, nullptr));
+    ASSERT_OK(query<IDataset>(toolbox)->get_FullName(name.out()));
+    ASSERT_OK(state.toolboxes->Add(name.get()));
+  }
+  consolidation::writeToolboxState(file, state);
+  state = {}, map.reset(), open(nullptr);
+  ASSERT_OK(document->Close());
+
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder(town.wstring().c_str(), false, package.wstring(), nullptr, false, false,
+                                      L"", nullptr, nullptr));
+  takeSourcesAway();
+  fs::remove_all(town), fs::remove(folder.path() / "Far.tbx");
+  EXPECT_FALSE(holds(folder.path().string()));
+  fs::rename(package, elsewhere);
+  const auto packed = create<IMapDocument>(CLSID_MapDocument);
+  ASSERT_OK(packed->Open((elsewhere / "town.mxd").wstring().c_str(), L""));
+  ASSERT_OK(packed->get_Map(0, map.out()));
+  open(map);
+  ASSERT_TRUE(consolidation::readToolboxState((elsewhere / "town.mxd").wstring(), state));
+  std::vector<std::string> again;
+  for (const auto& process : elementsOf<IMdProcess>(state.results)) again.push_back(runAgain(process));
+  EXPECT_EQ(again, made);
+  std::string toolboxes;
+  for (const auto& name : elementsOf<IName>(state.toolboxes)) {
+    ComPtr<IUnknown> opened;
+    ComPtr<IGPTool> tool;
+    BString path;
+    ASSERT_OK(name->Open(opened.out()));
+    ASSERT_OK(query<IGPToolbox>(opened)->get_PathName(path.out()));
+    EXPECT_OK(query<IGPToolbox>(opened)->OpenTool(L"Copy", tool.out()));
+    toolboxes += narrow(path.view()).substr(elsewhere.string().size()) + " ";
+  }
+  EXPECT_EQ(toolboxes, "/tools/Near.tbx /Far.tbx ");
+  EXPECT_EQ(test::run("find '" + elsewhere.string() + "' -name '*.tbx' | wc -l"), "2\n");
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -13,6 +13,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
+#include "src/consolidation/maps/pictures.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/mapcontent.h"
 #include "tests/support/mappicture.h"
@@ -375,11 +376,54 @@ TEST_P(PackedMaps, KeepLayersWhoseDataIsLostInTheirFolder) {
   ConsolidateProjectClass packing;
   ASSERT_OK(packing.ConsolidateFolder(sources.wstring().c_str(), false, package.wstring(), nullptr, false,
                                       false, L"", nullptr, nullptr));
-  EXPECT_EQ(codesOf(messages.get()), "1091 1091 1091") << "the layer in both files, and what is no picture";
+  EXPECT_EQ(codesOf(messages.get()), "1091 1091") << "the layer in both files";
   EXPECT_EQ(filesWith(package, folder.path().string()), "");
   const std::string shown = mapContentElsewhere((moved() / "town.mxd").wstring());
   EXPECT_NE(shown.find("layer Countries"), std::string::npos) << shown;
   EXPECT_NE(shown.find("Cairo"), std::string::npos) << shown;
+}
+
+// Drawings are told by how they begin, as all pictures are. What is none is found where it came with its folder.
+TEST_P(PackedMaps, BringTheDrawingsOfTheirPage) {
+  const std::pair<const char*, const char*> files[] = {
+      {"logo.svg",
+       "\xEF\xBB\xBF<?xml version='1.0'?>\n<!-- <p> -->\n<!DOCTYPE svg [<!ENTITY a 'b'>]>\n<svg/>"},
+      {"plain.svg", "<svg xmlns='http://www.w3.org/2000/svg'/>"},
+      {"logo.eps", "%!PS-Adobe-3.0 EPSF-3.0\n"},
+      {"logo.pdf", "%PDF-1.7\n"},
+      {"page.svg", "<html><svg/></html>"},
+      {"notes.txt", "how <svg> is written"}};
+  fs::create_directory(sources / "town");
+  map_ = sources / "town/town.mxd";
+  writeMap({});
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IUnknown> page;
+  ASSERT_OK(document->Open(map_.wstring().c_str(), L""));
+  ASSERT_OK(document->get_PageLayout(page.out()));
+  for (const auto& [name, text] : files) {
+    std::ofstream(sources / "town" / name) << text;
+    const auto picture = create<IPictureElement>(CLSID_PictureElement);
+    ASSERT_OK(picture->put_FilePath((sources / "town" / name).wstring().c_str()));
+    ASSERT_OK(query<IElementContainerEdit>(page)->AddElement(query<IPageElement>(picture).get()));
+  }
+  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  const auto found = [&](const fs::path& copy) {
+    const auto packed = create<IMapDocument>(CLSID_MapDocument);
+    std::string all;
+    EXPECT_OK(packed->Open(copy.wstring().c_str(), L""));
+    consolidation::eachPicture(*packed, [&](const String& path) {
+      if (fs::exists(narrow(path.view()))) all += fs::path(narrow(path.view())).filename().string() + " ";
+      return String();
+    });
+    return all;
+  };
+  ASSERT_OK(packMap());
+  EXPECT_EQ(found(package / "v105/town.mxd"), "logo.png logo.svg plain.svg logo.eps logo.pdf ");
+  fs::remove_all(package), fs::create_directory(package);
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder((sources / "town").wstring().c_str(), false, package.wstring(), nullptr,
+                                      false, false, L"", nullptr, nullptr));
+  EXPECT_EQ(found(package / "town.mxd"), "logo.png logo.svg plain.svg logo.eps logo.pdf page.svg notes.txt ");
 }
 
 TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
@@ -417,8 +461,11 @@ TEST_P(PackedMaps, RefuseLayersWithoutData) {
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
   {
-    const auto layer = countryLayer();
-    writeMap({layer});
+    const auto layer = countryLayer(), group = query<ILayer>(create<IGroupLayer>(CLSID_GroupLayer));
+    const auto other = query<ILayer>(cloneOf(query<IClone>(layer)));
+    ASSERT_OK(other->put_Name(L"Others"));
+    ASSERT_OK(query<IGroupLayer>(group)->Add(other.get()));
+    writeMap({layer, group});
     ASSERT_OK(saveLayerFile(layer.get(), folder.file(L"lost.lyr").c_str()));
   }
   fs::remove(sources / "africa.gpkg");
@@ -432,6 +479,8 @@ TEST_P(PackedMaps, RefuseLayersWithoutData) {
   EXPECT_EQ(codesOf(messages.get()), "1184");
   EXPECT_NE(textOf(messages.get(), 0).find("Countries"), std::string::npos);
   EXPECT_LT(packMap(), 0);
+  EXPECT_EQ(codesOf(messages.get()), "1184 1184 1184");
+  EXPECT_NE(textOf(messages.get(), 2).find("Others"), std::string::npos) << "all that the map has lost";
   EXPECT_TRUE(fs::is_empty(package));
 }
 

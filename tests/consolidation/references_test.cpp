@@ -16,6 +16,7 @@
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/utilities.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/mapcontent.h"
@@ -309,6 +310,38 @@ TEST_F(References, FindTheRowsOfShapefilesByTheirIds) {
   EXPECT_EQ(fs::file_size(package / "commondata/sources/lots.shx") -
                 fs::file_size(package / "commondata/sources/others.shx"),
             32U);
+}
+
+// The file of rows is a table of the map, too, whatever the extent leaves of the layer.
+TEST_F(References, TablesOfShapefilesKeepTheirRows) {
+  run("cd '" + sources.string() + "' && ogr2ogr lots.shp town.gpkg lots 2>/dev/null");
+  const auto document = create<IMapDocument>(CLSID_MapDocument);
+  ComPtr<IMap> map;
+  ComPtr<ITable> rows;
+  {
+    ComPtr<IUnknown> opened;
+    const auto files = References::opened(CLSID_ShapefileWorkspaceFactory, sources);
+    layer(L"lots", table(files, L"lots"));
+    writeMap();
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                  ->OpenDatasetFromPath((sources / "lots.dbf").wstring().c_str(), opened.out()));
+    rows = query<ITable>(opened);
+  }
+  const auto shows = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ASSERT_OK(shows->putref_Table(rows.get()));
+  ASSERT_OK(document->Open(document_.wstring().c_str(), L""));
+  ASSERT_OK(document->get_Map(0, map.out()));
+  ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(shows.get()));
+  ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  for (const bool converts : {false, true}) {
+    fs::remove_all(package), fs::create_directory(package);
+    ASSERT_OK(pack(converts, southOf(3).get(), L""));
+    fs::rename(sources, folder.path() / "gone");
+    const std::string shown = mapContentElsewhere((package / "v105/town.mxd").wstring());
+    fs::rename(folder.path() / "gone", sources);
+    const std::string ofTable = shown.substr(shown.find(" table"));
+    EXPECT_EQ(std::ranges::count(ofTable, '\n'), 13) << shown;
+  }
 }
 
 // Without a number as its key a table has ids that end when it is closed: then they would show other rows.

@@ -57,6 +57,10 @@ ComPtr<IMapDocument> openedMapDocument(const String& path) {
   return opened<IMapDocument>(CLSID_MapDocument, path);
 }
 
+ComPtr<IGlobeDocument> openedGlobeDocument(const String& path) {
+  return opened<IGlobeDocument>(CLSID_GlobeDocument, path);
+}
+
 void packTableInPlace(PackageRun& run, const ComPtr<IStandaloneTable>& table) {
   ComPtr<IUnknown> clone;
   check(CloneObject(table.get(), clone.out()));
@@ -89,15 +93,14 @@ void finishMapDocument(PackageRun& run, IMapDocument& document, const String& so
 }
 
 void recordGlobe(PackageRun& run, const String& path) {
-  for (const auto& layer : layersOf(opened<IGlobeDocument>(CLSID_GlobeDocument, path)).layers)
-    recordInputs(run, layer.get());
+  for (const auto& layer : layersOf(openedGlobeDocument(path)).layers) recordInputs(run, layer.get());
 }
 
-void packGlobeDocument(PackageRun& run, const String& path) {
-  const auto document = opened<IGlobeDocument>(CLSID_GlobeDocument, path);
+void packGlobeDocument(PackageRun& run, const String& path, const String& target) {
+  const auto document = openedGlobeDocument(path);
   packLayers(run, layersOf(document), nullptr);
   RunningTracker::goOn();
-  const String copy = placeInRelease(run, path);
+  const String copy = target.IsEmpty() ? placeInRelease(run, path) : target;
   const TravellingFolder package(run.folders.package());
   check(document->SaveAs(copy, VARIANT_TRUE, VARIANT_FALSE));
   packMetadata(run, path, copy);

@@ -18,11 +18,12 @@ struct WithTools {
 // `target`: the copy's path; empty for one of the document's name in the release folder.
 void packMapDocument(PackageRun& run, const String& document, const String& target = {},
                      const WithTools& tools = {});
-void packGlobeDocument(PackageRun& run, const String& document);
+void packGlobeDocument(PackageRun& run, const String& document, const String& target = {});
 void recordGlobe(PackageRun& run, const String& document);
 
 // The steps of a map document, for those who choose its layers themselves.
 ComPtr<IMapDocument> openedMapDocument(const String& path);
+ComPtr<IGlobeDocument> openedGlobeDocument(const String& path);
 void packTableInPlace(PackageRun& run, const ComPtr<IStandaloneTable>& table);
 void finishMapDocument(PackageRun& run, IMapDocument& document, const String& source, const String& target,
                        const WithTools& tools);

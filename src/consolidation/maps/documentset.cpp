@@ -40,17 +40,21 @@ void recordDocument(PackageRun& run, const String& path) {
 }
 
 bool isLayerFile(const String& path) { return path.EndsWithNoCase(L".lyr"); }
+bool isGlobe(const String& path) { return path.EndsWithNoCase(L".3dd"); }
 
 bool isReadable(const String& path) {
   ComPtr<ILayer> layer;
-  const HRESULT hr =
-      isLayerFile(path) ? openLayerFile(path, layer.out()) : answer([&] { openedMapDocument(path); });
+  const HRESULT hr = isLayerFile(path) ? openLayerFile(path, layer.out()) : answer([&] {
+    isGlobe(path) ? void(openedGlobeDocument(path)) : void(openedMapDocument(path));
+  });
   if (FAILED(hr)) warnOfLoss(path, hr);
   return SUCCEEDED(hr);
 }
 
 void writeDocument(PackageRun& run, const String& path, const String& target) {
-  if (!isLayerFile(path)) return static_cast<void>(packMapDocument(run, path, target));
+  if (isGlobe(path)) return packGlobeDocument(run, path, target);
+  const bool hasTools = !run.options.stagingLayout;  // services have those of their own
+  if (!isLayerFile(path)) return packMapDocument(run, path, target, {hasTools, hasTools});
   ComPtr<ILayer> layer;
   check(openLayerFile(path, layer.out()));
   packLayerFile(run, layer, {.source = path, .target = target});

@@ -42,6 +42,27 @@ bool hasRestrictedSource(IUnknown* layer) {
   return flag && SUCCEEDED(flag->get_IsRestricted(&restricted)) && restricted;
 }
 
+bool hasLostData(IUnknown* layer) {
+  const KeptError quiet;
+  ComPtr<IUnknown> opened;
+  const auto name = told(layer, &IDataLayer::get_DataSourceName);
+  return name && !query<IArray>(name) && (FAILED(name->Open(opened.out())) || !query<IDataset>(opened));
+}
+// With all others of the map that have lost theirs: whoever mends it sees what there is to do.
+[[noreturn]] void failForLostData(IUnknown* layer, IMap* map) {
+  std::vector<String> lost;
+  ComPtr<IEnumLayer> layers;
+  if (map) check(map->get_Layers(&IDataLayer::iid, VARIANT_TRUE, layers.out()));
+  for (const ComPtr<ILayer>& each : elementsOf(layers))
+    if (hasLostData(each.get())) lost.push_back(nameOfLayer(each.get()));
+  const auto tables = query<IStandaloneTableCollection>(map);
+  for (const ComPtr<IStandaloneTable>& each : elementsOf(tables))
+    if (hasLostData(each.get())) lost.push_back(nameOfLayer(each.get()));
+  if (lost.empty()) lost.push_back(nameOfLayer(layer));
+  for (const String& name : lost) report(qiroGPMessageTypeError, kNoData, name);
+  throw E_FAIL;
+}
+
 // Nobody knows how layers of other kinds are pointed at a copy. What they show stays here.
 bool isUnknownKind(ILayer* layer) {
   if (query<IHandledLayer>(layer) || query<ICompositeLayer>(layer)) return false;
@@ -96,13 +117,13 @@ void showDataset(IUnknown* copy, IDataset* dataset) {
 
 // The data of a layer or table, and the copy pointed at it. False for data that this package leaves out, and for
 // what is private.
-bool packData(PackageRun& run, IUnknown* source, IUnknown* copy) {
+bool packData(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map) {
   const auto name = told(source, &IDataLayer::get_DataSourceName);
   ComPtr<IUnknown> opened;
   removeJoins(copy);
   if (!name) return true;
   if (query<IArray>(name)) return packNamesIn(run, copy);
-  if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) fail(kNoData, nameOfLayer(source));
+  if (FAILED(name->Open(opened.out())) || !query<IDataset>(opened)) failForLostData(source, map);
   RunningTracker::goOn();
   // What is joined to a table comes after it.
   const auto tables = tablesIn(query<ITable>(opened));
@@ -209,7 +230,7 @@ FieldFinder tellingOfTypes(IUnknown* layer, const CopiedFields& fields) {
 void packWithFields(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map) {
   recordNeeds(run, source);
   if (!isStillThere(run, source, [&] { return openData(source); })) return takeDataAway(copy);
-  if (!packData(run, source, copy)) return takeDataAway(copy);
+  if (!packData(run, source, copy, map)) return takeDataAway(copy);
   RunningTracker::goOn();
   if (!packJoins(run, source, copy)) return takeDataAway(copy);
   if (isStillThere(run, source, [&] { return openRelates(source); }))

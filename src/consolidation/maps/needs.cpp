@@ -44,6 +44,8 @@ class Recorder {
     if (!shown) return;
     const auto tables = tablesIn(shown);
     for (std::size_t i = 1; i < tables.size(); ++i) comesWhole(tables[i]);
+    // The file of rows may be that of a shapefile, which an extent would cut for the layer that shows it.
+    if (!query<IFeatureClass>(tables.front())) comesWhole(tables.front());
     if (selectionOf(layer)) idsCount(tables.front());
     recordJoins(shown);
     recordRelates(layer);
@@ -138,6 +140,10 @@ void recordNeeds(PackageRun& run, IUnknown* layer) {
 void recordNeedsOfCondition(PackageRun& run, ITable& table, const String& condition) {
   const KeptError quiet;
   answer([&] { Recorder(run.maps.needs).recordCondition(ComPtr<ITable>(&table), condition); });
+}
+
+void recordNeedOfIds(PackageRun& run, ITable& table) {
+  for (const auto& each : tablesIn(ComPtr<ITable>(&table))) run.maps.needs.ids.insert(identityOf(*each));
 }
 
 bool isNeededWhole(PackageRun& run, ITable& table) {

@@ -15,6 +15,9 @@ void recordNeeds(PackageRun& run, IUnknown* layer);
 // The same for a condition over a table. Other texts need nothing.
 void recordNeedsOfCondition(PackageRun& run, ITable& table, const String& condition);
 
+// The same for rows that are found by their ids.
+void recordNeedOfIds(PackageRun& run, ITable& table);
+
 // Asked where an extent would cut the rows: the first time a message says that it does not.
 bool isNeededWhole(PackageRun& run, ITable& table);
 bool areIdsNeeded(const PackageRun& run, ITable& table);

@@ -18,26 +18,37 @@
 namespace qiro::consolidation {
 namespace {
 
+// An XML document whose first element is a drawing. Before that it may say what it is, with notes and entities.
+bool isDrawing(std::string_view text) {
+  const std::size_t first = text.find_first_not_of("\xEF\xBB\xBF \t\r\n");
+  std::size_t at = first != text.npos && text[first] == '<' ? first : text.npos;
+  while (at != text.npos) {
+    const std::string_view rest = text.substr(at + 1);
+    if (!rest.starts_with('?') && !rest.starts_with('!'))
+      return rest.starts_with("svg") && rest.find_first_of(" \t\r\n>/") == 3;
+    const std::size_t end = rest.starts_with("!--") ? text.find("-->", at) : at + 1;
+    at = text.find('<', end);
+  }
+  return false;
+}
+
 // How files of pictures begin.
 bool isPicture(const String& path) {
   using namespace std::string_view_literals;
   constexpr std::string_view kBeginnings[] = {
-      "\x89PNG\r\n"sv, "\xFF\xD8\xFF"sv,     "GIF8"sv,           "BM"sv,      "II*\0"sv,
-      "MM\0*"sv,       "\xD7\xCD\xC6\x9A"sv, "\0\0\0\x0CjP  "sv, "\1\0\0\0"sv};
+      "\x89PNG\r\n"sv,      "\xFF\xD8\xFF"sv,   "GIF8"sv,     "BM"sv,    "II*\0"sv, "MM\0*"sv,
+      "\xD7\xCD\xC6\x9A"sv, "\0\0\0\x0CjP  "sv, "\1\0\0\0"sv, "%PDF-"sv, "%!PS"sv,  "\xC5\xD0\xD3\xC6"sv};
   if (fileSize(path.view()) <= 0) return false;  // a pipe would wait
-  char bytes[12] = {};
+  std::string bytes(4096, '\0');                 // drawings may begin with notes
   std::ifstream file(toSystemPath(path.view()), std::ios::binary);
-  file.read(bytes, sizeof bytes);
-  const std::string_view read(bytes, static_cast<std::size_t>(file.gcount()));
+  file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  const std::string_view read(bytes.data(), static_cast<std::size_t>(file.gcount()));
   return std::ranges::any_of(kBeginnings, [&](std::string_view start) { return read.starts_with(start); }) ||
-         (read.starts_with("RIFF") && read.ends_with("WEBP"));
+         (read.starts_with("RIFF") && read.substr(8).starts_with("WEBP")) || isDrawing(read);
 }
 
-// Once for all that show it, and not at all when it came with its folder.
+// Once for all that show it.
 String packedPicture(PackageRun& run, const String& path) {
-  if (const String there = placeInCopy(path, run.sourceFolder, run.targetFolder);
-      !there.IsEmpty() && FileExists(there.view()))
-    return there;
   const std::wstring place = canonicalPath(path.view());
   if (const auto known = run.maps.pictures.find(place); known != run.maps.pictures.end())
     return known->second;
@@ -77,6 +88,7 @@ void packPictures(PackageRun& run, IMapDocument& document) {
   eachPicture(document, [&](const String& path) {
     RunningTracker::goOn();
     try {
+      if (const String there = placeThatCame(run, path); !there.IsEmpty()) return there;
       if (!mayBring(run, path)) return FileSystemPath(path).GetFile();
       if (isPicture(path)) return packedPicture(run, path);
       const auto dataset = rasterAt(run, path);

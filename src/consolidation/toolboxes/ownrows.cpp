@@ -74,8 +74,9 @@ bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer) {
 
 void recordNeedsOfRows(PackageRun& run, IGPValue* value) {
   const OwnRows rows = ownRowsOf(value);
-  if (rows.where.IsEmpty()) return;
-  if (const auto table = tableOf(run, value)) recordNeedsOfCondition(run, *table, rows.where.c_str());
+  const auto table = rows.where.IsEmpty() && !rows.ids ? nullptr : tableOf(run, value);
+  if (table && rows.ids) recordNeedOfIds(run, *table);
+  if (table && !rows.where.IsEmpty()) recordNeedsOfCondition(run, *table, rows.where.c_str());
 }
 
 ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, IUnknown* packed,

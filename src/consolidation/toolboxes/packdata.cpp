@@ -96,6 +96,7 @@ String packNewData(PackageRun& run, const String& path) {
 
 String packData(PackageRun& run, const String& path) {
   if (isKeptByReference(run, path)) return path;
+  if (const String there = placeThatCame(run, path); !there.IsEmpty()) return there;
   if (!mayBringData(run, path)) return placeOfMissing(run, path);
   const auto known = run.tools.data.find(path.str());
   if (known != run.tools.data.end()) return known->second;

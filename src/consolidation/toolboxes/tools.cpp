@@ -11,6 +11,7 @@
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/toolboxfiles.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/scripts/program.h"
 #include "src/consolidation/scripts/scriptcopies.h"
@@ -61,6 +62,14 @@ ComPtr<IGPToolbox> copyPythonToolbox(PackageRun& run, IGPToolbox& source, const 
   return query<IGPToolbox>(opened);
 }
 
+// Null for one that did not come with the folder that is packed.
+ComPtr<IGPToolbox> toolboxThatCame(const PackageRun& run, const String& path) {
+  ComPtr<IUnknown> opened;
+  const String copy = placeThatCame(run, path);
+  if (!copy.IsEmpty()) check(query<IGPUtilitiesData>(run.utilities)->OpenToolbox(copy, opened.out()));
+  return query<IGPToolbox>(opened);
+}
+
 bool hasScripts(IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   check(toolbox.get_Tools(tools.out()));
@@ -81,6 +90,7 @@ void packScriptOf(PackageRun& run, IGPScriptTool& tool) {
 ComPtr<IGPToolbox> packagedToolbox(PackageRun& run, const ComPtr<IGPToolbox>& toolbox, const String& name) {
   for (const auto& known : run.tools.toolboxes)
     if (isSameObject(known.source, toolbox)) return known.copy;
+  if (const auto came = toolboxThatCame(run, pathOf(toolbox.get()))) return came;
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
   if (!run.folders.arePlacesKept() && (isPython || hasScripts(*toolbox)))
     run.folders.keepPlaces(rootOf(run, *toolbox));
@@ -157,12 +167,14 @@ ComPtr<IGPTool> packTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
   const String path = pathOf(toolbox.get());
   if (path.IsEmpty()) return toolThatStays(run, tool, toolbox);
   if (run.folders.hold(path)) return tool;
+  check(tool->get_Name(name.out()));
+  if (const auto came = toolboxThatCame(run, path); came && came->OpenTool(name, copy.out()) == S_OK && copy)
+    return copy;
   for (const auto& known : run.tools.packedTools)
     if (isSameObject(known.source, tool)) return known.copy;
   RunningTracker::goOn();
   const WithinToolbox here(run, path);
   const auto target = packagedToolbox(run, toolbox);
-  check(tool->get_Name(name.out()));
   if (target->OpenTool(name, copy.out()) == S_OK && copy) return copy;
 
   check(query<IGPToolCopy>(tool)->CopyTo(target.get(), copy.out()));

@@ -57,14 +57,17 @@ ComPtr<Item> itemOf(const PackageRun& run, const ComPtr<IGPValue>& value,
 
 ComPtr<IGPValue> packFromMap(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   const String name = wordsOf(value.get());
-  if (const auto layer = query<IGPLayer>(value) ? itemOf(run, value, mapLayer) : nullptr) {
+  const auto layer = query<IGPLayer>(value) ? itemOf(run, value, mapLayer) : nullptr;
+  const auto table = query<IGPTableView>(value) && !layer ? itemOf(run, value, mapTable) : nullptr;
+  if ((layer || table) && use.withData) recordNeedsOfRows(run, value.get());
+  if (layer) {
     const auto copy = packMapLayer(run, layer, name, use.withData);
     run.inHand.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
     return use.withData
                ? valueOfPacked(run, value, query<IUnknown>(copy).get(), nameInPackage(run, *copy, name))
                : value;
   }
-  if (const auto table = query<IGPTableView>(value) ? itemOf(run, value, mapTable) : nullptr) {
+  if (table) {
     const auto copy = query<IUnknown>(packMapTable(run, table, use.withData));
     return use.withData ? valueOfPacked(run, value, copy.get(), nameOfLayer(copy.get())) : value;
   }
