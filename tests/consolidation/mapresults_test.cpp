@@ -3,9 +3,12 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/map.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/layerobjects.h"
+#include "platform/gp/layervalues.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
 #include "src/consolidation/maps/toolboxstate.h"
@@ -120,6 +123,25 @@ class MapResults : public Packing {
                                         false, L"", nullptr, nullptr, nullptr))
         << pendingError();
   }
+  void packTask(const ComPtr<IMdProcess>& process, const fs::path& into) {
+    ComPtr<IWorkspace> toolboxes;
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IGPTool> task;
+    fs::create_directories(into);
+    fs::remove(folder.path() / "Town.tbx");
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", toolbox.out()));
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Job", L"", L"", L"", nullptr, task.out()));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+    ASSERT_OK(task->Store());
+    const auto set = create<ISet>(CLSID_Set);
+    set->Add(toolbox.get());
+    ConsolidateProjectClass packing;
+    ASSERT_OK(packing.ConsolidateToolboxes(set.get(), true, true, into.wstring().c_str(), nullptr, false, L"",
+                                           nullptr, nullptr, nullptr))
+        << pendingError();
+  }
   // As an application opens it: the layers and tables go into the map.
   static ComPtr<IMdProcess> opened(const fs::path& in, const ComPtr<IMap>& map) {
     ComPtr<IArray> processes, layers, tables;
@@ -139,9 +161,16 @@ class MapResults : public Packing {
   ComPtr<IGeoProcessorResult> last;
 };
 
+// Results, and tasks whose toolboxes are opened by one.
 TEST_F(MapResults, WorkOnTheirOwnDataInOtherMaps) {
-  for (const wchar_t* const name : {L"T", L"Dots", L"Some", L"Joined"}) {
-    SCOPED_TRACE(narrow(name));
+  for (const auto& [name, isTask] : {std::pair{L"T", false},
+                                     {L"Dots", false},
+                                     {L"Some", false},
+                                     {L"Joined", false},
+                                     {L"T", true},
+                                     {L"Some", true},
+                                     {L"Joined", true}}) {
+    SCOPED_TRACE(narrow(name) + (isTask ? " of a task" : ""));
     std::string made[2];
     fs::remove_all(folder.path() / "a"), fs::remove_all(folder.path() / "b");
     const wchar_t* const data[] = {L"points", L"springs"};
@@ -149,8 +178,10 @@ TEST_F(MapResults, WorkOnTheirOwnDataInOtherMaps) {
       open(mapOf({layer(L"Dots", data[i], L"NUM > 0"), selected(layer(L"Some", data[i]), L"NUM > 1"),
                   joined(layer(L"Joined", data[i]), L"others")},
                  {table(L"T", data[i])}));
-      made[i] = runAgain(copying(name));
-      packLast(folder.path() / (i ? "b" : "a") / "package");
+      const auto process = copying(name);
+      made[i] = runAgain(process);
+      const auto into = folder.path() / (i ? "b" : "a") / "package";
+      isTask ? packTask(process, into) : packLast(into);
     }
     EXPECT_NE(made[0], made[1]);
     takeSourcesAway();
@@ -186,6 +217,10 @@ TEST_F(MapResults, GoAlongWithMapsThatAreNotOpen) {
     const auto process = copying(name);
     made.push_back(runAgain(process));
     ASSERT_OK(state.results->Add(process.get()));
+    open(nullptr);  // the next one has the name alone
+    ASSERT_OK(state.results->Add(copying(name).get()));
+    made.push_back(made.back());
+    open(map);
   }
   consolidation::writeToolboxState(file, state);
   open(nullptr);
@@ -207,9 +242,41 @@ TEST_F(MapResults, GoAlongWithMapsThatAreNotOpen) {
     std::size_t at = 0;
     for (const auto& process : elementsOf<IMdProcess>(state.results))
       EXPECT_EQ(runAgain(process), made.at(at++)) << at;
-    EXPECT_EQ(at, 4U);
+    EXPECT_EQ(at, made.size());
     bringSourcesBack();
   }
+}
+
+// With all that is in it, also where another map has its name.
+TEST_F(MapResults, HaveGroupsOfLayersWhole) {
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  ASSERT_OK(query<ILayer>(group)->put_Name(L"Town"));
+  ASSERT_OK(group->Add(layer(L"Dots", L"points", L"NUM > 2").get()));
+  ASSERT_OK(group->Add(layer(L"Joined", L"springs").get()));
+  open(mapOf({query<ILayer>(group)}, {}));
+  const auto process = copying(L"Town\\Dots");
+  runAgain(process);
+  ComPtr<IGPValue> whole;
+  ASSERT_OK(create<IGPLayerObjects>(CLSID_GPUtilities)
+                ->MakeValueOfLayer(query<IUnknown>(group).get(), whole.out()));
+  ASSERT_OK(process->PutValue(L"in_features", whole.get()));
+  ASSERT_OK(query<IGeoProcessorResultProcess>(last)->putref_Process(process.get()));
+  packLast(package);
+  takeSourcesAway();
+  const auto there = mapOf({}, {});
+  open(there);
+  const auto again = opened(package, there);
+  ComPtr<IGPValue> value;
+  ComPtr<ILayer> meant;
+  ASSERT_OK(again->GetValue(L"in_features", value.out()));
+  EXPECT_EQ(narrow(textOf(value).view()), "package\\Town");
+  EXPECT_TRUE(query<IGPCompositeLayer>(value));
+  ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->DecodeLayer(value.get(), meant.out()));
+  std::string members;
+  for (const ComPtr<ILayer>& member : elementsOf(query<ICompositeLayer>(meant)))
+    members +=
+        narrow(nameOfLayer(member.get()).view()) + " " + narrow(definitionOf(member.get()).view()) + ";";
+  EXPECT_EQ(members, "Dots NUM > 2;Joined ;");
 }
 
 // Also their toolboxes: those of the folder are the ones that came with it.

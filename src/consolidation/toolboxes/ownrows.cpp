@@ -11,6 +11,7 @@
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/objectstream.h"
 #include "platform/text/told.h"
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/needs.h"
@@ -50,6 +51,18 @@ ComPtr<IGPFieldInfo> fieldInfoOf(IGPValue* value) {
   ComPtr<IGPFieldInfo> info;
   withRows(value, [&](auto& rows) { check(rows.get_FieldInfo(info.out())); });
   return info;
+}
+
+// As they are stored: without the table in which they were selected, which will be gone where the package is used.
+ComPtr<IFIDSet> idsAlone(const ComPtr<IFIDSet>& ids) {
+  ComPtr<IStream> stream;
+  ComPtr<IFIDSet> stored;
+  if (!ids) return nullptr;
+  check(CreateMemoryStream(stream.out()));
+  check(SaveObject(ids.get(), stream.get(), false));
+  check(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  check(LoadObject(stored, stream.get()));
+  return stored;
 }
 
 ComPtr<ITable> tableOf(const PackageRun& run, IGPValue* value) {
@@ -94,7 +107,7 @@ ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, 
   withRows(copy.get(), [&](auto& rows) {
     check(rows.putref_FieldInfo(fieldInfoOf(made.get()).get()));
     check(rows.put_WhereClause(now.where));
-    check(rows.putref_FIDSet((ownPathOf(source.get()).IsEmpty() ? now : own).ids.get()));
+    check(rows.putref_FIDSet(idsAlone((ownPathOf(source.get()).IsEmpty() ? now : own).ids).get()));
   });
   check(layer ? layer->put_NameString(name) : view->put_NameString(name));
   keepLayerObject(copy.get(), packed);
@@ -114,7 +127,7 @@ ComPtr<IGPValue> withRowsOf(PackageRun& run, const ComPtr<IGPValue>& source, con
     check(view->putref_DETable(query<IDETable>(element).get()));
   withRows(copy.get(), [&](auto& own) {
     check(own.put_WhereClause(textWithNewNames(rows.where.c_str(), fields.finder())));
-    check(own.putref_FIDSet(rows.ids.get()));
+    check(own.putref_FIDSet(idsAlone(rows.ids).get()));
   });
   // A name comes last: it forgets which layer was meant here.
   if (const auto layer = query<IGPLayer>(copy)) check(layer->put_NameString(textOf(packed.get())));
