@@ -368,6 +368,10 @@ std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, doub
   }
   system->wkt2_ = wktOf(object, PJ_WKT2_2019);
   system->wkt1_ = olderTextOf(object);
+  // Known from the text of another program, it would not be known from this one without its code.
+  if (system->code_ > 0 && !proj_get_id_code(object, 0) && system->wkt2_.ends_with(']'))
+    system->wkt2_.insert(system->wkt2_.size() - 1,
+                         ",ID[\"" + system->authority_ + "\"," + std::to_string(system->code_) + "]");
   return system;
 }
 

@@ -209,6 +209,20 @@ TEST(SpatialReference, EveryKnownSystemHasATextThatFindsIt) {
 }
 
 // The worked examples that the register's own guide publishes.
+// A shapefile has its system in words of its own, without a code.
+TEST(SpatialReference, KeepsTheCodeThatItsTextWasKnownBy) {
+  const auto system = CoordinateSystem::fromText(
+      R"(PROJCS["DHDN_3_Degree_Gauss_Zone_5",GEOGCS["GCS_Deutsches_Hauptdreiecksnetz",)"
+      R"(DATUM["D_Deutsches_Hauptdreiecksnetz",SPHEROID["Bessel_1841",6377397.155,299.1528128]],)"
+      R"(PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Gauss_Kruger"],)"
+      R"(PARAMETER["False_Easting",5500000.0],PARAMETER["False_Northing",0.0],)"
+      R"(PARAMETER["Central_Meridian",15.0],PARAMETER["Scale_Factor",1.0],)"
+      R"(PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]])");
+  ASSERT_TRUE(system);
+  EXPECT_EQ(system->code(), 31469);
+  EXPECT_EQ(CoordinateSystem::fromText(system->whole())->code(), 31469);
+}
+
 TEST(Projection, AgreesWithPublishedCoordinates) {
   struct Example {
     std::int32_t from, to;
