@@ -24,7 +24,8 @@ class SortedIds {
   void remove(std::int64_t id);
   bool contains(std::int64_t id) const;
   void clear() { ids_.clear(), sorted_ = 0; }
-  const std::vector<std::int64_t>& list() const;
+  const std::vector<std::int64_t>& list() const&;
+  std::vector<std::int64_t> list() &&;  // of a set that goes: for (id : idsOf(set).list()) …
 
   static SortedIds combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation);
 

@@ -227,8 +227,16 @@ TEST_F(Selections, AreMadeInDataThatOtherProgramsHaveMade) {
   ASSERT_OK(LateBound(cursor).call(L"Next", {}, row));
   EXPECT_FALSE(row.isObject()) << "one is selected";
   row = cursor = Variant();
+  Variant described, ids;
+  ASSERT_OK(gp.call(L"Describe", {L"big"}, described));
+  ASSERT_OK(LateBound(described).get(L"FIDSet", ids));
+  EXPECT_GT(std::wcstoll(ids.text(), nullptr, 10), 5'000'000'000) << narrow(ids.text().view());
+  gp.put(L"extent", L"-170 -80 170 80");  // selected rows in an area are found by their ids
+  call(L"Append_sample", {L"big", path(L"all").c_str()});
+  EXPECT_EQ(rows(path(L"all")), 7);
   call(L"DeleteFeatures_sample", {L"big"});
   EXPECT_EQ(rows(folder.file(L"big.gpkg/big")), 5);
+  gp.put(L"extent", L"");
   call(L"CopyFeatures_sample", {L"shown", L"none", L"NUM > 0"});
   EXPECT_EQ(rows(path(L"none")), 0);
   Variant result;

@@ -7,13 +7,16 @@
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/selectionobject.h"
+#include "platform/os/utf8.h"
+#include "platform/text/numbers.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
 
-constexpr short streamVersion = 1;
+// Ids that have no room in 32 bits make it a stream of eight bytes an id, which older releases refuse.
+constexpr short shortIds = 1, longIds = 2;
 
 const ClassRegistration registration = registerClass<FIDSet>(CLSID_FIDSet, L"qiro.FIDSet");
 const XmlTypeRegistration xmlRegistration(L"FIDSet", CLSID_FIDSet);
@@ -71,7 +74,11 @@ bool SortedIds::contains(std::int64_t id) const {
   return std::binary_search(ids_.begin(), behind, id) || std::find(behind, ids_.end(), id) != ids_.end();
 }
 
-const std::vector<std::int64_t>& SortedIds::list() const {
+std::vector<std::int64_t> SortedIds::list() && {
+  std::as_const(*this).list();
+  return std::move(ids_);
+}
+const std::vector<std::int64_t>& SortedIds::list() const& {
   if (sorted_ == ids_.size()) return ids_;
   const auto behind = ids_.begin() + static_cast<std::ptrdiff_t>(sorted_);
   std::sort(behind, ids_.end());
@@ -144,28 +151,46 @@ HRESULT FIDSet::Difference(IFIDSet* other, IFIDSet** result) {
   return combine(other, qiroSetDifference, result);
 }
 
-HRESULT FIDSet::Save(IStream* stream, BOOL) {
-  std::vector<std::int32_t> ids;
-  RETURN_IF_FAILED(answer([&] { std::ranges::transform(ids_.list(), std::back_inserter(ids), objectIdOf); }));
-  RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
+namespace {
+
+template <class Id>
+HRESULT writeIds(IStream* stream, short version, const std::vector<std::int64_t>& all) {
+  const std::vector<Id> ids(all.begin(), all.end());
+  RETURN_IF_FAILED(writeLateVersion(stream, version));
   RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(ids.size())));
-  return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t)));
+  return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(Id)));
+}
+
+template <class Id>
+std::vector<std::int64_t> readIds(IStream* stream) {
+  std::int32_t count = 0;
+  ULARGE_INTEGER left = 0;
+  check(KelStreamRead(stream, &count));
+  check(bytesLeft(stream, &left));
+  if (count < 0 || static_cast<ULARGE_INTEGER>(count) * sizeof(Id) > left)
+    throw Failure{E_FAIL, L"The stream holds no set of object ids."};
+  std::vector<Id> ids(static_cast<std::size_t>(count));
+  check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(Id))));
+  return {ids.begin(), ids.end()};
+}
+
+bool isShort(std::int64_t id) { return id == static_cast<std::int32_t>(id); }
+
+}  // namespace
+
+HRESULT FIDSet::Save(IStream* stream, BOOL) {
+  return answer([&] {
+    const auto& ids = ids_.list();
+    return std::ranges::all_of(ids, isShort) ? writeIds<std::int32_t>(stream, shortIds, ids)
+                                             : writeIds<std::int64_t>(stream, longIds, ids);
+  });
 }
 
 HRESULT FIDSet::Load(IStream* stream) {
   short version = 0;
-  std::int32_t count = 0;
-  ULARGE_INTEGER left = 0;
-  RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
-  RETURN_IF_FAILED(KelStreamRead(stream, &count));
-  RETURN_IF_FAILED(bytesLeft(stream, &left));
-  if (count < 0 || static_cast<ULARGE_INTEGER>(count) * sizeof(std::int32_t) > left) {
-    return reportError(E_FAIL, L"The stream holds no set of object ids.");
-  }
+  RETURN_IF_FAILED(readLateVersion(stream, longIds, &version));
   return answer([&] {
-    std::vector<std::int32_t> ids(static_cast<std::size_t>(count));
-    check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(std::int32_t))));
-    ids_ = SortedIds({ids.begin(), ids.end()});
+    ids_ = SortedIds(version < longIds ? readIds<std::int32_t>(stream) : readIds<std::int64_t>(stream));
     selectedIn_.reset();
     next_ = 0;
   });
@@ -176,7 +201,7 @@ HRESULT FIDSet::Serialize(IXMLSerializeData* data) {
   RETURN_IF_FAILED(data->SetTypeName(L"FIDSet"));
   RETURN_IF_FAILED(data->SetTypeNamespace(c_xml_ns_qiro));
   return answer([&] {
-    for (const std::int64_t id : ids_.list()) check(data->AddInteger(L"Int", objectIdOf(id)));
+    for (const std::int64_t id : ids_.list()) check(data->AddText(L"Int", std::to_wstring(id).c_str()));
   });
 }
 
@@ -187,9 +212,11 @@ HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
   return answer([&] {
     SortedIds ids;
     for (std::int32_t i = 0; i < count; ++i) {
-      std::int32_t id = 0;
-      check(data->GetInteger(i, &id));
-      ids.add(id);
+      BString text;
+      check(data->GetText(i, text.out()));
+      const auto id = numberIn<std::int64_t>(toUtf8(text.view()));
+      if (!id) throw Failure{E_FAIL, L"'" + std::wstring(text.view()) + L"' is no object id."};
+      ids.add(*id);
     }
     ids_ = std::move(ids);
     selectedIn_.reset();

@@ -5,6 +5,8 @@
 #include <random>
 #include <set>
 
+#include "tests/support/storedform.h"
+
 namespace qiro {
 namespace {
 
@@ -25,6 +27,17 @@ TEST(SortedIds, KnowWhatTheyHoldInWhateverOrderItCame) {
   const SortedIds some({9, 3, 9, 1});
   EXPECT_EQ(SortedIds::combine(some, some, qiroSetUnion).list(), (std::vector<std::int64_t>{1, 3, 9}));
   EXPECT_TRUE(SortedIds::combine(some, some, qiroSetIntersection).contains(9));
+}
+
+// The ids of a set that is gone after the call are the caller's.
+static_assert(!std::is_reference_v<decltype(std::declval<SortedIds>().list())>);
+
+TEST(FIDSets, AreStoredWithIdsOfAnySize) {
+  for (const std::vector<std::int64_t>& ids : {std::vector<std::int64_t>{3, 7}, {3, 5'000'000'000}}) {
+    const auto set = query<IUnknown>(make<FIDSet>(SortedIds(ids)));
+    for (const auto& read : {test::fromStoredForm(test::storedForm(set.get())), test::throughXml(set.get())})
+      EXPECT_EQ(idsOf(query<IFIDSet>(read).get()).list(), ids);
+  }
 }
 
 }  // namespace
