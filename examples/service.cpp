@@ -29,6 +29,7 @@
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/spatialreference.h"
@@ -41,6 +42,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
+#include "platform/os/process.h"
 #include "platform/server/environment.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/text/errortext.h"
@@ -174,6 +176,7 @@ class Host {
   // `files`: features come as files, too.
   std::string run(const Form& form, bool files) {
     forgetProgress();
+    const OwnMemory memory(GetCurrentProcessId());  // "in_memory" goes with the request
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
     const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";

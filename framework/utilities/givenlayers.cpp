@@ -14,6 +14,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
@@ -214,11 +215,18 @@ String GivenLayers::keep(const ComPtr<IRecordSet>& rows) {
 // Rows that the run was given end with it: an output that names them takes them along, as the script has changed
 // them. Null for all others.
 ComPtr<IGPValue> GivenLayers::withKeptRows(IGPValue* output) {
-  ComPtr<IGPValue> rows;
+  const auto data = dataOf(layerObjectOf(output).get());
   const String text = query<IGPString>(output) ? String() : textOf(output);
-  for (const Kept& each : kept_)
-    if (text.CompareNoCase(each.path) == 0)
-      check(GPServerUtil::TableToGPRecordSet(query<ITable>(each.table).get(), nullptr, -1, rows.out()));
+  ComPtr<IGPValue> rows;
+  for (const Kept& each : kept_) {
+    auto table = query<ITable>(each.table);
+    ComPtr<IQueryFilter> selected;
+    const bool isLayer = data && Place::of(data.get()) == Place::at(each.path, L"");
+    if (!isLayer && text.CompareNoCase(each.path) != 0) continue;
+    if (isLayer)
+      check(create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(output, table.out(), selected.out()));
+    check(GPServerUtil::TableToGPRecordSet(table.get(), selected.get(), -1, rows.out()));
+  }
   return rows;
 }
 

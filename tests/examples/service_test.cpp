@@ -135,7 +135,10 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "    said = [[len(list(tovask.SearchCursor(bed))), number] for bed, number in beds]\n"
          "    rows = [tovask.GetParameterAsText(3)] * bool(tovask.GetParameterAsText(3)) + tovask.GetParameterValues(4)\n"
          "    said += [len(list(tovask.SearchCursor(each))) for each in rows] + [tovask.GetParameterAsText(2)]\n"
-         "    tovask.SetParameterAsText(8, tovask.GetParameterAsText(3))\n"
+         "    if rows:\n"
+         "        tovask.CopyFeatures_sample(rows[0], 'in_memory/own')  # which no request before has left there\n"
+         "        rows[0] = tovask.SelectByLocation_sample(rows[0], 'INTERSECT', 'in_memory/own')\n"
+         "    tovask.SetParameterAsText(8, str(rows[0]) if rows else '')\n"
          "    tovask.SetParameterAsText(9, tovask.GetParameterAsText(4))\n"
          "    tovask.SetParameterAsText(5, str([tovask.GetParameterValues(0), said]))\n"
          "    tovask.SetParameterAsText(6, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
@@ -153,6 +156,7 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
       {json +
            R"('{"rows": "africa.gpkg/countries", "sets": ["africa.gpkg/cities", "africa.gpkg/countries"]}')",
        "[[], [57, 400, 57, '']]"},
+      {"-d rows=africa.gpkg/countries", "[[], [57, '']]"},
       {json + R"('{"names": [{"a": "b"}]}')", "'names' is no text"},
       {"-d beds='nothing 1'", "'beds': The service takes no data"},
       {json + R"('{"word": ["a", "b"]}')", "'word' takes one value alone"},
