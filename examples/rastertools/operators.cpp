@@ -9,6 +9,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/featurecells.h"
+#include "qiro/copying/spatialreferences.h"
 
 namespace rastertools {
 namespace {
@@ -109,9 +110,9 @@ ComPtr<IGeoDataset> cellsUnder(const ComPtr<IFeatureClass>& features,
   layout.noData = FeatureCells::kNone;
   ComPtr<ISpatialReference> reference;
   query<IAnalysisEnvironmentReader>(environment)->get_OutSpatialReference(reference.out());
-  return query<IGeoDataset>(
-      rasterOf(std::make_shared<FeatureCells>(features, create<ISpatialFilter>(CLSID_SpatialFilter), layout,
-                                              reference, [](IFeature&) { return 0; })));
+  return query<IGeoDataset>(rasterOf(std::make_shared<FeatureCells>(
+      TakenToLieIn(nullptr, features.get()), create<ISpatialFilter>(CLSID_SpatialFilter), layout, reference,
+      [](IFeature&) { return 0; })));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/copying/areafilters.h"
+#include "qiro/copying/spatialreferences.h"
 
 namespace rastertools {
 namespace {
@@ -40,8 +41,9 @@ ZoneCells::ZoneCells(const ZoneInput& input, IRasterAnalysisEnvironment* environ
   CopyQFtoSF(input.selection, filter.out());
   if (!filter) filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   query<IAnalysisEnvironmentReader>(environment)->get_OutSpatialReference(reference.out());
-  const std::int32_t field = fieldIn(input.features, input.field);
-  features_ = std::make_unique<FeatureCells>(input.features, filter, layoutOf(environment), reference,
+  const auto features = TakenToLieIn(nullptr, input.features);
+  const std::int32_t field = fieldIn(features.get(), input.field);
+  features_ = std::make_unique<FeatureCells>(features, filter, layoutOf(environment), reference,
                                              [this, field](IFeature& feature) {
                                                Variant value;
                                                check(feature.get_Value(field, value.out()));

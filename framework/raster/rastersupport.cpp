@@ -6,8 +6,11 @@
 #include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/table.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
@@ -16,6 +19,7 @@
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
+#include "qiro/copying/spatialreferences.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -210,6 +214,19 @@ class RasterSupport final : public Object<IRasterSupport> {
     return found.copyTo(raster);
   }
 
+  // Islands across 180 degrees may reach beyond the extent that their layer tells.
+  ComPtr<IEnvelope> extentAsMeant(IUnknown* value, const ComPtr<IEnvelope>& extent) {
+    const WKSEnvelope box = envelopeOf(extent.get());
+    const auto reference = told(extent, &IGeometry::get_SpatialReference);
+    const auto system = coordinateSystemOf(reference.get());
+    ComPtr<IUnknown> data;
+    if (!system || boxWhenMended(box, *system).Width() == box.Width()) return extent;
+    const KeptError quiet;
+    const bool hasFeatures = query<IDEFeatureClass>(elementOf(value)) && SUCCEEDED(openData(value, data)) &&
+                             query<IFeatureClass>(data);
+    return hasFeatures ? makeEnvelope(ExtentAsItLies(data.get()), reference.get()) : extent;
+  }
+
   HRESULT GetExtent(IUnknown* value, ISpatialReference* reference, IEnvelope** extent) override {
     if (!value || !extent) return E_POINTER;
     *extent = nullptr;
@@ -225,7 +242,7 @@ class RasterSupport final : public Object<IRasterSupport> {
         if (const auto dataset = query<IGeoDataset>(data)) dataset->get_Extent(own.out());
       SetErrorInfo(0, nullptr);
     }
-    return own ? GEOUTIL_ProjectExtent(own.get(), reference, extent) : S_OK;
+    return own ? GEOUTIL_ProjectExtent(extentAsMeant(value, own).get(), reference, extent) : S_OK;
   }
 
   HRESULT GetCellSize(IUnknown* value, ISpatialReference* reference, double* size) override {

@@ -111,6 +111,7 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
     if (const auto receiver = query<IExtentKindReceiver>(input)) receiver->put_ExtentKind(kind);
     if (FAILED(m_rasterHelper->GetExtent(input.get(), lying.get(), own.out())) || !isUsable(own.get()))
       continue;
+    own = told(areaOver(query<IGeometry>(own).get(), lying.get(), {}), &IGeometry::get_Envelope);
     if (!result) {
       result = own;
     } else if (kind == qiroUnionOfExtents) {

@@ -1,4 +1,6 @@
 // Extents and grids whose longitudes begin elsewhere: each finds the cells of its own place.
+#include <fstream>
+
 #include "tests/raster/scripttools.h"
 
 namespace qiro::test {
@@ -26,6 +28,10 @@ class RasterLongitudes : public RasterTools {
     run(grid + "-180 60 180 -60 " + file("from180.tif"));
     run("gdal_create -outsize 20 20 -burn 5 -a_srs EPSG:4326 -a_ullr 0 20 20 0 " + file("small.tif"));
   }
+  std::string cellsInZones() const {
+    return run("ogr2ogr -f CSV /vsistdout/ " + file("zones.dbf") +
+               " -sql 'SELECT SUM(COUNT) AS cells, COUNT(*) AS zones FROM zones'");
+  }
   WKSEnvelope extentOf(const wchar_t* name) {
     ComPtr<IEnvelope> extent;
     query<IRasterProps>(open(name))->get_Extent(extent.out());
@@ -46,6 +52,42 @@ TEST_F(RasterLongitudes, AreFoundByExtentsOfEitherKind) {
       const auto cells = cellsOf("out.tif");
       EXPECT_EQ(std::ranges::count(cells, 5), std::ssize(cells));
     }
+  }
+}
+
+// Areas from 0 to 360 degrees and from -180 to 180 are the same ones, to whichever grid they are brought.
+TEST_F(RasterLongitudes, HaveTheCellsOfAreasOfEitherKind) {
+  for (const auto& [name, west] : {std::pair("east", 0), {"west", -360}}) {
+    std::ofstream rows(file(std::string(name) + ".csv"));
+    rows << "zone,shape\n";
+    for (const int zone : {200, 260, 340})
+      rows << zone << ",\"POLYGON ((" << zone + west << " 10," << zone + west << " 20," << zone + west + 10
+           << " 20," << zone + west + 10 << " 10," << zone + west << " 10))\"\n";
+    rows.close();
+    run("ogr2ogr " + file(std::string(name) + ".shp") + " " + file(std::string(name) + ".csv") +
+        " -a_srs EPSG:4326 -oo GEOM_POSSIBLE_NAMES=shape -oo KEEP_GEOM_COLUMNS=NO");
+  }
+  for (const wchar_t* const areas : {L"east.shp", L"west.shp"}) {
+    for (const wchar_t* const grid : {L"from0.tif", L"from180.tif"}) {
+      SCOPED_TRACE(toUtf8(std::wstring(areas) + L" " + grid));
+      ASSERT_EQ(tool(L"ZoneTable_raster", {areas, L"zone", grid, L"zones.dbf"}), S_OK) << messages;
+      EXPECT_EQ(cellsInZones(), "cells,zones\n\"300\",\"3\"\n");
+      gp.put(L"mask", areas);
+      ASSERT_EQ(tool(L"MovingWindow_raster", {grid, L"out.tif", 1}), S_OK) << messages;
+      gp.put(L"mask", L"");
+      EXPECT_EQ(std::ranges::count(cellsOf("out.tif"), 5), 300);
+    }
+  }
+}
+
+// Its numbers run from 179 to -179, and so does the extent that its layer tells.
+TEST_F(RasterLongitudes, HaveTheCellsOfAnIslandAcross180Degrees) {
+  std::ofstream(file("island.csv")) << "zone,shape\n1,\"POLYGON ((178 10,178 20,-178 20,-178 10,178 10))\"\n";
+  run("ogr2ogr " + file("island.shp") + " " + file("island.csv") +
+      " -a_srs EPSG:4326 -oo GEOM_POSSIBLE_NAMES=shape -oo KEEP_GEOM_COLUMNS=NO");
+  for (const wchar_t* const grid : {L"from0.tif", L"from180.tif"}) {
+    ASSERT_EQ(tool(L"ZoneTable_raster", {L"island.shp", L"zone", grid, L"zones.dbf"}), S_OK) << messages;
+    EXPECT_EQ(cellsInZones(), "cells,zones\n\"40\",\"1\"\n");
   }
 }
 
