@@ -218,6 +218,12 @@ ComPtr<IGPValue> GivenLayers::withKeptRows(IGPValue* output) {
   const auto data = dataOf(layerObjectOf(output).get());
   const String text = query<IGPString>(output) ? String() : textOf(output);
   ComPtr<IGPValue> rows;
+  if (const auto records = told(query<IGPRecordSet>(output), &IGPRecordSet::get_RecordSet)) {
+    ComPtr<ITable> shown;  // perhaps a selection of them, by the name of its layer
+    check(records->get_Table(shown.out()));
+    check(GPServerUtil::TableToGPRecordSet(shown.get(), nullptr, -1, rows.out()));
+    return rows;
+  }
   for (const Kept& each : kept_) {
     auto table = query<ITable>(each.table);
     ComPtr<IQueryFilter> selected;

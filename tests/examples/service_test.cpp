@@ -139,7 +139,7 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "        tovask.CopyFeatures_sample(rows[0], 'in_memory/own')  # which no request before has left there\n"
          "        rows[0] = tovask.SelectByLocation_sample(rows[0], 'INTERSECT', 'in_memory/own')\n"
          "    tovask.SetParameterAsText(8, str(rows[0]) if rows else '')\n"
-         "    tovask.SetParameterAsText(9, tovask.GetParameterAsText(4))\n"
+         "    tovask.SetParameterAsText(9, ';'.join(map(str, rows)))\n"
          "    tovask.SetParameterAsText(5, str([tovask.GetParameterValues(0), said]))\n"
          "    tovask.SetParameterAsText(6, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
   const std::string json = "-H Content-Type:application/json -d ";
