@@ -18,6 +18,7 @@
 #include "qiro/server/transport.h"
 #include "src/server/layerformats.h"
 #include "src/server/publishedfolder.h"
+#include "src/server/valuelists.h"
 
 namespace qiro {
 
@@ -82,6 +83,33 @@ ComPtr<IGPValue> fileAt(const wchar_t* path) {
   return query<IGPValue>(file);
 }
 
+// In place of features or a raster, also in a list; null for other values.
+ComPtr<IGPValue> fileFor(const LayerFormat& format, const ComPtr<IGPValue>& value, IPropertySet* properties,
+                         String& outputDir) {
+  ComPtr<ILayer> layer;
+  BString name;
+  if (const auto list = query<IGPMultiValue>(value)) {
+    bool hasFiles = false;
+    const auto files =
+        convertList(*list, dataTypeByName(L"GPDataFile").get(), [&](const ComPtr<IGPValue>& member) {
+          const auto file = fileFor(format, member, properties, outputDir);
+          hasFiles = hasFiles || file;
+          return file ? file : member;
+        });
+    return hasFiles ? files : nullptr;
+  }
+  if (const auto records = query<IGPFeatureRecordSetLayer>(value)) {
+    check(CreateLayerFromRecordSet(records.get(), layer.out()));
+  } else if (const auto raster = query<IGPRasterDataLayer>(value)) {
+    check(VirtualToLocalPath(value.get(), properties, outputDir));
+    check(CreateLayerFromRasterData(raster.get(), layer.out()));
+  }
+  if (!layer) return nullptr;
+  check(layer->get_Name(name.out()));
+  return layerFile(format, *layer, String(L"_vqc_") + name.c_str(), properties, outputDir,
+                   qiroGDSTransportTypeUrl);
+}
+
 HRESULT processFormat(const LayerFormat& format, IGPValues* values, IPropertySet* properties,
                       String& outputDir) {
   std::int32_t count = 0;
@@ -89,19 +117,9 @@ HRESULT processFormat(const LayerFormat& format, IGPValues* values, IPropertySet
   return answer([&] {
     for (std::int32_t i = 0; i < count; ++i) {
       ComPtr<IGPValue> value;
-      ComPtr<ILayer> layer;
-      BString name;
       check(values->get_Element(i, value.out()));
-      if (const auto records = query<IGPFeatureRecordSetLayer>(value)) {
-        check(CreateLayerFromRecordSet(records.get(), layer.out()));
-      } else if (const auto raster = query<IGPRasterDataLayer>(value)) {
-        check(VirtualToLocalPath(value.get(), properties, outputDir));
-        check(CreateLayerFromRasterData(raster.get(), layer.out()));
-      }
-      if (!layer) continue;
-      check(layer->get_Name(name.out()));
-      const auto file = layerFile(format, *layer, String(L"_vqc_") + name.c_str(), properties, outputDir,
-                                  qiroGDSTransportTypeUrl);
+      const auto file = fileFor(format, value, properties, outputDir);
+      if (!file) continue;
       check(values->Remove(i));
       check(values->Insert(i, file.get()));
     }

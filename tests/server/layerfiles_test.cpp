@@ -43,13 +43,17 @@ TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
   remote->InitFromUrl(L"https://host/roads/0", L"", L"", nullptr);
   values->Add(records(L"points").get()), values->Add(create<IGPValue>(CLSID_GPString).get());
   values->Add(records(L"points").get()), values->Add(query<IGPValue>(remote).get());
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  for (int i = 0; i < 2; ++i) list->AddValue(records(L"points").get());
+  values->Add(query<IGPValue>(list).get());
   String output = folder.path().wstring();
   ASSERT_OK(GPServerUtil::ProcessFormat(values.get(), BString(L"kml"), nullptr, output));
   ComPtr<IGPValue> last, text;
   values->get_Element(3, last.out()), values->get_Element(1, text.out());
   EXPECT_TRUE(isSameObject(last.get(), query<IGPValue>(remote).get())) << "an address stays";
   EXPECT_TRUE(query<IGPString>(text));
-  ASSERT_TRUE(FileExists(folder.file(L"_vqc_features1.kmz")));
+  for (const wchar_t* const other : {L"1", L"2", L"3"})  // the last two in the list
+    ASSERT_TRUE(FileExists(folder.file(std::wstring(L"_vqc_features") + other + L".kmz")));
   const std::string seen = answerOf("ogrinfo -ro -al " + file(L"_vqc_features.kmz"));
   EXPECT_NE(seen.find("Feature Count: 4"), std::string::npos) << seen;
   EXPECT_NE(seen.find("NUM (Integer) = 3"), std::string::npos) << seen;
