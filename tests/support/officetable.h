@@ -1,5 +1,5 @@
 // A table "lots" on the tests' server that belongs to an office, and one of its members who writes it anew: he is
-// logged in by "member.pld", while `ask` is the server's administrator.
+// logged in where `lots` leads, while `ask` is the server's administrator.
 #pragma once
 
 #include "platform/geodatabase/dataset.h"
@@ -20,11 +20,7 @@ class OfficeTable : public GeodatabaseOnServer {
             office_ + "; GRANT CREATE, USAGE ON SCHEMA public TO " + office_ +
             "; ALTER DEFAULT PRIVILEGES FOR ROLE " + member_ + " GRANT SELECT ON TABLES TO PUBLIC"),
         "");
-    const auto connection = onServer->connection();
-    connection->SetProperty(L"USER", Variant(fromUtf8(member_).c_str()));
-    connection->SetProperty(L"PASSWORD", Variant(L"secret"));
-    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"member", connection.get(), 0, nullptr));
-    lots_ = Place::at(folder.file(L"member.pld/public.lots").c_str(), L"", DataKind::features);
+    lots_ = lotsFor(member_);
   }
   void TearDown() override {
     closeWorkspace();
@@ -78,6 +74,15 @@ class OfficeTable : public GeodatabaseOnServer {
     check(rows->Flush());
   }
   const Place& lots() const { return lots_; }
+  // By the login of somebody whose password is "secret".
+  Place lotsFor(const std::string& user) const {
+    const auto connection = onServer->connection();
+    connection->SetProperty(L"USER", Variant(fromUtf8(user).c_str()));
+    connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+    EXPECT_OK(factory->Create(folder.path().wstring().c_str(), fromUtf8(user).c_str(), connection.get(), 0,
+                              nullptr));
+    return Place::at(folder.file(fromUtf8(user) + L".pld/public.lots").c_str(), L"", DataKind::features);
+  }
   std::string member() const { return member_; }
   std::string office() const { return office_; }
 

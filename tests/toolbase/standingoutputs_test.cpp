@@ -23,6 +23,12 @@ class StandingOutputsOnServer : public OfficeTable {
     return GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE,
                                         create<IGPUtilities>(CLSID_GPUtilities).get(), messages);
   }
+  // The schema of this system, with something that is kept there.
+  void makeOwnTables() const {
+    ComPtr<ITable> old;
+    ASSERT_OK(features->OpenTable(L"lots", old.out()));
+    ASSERT_OK(query<ITableAttachments>(old)->AddAttachments());
+  }
   // In another thread, as some tools do.
   void write(const Lots& rows = {}) const {
     std::thread([&] { EXPECT_OK(answer([&] { fill(lots(), rows); })); }).join();
@@ -114,11 +120,7 @@ TEST_F(StandingOutputsOnServer, TakeThePlaceOfTheOfficesTableWhenTheToolHasSucce
     SCOPED_TRACE(one.what);
     ask("DROP TABLE IF EXISTS lots, \"lots__ATTACH\" CASCADE; DELETE FROM qiro_catalog.relationships");
     makeTable("COMMENT ON TABLE lots IS 'ours'; CREATE VIEW plan.names AS SELECT name FROM lots");
-    {
-      ComPtr<ITable> old;
-      ASSERT_OK(features->OpenTable(L"lots", old.out()));
-      ASSERT_OK(query<ITableAttachments>(old)->AddAttachments());
-    }
+    makeOwnTables();
     ReplacedOutputs run(true);
     one.work();
     EXPECT_EQ(seen(), "old1 old2|t") << "others use the old one";
@@ -231,6 +233,31 @@ TEST_F(StandingOutputsOnServer, OfADeadRunLeaveTheOldTableAlone) {
     EXPECT_EQ(seen(), isHelped ? "new|t" : "old1 old2|t");
     EXPECT_EQ(drafts(), "0");
   }
+}
+
+// Only its maker may drop a draft.
+TEST_F(StandingOutputsOnServer, OfADeadColleagueAreInNobodysWay) {
+  const std::string colleague = office() + "_colleague";
+  makeTable("CREATE ROLE " + colleague + " LOGIN PASSWORD 'secret' IN ROLE " + office());
+  makeOwnTables();
+  closeWorkspace();
+  KilledChild{[&] {
+    auto run = std::make_unique<ReplacedOutputs>(true);
+    rewrite(L"dead");
+    return run;
+  }};
+  EXPECT_EQ(drafts(), "1");
+  {
+    const Place place = lotsFor(colleague);
+    ReplacedOutputs run(true);
+    EXPECT_OK(deleteOutput(place)) << pendingError();
+    fill(place, {.names = {L"new"}});
+    EXPECT_OK(run.finish(S_OK, nullptr)) << pendingError();
+  }
+  EXPECT_EQ(seen(), "new|t");
+  EXPECT_EQ(found(), 1);
+  EXPECT_EQ(drafts(), "0");
+  ask("DROP OWNED BY " + colleague + "; DROP ROLE " + colleague);
 }
 
 }  // namespace

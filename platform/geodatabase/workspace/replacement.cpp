@@ -139,8 +139,15 @@ void endAbandoned(WorkspaceObject& workspace, const AsideRow& row) {
 void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {
   store::WorkspaceStore& store = workspace.store();
   if (!Places::all().isNew(store, place)) return;
-  for (const AsideRow& row : asideRows(store))
-    if (equalNoCase(row.name, place)) endAbandoned(workspace, row);
+  for (const AsideRow& row : asideRows(store)) {
+    if (!equalNoCase(row.name, place)) continue;
+    if (!row.isDraft) {
+      endAbandoned(workspace, row);
+      continue;
+    }
+    const KeptError quiet;
+    answer([&] { endAbandoned(workspace, row); });  // in nobody's way where it is its maker's to drop
+  }
 }
 
 // What lies in a folder under the name, whatever its letter case. Empty for nothing.
