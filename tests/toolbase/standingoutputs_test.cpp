@@ -194,6 +194,20 @@ TEST_F(StandingOutputsOnServer, AreRefusedBeforeTheWorkWhereTheOldTableCannotGo)
   EXPECT_EQ(found(), 2);
 }
 
+TEST_F(StandingOutputsOnServer, TakeThePlaceOfNoViewThatOthersHaveMadeMeanwhile) {
+  makeTable("");
+  ReplacedOutputs run(true);
+  rewrite(L"new");
+  ASSERT_EQ(
+      ask("ALTER TABLE lots RENAME TO signs; CREATE VIEW lots AS SELECT * FROM signs; GRANT SELECT ON lots TO PUBLIC"),
+      "");
+  EXPECT_LT(run.finish(S_OK, nullptr), 0);
+  const std::string told = pendingError();
+  EXPECT_NE(told.find("made by another program meanwhile"), std::string::npos) << told;
+  EXPECT_EQ(ask("SELECT count(*) FROM lots"), "2");
+  EXPECT_EQ(drafts(), "0");
+}
+
 // SQL would change the old rows.
 TEST_F(StandingOutputsOnServer, AreNotNamedInSqlBeforeTheEnd) {
   makeTable("CREATE TABLE signs (note text)");

@@ -479,7 +479,7 @@ class Replacement::Draft final : public Old {
   // Throws where others have made something that this run may not replace.
   bool isTaken() const {
     const bool isThere = !workspace_->datasetsNamed(row_.name).empty();
-    if (isThere && !mayReplace_)
+    if (isThere && (!mayReplace_ || workspace_->store().isView(row_.name)))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + row_.name + L"' was made by another program meanwhile."};
     return isThere;
   }
