@@ -236,6 +236,33 @@ TEST(Distances, AreMeasuredOnTheEllipsoidToo) {
             E_FAIL);
 }
 
+// Its ring has the numbers of both sides, and would go around the earth by them.
+TEST(Operations, TakeAnIslandAcross180DegreesAsItIsMeant) {
+  const auto placed = [](const char* text) {
+    const auto shape = geometry(text);
+    shape->putref_SpatialReference(spatialReferenceOf(4326).get());
+    return shape;
+  };
+  const auto areaOf = [](const ComPtr<IGeometry>& shape) {
+    double area = -1;
+    query<IArea>(shape)->get_Area(&area);
+    return area;
+  };
+  const auto island = placed("POLYGON ((178 0, 178 4, -178 4, -178 0, 178 0))"),
+             field = placed("POLYGON ((179 0, 179 4, 180 4, 180 0, 179 0))"), town = placed("POINT (0 2)");
+  const auto operations = query<ITopologicalOperator>(island);
+  ComPtr<IGeometry> common, rest, both;
+  double distance = 0;
+  ASSERT_EQ(operations->Intersect(field.get(), 4, common.out()), S_OK);
+  ASSERT_EQ(operations->Difference(field.get(), rest.out()), S_OK);
+  ASSERT_EQ(operations->Union(field.get(), both.out()), S_OK);
+  ASSERT_EQ(query<IProximityOperator>(island)->ReturnDistance(town.get(), &distance), S_OK);
+  EXPECT_DOUBLE_EQ(areaOf(common), 4);
+  EXPECT_DOUBLE_EQ(areaOf(rest), 12);
+  EXPECT_DOUBLE_EQ(areaOf(both), 16);
+  EXPECT_DOUBLE_EQ(distance, 178);
+}
+
 TEST(Relations, MayCountOutlinesAsInside) {
   const auto square = query<IRelationalOperatorEx>(geometry("POLYGON ((0 0, 9 0, 9 9, 0 9, 0 0))"));
   const auto corner = geometry("POINT (9 9)");
