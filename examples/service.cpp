@@ -137,6 +137,16 @@ void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
   check(answer.AddText(name, text));
 }
 
+// What a request writes goes with it, unless its answer leads there.
+struct JobFolder {
+  const std::wstring path;
+  bool isPublished = false;
+  ~JobFolder() {
+    std::error_code ignored;
+    if (!isPublished) std::filesystem::remove_all(toSystemPath(path), ignored);
+  }
+};
+
 constexpr std::int32_t kAllRows = -1;
 
 class Host {
@@ -179,7 +189,8 @@ class Host {
     const OwnMemory memory(GetCurrentProcessId());  // "in_memory" goes with the request
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
-    const std::wstring scratch = folder_ + L"/jobs/" + job.c_str() + L"/scratch";
+    JobFolder own{folder_ + L"/jobs/" + job.c_str()};
+    const std::wstring scratch = own.path + L"/scratch";
     CreateDirectories(scratch);
     set(L"scratchWorkspace", scratch.c_str());
     // Shapefiles would lose missing numbers, times of day and long names.
@@ -206,7 +217,9 @@ class Host {
                                         result->values.out()));
     check(GPServerUtil::ApplyOptions(job, result.get(), options.get(), jobUrl, jobs, outputUrl, output,
                                      qiroExecutionJob));
-    return jsonText(*answerOf(*result->values, process.get()));
+    std::string answer = jsonText(*answerOf(*result->values, process.get()));
+    own.isPublished = answer.find(toUtf8(job.view())) != std::string::npos;
+    return answer;
   }
 
   std::string folder() const { return toUtf8(folder_); }

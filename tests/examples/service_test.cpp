@@ -169,6 +169,7 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
                 "'" + folder.path().string() + "/garden.pyt/Plant'");
   for (const auto& [form, answer] : cases) asked += "curl -sS " + form + " $url/run; echo; ";
   std::istringstream lines(answerOf("(" + asked + ")"));
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path() / "jobs")) << "no answer leads to a file there";
   for (const auto& [form, answer] : cases) {
     std::getline(lines, answers);
     EXPECT_NE(answers.find(answer), std::string::npos) << form << answers.substr(0, 500);
