@@ -54,7 +54,8 @@ store::WorkspaceStore& storeOf(IWorkspace* workspace) {
 // A copy has the same cells.
 void bringStatistics(const raster::RasterFile& file, const std::wstring& name, IRasterDataset* copy) {
   std::vector<std::optional<raster::BandStatistics>> statistics;
-  for (std::int32_t band = 0; band < file.layout().bands; ++band) statistics.push_back(file.statistics(band));
+  for (std::int32_t band = 0; band < file.outline().bands; ++band)
+    statistics.push_back(file.statistics(band));
   auto* const own = dynamic_cast<RasterDatasetObject*>(copy);
   if (!own || std::ranges::none_of(statistics, [](const auto& band) { return band.has_value(); })) return;
   const Losses losses(name);  // a server may have no place for them
@@ -140,7 +141,7 @@ HRESULT RasterDatasetObject::get_StorageDef(IRasterStorageDef** definition) {
   return answer([&] {
     if (storage_) return cloneOf(storage_).copyTo(definition);
     const auto made = make<StorageDef>();
-    const raster::CellGrid& grid = file()->layout().grid;
+    const raster::CellGrid& grid = file()->outline().grid;
     // Rows that are stored one behind the other are no tiles.
     const bool tiled = file()->tileWidth() < grid.columns || file()->tileWidth() == file()->tileHeight();
     made->put_TileWidth(tiled ? file()->tileWidth() : 0);
@@ -225,24 +226,24 @@ HRESULT RasterDatasetObject::Rename(const wchar_t* name) {
 }
 
 HRESULT RasterDatasetObject::get_SpatialReference(ISpatialReference** reference) {
-  return answer([&] { return referenceOf(file()->layout()).copyTo(reference); });
+  return answer([&] { return referenceOf(file()->outline()).copyTo(reference); });
 }
 HRESULT RasterDatasetObject::get_Extent(IEnvelope** extent) {
   return answer([&] {
-    const raster::Layout& layout = file()->layout();
+    const raster::Layout& layout = file()->outline();
     return makeEnvelope(layout.grid.extent(), referenceOf(layout).get()).copyTo(extent);
   });
 }
 
 HRESULT RasterDatasetObject::get_Count(std::int32_t* count) {
-  return answer([&] { return answerValue(file()->layout().bands, count); });
+  return answer([&] { return answerValue(file()->outline().bands, count); });
 }
 HRESULT RasterDatasetObject::Item(std::int32_t index, IRasterBand** band) {
   if (!band) return E_POINTER;
   *band = nullptr;
   return answer([&] {
     const auto source = file();
-    if (index < 0 || index >= source->layout().bands)
+    if (index < 0 || index >= source->outline().bands)
       throw Failure{E_INVALIDARG, L"'" + name_ + L"' has no band " + std::to_wstring(index + 1) + L"."};
     const raster::Extras& extras = source->extras();
     return makeBand({ComPtr<IUnknown>(unknown()), ComPtr<IRasterDataset>(this), source, index,

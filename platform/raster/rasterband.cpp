@@ -42,7 +42,9 @@ class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
       return values ? make<BandStatisticsObject>(*values).copyTo(found) : S_OK;
     });
   }
-  HRESULT get_PixelType(rstPixelType* type) override { return answerValue(band_.cells->layout().type, type); }
+  HRESULT get_PixelType(rstPixelType* type) override {
+    return answerValue(band_.cells->outline().type, type);
+  }
 
   HRESULT get_Name(BSTR* name) override { return answerText(band_.name, name); }
   HRESULT get_BrowseName(BSTR* name) override { return get_Name(name); }
@@ -84,11 +86,11 @@ class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
   HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
 
   HRESULT get_SpatialReference(ISpatialReference** reference) override {
-    return answer([&] { return referenceOf(band_.cells->layout()).copyTo(reference); });
+    return answer([&] { return referenceOf(band_.cells->outline()).copyTo(reference); });
   }
   HRESULT get_Extent(IEnvelope** extent) override {
     return answer([&] {
-      const raster::Layout& layout = band_.cells->layout();
+      const raster::Layout& layout = band_.cells->outline();
       return makeEnvelope(layout.grid.extent(), referenceOf(layout).get()).copyTo(extent);
     });
   }

@@ -95,12 +95,6 @@ Range valuesIn(const View& view) {
   return range;
 }
 
-bool covers(const CellGrid& source, const CellGrid& wanted) {
-  WKSEnvelope room = source.extent();
-  room.Expand(source.cellX / 2, source.cellY / 2, false);
-  return room.Contains(wanted.extent());
-}
-
 bool holds(rstPixelType type, double value) {
   Variant number(value);
   return ChangeType(&number, type) == 0;
@@ -112,7 +106,7 @@ bool hidesCells(const View& view, const RasterFormat& format) {
   const Layout &source = view.source->layout(), &wanted = view.layout;
   const bool projected = source.system && wanted.system && !source.system->sameAs(*wanted.system);
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(view.source);
-  return projected || !covers(source.grid, wanted.grid) ||
+  return projected || !source.grid.reaches(wanted.grid) ||
          (file && file->hasMask() && !(keepsMasks(format) && source.grid.isAligned(wanted.grid)));
 }
 

@@ -52,53 +52,49 @@ rstPixelType commonType(rstPixelType one, rstPixelType other) {
   return one == PixelU32 || other == PixelU32 ? PixelF64 : PixelS32;
 }
 
-// Whether a band has a cell for each of the others'.
-bool reachesAll(const Layout& bands, const Layout& added) {
-  WKSEnvelope room = added.grid.extent();
-  room.Expand(added.grid.cellX / 2, added.grid.cellY / 2, false);
-  const bool isProjected = bands.system && added.system && !bands.system->sameAs(*added.system);
-  return !isProjected && room.Contains(bands.grid.extent());
-}
-
 // A number for missing cells that none of the others can have.
 void makeRoomForMissing(Layout& layout) {
   layout.type = roomierType(layout.type);
   layout.noData = rangeOf(layout.type)->smallest;
 }
 
-bool haveSameMissing(const Layout& bands, const std::shared_ptr<CellSource>& added) {
-  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(added);
-  if (raster::isEndless(added->layout().grid)) return true;
-  return !(file && file->hasMask()) && bands.noData == added->layout().noData &&
-         (bands.noData || reachesAll(bands, added->layout()));
+bool isSame(const std::optional<double>& one, const std::optional<double>& other) {
+  return one == other || (one && other && std::isnan(*one) && std::isnan(*other));
 }
 
-// Bands of several rasters, one behind the other, on the grid of the first that has one.
+// Bands of several rasters, one behind the other, on the grid of the first that has one. Their cells have a type
+// that holds all of them; where some are missing, or a band does not reach, it has a number more for those.
 class StackedBands final : public CellSource {
  public:
   struct Band {
     std::shared_ptr<CellSource> source;
     std::int32_t index;
+
+    const Layout& layout() const { return source->layout(); }
+    bool isEndless() const { return raster::isEndless(layout().grid); }
+    bool hasMask() const {
+      const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
+      return file && file->hasMask();
+    }
+    bool reaches(const Layout& wanted) const {
+      const auto &own = layout().system, &other = wanted.system;
+      const bool isProjected = own && other && !own->sameAs(*other);
+      return isEndless() || (!isProjected && layout().grid.reaches(wanted.grid));
+    }
   };
-  StackedBands(const Layout& layout, std::vector<Band> bands)
-      : layout_(layout), given_(std::move(bands)), shown_(given_.size()) {}
+  explicit StackedBands(const std::vector<Band>& bands) : StackedBands(shared(bands), bands, {}) {}
 
   // The same bands with one more.
   std::shared_ptr<StackedBands> with(const Band& band) const {
     std::vector<Band> all = given_;
     all.push_back(band);
-    const Layout& added = band.source->layout();
-    Layout layout = given_.empty() || raster::isEndless(layout_.grid) ? added : layout_;
-    if (!given_.empty()) layout.type = commonType(layout_.type, added.type);
-    if (!given_.empty() && !haveSameMissing(layout_, band.source)) {
-      // What is missing in one band may be a number like others in the next.
-      makeRoomForMissing(layout);
-    }
-    layout.bands = static_cast<std::int32_t>(all.size());
-    return std::make_shared<StackedBands>(layout, std::move(all));
+    return std::make_shared<StackedBands>(std::move(all));
   }
-  std::shared_ptr<StackedBands> on(const Layout& layout) const {
-    return std::make_shared<StackedBands>(layout, given_);
+  // The same bands in the cells that are wanted.
+  std::shared_ptr<StackedBands> on(Layout layout, rstResamplingTypes resampling) const {
+    const auto reaches = [&](const Band& band) { return band.reaches(layout); };
+    if (!layout.noData && !std::ranges::all_of(given_, reaches)) makeRoomForMissing(layout);
+    return std::shared_ptr<StackedBands>(new StackedBands(layout, given_, resampling));
   }
 
   const Layout& layout() const override { return layout_; }
@@ -106,7 +102,7 @@ class StackedBands final : public CellSource {
     auto& shown = shown_.at(static_cast<std::size_t>(band));
     if (!shown) {
       const Band& given = given_[static_cast<std::size_t>(band)];
-      raster::View view{given.source, {given.index}, layout_};
+      raster::View view{given.source, {given.index}, layout_, resampling_};
       view.layout.bands = 1;
       shown = raster::engine().evaluate(view);
     }
@@ -114,9 +110,28 @@ class StackedBands final : public CellSource {
   }
 
  private:
+  StackedBands(const Layout& layout, std::vector<Band> bands, rstResamplingTypes resampling)
+      : layout_(layout), given_(std::move(bands)), shown_(given_.size()), resampling_(resampling) {}
+
+  static Layout shared(const std::vector<Band>& bands) {
+    if (bands.empty()) return Layout{{0, 1, 1, 1, 1, 1}, nullptr, PixelU8, 0, {}};
+    const auto first = std::ranges::find_if_not(bands, &Band::isEndless);
+    const Band& leading = first == bands.end() ? bands.front() : *first;
+    Layout layout = leading.layout();
+    layout.bands = static_cast<std::int32_t>(bands.size());
+    for (const Band& band : bands) layout.type = commonType(layout.type, band.layout().type);
+    // What is missing in one band may be a number like others in the next.
+    const bool isMissingAlike = std::ranges::all_of(bands, [&](const Band& band) {
+      return band.isEndless() || (!band.hasMask() && isSame(band.layout().noData, layout.noData));
+    });
+    if (!isMissingAlike) makeRoomForMissing(layout);
+    return layout;
+  }
+
   Layout layout_;
   std::vector<Band> given_;
   std::vector<std::shared_ptr<CellSource>> shown_;
+  rstResamplingTypes resampling_;
 };
 
 std::vector<StackedBands::Band> bandsOf(const std::shared_ptr<CellSource>& source) {
@@ -129,22 +144,31 @@ std::vector<StackedBands::Band> bandsOf(const std::shared_ptr<CellSource>& sourc
 
 RasterObject::RasterObject(std::shared_ptr<CellSource> source, ComPtr<IRasterDataset> dataset,
                            raster::Extras extras)
-    : extras_(std::move(extras)), dataset_(std::move(dataset)), reference_(referenceOf(source->layout())) {
-  view_.layout = source->layout();
+    : extras_(std::move(extras)), dataset_(std::move(dataset)), reference_(referenceOf(source->outline())) {
+  view_.layout = source->outline();
   view_.source = std::move(source);
 }
 
 RasterObject::RasterObject() {
-  view_.layout.bands = 0;
-  view_.layout.grid = {0, 1, 1, 1, 1, 1};
-  view_.source = std::make_shared<StackedBands>(view_.layout, std::vector<StackedBands::Band>());
+  view_.source = std::make_shared<StackedBands>(std::vector<StackedBands::Band>());
+  view_.layout = view_.source->layout();
   reference_ = referenceOf(view_.layout);
 }
 
+// The source may find its type, and its value for missing cells, by looking at all of them.
+void RasterObject::settle() const {
+  if (isSettled_) return;
+  const Layout& found = view_.source->layout();
+  view_.layout.type = found.type, view_.layout.noData = found.noData;
+  isSettled_ = true;
+}
+
 raster::View RasterObject::view() const {
+  settle();
   const auto stack = std::dynamic_pointer_cast<StackedBands>(view_.source);
-  if (!stack || !showsOtherCells()) return view_;
-  return {stack->on(view_.layout), {}, view_.layout, view_.resampling};
+  if (!stack) return view_;
+  const auto shown = stack->on(view_.layout, view_.resampling);
+  return {shown, {}, shown->layout(), view_.resampling};
 }
 
 std::shared_ptr<CellSource> RasterObject::cells() {
@@ -155,6 +179,7 @@ std::shared_ptr<CellSource> RasterObject::cells() {
 }
 
 bool RasterObject::showsOtherCells() const {
+  settle();
   const Layout& source = view_.source->layout();
   const Layout& wanted = view_.layout;
   const bool sameSystem = source.system == wanted.system ||
@@ -210,19 +235,28 @@ HRESULT RasterObject::putref_SpatialReference(ISpatialReference* reference) {
 }
 HRESULT RasterObject::put_PixelType(rstPixelType type) {
   if (!rangeOf(type)) return reportError(E_INVALIDARG, L"A raster cannot have such cells.");
-  return change([&] { view_.layout.type = type; });
+  return change([&] {
+    settle();
+    view_.layout.type = type;
+  });
 }
 
+HRESULT RasterObject::get_PixelType(rstPixelType* type) {
+  return answerValue((isSettled_ ? view() : view_).layout.type, type);
+}
 HRESULT RasterObject::get_NoDataValue(VARIANT* value) {
   if (!value) return E_POINTER;
   VariantClear(value);
-  if (!view_.layout.noData) return S_OK;
-  value->vt = VT_R8, value->dblVal = *view_.layout.noData;
-  ChangeType(value, view_.layout.type);  // one that the cells cannot have stays a number
-  return S_OK;
+  return answer([&] {
+    const Layout shown = view().layout;
+    if (!shown.noData) return;
+    value->vt = VT_R8, value->dblVal = *shown.noData;
+    ChangeType(value, shown.type);  // one that the cells cannot have stays a number
+  });
 }
 HRESULT RasterObject::put_NoDataValue(const VARIANT& value) {
   return change([&] {
+    settle();
     Variant number = value;
     if (value.vt & VT_ARRAY) number = firstOf(value);
     if (number.isEmpty()) {
@@ -274,7 +308,7 @@ HRESULT RasterObject::AppendBand(IRasterBand* band) {
   if (!given) return E_INVALIDARG;
   return change([&] {
     auto stack = std::dynamic_pointer_cast<StackedBands>(view_.source);
-    if (!stack) stack = std::make_shared<StackedBands>(view_.layout, bandsOf(cells()));
+    if (!stack) stack = std::make_shared<StackedBands>(bandsOf(cells()));
     stack = stack->with({given->cells, given->index});
     if (stack->layout().bands == 1) reference_ = referenceOf(stack->layout());
     extras_.bands.resize(static_cast<std::size_t>(view_.layout.bands));
@@ -353,10 +387,11 @@ std::shared_ptr<CellSource> numbersWithoutHidden(IRaster* raster) {
 bool hasWholeNumbers(IUnknown* object) {
   const BandOf* const band = bandOf(query<IRasterBand>(object).get());
   const auto raster = query<IRaster>(object);
-  const auto* const own = dynamic_cast<RasterObject*>(raster.get());
-  const auto source = band ? band->cells : own ? own->view().source : nullptr;
+  auto* const own = dynamic_cast<RasterObject*>(raster.get());
+  const auto source = band ? band->cells : own ? own->source() : nullptr;
   if (!source) return false;
-  const rstPixelType type = band ? source->layout().type : own->view().layout.type;
+  rstPixelType type = source->outline().type;
+  if (!band) check(own->get_PixelType(&type));
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
   return isInteger(type) || (type == PixelF64 && file && file->form().isLong);
 }

@@ -21,6 +21,7 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
   RasterObject(std::shared_ptr<raster::CellSource> source, ComPtr<IRasterDataset> dataset,
                raster::Extras extras);
 
+  const std::shared_ptr<raster::CellSource>& source() const { return view_.source; }
   // Appended bands are brought to the cells that are wanted now, each in one step.
   raster::View view() const;
   const raster::Extras& extras() const { return extras_; }
@@ -50,7 +51,7 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
     return reference_.copyTo(reference);
   }
   HRESULT putref_SpatialReference(ISpatialReference* reference) override;
-  HRESULT get_PixelType(rstPixelType* type) override { return answerValue(view_.layout.type, type); }
+  HRESULT get_PixelType(rstPixelType* type) override;
   HRESULT put_PixelType(rstPixelType type) override;
   HRESULT get_NoDataValue(VARIANT* value) override;
   HRESULT put_NoDataValue(const VARIANT& value) override;
@@ -81,7 +82,10 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
     });
   }
 
-  raster::View view_;
+  void settle() const;
+
+  mutable raster::View view_;
+  mutable bool isSettled_ = false;
   raster::Extras extras_;
   ComPtr<IRasterDataset> dataset_;
   ComPtr<ISpatialReference> reference_;

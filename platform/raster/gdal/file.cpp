@@ -191,12 +191,19 @@ class File final : public RasterFile, public DatasetSource {
     turnNorth(place);
   }
 
-  GDALDatasetH dataset() const override { return shown_ ? shown_.get() : file_.get(); }
+  GDALDatasetH dataset() const override {
+    if (!isComplete_) complete();
+    return shown_ ? shown_.get() : file_.get();
+  }
   GDALDatasetH stored() const override { return file_.get(); }
   GDALDatasetH unturned() const override { return unturned_.get(); }
-  const Layout& layout() const override { return layout_; }
+  const Layout& outline() const override { return layout_; }
+  const Layout& layout() const override {
+    if (!isComplete_) complete();
+    return layout_;
+  }
   void read(std::int32_t band, const Window& window, void* cells) override {
-    readCells(dataset(), band, window, layout_.type, cells);
+    readCells(dataset(), band, window, layout().type, cells);
   }
 
   const std::wstring& path() const override { return path_; }
@@ -215,7 +222,7 @@ class File final : public RasterFile, public DatasetSource {
     const GDALDataType type = GDALGetRasterDataType(band);
     return {isSignedByte(band), type == GDT_Int64 || type == GDT_UInt64, unturned_ != nullptr};
   }
-  bool hasMask() const override { return raster::hasMask(dataset()); }
+  bool hasMask() const override { return isComplete_ && raster::hasMask(dataset()); }
   std::int32_t pyramidLevels() const override {
     return GDALGetOverviewCount(GDALGetRasterBand(file_.get(), 1));
   }
@@ -274,17 +281,28 @@ class File final : public RasterFile, public DatasetSource {
       grid.yMax = std::max(place[3], place[3] + grid.rows * place[5]);
       grid.cellX = std::abs(place[1]), grid.cellY = std::abs(place[5]);
     }
-    if (!layout_.noData && !extras_.hasAlpha && (isRotated || hasMask())) makeRoomForMissing();
-    const std::shared_ptr<void> source = shown_ ? shown_ : std::shared_ptr<void>(file_.get(), [](void*) {});
-    if (isRotated) unturned_ = source;
-    shown_ =
-        above(source, computedCells({std::make_shared<MissingCells>(layout_), {}, layout_}, source.get()));
+    if (isRotated) unturned_ = fileAsShown();
+    lacksNoData_ = !layout_.noData && !extras_.hasAlpha && (isRotated || hasMask());
+    isComplete_ = false;
   }
-  void makeRoomForMissing() {
-    layout_.noData = unusedValue(dataset(), layout_.type);
-    if (layout_.noData) return;
-    layout_.type = roomierType(layout_.type);
-    layout_.noData = rangeOf(layout_.type)->smallest;
+  std::shared_ptr<void> fileAsShown() const {
+    return shown_ ? shown_ : std::shared_ptr<void>(file_.get(), [](void*) {});
+  }
+  // A number for missing cells is looked for among all others, which takes as long as reading them: so this waits
+  // until somebody asks for cells.
+  void complete() const {
+    const std::shared_ptr<void> source = fileAsShown();
+    Layout whole = layout_;
+    if (lacksNoData_) makeRoomForMissing(whole, source.get());
+    shown_ = above(source, computedCells({std::make_shared<MissingCells>(whole), {}, whole}, source.get()));
+    layout_ = whole;
+    isComplete_ = true;
+  }
+  static void makeRoomForMissing(Layout& layout, GDALDatasetH source) {
+    layout.noData = unusedValue(source, layout.type);
+    if (layout.noData) return;
+    layout.type = roomierType(layout.type);
+    layout.noData = rangeOf(layout.type)->smallest;
   }
   std::pair<int, int> tile() const {
     std::pair<int, int> size;
@@ -294,9 +312,11 @@ class File final : public RasterFile, public DatasetSource {
 
   std::wstring path_;
   Dataset file_;
-  std::shared_ptr<void> shown_;     // null when the file is shown as it is
-  std::shared_ptr<void> unturned_;  // null when it is not rotated
-  Layout layout_;
+  mutable std::shared_ptr<void> shown_;  // null when the file is shown as it is
+  std::shared_ptr<void> unturned_;       // null when it is not rotated
+  mutable Layout layout_;
+  mutable bool isComplete_ = true;  // else cells in another order are still to be shown
+  bool lacksNoData_ = false;        // and there is no number for missing ones
   Extras extras_;
 };
 

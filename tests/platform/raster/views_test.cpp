@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/raster/combinedraster.h"
 #include "platform/raster/rasterengine.h"
 #include "tests/support/rasters.h"
 
@@ -132,6 +133,72 @@ TEST_F(Views, MarkWhatABandDoesNotReach) {
   EXPECT_EQ(first, numbersOf(relief(bytes).get()));
   EXPECT_EQ(second[29], first[29]);
   EXPECT_EQ(second[30], noData.number());
+}
+
+// Bytes stay bytes where all bands have cells, and where one has none it gets none.
+TEST_F(Views, CombinedBandsEndWhereTheirRastersEnd) {
+  raster = create<IRaster>(CLSID_CombinedRaster);
+  properties = query<IRasterProps>(raster);
+  for (int i = 0; i < 3; ++i) {
+    const Relief shifted{.type = PixelU8, .noData = std::nullopt, .xMin = 500000 + 30.0 * i};
+    ASSERT_OK(query<IRasterBandCollection>(raster)->AppendBands(
+        query<IRasterBandCollection>(relief(shifted)).get()));
+  }
+  const auto missing = [&] {
+    Variant noData;
+    EXPECT_OK(properties->get_NoDataValue(noData.out()));
+    return noData;
+  };
+  rstPixelType type = PixelUnknown;
+  setGrid({500060, 5398800, 501800, 5400000}, 58, 40);
+  ASSERT_OK(properties->get_PixelType(&type));
+  EXPECT_EQ(type, PixelU8);
+  EXPECT_TRUE(missing().isEmpty());
+  const auto own = numbersOf(relief({.type = PixelU8, .noData = std::nullopt}).get());
+  EXPECT_EQ(numbersOf(raster.get(), 0)[0], own[2]);
+  EXPECT_EQ(numbersOf(raster.get(), 2)[0], own[0]);
+
+  setGrid({500000, 5398800, 501860, 5400030}, 62, 41);
+  ASSERT_OK(properties->get_PixelType(&type));
+  EXPECT_EQ(type, PixelS16);
+  save(raster.get(), L"grown.tif", L"TIFF");
+  const auto grown = open(L"grown.tif");
+  for (int band = 0; band < 3; ++band) {
+    const auto cells = numbersOf(raster.get(), band);
+    EXPECT_EQ(numbersOf(grown.get(), band), cells);
+    for (int i = 0; i < 62; ++i) {
+      const bool isThere = i >= band && i < band + 60;
+      ASSERT_EQ(cells[static_cast<std::size_t>(i)], missing().number());
+      ASSERT_EQ(cells[static_cast<std::size_t>(62 + i)],
+                isThere ? own[static_cast<std::size_t>(i - band)] : missing().number())
+          << band << " " << i;
+    }
+  }
+  ASSERT_OK(properties->putref_SpatialReference(spatialReferenceOf(3035).get()));
+  EXPECT_EQ(numbersOf(raster.get(), 1).front(), missing().number());
+}
+
+// The value for cells that a rotated raster lacks is looked for among all others, which takes its time.
+TEST_F(Views, DescribeFilesWithoutReadingThem) {
+  save(relief({.type = PixelU8, .noData = std::nullopt}).get(), L"map.tif", L"TIFF");
+  run("gdal_translate -q -scale " + file("map.tif") + " " + file("flat.tif"));
+  run("gdal_translate -q -of VRT " + file("flat.tif") + " " + file("flat.vrt"));
+  std::ifstream in(file("flat.vrt"));
+  std::string text{std::istreambuf_iterator<char>(in), {}};
+  const std::size_t from = text.find("<GeoTransform>") + 14;
+  std::ofstream(file("flat.vrt")) << text.replace(from, text.find("</GeoTransform>") - from,
+                                                  "500000, 25, 10, 5400000, 10, -25");
+  run("gdal_translate -q " + file("flat.vrt") + " " + file("rotated.tif"));
+  raster = open(L"rotated.tif");
+  properties = query<IRasterProps>(raster);
+  rstPixelType before = PixelUnknown, after = PixelUnknown;
+  Variant noData;
+  ASSERT_OK(properties->get_PixelType(&before));
+  ASSERT_OK(properties->get_NoDataValue(noData.out()));
+  ASSERT_OK(properties->get_PixelType(&after));
+  EXPECT_EQ(before, PixelU8);  // as the file says
+  EXPECT_EQ(after, PixelS16);  // all bytes are taken
+  EXPECT_EQ(numbersOf(raster.get()).front(), noData.number());
 }
 
 TEST_F(Views, ReplaceTheirOwnSource) {
