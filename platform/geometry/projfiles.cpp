@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -58,12 +59,26 @@ std::size_t write(PJ_CONTEXT*, File*, const void*, std::size_t, void*) { return 
 int refuse(PJ_CONTEXT*, const char*, void*) { return 0; }
 int refuseName(PJ_CONTEXT*, const char*, const char*, void*) { return 0; }
 
+// Each new context asks this first, for its settings; what it answers changes nothing.
+const char* findNothing(PJ_CONTEXT* context, const char*, void*) {
+  keepToFilesOfProj(context);
+  return nullptr;
+}
+
 }  // namespace
 
 void keepToFilesOfProj(PJ_CONTEXT* context) {
   static constexpr PROJ_FILE_API kFiles = {1,     open,   read,   write,  seek,      tell,
                                            close, exists, refuse, refuse, refuseName};
   proj_context_set_fileapi(context, &kFiles, nullptr);
+}
+
+void keepOthersToFilesOfProj() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    folders();  // asks PROJ itself
+    proj_context_set_file_finder(nullptr, &findNothing, nullptr);
+  });
 }
 
 }  // namespace qiro

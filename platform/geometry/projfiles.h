@@ -7,5 +7,7 @@ struct pj_ctx;
 namespace qiro {
 
 void keepToFilesOfProj(pj_ctx* context);
+// So do the contexts that other libraries make from now on, which nobody else can reach: GDAL has one a thread.
+void keepOthersToFilesOfProj();
 
 }  // namespace qiro

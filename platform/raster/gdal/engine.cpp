@@ -6,6 +6,7 @@
 #include <gdal_frmts.h>
 
 #include "platform/com/answer.h"
+#include "platform/geometry/projfiles.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/files.h"
 #include "platform/os/sharedfiles.h"
@@ -44,6 +45,7 @@ class ViewCells final : public CellSource, public DatasetSource {
 class GdalEngine final : public Engine {
  public:
   GdalEngine() {
+    keepOthersToFilesOfProj();  // files beside a raster may name the grid of its datum
     if (GDALGetDriverCount() == 0) GDALSetCacheMax64(kBlockMemory);  // else it is also somebody else's memory
     for (const auto registerDriver :
          {GDALRegister_VRT, GDALRegister_GTiff, GDALRegister_HFA, GDALRegister_BMP, GDALRegister_GIF,

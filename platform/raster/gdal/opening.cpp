@@ -149,6 +149,7 @@ class FilesBeside {
 
 // Texts of the raster may name a file with its pyramids, which is read, and written when there are new ones.
 void refuseForeignPyramids(GDALDatasetH dataset, const std::wstring& path, const fs::path& raster) {
+  const Errors quiet;  // of the other texts, which are read here
   const char* const named = GDALGetMetadataItem(dataset, "OVERVIEW_FILE", "OVERVIEWS");
   if (!named) return;
   const std::wstring name = fromUtf8(fs::path(named).filename().string());

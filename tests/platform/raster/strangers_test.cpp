@@ -1,8 +1,11 @@
 // Rasters that somebody prepared to show or change other people's files, and what happens to rasters' files.
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "platform/com/losses.h"
 #include "platform/raster/rasterutil.h"
@@ -171,6 +174,24 @@ TEST_F(RastersOfStrangers, KeepTheirSystemBesideNewShapes) {
   pendingError();
   EXPECT_OK(same->Rename(L"i.shp"));
   EXPECT_TRUE(fs::exists(file("e.prj")) && fs::exists(file("i.prj")));
+}
+
+// Who opens a pipe waits for its writer.
+TEST_F(RastersOfStrangers, ReadNoGridsButThoseThatAreInstalled) {
+  const std::string pipe = file("grid.gsb");
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  write("map.tif.aux.xml",
+        "<PAMDataset><SRS>GEOGCS[\"old\",DATUM[\"old\",SPHEROID[\"Bessel 1841\",6377397.155,299.1528128],"
+        "EXTENSION[\"PROJ4_GRIDS\",\"" +
+            pipe + "\"]],PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433]]</SRS></PAMDataset>");
+  auto opened = std::async(std::launch::async, [&] {
+    ComPtr<IRasterDataset> dataset;
+    const HRESULT hr = openDataset(L"map.tif", dataset);
+    pendingError();
+    return hr;
+  });
+  EXPECT_EQ(opened.wait_for(std::chrono::seconds(20)), std::future_status::ready) << "waits for the pipe";
+  if (const int writer = ::open(pipe.c_str(), O_WRONLY | O_NONBLOCK); writer >= 0) ::close(writer);
 }
 
 TEST_F(RastersOfStrangers, KeepMissingCellsApart) {
