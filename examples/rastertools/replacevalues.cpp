@@ -34,9 +34,10 @@ std::vector<ParamRecord> parameters() {
 
 struct Range {
   double from, to, value;
+  bool hasEnd = true;
 };
 
-// "0 10 1;10 20 2": from, up to and not including, the new value. The last end belongs to its range.
+// "0 10 1;10 20 2": from, to, the new value. An end belongs to its range unless another one begins there.
 std::vector<Range> rangesOf(std::wstring_view text) {
   std::vector<Range> ranges;
   while (!text.empty()) {
@@ -52,13 +53,16 @@ std::vector<Range> rangesOf(std::wstring_view text) {
     ranges.push_back(range);
     text.remove_prefix(std::min(end + 1, text.size()));
   }
+  for (Range& range : ranges) {
+    range.hasEnd = range.from == range.to ||
+                   std::ranges::none_of(ranges, [&](const Range& other) { return other.from == range.to; });
+  }
   return ranges;
 }
 
 double replace(const std::vector<Range>& ranges, double value, bool keepOthers) {
   for (const Range& range : ranges) {
-    if (value >= range.from && (value < range.to || (value == range.to && &range == &ranges.back())))
-      return range.value;
+    if (value >= range.from && (value < range.to || (range.hasEnd && value == range.to))) return range.value;
   }
   return keepOthers ? value : std::numeric_limits<double>::quiet_NaN();
 }

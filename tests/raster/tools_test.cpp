@@ -195,11 +195,60 @@ TEST_F(RasterTools, RangesGetNewValues) {
       " " + file("large.tif"));
   ASSERT_EQ(tool(L"ReplaceValues_raster", {L"large.tif", L"-5 -1 1", L"same.tif"}), S_OK) << messages;
   EXPECT_EQ(cellsOf("same.tif"), cellsOf("large.tif"));
+  // An end belongs to its range unless another one begins there.
+  for (const auto& [ranges, wanted] : {std::pair{L"1 3 10;4 6 20", "10 10 10 20 20 20 7"},
+                                       {L"1 3 10;3 6 20", "10 10 20 20 20 20 7"},
+                                       {L"3 3 10;3 4 20", "1 2 10 20 5 6 7"}}) {
+    std::ofstream(file("steps.asc"))
+        << "ncols 7\nnrows 1\nxllcorner 0\nyllcorner 0\ncellsize 1\n1 2 3 4 5 6 7\n";
+    run("gdal_translate -q -ot Byte " + file("steps.asc") + " " + file("steps.tif"));
+    ASSERT_EQ(tool(L"ReplaceValues_raster", {L"steps.tif", ranges, L"new.tif"}), S_OK) << messages;
+    std::string found;
+    for (const double cell : cellsOf("new.tif"))
+      found += (found.empty() ? "" : " ") + std::to_string(int(cell));
+    EXPECT_EQ(found, wanted) << toUtf8(ranges);
+  }
   for (const wchar_t* const bad : {L"0 ten 1", L"0 10 1,10 20 2"}) {
     EXPECT_NE(tool(L"ReplaceValues_raster", {L"dem.tif", bad, L"bad.tif"}), S_OK);
     EXPECT_NE(messages.find("'" + toUtf8(bad) + "' is no range"), std::string::npos) << messages;
   }
   EXPECT_FALSE(std::filesystem::exists(file("bad.tif")));
+}
+
+// Codes are whole numbers: the one beside the missing value is a code like others.
+TEST_F(RasterTools, CodesBesideTheMissingValueStay) {
+  std::ofstream out(file("codes.asc"));
+  out << "ncols 40\nnrows 20\nxllcorner 500000\nyllcorner 5400000\ncellsize 30\nNODATA_value 9999999\n";
+  for (int row = 0; row < 20; ++row) {
+    for (int column = 0; column < 40; ++column)
+      out << (column < 10 ? 9999999 : column < 20 ? 9999998 : column < 30 ? 9999997 : 5) << " ";
+    out << "\n";
+  }
+  out.close();
+  run("gdal_translate -q -ot Int32 -a_srs EPSG:32633 " + file("codes.asc") + " " + file("codes.tif"));
+  const auto countsIn = [&](const char* name) {
+    std::map<double, int> counts;
+    for (const double cell : cellsOf(name)) ++counts[cell];
+    return counts;
+  };
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"codes.tif", L"5 5 6", L"new.tif"}), S_OK) << messages;
+  auto counts = countsIn("new.tif");
+  EXPECT_EQ(counts[9999998], 200);
+  EXPECT_EQ(counts[9999997], 200);
+  EXPECT_EQ(counts[6], 200);
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"codes.tif", L"VALUE", L"codes.tif", L"zones.dbf"}), S_OK)
+      << messages;
+  EXPECT_NE(run("ogrinfo -al " + file("zones.dbf")).find("Feature Count: 3"), std::string::npos);
+  gp.put(L"outputCoordinateSystem", L"25832");
+  for (const wchar_t* const name : {L"CopyRaster_management", L"ReplaceValues_raster"}) {
+    const HRESULT hr = *name == L'C' ? tool(name, {L"codes.tif", L"there.tif"})
+                                     : tool(name, {L"codes.tif", L"-9 -8 1", L"there.tif"});
+    ASSERT_EQ(hr, S_OK) << messages;
+    counts = countsIn("there.tif");
+    EXPECT_NEAR(counts[9999998], 200, 20);
+    EXPECT_NEAR(counts[9999997], 200, 20);
+    EXPECT_NEAR(counts[5], 200, 20);
+  }
 }
 
 TEST_F(RasterTools, OutputsGoIntoGeodatabasesToo) {

@@ -68,15 +68,15 @@ class ToldCells final : public CellSource {
   Layout layout_;
 };
 
-// The cells of one band, where missing ones may have to be told from others to get their new value. Those that
-// get less room are told before: numbers of 64 bits are infinite, or equal, in 32.
+// The cells of one band, where missing ones may have to be told from others to get their new value. Numbers that
+// those of 32 bits cannot hold are told apart before: in 32 bits they are infinite, or equal to their neighbours.
 void showBand(GDALRasterBandH target, GDALRasterBandH source, const Run& x, const Run& y,
               const Layout& wanted) {
   int has = FALSE;
   const double missing = GDALGetRasterNoDataValue(source, &has);
   const bool renamed =
       has && wanted.noData && (!same(missing, *wanted.noData) || !holds(wanted.type, missing));
-  if (renamed && needsDoubles(source) && !needsDoubles(target)) {
+  if (renamed && needsDoubles(source)) {
     Dataset told = computed(std::make_shared<ToldCells>(source, missing, *wanted.noData));
     VRTAddSimpleSource(target, GDALGetRasterBand(told.get(), 1), x.from, y.from, x.count, y.count, x.to, y.to,
                        x.count, y.count, "near", VRT_NODATA_UNSET);
@@ -199,15 +199,28 @@ std::shared_ptr<void> unturnedOf(const View& view) {
   return own && own->unturned() ? std::shared_ptr<void>(own, own->unturned()) : nullptr;
 }
 
+// The warper takes numbers of 32 bits that are nearly the one for missing cells for missing, too. Below this they
+// are told apart: the step from one whole number to the next is large enough.
+bool blursMissing(GDALDatasetH source) {
+  constexpr double kTold = 1 << 20;
+  int has = FALSE;
+  const GDALRasterBandH band = GDALGetRasterBand(source, 1);
+  const double missing = GDALGetRasterNoDataValue(band, &has);
+  return has && needsDoubles(band) && GDALDataTypeIsInteger(GDALGetRasterDataType(band)) &&
+         std::abs(missing) > kTold;
+}
+
 // The warper takes all bands of a dataset; a choice of them is made before.
 std::shared_ptr<void> chosenBands(const View& view) {
   auto source = unturnedOf(view);
   const bool isTurned = source != nullptr;
   if (!source) source = datasetOf(view.source);
-  if (view.bands.empty()) return source;
+  const bool isBlurred = view.layout.noData && blursMissing(source.get());
+  if (view.bands.empty() && !isBlurred) return source;
   View choice = view;
   choice.layout = view.source->layout();
   choice.layout.bands = view.layout.bands;
+  if (isBlurred) choice.layout.type = PixelF64, choice.layout.noData = std::nan("");
   if (isTurned) {
     const int columns = GDALGetRasterXSize(source.get()), rows = GDALGetRasterYSize(source.get());
     choice.layout.grid = {0, 0, 1, 1, columns, rows};
