@@ -1,5 +1,5 @@
 // Brings many values into an order, in little memory: what does not fit into one run goes sorted to a
-// scratch file, and all runs are merged when they are read.
+// scratch file, one for all runs, which are merged when they are read.
 //
 //   SortedRuns<Entry, LessById> entries;
 //   entries.add(entry);                                    // as many as the disk holds
@@ -28,7 +28,7 @@ class SortedRuns {
 
   template <class Visit>
   void inOrder(Visit visit) {
-    std::sort(run_.begin(), run_.end(), Less());
+    sortRun();
     if (ends_.empty()) {
       for (const T& value : run_) visit(value);
       return;
@@ -43,8 +43,11 @@ class SortedRuns {
     while (!runs.empty()) {
       std::pop_heap(runs.begin(), runs.end(), later);
       std::span<const T>& least = runs.back();
-      visit(least.front());
-      least = least.subspan(1);
+      // As long as this run is ahead of all others no order has to be restored.
+      do {
+        visit(least.front());
+        least = least.subspan(1);
+      } while (!least.empty() && (runs.size() == 1 || !Less()(runs.front().front(), least.front())));
       if (least.empty())
         runs.pop_back();
       else
@@ -53,8 +56,11 @@ class SortedRuns {
   }
 
  private:
+  void sortRun() {
+    if (!std::is_sorted(run_.begin(), run_.end(), Less())) std::sort(run_.begin(), run_.end(), Less());
+  }
   void writeRun() {
-    std::sort(run_.begin(), run_.end(), Less());
+    sortRun();
     written_.append(run_);
     ends_.push_back(written_.size());
     run_.clear();

@@ -2,7 +2,9 @@
 
 #include <bit>
 
-#include "src/spatialindex/bplustree.h"
+#include "platform/com/answer.h"
+#include "platform/os/files.h"
+#include "platform/os/sortedruns.h"
 
 namespace qiro::Geometry_index {
 namespace {
@@ -67,6 +69,17 @@ class CellRecords {
 
 }  // namespace
 
+std::shared_ptr<store::RandomFile> namelessFile() {
+  const std::wstring name = GetTempFileNameW(temporaryFolder(), L"btr");
+  if (name.empty()) {
+    throw Failure{lastErrorCode(), L"A temporary file cannot be made in " + temporaryFolder() + L": " +
+                                       errorText(lastError())};
+  }
+  const auto file = std::make_shared<store::RandomFile>(name, store::RandomFile::Mode::create);
+  DeleteFileW(name);
+  return file;
+}
+
 void BinIndexBuilder::AddFeature(std::int32_t id, const WKSEnvelope& box) {
   if (box.IsEmpty()) return;
   extent_.Union(box);
@@ -75,23 +88,27 @@ void BinIndexBuilder::AddFeature(std::int32_t id, const WKSEnvelope& box) {
 
 void BinIndexBuilder::Finish() {
   struct Placed {
+    std::uint64_t visit;
     std::uint32_t cell;
     BinEntry entry;
   };
+  struct Earlier {
+    bool operator()(const Placed& a, const Placed& b) const { return a.visit < b.visit; }
+  };
   const int levels = std::min<int>(kMostLevels, std::bit_width(added_.size() / kCellEntries));
   const BinGrid grid(extent_);
-  B_plus_tree<Placed> cells(added_.size());
+  SortedRuns<Placed, Earlier> cells;
   for (const Added& added : added_.read()) {
     const BinBox box = grid.entryBoxOf(added.box);
     const std::uint32_t cell = cellOf(box, levels);
-    cells.insert(visitOf(cell), {cell, {box, added.id}});
+    cells.add({visitOf(cell), cell, {box, added.id}});
   }
   added_ = {};
 
   store::VFileWriter file(file_);
   file.add({});  // the table of cells
   CellRecords records(file, (std::size_t{2} << levels) - 1);
-  cells.walk([&](std::uint64_t, const Placed& placed) { records.add(placed.cell, placed.entry); });
+  cells.inOrder([&](const Placed& placed) { records.add(placed.cell, placed.entry); });
   records.finishRecord();
   const auto& table = records.table();
   file.replace(0, {reinterpret_cast<const char*>(table.data()), table.size() * sizeof(table[0])});

@@ -14,6 +14,9 @@
 
 namespace qiro::Geometry_index {
 
+// A new file that its name has been taken from: a killed process leaves nothing.
+std::shared_ptr<store::RandomFile> namelessFile();
+
 class BinIndexBuilder {
  public:
   // The file is empty. `value` is kept in its header. The extent grows with what is added.

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "src/spatialindex/bplustree.h"
+#include "platform/os/sortedruns.h"
 
 namespace qiro::Geometry_index {
 namespace {
@@ -91,7 +91,7 @@ class Many final : public Found_features {
   std::unordered_map<Feature, Found> byFeature_;
 };
 
-// A feature that comes again after the map was emptied stands in the tree twice: the nearer one counts.
+// A feature that comes again after the map was emptied is there twice: the nearer one counts.
 class All final : public Found_features {
  public:
   static constexpr std::size_t kInMemory = 65536;
@@ -103,17 +103,17 @@ class All final : public Found_features {
     if (!mayTake(found.distance, found.feature)) return;
     const auto [entry, isNew] = found_.try_emplace(found.feature, found);
     if (!isNew && found.distance < entry->second.distance) entry->second = found;
-    if (found_.size() == kInMemory) moveToTree();
+    if (found_.size() == kInMemory) spill();
   }
   void harvest(const std::function<void(const Found&)>& visit) override {
     if (spilled_.size() == 0) {
       for (const auto& one : found_) visit(one.second);
       return;
     }
-    moveToTree();
+    spill();
     Found nearest{};
     bool any = false;
-    spilled_.walk([&](std::uint64_t, const Found& next) {
+    spilled_.inOrder([&](const Found& next) {
       if (any && next.feature == nearest.feature) {
         if (next.distance < nearest.distance) nearest = next;
         return;
@@ -126,13 +126,16 @@ class All final : public Found_features {
   }
 
  private:
-  void moveToTree() {
-    for (const auto& [feature, found] : found_) spilled_.insert(static_cast<std::uint64_t>(feature), found);
+  struct ByFeature {
+    bool operator()(const Found& a, const Found& b) const { return a.feature < b.feature; }
+  };
+  void spill() {
+    for (const auto& [feature, found] : found_) spilled_.add(found);
     found_.clear();
   }
 
   std::unordered_map<Feature, Found> found_;
-  B_plus_tree<Found> spilled_;
+  SortedRuns<Found, ByFeature> spilled_;
 };
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include "qiro/spatialindex/binindex2.h"
 #include "src/spatialindex/binindexbuilder.h"
 #include "src/spatialindex/linesearch.h"
-#include "src/spatialindex/pagingfile.h"
 #include "src/spatialindex/pagingquadtree.h"
 
 namespace qiro {
@@ -30,11 +29,19 @@ Geometry_index::NearMatch matchOf(double distance, std::int32_t id, IPoint* near
 
 class LineIndex::Impl {
  public:
+  // Where the nearest match of a search goes.
+  struct Answer {
+    IPoint** point;
+    std::int32_t* id;
+    double *x, *y, *distance, *halfSize;
+  };
+
   void create(std::int32_t value, const WKSEnvelope& extent);
   void add(std::int32_t id, IGeometry* geometry, std::int32_t& key);
   void finish();
   // Offers the pieces that may lie within the wanted distance.
   LineSearch search(LineQuery& query, const LineSearch::Wanted& wanted);
+  bool closest(IGeometry* geometry, LineSearch::Wanted wanted, const Answer& answer);
   void setReach(IEnvelope* extent);
   bool writesRows() const { return rows.isOpen() && !closestOnly; }
 
@@ -43,7 +50,7 @@ class LineIndex::Impl {
   StoredPieces pieces;
   ComPtr<ISpatialReference> reference;  // of the first feature
   double step = 0, farthest = 0;        // of searches without a distance
-  double lastDistance = 0;              // that one of them found
+  double lastDistance = 0;              // that one of them needed
   NearTable rows{NearTable::Columns::plain};
 
  private:
@@ -110,8 +117,11 @@ void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& ke
     addBox(id, key, shape->extent());
     return;
   }
-  forEachPiece(*shape, [&](const Segment& segment, std::size_t) {
-    if (keepsGeometries) key = pieces.add(id, segment);
+  std::size_t vertex = 0, partBefore = SIZE_MAX;
+  forEachPiece(*shape, [&](const Segment& segment, std::size_t part) {
+    const std::size_t first = shape->parts[part].start;
+    vertex = part == std::exchange(partBefore, part) ? vertex + 1 : first;
+    if (keepsGeometries) key = pieces.add(id, segment, vertex == first, vertex + 2 >= shape->partEnd(part));
     addBox(id, key, StoredPieces::Piece{id, true, segment}.box());
   });
 }
@@ -154,8 +164,39 @@ LineSearch LineIndex::Impl::search(LineQuery& query, const LineSearch::Wanted& w
       if (!window.Disjoint(late.box) && !search.consider(late.key)) break;
     }
   }
-  if (wanted.rows) wanted.rows->finish(wanted.inputId);
+  if (!wanted.rows) return search;
+  if (wanted.goesOn && !wanted.rows->isFull()) return LineSearch(query, pieces, wanted);
+  lastDistance = wanted.rows->farthestKept();
+  wanted.rows->finish(wanted.inputId);
   return search;
+}
+
+bool LineIndex::Impl::closest(IGeometry* geometry, LineSearch::Wanted wanted, const Answer& answer) {
+  *answer.point = nullptr;
+  *answer.id = -1;
+  *answer.x = *answer.y = *answer.distance = *answer.halfSize = 0;
+  const Shape* const shape = shapeOf(geometry);
+  if (!keepsGeometries || !shape || shape->isEmpty()) return false;
+  return indexCall([&] {
+    LineQuery from(*shape);
+    if (!wanted.isBoxPass && writesRows()) wanted.rows = &rows;
+    const LineSearch found = search(from, wanted);
+    if (!found.hasFound()) return false;
+    const LineSearch::Match& best = found.best();
+    if (wanted.isBoxPass) {
+      *answer.halfSize = best.box.MaxDimension() / 2;
+      return true;
+    }
+    *answer.id = best.id;
+    *answer.x = best.onFeature.X;
+    *answer.y = best.onFeature.Y;
+    *answer.distance = best.distance;
+    ComPtr<ISpatialReference> system;
+    geometry->get_SpatialReference(system.out());
+    *answer.point = from.isPoint() ? cloneOf(ComPtr<IPoint>(query<IPoint>(geometry))).detach()
+                                   : makePoint(best.onQuery.X, best.onQuery.Y, system.get()).detach();
+    return true;
+  });
 }
 
 void LineIndex::Impl::setReach(IEnvelope* extent) {
@@ -222,59 +263,38 @@ bool LineIndex::GetGeometry(std::int32_t key, IGeometry** geometry, std::int32_t
 bool LineIndex::SearchClosest2(IGeometry* geometry, std::int32_t inputId, std::int32_t excludedId,
                                double distance, bool boxPass, double* halfSize, IPoint** point,
                                std::int32_t* nearId, double* nearX, double* nearY, double* nearDistance) {
-  *point = nullptr;
-  *nearId = -1;
-  *nearX = *nearY = *nearDistance = *halfSize = 0;
-  const Shape* const shape = shapeOf(geometry);
-  if (!impl_->keepsGeometries || !shape || shape->isEmpty()) return false;
-  return indexCall([&] {
-    LineQuery from(*shape);
-    LineSearch::Wanted wanted{distance, inputId, excludedId};
-    wanted.isBoxPass = boxPass;
-    if (!boxPass && impl_->writesRows()) wanted.rows = &impl_->rows;
-    const LineSearch search = impl_->search(from, wanted);
-    if (!search.hasFound()) return false;
-    const LineSearch::Match& best = search.best();
-    if (boxPass) {
-      *halfSize = best.box.MaxDimension() / 2;
-      return true;
-    }
-    *nearId = best.id;
-    *nearX = best.onFeature.X;
-    *nearY = best.onFeature.Y;
-    *nearDistance = best.distance;
-    ComPtr<ISpatialReference> reference;
-    geometry->get_SpatialReference(reference.out());
-    *point = from.isPoint() ? cloneOf(ComPtr<IPoint>(query<IPoint>(geometry))).detach()
-                            : makePoint(best.onQuery.X, best.onQuery.Y, reference.get()).detach();
-    return true;
-  });
+  return impl_->closest(
+      geometry, {.distance = distance, .inputId = inputId, .excludedId = excludedId, .isBoxPass = boxPass},
+      {point, nearId, nearX, nearY, nearDistance, halfSize});
 }
 
 bool LineIndex::SearchClosest(IGeometry* geometry, std::int32_t inputId, std::int32_t excludedId,
                               double distance, bool adaptive, IPoint** point, std::int32_t* nearId,
                               double* nearX, double* nearY, double* nearDistance) {
   double halfSize = 0;
+  LineSearch::Wanted wanted{.inputId = inputId, .excludedId = excludedId};
   const auto search = [&](double radius, bool boxPass) {
-    return SearchClosest2(geometry, inputId, excludedId, radius, boxPass, &halfSize, point, nearId, nearX,
-                          nearY, nearDistance);
+    wanted.distance = radius, wanted.isBoxPass = boxPass;
+    return impl_->closest(geometry, wanted, {point, nearId, nearX, nearY, nearDistance, &halfSize});
   };
   if (distance >= 0 || !adaptive) return search(distance, false);
   if (impl_->step == 0) AddInputExtent(nullptr);
   const double step = impl_->step, farthest = impl_->farthest;
 
   // What is found within a radius is the nearest of all. Neighbours of a query have theirs about as far away.
-  if (!impl_->writesRows()) {
+  if (!impl_->writesRows() || impl_->rows.keepsNearest()) {
     double radius = std::clamp(2 * impl_->lastDistance, step / 64, farthest);
+    wanted.goesOn = radius < farthest;
     while (!search(radius, false)) {
-      if (!(radius < farthest)) return false;
+      if (!wanted.goesOn) return false;
       radius = std::min(2 * radius, farthest);
+      wanted.goesOn = radius < farthest;
     }
-    impl_->lastDistance = *nearDistance;
+    if (!impl_->writesRows()) impl_->lastDistance = *nearDistance;
     return true;
   }
-  // Which rows are written depends on the radius: it grows in steps until something lies in it, and then by
-  // half the size of that.
+  // Of all rows those are written that the radius holds: it grows in steps until something lies in it, and then
+  // by half the size of that.
   constexpr int kMostSteps = 202;
   double radius = step;
   for (int i = 0; i < kMostSteps && farthest >= radius; ++i, radius += step) {
@@ -291,7 +311,8 @@ bool LineIndex::SnapClosest(IPoint* point, std::int32_t inputId, std::int32_t ex
   return indexCall([&] {
     impl_->rows.close();
     LineQuery from(*shape);
-    const LineSearch search = impl_->search(from, {tolerance, inputId, excludedId, snapType});
+    LineSearch search = impl_->search(from, {tolerance, inputId, excludedId, snapType});
+    search.finish();
     if (search.hasFound()) *x = search.best().onFeature.X, *y = search.best().onFeature.Y;
     return search.hasFound();
   });

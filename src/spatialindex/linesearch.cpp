@@ -74,7 +74,7 @@ bool LineSearch::isBetter(const Match& match) const {
 
 // When only the best counts, what is farther needs no exact measure.
 double LineSearch::limit() const {
-  const bool onlyBest = !wanted_.rows && !wanted_.ids;
+  const bool onlyBest = !wanted_.rows && !wanted_.ids && wanted_.snapType == 0;
   return onlyBest && found_ ? std::min(wanted_.distance, best_.distance) : wanted_.distance;
 }
 
@@ -100,6 +100,14 @@ bool LineSearch::consider(std::int32_t key) {
     check(wanted_.ids->Add(match->id));
     return true;
   }
+  if (wanted_.snapType != 0) {
+    const auto isFirst = [](const Match& a, const Match& b) {
+      return std::tie(a.rank, a.distance) < std::tie(b.rank, b.distance);
+    };
+    Match& known = snaps_.try_emplace(match->id, *match).first->second;
+    if (isFirst(*match, known)) known = *match;
+    return true;
+  }
   if (wanted_.rows && !wanted_.isBoxPass) {
     wanted_.rows->offer(wanted_.inputId, {match->distance, match->id, match->onFeature, match->onQuery});
   }
@@ -107,8 +115,16 @@ bool LineSearch::consider(std::int32_t key) {
   return !wanted_.isBoxPass;
 }
 
+void LineSearch::finish() {
+  for (const auto& [id, match] : snaps_) {
+    if (isBetter(match)) best_ = match, found_ = true;
+  }
+  snaps_.clear();
+}
+
 std::optional<LineSearch::Match> LineSearch::matchOf(std::int32_t key, const StoredPieces::Piece& piece,
                                                      double limit) {
+  if (piece.isSegment && wanted_.snapType != 0) return snapped(piece);
   if (piece.isSegment) {
     const Separation found = query_.to(piece.segment, limit);
     if (!(found.distance < wanted_.distance)) return std::nullopt;
@@ -139,31 +155,67 @@ void LineSearch::placeInShared(PreparedPiece& feature, Match& match) const {
 }
 
 // The nearest place on the outline, moved to an end or a vertex as the digits of the snap type say.
+template <class FindVertex>
+std::optional<LineSearch::Match> LineSearch::snapped(const Match& onEdge, FindVertex vertexNear) const {
+  int rank = 0;
+  for (const std::int32_t digit :
+       {wanted_.snapType / 100, wanted_.snapType / 10 % 10, wanted_.snapType % 10}) {
+    Match match = onEdge;
+    match.rank = rank++;
+    if (digit == 3) return match;
+    const std::optional<WKSPoint> vertex =
+        digit == 1 || digit == 2 ? vertexNear(digit == 1) : std::optional<WKSPoint>();
+    if (!vertex) continue;
+    match.onFeature = *vertex, match.distance = match.onQuery.Distance(*vertex);
+    return match;
+  }
+  return std::nullopt;
+}
+
+namespace {
+
+// Takes one vertex after the other, and keeps the nearest one within a distance.
+class NearestVertex {
+ public:
+  NearestVertex(const WKSPoint& from, double within) : from_(from), distance_(within) {}
+  void take(const WKSPoint& vertex) {
+    const double distance = from_.Distance(vertex);
+    if (distance < distance_) distance_ = distance, found_ = vertex;
+  }
+  std::optional<WKSPoint> found() const { return found_; }
+
+ private:
+  const WKSPoint from_;
+  double distance_;
+  std::optional<WKSPoint> found_;
+};
+
+}  // namespace
+
 std::optional<LineSearch::Match> LineSearch::snapped(const Shape& shape) const {
   const WKSPoint from = query_.shape().xy[0];
   Hit hit;
   if (!hitTest(shape, from, wanted_.distance, hit)) return std::nullopt;
-  const Match onEdge{hit.distance, -1, from, hit.at, {}};
-  const auto nearestVertex = [&](bool endsOnly) -> std::optional<Match> {
-    Match best{wanted_.distance, -1, from, {}, {}};
-    bool found = false;
+  return snapped(Match{hit.distance, -1, from, hit.at, {}}, [&](bool endsOnly) {
+    NearestVertex nearest(from, wanted_.distance);
     for (std::size_t part = 0; part < shape.parts.size(); ++part) {
       const std::size_t first = shape.parts[part].start, end = shape.partEnd(part);
       const std::size_t step = endsOnly && end - first > 1 ? end - first - 1 : 1;
-      for (std::size_t i = first; i < end; i += step) {
-        const double distance = from.Distance(shape.xy[i]);
-        if (distance < best.distance) best.distance = distance, best.onFeature = shape.xy[i], found = true;
-      }
+      for (std::size_t i = first; i < end; i += step) nearest.take(shape.xy[i]);
     }
-    return found ? std::optional(best) : std::nullopt;
-  };
-  for (const std::int32_t digit :
-       {wanted_.snapType / 100, wanted_.snapType / 10 % 10, wanted_.snapType % 10}) {
-    if (digit == 3) return onEdge;
-    if (digit != 1 && digit != 2) continue;
-    if (const auto vertex = nearestVertex(digit == 1)) return vertex;
-  }
-  return std::nullopt;
+    return nearest.found();
+  });
+}
+
+std::optional<LineSearch::Match> LineSearch::snapped(const StoredPieces::Piece& piece) {
+  const Separation found = query_.to(piece.segment, wanted_.distance);
+  if (!(found.distance < wanted_.distance)) return std::nullopt;
+  return snapped(Match{found.distance, piece.featureId, found.onA, found.onB, {}}, [&](bool endsOnly) {
+    NearestVertex nearest(found.onA, wanted_.distance);
+    if (!endsOnly || piece.beginsLine) nearest.take(piece.segment.from);
+    if (!endsOnly || piece.endsLine) nearest.take(piece.segment.to);
+    return nearest.found();
+  });
 }
 
 }  // namespace qiro::Geometry_index

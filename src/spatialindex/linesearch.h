@@ -2,6 +2,7 @@
 // measures it, and keeps what was wanted: the nearest match, rows of a near table, or the ids of all matches.
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "src/spatialindex/neartable.h"
@@ -40,12 +41,14 @@ class LineSearch {
     bool isBoxPass = false;     // the first match ends the search; of it only the box counts
     IFIDSet* ids = nullptr;     // when given, the ids of all whole features in reach go there
     NearTable* rows = nullptr;  // when given, all matches go there
+    bool goesOn = false;  // a search that finds fewer than the table wants finds nothing: a wider one follows
   };
   struct Match {
     double distance = 0;
     std::int32_t id = -1;
     WKSPoint onQuery, onFeature;
     WKSEnvelope box;  // of the feature, or of what it shares with the query
+    int rank = 0;     // of the digit that it was snapped by
   };
 
   LineSearch(LineQuery& query, StoredPieces& pieces, const Wanted& wanted);
@@ -58,10 +61,16 @@ class LineSearch {
 
   bool hasFound() const { return found_; }
   const Match& best() const { return best_; }
+  // What a feature snaps to is known when all of its pieces have been looked at.
+  void finish();
 
  private:
   std::optional<Match> matchOf(std::int32_t key, const StoredPieces::Piece& piece, double limit);
   std::optional<Match> snapped(const Shape& shape) const;
+  std::optional<Match> snapped(const StoredPieces::Piece& segment);
+  // `vertexNear(endsOnly)` finds the nearest vertex within the distance.
+  template <class FindVertex>
+  std::optional<Match> snapped(const Match& onEdge, FindVertex vertexNear) const;
   bool isBetter(const Match& match) const;
   void placeInShared(PreparedPiece& feature, Match& match) const;
 
@@ -71,6 +80,7 @@ class LineSearch {
   Box<2> extent_;
   bool found_ = false;
   Match best_;
+  std::map<std::int32_t, Match> snaps_;  // by feature
 };
 
 }  // namespace qiro::Geometry_index

@@ -115,6 +115,11 @@ void NearTable::offer(std::int32_t inputId, const NearMatch& match) {
   }
 }
 
+double NearTable::farthestKept() const {
+  const auto farthest = std::max_element(kept_.begin(), kept_.end(), isNearer);
+  return farthest == kept_.end() ? 0 : farthest->distance;
+}
+
 void NearTable::finish(std::int32_t inputId) {
   if (table_) {
     tried([&] {

@@ -74,6 +74,10 @@ class NearTable {
   }
 
   void begin();
+  // Whether as many are kept as are wanted of each input. All are, where they are written at once.
+  bool isFull() const { return perInput_ <= 0 || kept_.size() == static_cast<std::size_t>(perInput_); }
+  bool keepsNearest() const { return perInput_ > 0; }
+  double farthestKept() const;  // 0 for none
   // Written at once, or kept while it is one of the nearest: by distance, then z distance, then id.
   void offer(std::int32_t inputId, const NearMatch& match);
   void finish(std::int32_t inputId);

@@ -15,7 +15,7 @@
 #include <numeric>
 
 #include "platform/geometry/boxtree.h"
-#include "src/spatialindex/bplustree.h"
+#include "platform/os/sortedruns.h"
 #include "src/spatialindex/canceltracker.h"
 
 namespace qiro::Geometry_index {
@@ -114,8 +114,16 @@ class Paging_quad_tree {
 
  private:
   using Nodes = typename BoxTree<D>::Nodes;
+  struct Placed {
+    std::uint64_t key;
+    Entry entry;
+  };
+  struct ByKey {
+    bool operator()(const Placed& a, const Placed& b) const { return a.key < b.key; }
+  };
   static constexpr std::size_t kLeaf = 32;
   static constexpr std::uint64_t kPoll = 256;
+  static constexpr std::size_t kBudget = 16U << 20;  // bytes of entries in memory while they are sorted
 
   // By the places that the keys go by.
   static Box<D> middlesOf(std::span<const Entry> entries) {
@@ -140,11 +148,11 @@ class Paging_quad_tree {
   // smallest cell: they are sorted again, by cells of their own.
   void arrange(ScratchArray<Entry> entries, const Box<D>& whole, std::uint64_t place,
                Cancel_tracker& tracker) {
-    B_plus_tree<Entry> tree(entries.size());
+    SortedRuns<Placed, ByKey, kBudget / sizeof(Placed)> placed;
     const CellKeys<D> cells(whole);
     for (const Entry& entry : entries.read()) {
-      if (tree.size() % kPoll == 0) tracker.check();
-      tree.insert(cells.of(entry.extent), entry);
+      if (placed.size() % kPoll == 0) tracker.check();
+      placed.add({cells.of(entry.extent), entry});
     }
     entries = {};
     struct Cell {
@@ -152,7 +160,8 @@ class Paging_quad_tree {
     };
     std::vector<Cell> crowded;
     Cell cell{0, place, place};
-    tree.walk([&](std::uint64_t key, const Entry& entry) {
+    placed.inOrder([&](const Placed& next) {
+      const auto& [key, entry] = next;
       if (cell.to % kPoll == 0) tracker.check();
       if (key != cell.key) cell = {key, cell.to, cell.to};
       cell.to == sorted_.size() ? sorted_.push_back(entry) : sorted_.replace(cell.to, entry);

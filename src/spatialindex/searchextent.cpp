@@ -9,6 +9,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 #include "src/spatialindex/knnimpl.h"
 
@@ -160,6 +161,17 @@ ComPtr<IEnvelope> KNN_index_base::determine_search_extent_of_feature_class_for_k
     query<IGeometry>(search_envelope)->get_SpatialReference(reference.out());
     const WKSEnvelope searched = envelopeOf(search_envelope);
     const bool geodesic = is_geodesic();
+    const auto system = coordinateSystemOf(reference.get());
+    // Maps stretch distances, each in its own way: what is near on the ellipsoid is told in degrees.
+    if (geodesic && system && system->kind() == CoordinateSystem::Kind::projected) {
+      const auto globe = system->geographic();
+      const auto there = spatialReferenceOf(fromUtf8(globe->wkt2()));
+      const auto found = determine_search_extent_of_feature_class_for_knn(
+          candidates, filter, makeEnvelope(transformed(searched, *system, *globe), there.get()).get(), k,
+          max_distance);
+      if (!found) return nullptr;
+      return makeEnvelope(transformed(envelopeOf(found.get()), *globe, *system), reference.get());
+    }
     WKSEnvelope data = extentOf(candidates, reference.get(), geodesic);
     if (!geodesic && max_distance < std::numeric_limits<double>::max()) {
       WKSEnvelope reached = searched;

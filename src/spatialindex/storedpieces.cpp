@@ -18,8 +18,9 @@ std::int32_t StoredPieces::add(const Piece& piece) {
   return static_cast<std::int32_t>(pieces_.size() - 1);
 }
 
-std::int32_t StoredPieces::add(std::int32_t featureId, const Segment& segment) {
-  return add({featureId, true, segment});
+std::int32_t StoredPieces::add(std::int32_t featureId, const Segment& segment, bool beginsLine,
+                               bool endsLine) {
+  return add({featureId, true, segment, beginsLine, endsLine});
 }
 
 std::int32_t StoredPieces::add(std::int32_t featureId, const Shape& shape) {
@@ -27,7 +28,11 @@ std::int32_t StoredPieces::add(std::int32_t featureId, const Shape& shape) {
   const std::string bytes = toShapeBuffer(shape, shapeExportAll);
   const std::uint64_t place = shapes_.size();
   shapes_.append(bytes);
-  return add({featureId, false, {{box.XMin, box.YMin}, {box.XMax, box.YMax}}, place, bytes.size()});
+  return add({.featureId = featureId,
+              .isSegment = false,
+              .segment = {{box.XMin, box.YMin}, {box.XMax, box.YMax}},
+              .place = place,
+              .length = bytes.size()});
 }
 
 const StoredPieces::Piece* StoredPieces::find(std::int32_t key) {

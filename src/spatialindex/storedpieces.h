@@ -28,6 +28,7 @@ class StoredPieces {
     std::int32_t featureId;
     bool isSegment;
     Segment segment;  // of a whole shape: the corners of its box
+    bool beginsLine = false, endsLine = false;
     std::uint64_t place = 0;
     std::uint64_t length = 0;
 
@@ -35,7 +36,8 @@ class StoredPieces {
   };
 
   std::int32_t add(std::int32_t featureId, const Shape& shape);
-  std::int32_t add(std::int32_t featureId, const Segment& segment);
+  // Which ends of the segment are ends of its line, too.
+  std::int32_t add(std::int32_t featureId, const Segment& segment, bool beginsLine, bool endsLine);
 
   // Null for a key that was never given. Good until the next piece is added.
   const Piece* find(std::int32_t key);

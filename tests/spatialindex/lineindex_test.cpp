@@ -140,9 +140,11 @@ TEST(LineIndex, ReachesWhatCameLateAndFarAway) {
   EXPECT_EQ(closest(index, Shape::point(0, 0), 1).distance, 500);
 }
 
-TEST(LineIndex, SnapsAsTheDigitsSay) {
+// A line that was taken apart has the ends that it had.
+class Snapping : public ::testing::TestWithParam<bool> {};
+TEST_P(Snapping, GoesAsTheDigitsSay) {
   LineIndex index;
-  ASSERT_TRUE(index.Create(0, true, false, nullptr, true));
+  ASSERT_TRUE(index.Create(0, true, GetParam(), nullptr, true));
   index.AddFeature(1, makeGeometry(lineOf({{0, 0}, {10, 0}, {20, 0}})).get());
   index.FinishAdding();
   const struct {
@@ -161,6 +163,8 @@ TEST(LineIndex, SnapsAsTheDigitsSay) {
   EXPECT_FALSE(index.SnapClosest(nullptr, 0, -1, 2, 1, &x, &y));
   EXPECT_EQ(x, 5);
 }
+INSTANTIATE_TEST_SUITE_P(Lines, Snapping, ::testing::Bool(),
+                         [](const auto& test) { return test.param ? "takenApart" : "whole"; });
 
 TEST(LineIndex, TellsWhatItHolds) {
   LineIndex index;

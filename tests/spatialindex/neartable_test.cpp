@@ -73,6 +73,20 @@ TEST_F(NearTables, SearchesWithoutADistanceWriteEachRowOnce) {
             "10.0|1|0");
 }
 
+TEST_F(NearTables, SearchesWithoutADistanceFindAsManyAsAreWanted) {
+  const auto table = createNearTable();
+  LineIndex index;
+  fill(index);
+  for (const std::int32_t wanted : {3, 7, 9}) {
+    index.SetOutputTable(table.get(), L"roads", 0, wanted, 1000);
+    EXPECT_TRUE(search(index, wanted, -1));
+    EXPECT_TRUE(search(index, 10 * wanted, -1));  // begins with what the last one needed
+    index.SetOutputTable(nullptr, L"", 0, 0, 1000);
+  }
+  EXPECT_EQ(askSqlite(file(), "SELECT IN_FID, count(*), max(NEAR_DIST) FROM near GROUP BY IN_FID"),
+            "3|3|20.0\n7|7|40.0\n9|8|40.0\n30|3|20.0\n70|7|40.0\n90|8|40.0");
+}
+
 TEST_F(NearTables, PointsTellTheirHeightsWhereTheseCount) {
   const auto table = createNearTable();
   PointIndex index(10, makeEnvelope({0, 0, 10, 10}).get());

@@ -11,8 +11,9 @@ namespace {
 
 class SearchExtentOfClass : public Geodatabase {
  protected:
-  // Random points in a window, in a class of their own.
-  ComPtr<IFeatureClass> createPlaces(const wchar_t* name, const WKSEnvelope& window, int count) {
+  // Random points in a window, in a class of their own, and some others.
+  ComPtr<IFeatureClass> createPlaces(const wchar_t* name, const WKSEnvelope& window, int count,
+                                     const std::vector<WKSPoint>& others = {}) {
     std::uniform_real_distribution<double> x(window.XMin, window.XMax), y(window.YMin, window.YMax);
     ComPtr<IFeatureClass> created;
     const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint)});
@@ -23,10 +24,10 @@ class SearchExtentOfClass : public Geodatabase {
     ComPtr<IRowBuffer> row;
     EXPECT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
     EXPECT_OK(table->CreateRowBuffer(row.out()));
-    places.clear();
-    for (int i = 0; i < count; ++i) {
-      places.push_back({x(random), y(random)});
-      EXPECT_OK(setValue(row.get(), L"Shape", pointAt(places.back().X, places.back().Y)));
+    places = others;
+    for (int i = 0; i < count; ++i) places.push_back({x(random), y(random)});
+    for (const WKSPoint at : places) {
+      EXPECT_OK(setValue(row.get(), L"Shape", pointAt(at.X, at.Y)));
       EXPECT_OK(cursor->InsertRow(row.get(), nullptr));
     }
     EXPECT_OK(cursor->Flush());
@@ -79,6 +80,21 @@ TEST_F(SearchExtentOfClass, HoldsTheNearestFeatures) {
     }
   }
   EXPECT_TRUE(isSmaller);
+}
+
+// On this map the place in the east seems eight times as far away as the one in the north, and is nearer.
+TEST_F(SearchExtentOfClass, HoldsWhatAMapShowsFarAway) {
+  const auto map = CoordinateSystem::fromCode(4087), globe = CoordinateSystem::fromCode(4326);
+  const auto candidates = createPlaces(L"north", {0, 86, 6, 88}, 1500, {{0, 84.5}, {4, 84}});
+  KNN_index_geodesic index(nullptr, false);
+  const auto searched =
+      makeEnvelope(transformed(WKSEnvelope{0, 84, 0.01, 84.01}, *globe, *map), spatialReferenceOf(4087).get());
+  const auto extent = index.determine_search_extent_of_feature_class_for_knn(
+      candidates.get(), nullptr, searched.get(), 1, std::numeric_limits<double>::max());
+  ASSERT_TRUE(extent);
+  const WKSEnvelope box = transformed(envelopeOf(extent.get()), *map, *globe);
+  EXPECT_GT(box.XMax, 4);
+  EXPECT_LT(box.YMax, 87);  // and not all there is
 }
 
 TEST_F(SearchExtentOfClass, IsAllDataWhereNothingIsGained) {

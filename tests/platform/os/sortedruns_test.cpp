@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
 namespace qiro {
@@ -21,6 +22,18 @@ TEST(SortedRuns, AreMergedInOrder) {
       EXPECT_EQ(found, expected);
     }
   }
+}
+
+// However many runs there are, a process may have few files open.
+TEST(SortedRuns, ShareOneFile) {
+  const auto filesOpen = [] {
+    const auto files = std::filesystem::directory_iterator("/proc/self/fd");
+    return std::distance(begin(files), end(files));
+  };
+  const auto before = filesOpen();
+  SortedRuns<int, std::less<>, 500000> runs;
+  for (int i = 0; i < 5000000; ++i) runs.add(-i);
+  EXPECT_LE(filesOpen(), before + 1);
 }
 
 }  // namespace
