@@ -175,6 +175,7 @@ HRESULT RasterTool::settleCells(IArray* parameters, IGPEnvironmentManager* envir
 }
 
 HRESULT RasterTool::UpdateParams(IArray* parameters, IGPMessages*) {
+  if (m_validatingFromExecute) return S_OK;  // outputs have their names by now
   for (std::int32_t i = 0; i < m_paramCount; ++i) {
     // Who leaves out an optional output wants none.
     if (record(i).direction == qiroGPParameterDirectionOutput &&
@@ -213,7 +214,8 @@ HRESULT RasterTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
 
   readValues(parameters);
   settleCells(parameters, environments, ofSettings.get());
-  if (updateValues) {
+  // Runs update them, too: a tool's cell size and extent parameters settle where its cells lie.
+  if (updateValues || m_validatingFromExecute) {
     UpdateParams(parameters, list.get());
     readValues(parameters);
   }

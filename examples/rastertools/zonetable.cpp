@@ -116,7 +116,7 @@ class ZoneTable final : public Object<RasterTool> {
 
  protected:
   HRESULT UpdateParams(IArray* parameters, IGPMessages* messages) override {
-    UpdateField(kZoneField, parameters, VARIANT_TRUE, messages);
+    UpdateField(kZoneField, parameters, toVariantBool(!m_validatingFromExecute), messages);
     return RasterTool::UpdateParams(parameters, messages);
   }
   std::shared_ptr<raster::CellSource> compute() override { return nullptr; }
@@ -148,6 +148,8 @@ class ZoneTable final : public Object<RasterTool> {
     BString field;
     qiroFieldType type = qiroFieldTypeInteger;
     GetZoneField(m_paramValues.get(), kZoneField, field.out(), &type);
+    if (type == qiroFieldTypeGeometry)
+      throw Failure{E_INVALIDARG, L"Shapes tell no zones apart. Choose a field with their numbers or names."};
     check(GetGeoDataset(kZones, zones.out()));
     check(GetGeoDataset(kInput, input.out()));
     check(GetDETable(kTable, output.out()));

@@ -150,7 +150,7 @@ const std::vector<TypeEntry>& allTypes() {
 
       {{L"DEWorkspace", L"Workspace", CLSID_DEWorkspace, {}}, L"DEFolder"},
       {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},
-      {{L"DEFile", L"File", CLSID_DEFile, {}}, L""},
+      {{L"DEFile", L"File", CLSID_DEFile, {}}, L"", {IGPFileType::iid}},
       {{L"GPNetCDFWorkspace", L"NetCDF File", CLSID_GPNetCDFWorkspace, {}}, L""},
       {{L"DELayer", L"Layer File", CLSID_DELayer, {}}, L"DEFile", {IDELayerType::iid}},
       {{L"DETable", L"Table", CLSID_DETable, {}},

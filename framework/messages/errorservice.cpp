@@ -48,6 +48,21 @@ String codeText(HRESULT code) {
   return String::formatted(L"The operation failed with code 0x%08X.", bits);
 }
 
+// Who asks again and again, and reads no answers, is told each thing once.
+bool isPending(const String& text) {
+  ComPtr<IErrorInfo> error;
+  if (GetErrorInfo(0, error.out()) != S_OK || !error) return false;
+  SetErrorInfo(0, error.get());
+  const auto texts = query<IErrorTextList>(error);
+  std::int32_t count = 0;
+  BString one;
+  if (texts) texts->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) {
+    if (SUCCEEDED(texts->get_Text(i, one.out())) && one.view() == text.view()) return true;
+  }
+  return SUCCEEDED(error->GetDescription(one.out())) && one.view() == text.view();
+}
+
 }  // namespace
 
 HRESULT ErrorService::GetCodeText(std::int32_t code, BSTR* text) {
@@ -103,7 +118,8 @@ HRESULT ErrorService::ReportWithInsert(qiroGPMessageType type, std::int32_t code
 }
 HRESULT ErrorService::ReportText(qiroGPMessageType type, std::int32_t code, const String& text) {
   AddWithText(type, code, text, nullptr);
-  return Chain(type, code, text);
+  if (!isPending(orNumber(text, code))) return Chain(type, code, text);
+  return type == qiroGPMessageTypeError ? E_FAIL : S_FALSE;
 }
 
 HRESULT ErrorService::Chain(qiroGPMessageType type, std::int32_t code, const wchar_t* text) {

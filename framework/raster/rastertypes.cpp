@@ -62,6 +62,11 @@ class GeoDataType final : public Object<GPDataType, DomainOf, IGPRasterMemberTyp
   GeoDataType() : Object<GPDataType, DomainOf, IGPRasterMemberType, IDEGeoDatasetType>(kInfo) {}
 
   HRESULT putref_Domain(IGPGSXGeoDataDomain* domain) override { return domain_ = domain, S_OK; }
+  // The members of a list have no parameter whose domain would be asked.
+  HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) override {
+    const auto own = query<IGPDomain>(domain_);
+    return GPDataType::ValidateValue(value, domain ? domain : own.get(), message);
+  }
   // What exists comes as what it is; a number comes as one; any other text names a raster.
   HRESULT CreateValue(const wchar_t* text, IGPValue** value) override {
     if (!value) return E_POINTER;

@@ -5,15 +5,24 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
 
 namespace qiro {
 
 String outputCatalogPath(const String& text, const String& currentWorkspace) {
   return Place::at(text, currentWorkspace, DataKind::file).path();
+}
+bool liesInFolders(IUnknown* element) {
+  return query<IDEFile>(element) || query<IDEFolder>(element) || query<IDEWorkspace>(element);
+}
+String workspaceFor(IUnknown* element, const String& currentWorkspace) {
+  const bool isDatabase = !GPCatalogPath(currentWorkspace).GetDatabase().IsEmpty();
+  return isDatabase && liesInFolders(element) ? String(currentDirectory()) : currentWorkspace;
 }
 String fullCatalogPath(const String& text, const String& currentWorkspace) {
   return Place::at(text, currentWorkspace).path();

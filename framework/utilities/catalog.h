@@ -14,6 +14,11 @@ String fullCatalogPath(const String& path, const String& currentWorkspace);
 // The same for what a tool makes: it belongs into the current workspace and never takes the place of
 // something in the current folder.
 String outputCatalogPath(const String& path, const String& currentWorkspace);
+// Files, folders and workspaces never lie in a geodatabase: from the elements that describe them.
+bool liesInFolders(IUnknown* element);
+// Where such an output goes that has no folder of its own: the workspace, or the current folder for what it cannot
+// hold.
+String workspaceFor(IUnknown* element, const String& currentWorkspace);
 
 // The name of the existing dataset, workspace, folder or file; null when there is none.
 ComPtr<IName> existingName(const String& path, const String& currentWorkspace = {});

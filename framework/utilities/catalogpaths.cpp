@@ -75,8 +75,8 @@ HRESULT GPUtilities::QualifyOutputDataElement(IGPValue* value, IGPEnvironmentMan
   RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
   if (path.IsEmpty()) return S_FALSE;
   const String workspace = environments ? GPFunctionBase::GetCurrentWorkspace(environments) : String();
-  return element->put_CatalogPath(
-      outputCatalogPath(path.c_str(), workspace.IsEmpty() ? workspaceOfThread : workspace));
+  return element->put_CatalogPath(outputCatalogPath(
+      path.c_str(), workspaceFor(element.get(), workspace.IsEmpty() ? workspaceOfThread : workspace)));
 }
 HRESULT GPUtilities::QualifyPath(const wchar_t* path, BSTR* qualified) {
   return answerText(fullPath(path).view(), qualified);

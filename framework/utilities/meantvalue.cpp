@@ -295,7 +295,7 @@ class Meaning {
     const auto element = query<IDataElement>(output);
     BString path;
     if (!element || workspace_.IsEmpty() || FAILED(element->get_CatalogPath(path.out()))) return output;
-    const String full = outputCatalogPath(path.c_str(), workspace_);
+    const String full = outputCatalogPath(path.c_str(), workspaceFor(output.get(), workspace_));
     if (full == path.c_str()) return output;
     const auto placed = cloneOf(output);
     if (placed) query<IDataElement>(placed)->put_CatalogPath(full);
@@ -383,8 +383,12 @@ HRESULT valueOfText(IGPParameter* parameter, const String& text, IGPValue** valu
   RETURN_IF_FAILED(parameter->get_DataType(type.out()));
   // Where a path with variables leads is known once they are filled in. Neither a layer of that name nor the
   // data that lies there now says anything of what will be made.
-  if (makesData(parameter) && text.Find(L'%') < 0)
-    return type->CreateValue(outputCatalogPath(textOfPiece(text), workspace.c_str()), value);
+  if (makesData(parameter) && text.Find(L'%') < 0) {
+    ComPtr<IGPValue> kind;
+    RETURN_IF_FAILED(type->CreateValue(nullptr, kind.out()));
+    return type->CreateValue(
+        outputCatalogPath(textOfPiece(text), workspaceFor(kind.get(), workspace.c_str())), value);
+  }
   const HRESULT hr = utilities->MakeValueForType(text, type.get(), value);
   if (hr == S_OK && *value) return hr;
   ComPtr<IGPDomain> domain;

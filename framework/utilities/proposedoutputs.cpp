@@ -30,11 +30,10 @@ String nameAfter(const String& input, const String& tool) {
   return String(beginningOf(name.view(), used + shortest < longest ? longest - used : shortest)) + ending;
 }
 
-// Files, folders and workspaces never lie in a geodatabase.
 bool liesInFolders(IGPDataType& type) {
   ComPtr<IGPValue> value;
   type.CreateValue(nullptr, value.out());
-  return query<IDEFile>(value) || query<IDEFolder>(value) || query<IDEWorkspace>(value);
+  return qiro::liesInFolders(value.get());
 }
 String folderOf(const String& workspace) {
   const GPCatalogPath database(GPCatalogPath(workspace).GetDatabase());

@@ -88,12 +88,24 @@ class Put {
   const Place &from_, &to_;
 };
 
+// A geodatabase has each name once: what is to lie in another feature dataset leaves it to its copy there.
+HRESULT stepAside(IDataset& produced, const Place& place) {
+  std::int32_t number = 1;
+  const auto free = [&] { return place.called(place.name() + L"_" + std::to_wstring(number).c_str()); };
+  while (!free().takeIfFree()) ++number;
+  return produced.Rename(free().name());
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::putInPlace(IDataset& produced, const Place& to, IDataElement& output) {
-  const Place from = Place::of(&produced);
+  Place from = Place::of(&produced);
   const auto describe = [&](IDataset& made) { return AssignDatasetProps(&made, &output, VARIANT_FALSE); };
-  if (from == to) return describe(produced);
+  if (from == to) {
+    if (from.holder() == to.holder()) return describe(produced);
+    RETURN_IF_FAILED(stepAside(produced, from));
+    from = Place::of(&produced);
+  }
   ReplacedOutputs replaced;
   HRESULT hr = GPFunctionBase::DeleteOutput(&output, GPFunctionBase::GetOverwriteOutputs(m_envManager.get()),
                                             m_utilities.get(), m_messages);

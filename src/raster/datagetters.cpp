@@ -2,6 +2,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geometry/spatialreference.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 
@@ -201,9 +202,9 @@ HRESULT GPRasterFuncBase::GetSpatialReference(std::int32_t index, ISpatialRefere
   const auto holder = query<IGPSpatialReference>(value);
   if (!holder) return E_FAIL;
   RETURN_IF_FAILED(holder->get_SpatialReference(reference));
-  return m_analysisEnvironment
-             ? m_analysisEnvironment->putref_OutSpatialReference(clear ? nullptr : *reference)
-             : S_OK;
+  // Who names none leaves the analysis in the system of the settings.
+  if (!m_analysisEnvironment || (!clear && !coordinateSystemOf(*reference))) return S_OK;
+  return m_analysisEnvironment->putref_OutSpatialReference(clear ? nullptr : *reference);
 }
 
 }  // namespace qiro

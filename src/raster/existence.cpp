@@ -1,6 +1,7 @@
 // Whether the inputs of a tool are there, and its outputs have a place that is free or may be taken. Nothing
 // is deleted here: an old output stays until the new one is whole.
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -43,6 +44,8 @@ class GPRasterFuncBase::ExistenceTest {
 
     if (GPCatalogPath inWorkspace(GPFunctionBase::GetCurrentWorkspace(environments));
         !inWorkspace.IsEmpty()) {
+      if (query<IDEFile>(element_) && !inWorkspace.GetDatabase().IsEmpty())
+        inWorkspace = String(currentDirectory());  // no geodatabase takes files
       inWorkspace.AppendFile(GPCatalogPath(whole.c_str()).GetFile());
       element_->put_CatalogPath(inWorkspace);
       return;
@@ -131,7 +134,6 @@ class GPRasterFuncBase::ExistenceTest {
 
   // The second output of a tool would replace its first one.
   HRESULT testOtherOutputs() {
-    constexpr std::int32_t kUnusableName = 864;
     const Place place = placeOfValue(*tool_.m_utilities, value_.get());
     for (std::int32_t i = 0; place && i < index_; ++i) {
       ComPtr<IGPValue> other;
@@ -141,12 +143,16 @@ class GPRasterFuncBase::ExistenceTest {
         continue;
       UnpackGPValue(parameters_, i, nullptr, other.out());
       if (placeOfValue(*tool_.m_utilities, other.get()) != place) continue;
-      GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kUnusableName, messages_,
-                                     record_.displayName ? record_.displayName : record_.name,
-                                     L"Another output has the same place.");
-      return E_FAIL;
+      return refuse(L"Another output has the same place.");
     }
     return S_OK;
+  }
+
+  HRESULT refuse(const String& why) {
+    constexpr std::int32_t kUnusableName = 864;
+    GPFunctionBase::AddMessageArgs(qiroGPMessageTypeError, kUnusableName, messages_,
+                                   record_.displayName ? record_.displayName : record_.name, why);
+    return E_FAIL;
   }
 
   HRESULT testOutput() {
@@ -178,8 +184,13 @@ class GPRasterFuncBase::ExistenceTest {
     ComPtr<IUnknown> old;
     const Place place = placeOfValue(*tool_.m_utilities, value_.get());
     tool_.m_utilities->OpenDataset(value_.get(), old.out());
-    if (!isItem && (!old || place.refusal(kindOfElement(element_.get()), true)))
-      return tool_.ReportOutputExist(&record_, element_.get(), messages_);
+    // It may be overwritten: what is in the way is something else.
+    const auto fault = isItem ? std::nullopt : place.refusal(kindOfElement(element_.get()), true);
+    if (fault)
+      return refuse(fault->reason == Fault::otherKind ? L"'" + fault->subject + L"' is something else."
+                    : fault->words.IsEmpty()          ? L"'" + fault->subject + L"' is in the way."
+                                                      : fault->words);
+    if (!isItem && !old) return tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_);
     if (!isRunning_) return tool_.ReportOutputExistWarning(&record_, element_.get(), messages_);
     return FAILED(OutputRules(*tool_.m_utilities, nullptr, place.path()).testOld(old.get()))
                ? tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_)

@@ -10,7 +10,9 @@ using namespace rastertools;
 
 HRESULT GPRasterFuncBase::HasZs(IGPValue* value, VARIANT_BOOL* hasZ) {
   if (!hasZ) return E_POINTER;
-  auto features = query<IDEFeatureClass>(value);
+  ComPtr<IGPValue> inner;
+  if (const auto wrapper = query<IGPWrappedValue>(value)) wrapper->get_Value(inner.out());
+  auto features = query<IDEFeatureClass>(inner ? inner.get() : value);
   if (const auto layer = layerOf<IGPFeatureLayer>(value); layer && !features)
     layer->get_DEFeatureClass(features.out());
   if (!features) return E_FAIL;

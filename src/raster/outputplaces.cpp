@@ -101,7 +101,9 @@ HRESULT GPRasterFuncBase::GetDefaultOutputWorkspaceInfo(const BString& inputPath
   settle(workspace.IsEmpty() ? fallbackFolder() : workspace);
   const bool isReadOnly = !isChosen && GEOUTIL_IsReadOnlyFolder(workspace);
   if (query<IDatasetContainer>(name) || isReadOnly) settle(fallbackFolder());
-  if (query<IGPFileType>(type) && !isFolder(workspace.view())) settle(fallbackFolder());
+  // A file among those of a geodatabase would go with it.
+  const bool holdsFiles = isFolder(workspace.view()) && GPCatalogPath(workspace).GetDatabase().IsEmpty();
+  if (query<IGPFileType>(type) && !holdsFiles) settle(fallbackFolder());
   if (name && !isWorkspace(name.get(), workspace) &&
       GEOUTIL_GetWorkspaceType(workspace) == qiroLocalDatabaseWorkspace &&
       GEOUTIL_IsReadOnlyFolder(GPCatalogPath(GPCatalogPath(workspace).GetDatabase()).GetPath()))

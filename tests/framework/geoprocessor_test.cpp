@@ -288,6 +288,16 @@ TEST(ResultCodes, AreReportedInWords) {
   }
 }
 
+// Who asks a thousand times and reads no answer is told once, behind what a call was told from below.
+TEST(ResultCodes, AreNotRepeated) {
+  const auto service = create<IGPErrorService>(CLSID_GPErrorService);
+  reportError(E_FAIL, L"The disk is full.");
+  for (int i = 0; i < 1000; ++i) EXPECT_EQ(service->ReportByCode(qiroGPMessageTypeError, 225), E_FAIL);
+  const std::string words = test::pendingError();
+  EXPECT_EQ(words.find("The disk is full."), 0U) << words;
+  EXPECT_EQ(std::ranges::count(words, '\n'), 1) << words;
+}
+
 TEST_F(Geoprocessing, KnowsItsToolsAndSettings) {
   const auto main = query<IGeoProcessorImpl>(geoprocessor);
   BString tools, usage, settings;

@@ -126,6 +126,20 @@ TEST_F(OutputRules, OutputsNeverGoWhereNothingCanBeWritten) {
   }
 }
 
+// Among the files of a geodatabase one would go with it.
+TEST_F(OutputRules, FilesLieInNoGeodatabase) {
+  const auto tool = toolFor(L"DEFile");
+  const std::wstring database = std::filesystem::path(path(L"roads")).parent_path().wstring();
+  for (const auto& [type, stays] : {std::pair(L"DEFile", false), {L"DERasterDataset", true}}) {
+    String place(database);
+    BOOL notWorkspace = 0, reserved = 0;
+    ComPtr<IName> name;
+    EXPECT_OK(tool->GetDefaultOutputWorkspaceInfo(BString(), BString(), dataTypeByName(type).get(), place,
+                                                  &notWorkspace, name.out(), &reserved));
+    EXPECT_EQ(place == database.c_str(), stays) << narrow(place.view());
+  }
+}
+
 TEST_F(OutputRules, NamesOfGridsAreShort) {
   const auto tool = toolFor(L"DERasterDataset");
   const auto three = valueAt(CLSID_DERasterDataset, folder.file(L"three.tif"));

@@ -2,6 +2,7 @@
 // place.
 #include <fstream>
 
+#include "platform/geodatabase/place.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasteroperator.h"
 #include "tests/raster/probe.h"
@@ -178,6 +179,19 @@ TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
     EXPECT_EQ(summaryOf(element.get()).find("NR:1") != std::string::npos, test.works);
     if (isLeft) utilities->Delete(query<IGPValue>(elementFor(CLSID_DEFeatureClass, produced)).get());
   }
+}
+
+// A geodatabase has each name once: the output takes it along into its feature dataset.
+TEST_F(RasterOutputs, ProducedFeaturesMoveIntoTheirFeatureDataset) {
+  ComPtr<IFeatureDataset> transport;
+  ASSERT_OK(features->CreateFeatureDataset(L"transport", nullptr, transport.out()));
+  auto made = query<IGeoDataset>(producedPoints(query<IWorkspace>(features).get(), L"made"));
+  const auto element = elementFor(CLSID_DEFeatureClass, path(L"transport/made"));
+  ASSERT_OK(tool->ConnectOutFCToDEFC(made.detach(), query<IDEFeatureClass>(element).get(), nullptr));
+  EXPECT_EQ(numbersAt(path(L"transport/made")), "7");
+  const Place place = Place::of(Place::at(path(L"made").c_str(), L"").existing().get());
+  EXPECT_EQ(narrow(place.container().view()), "transport");
+  EXPECT_EQ(numbersAt(path(L"made_1")), "nothing");
 }
 
 TEST_F(RasterOutputs, ProducedTablesBecomeTheOutput) {

@@ -1,4 +1,5 @@
 // Parameters of raster tools that follow from others: fields, cell sizes, extents, references, bands.
+#include "examples/rastertools/operators.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/shape.h"
 #include "platform/raster/analysisutil.h"
@@ -200,6 +201,85 @@ TEST_F(RasterParameters, ReferencesOfTheUserStay) {
     EXPECT_EQ(codeOf(settled), test.settled);
     EXPECT_EQ(codeOf(replaced), test.replaced);
   }
+}
+
+TEST_F(RasterParameters, ASystemThatNobodyNamesLeavesThatOfTheSettings) {
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"system"}});
+  tool->m_analysisEnvironment->putref_OutSpatialReference(spatialReferenceOf(3035).get());
+  for (const auto& [given, settled] : {std::pair{0, 3035}, {32633, 32633}}) {
+    const auto value = create<IGPSpatialReference>(CLSID_GPSpatialReference);
+    if (given != 0) value->putref_SpatialReference(spatialReferenceOf(given).get());
+    tool->m_paramValues = arrayOf<IGPValue>({query<IGPValue>(value)});
+    ComPtr<ISpatialReference> read, found;
+    std::int32_t code = 0;
+    EXPECT_OK(tool->GetSpatialReference(0, read.out(), 0));
+    query<IAnalysisEnvironmentReader>(tool->m_analysisEnvironment)->get_OutSpatialReference(found.out());
+    ASSERT_TRUE(found);
+    found->get_FactoryCode(&code);
+    EXPECT_EQ(code, settled);
+  }
+}
+
+TEST_F(RasterParameters, MembersOfListsAreOfTheirDomain) {
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"rasters"}});
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  ParamRecord record{.name = L"rasters",
+                     .dataType = create<IGPDataType>(CLSID_GPMultiValueType),
+                     .defaultValue = query<IGPValue>(list)};
+  ASSERT_OK(tool->SetMultiRasterDomain(&record, VARIANT_TRUE, VARIANT_TRUE));
+  createPoints(L"towns", 1);
+  const std::pair<ComPtr<IGPValue>, bool> cases[] = {{dem(), true},
+                                                     {dem({.type = PixelF32}), false},
+                                                     {valueOf(L"GPLong", L"7"), true},
+                                                     {dataAt(path(L"towns")), false}};
+  for (const auto& [member, isTaken] : cases) {
+    const auto given = create<IGPMultiValue>(CLSID_GPMultiValue);
+    given->AddValue(dem().get()), given->AddValue(member.get());
+    ComPtr<IGPMessage> message;
+    VARIANT_BOOL isError = VARIANT_FALSE;
+    const HRESULT hr = record.dataType->ValidateValue(query<IGPValue>(given).get(), nullptr, message.out());
+    if (message) message->IsError(&isError);
+    EXPECT_EQ(hr == S_OK && !isError, isTaken) << narrow(textOf(member).view());
+  }
+}
+
+// A tool as others write it, with a cell size of its own.
+class Sized final : public Object<rastertools::RasterTool> {
+ public:
+  Sized()
+      : Object(L"Slope",  // what the toolbox knows
+               std::vector<ParamRecord>{rastertools::inputRaster(),
+                                        rastertools::outputRaster(),
+                                        {.name = L"cell_size",
+                                         .dataTypeName = L"analysis_cell_size",
+                                         .parameterType = qiroGPParameterTypeOptional}},
+               std::vector<rastertools::ToolOutput>{{1}}) {}
+
+ protected:
+  HRESULT UpdateParams(IArray* parameters, IGPMessages* messages) override {
+    UpdateAnalysisCellSize(2, parameters, nullptr, messages);
+    return RasterTool::UpdateParams(parameters, messages);
+  }
+  std::shared_ptr<raster::CellSource> compute() override {
+    return std::make_shared<rastertools::ComputedCells>(
+        rastertools::layoutOf(m_analysisEnvironment.get()),
+        [](const raster::Window& block, float* cells) { std::fill_n(cells, block.cells(), 1.0F); });
+  }
+};
+
+TEST_F(RasterParameters, ARunHasTheCellsThatItsUserGave) {
+  const auto tool = make<Sized>();
+  const auto parameters = arrayOf<IGPParameter>(
+      {parameterOf(L"in_raster", L"GPGSXGeoData", dem()),
+       parameterOf(L"out_raster", L"DERasterDataset",
+                   query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"coarse.tif")))),
+       altered(parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", L"60")))});
+  ASSERT_OK(tool->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
+  double size = 0;
+  ComPtr<IArray> bands;
+  query<IDataElement>(dataAt(folder.file(L"coarse.tif")))->get_Children(bands.out());
+  elementAt<IDERasterBand>(bands.get(), 0)->get_CellSizeX(&size);
+  EXPECT_EQ(size, 60);
 }
 
 // A tool that needs a raster's table, or takes features of several kinds, says so in its domain.

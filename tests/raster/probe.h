@@ -52,6 +52,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
   using GPRasterFuncBase::GetOutputRasterNameLenLimit;
+  using GPRasterFuncBase::GetSpatialReference;
   using GPRasterFuncBase::GetZoneField;
   using GPRasterFuncBase::HasZs;
   using GPRasterFuncBase::m_analysisEnvironment;
@@ -59,9 +60,11 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::m_inputTypeData;
   using GPRasterFuncBase::m_outputEnvironment;
   using GPRasterFuncBase::m_outputStackMode;
+  using GPRasterFuncBase::m_paramValues;
   using GPRasterFuncBase::m_validatingFromExecute;
   using GPRasterFuncBase::MakeFieldCodedValueDomain;
   using GPRasterFuncBase::SendF2RCallbackParamsToOp;
+  using GPRasterFuncBase::SetMultiRasterDomain;
   using GPRasterFuncBase::SetOutDETableProps;
   using GPRasterFuncBase::SetOutputParamBandCount;
   using GPRasterFuncBase::SetOutputParamProps;

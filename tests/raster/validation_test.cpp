@@ -34,6 +34,14 @@ class RasterValidation : public RasterTools {
 TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
   save(relief().get(), L"old.tif", L"TIFF");
   std::ofstream(folder.path() / "sub" / "notes.txt") << "mine";
+  ComPtr<IWorkspace> city;
+  ComPtr<IFeatureClass> roads;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                ->OpenFromFile(folder.file(L"city.gdb").c_str(), 0, city.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(city)->CreateFeatureClass(
+      L"roads",
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline)}).get(), nullptr,
+      nullptr, qiroFTSimple, L"Shape", L"", roads.out()));
   const struct {
     const wchar_t *input, *output, *measure;
     std::int32_t code;
@@ -47,7 +55,8 @@ TEST_F(RasterValidation, EveryFaultHasItsNumberItsParameterAndItsWords) {
       {L"dem.tif", L"my slope", L"DEGREE", 877, "Output Raster: "},
       {L"dem.tif", L"slopeofthehills", L"DEGREE", 878, "Use 13 characters"},
       {L"dem.tif", L"old.tif", L"DEGREE", 872, "Output Raster: ", false},
-      {L"dem.tif", L"sub", L"DEGREE", 872, "Output Raster: "},
+      {L"dem.tif", L"sub", L"DEGREE", 864, "sub' is something else"},
+      {L"dem.tif", L"city.gdb/roads", L"DEGREE", 864, "roads' is something else"},
       {L"dem.tif", L"city.gdb", L"DEGREE", 876, "Output Raster: "},
       {L"dem.tif", L"dem.tif/a.tif", L"DEGREE", 875, "Output Raster: "},
       {L"dem.tif", L"city.gdb/a.tif", L"DEGREE", 354, "Output Raster: The name"},

@@ -225,6 +225,8 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
 
   EXPECT_NE(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NUMBER", L"whole.tif", L"city.gdb/none"}), S_OK);
   EXPECT_NE(messages.find("NUMBER"), std::string::npos) << messages;
+  EXPECT_NE(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"Shape", L"whole.tif", L"city.gdb/none"}), S_OK);
+  EXPECT_NE(messages.find("Shapes tell no zones apart"), std::string::npos) << messages;
 }
 
 // The island's ring has the numbers of both sides, and goes around the globe.

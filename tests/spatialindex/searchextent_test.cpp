@@ -87,8 +87,8 @@ TEST_F(SearchExtentOfClass, HoldsWhatAMapShowsFarAway) {
   const auto map = CoordinateSystem::fromCode(4087), globe = CoordinateSystem::fromCode(4326);
   const auto candidates = createPlaces(L"north", {0, 86, 6, 88}, 1500, {{0, 84.5}, {4, 84}});
   KNN_index_geodesic index(nullptr, false);
-  const auto searched =
-      makeEnvelope(transformed(WKSEnvelope{0, 84, 0.01, 84.01}, *globe, *map), spatialReferenceOf(4087).get());
+  const auto searched = makeEnvelope(transformed(WKSEnvelope{0, 84, 0.01, 84.01}, *globe, *map),
+                                     spatialReferenceOf(4087).get());
   const auto extent = index.determine_search_extent_of_feature_class_for_knn(
       candidates.get(), nullptr, searched.get(), 1, std::numeric_limits<double>::max());
   ASSERT_TRUE(extent);
