@@ -40,12 +40,6 @@ bool CellGrid::isAligned(const CellGrid& other) const {
          onLine(other.xMin - xMin, cellX) && onLine(yMax - other.yMax, cellY);
 }
 
-bool CellGrid::reaches(const CellGrid& other) const {
-  WKSEnvelope centres = other.extent();
-  centres.Expand(-other.cellX / 2, -other.cellY / 2, false);
-  return extent().Contains(centres);
-}
-
 namespace {
 
 // Sides bend, so they are cut into pieces first. The whole area goes over, with the pole that may lie in it.

@@ -16,8 +16,6 @@ struct CellGrid {
   static CellGrid over(const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows);
   // Whether the cells of the other lie on cells of this one, or would if it went on.
   bool isAligned(const CellGrid& other) const;
-  // Whether it has a cell below the centre of each of the other's.
-  bool reaches(const CellGrid& other) const;
   friend bool operator==(const CellGrid&, const CellGrid&) = default;
 };
 

@@ -39,9 +39,6 @@ class CellSource {
  public:
   virtual ~CellSource() = default;
   virtual const Layout& layout() const = 0;
-  // The same as far as it is known without reading cells: a value for missing ones may still be looked for among
-  // them, and so may a type that has room for it.
-  virtual const Layout& outline() const { return layout(); }
   // The window lies inside the grid. Cells come row by row, as the layout's pixel type. Bands count from 0.
   virtual void read(std::int32_t band, const Window& window, void* cells) = 0;
 };

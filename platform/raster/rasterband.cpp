@@ -43,7 +43,7 @@ class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
     });
   }
   HRESULT get_PixelType(rstPixelType* type) override {
-    return answerValue(band_.cells->outline().type, type);
+    return answerValue(raster::outlineOf(*band_.cells).type, type);
   }
 
   HRESULT get_Name(BSTR* name) override { return answerText(band_.name, name); }
@@ -86,11 +86,11 @@ class RasterBand final : public Object<IRasterBand, IDataset, IGeoDataset> {
   HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
 
   HRESULT get_SpatialReference(ISpatialReference** reference) override {
-    return answer([&] { return referenceOf(band_.cells->outline()).copyTo(reference); });
+    return answer([&] { return referenceOf(raster::outlineOf(*band_.cells)).copyTo(reference); });
   }
   HRESULT get_Extent(IEnvelope** extent) override {
     return answer([&] {
-      const raster::Layout& layout = band_.cells->outline();
+      const raster::Layout& layout = raster::outlineOf(*band_.cells);
       return makeEnvelope(layout.grid.extent(), referenceOf(layout).get()).copyTo(extent);
     });
   }

@@ -15,6 +15,18 @@ Engine& load() {
 
 }  // namespace
 
+bool reaches(const Layout& source, const Layout& wanted) {
+  WKSEnvelope centres = wanted.grid.extent();
+  centres.Expand(-wanted.grid.cellX / 2, -wanted.grid.cellY / 2, false);
+  const bool isProjected = source.system && wanted.system && !source.system->sameAs(*wanted.system);
+  return !isProjected && source.grid.extent().Contains(centres);
+}
+
+const Layout& outlineOf(const CellSource& source) {
+  const auto* const file = dynamic_cast<const RasterFile*>(&source);
+  return file ? file->outline() : source.layout();
+}
+
 Engine& engine() {
   static Engine& loaded = load();
   return loaded;

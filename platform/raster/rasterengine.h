@@ -34,6 +34,9 @@ struct View {
   std::shared_ptr<CellSource> watched = {};  // the source as somebody sees it who counts the cells; or null
 };
 
+// Whether the source has a cell below the centre of each one that is wanted, as far as no projecting is needed to tell.
+bool reaches(const Layout& source, const Layout& wanted);
+
 struct BandStatistics {
   double minimum = 0, maximum = 0, mean = 0, deviation = 0;
 };
@@ -67,6 +70,9 @@ struct StoredForm {
 
 class RasterFile : public CellSource {
  public:
+  // The layout as far as it is known without reading cells: a value for missing ones may still be looked for among
+  // them, and so may a type that has room for it.
+  virtual const Layout& outline() const { return layout(); }
   virtual StoredForm form() const = 0;
   virtual const std::wstring& path() const = 0;
   virtual const Extras& extras() const = 0;
@@ -78,6 +84,8 @@ class RasterFile : public CellSource {
   virtual std::int32_t tileHeight() const = 0;
   virtual std::vector<std::wstring> files() const = 0;  // all that belong to it, itself first
 };
+
+const Layout& outlineOf(const CellSource& source);  // its layout, if it is no file
 
 struct TargetFile {
   std::wstring path;

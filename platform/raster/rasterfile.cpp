@@ -104,9 +104,8 @@ bool holds(rstPixelType type, double value) {
 // keep their mask.
 bool hidesCells(const View& view, const RasterFormat& format) {
   const Layout &source = view.source->layout(), &wanted = view.layout;
-  const bool projected = source.system && wanted.system && !source.system->sameAs(*wanted.system);
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(view.source);
-  return projected || !source.grid.reaches(wanted.grid) ||
+  return !raster::reaches(source, wanted) ||
          (file && file->hasMask() && !(keepsMasks(format) && source.grid.isAligned(wanted.grid)));
 }
 

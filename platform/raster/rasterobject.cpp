@@ -76,11 +76,7 @@ class StackedBands final : public CellSource {
       const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
       return file && file->hasMask();
     }
-    bool reaches(const Layout& wanted) const {
-      const auto &own = layout().system, &other = wanted.system;
-      const bool isProjected = own && other && !own->sameAs(*other);
-      return isEndless() || (!isProjected && layout().grid.reaches(wanted.grid));
-    }
+    bool reaches(const Layout& wanted) const { return isEndless() || raster::reaches(layout(), wanted); }
   };
   explicit StackedBands(const std::vector<Band>& bands) : StackedBands(shared(bands), bands, {}) {}
 
@@ -144,8 +140,10 @@ std::vector<StackedBands::Band> bandsOf(const std::shared_ptr<CellSource>& sourc
 
 RasterObject::RasterObject(std::shared_ptr<CellSource> source, ComPtr<IRasterDataset> dataset,
                            raster::Extras extras)
-    : extras_(std::move(extras)), dataset_(std::move(dataset)), reference_(referenceOf(source->outline())) {
-  view_.layout = source->outline();
+    : extras_(std::move(extras)),
+      dataset_(std::move(dataset)),
+      reference_(referenceOf(raster::outlineOf(*source))) {
+  view_.layout = raster::outlineOf(*source);
   view_.source = std::move(source);
 }
 
@@ -390,7 +388,7 @@ bool hasWholeNumbers(IUnknown* object) {
   auto* const own = dynamic_cast<RasterObject*>(raster.get());
   const auto source = band ? band->cells : own ? own->source() : nullptr;
   if (!source) return false;
-  rstPixelType type = source->outline().type;
+  rstPixelType type = raster::outlineOf(*source).type;
   if (!band) check(own->get_PixelType(&type));
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
   return isInteger(type) || (type == PixelF64 && file && file->form().isLong);

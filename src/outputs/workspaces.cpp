@@ -2,6 +2,7 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/classid.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
@@ -111,6 +112,7 @@ NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
 HRESULT checkName(IWorkspace* workspace, const String& name, IGPErrorService* errors) {
   const NameFlaw flaw = flawOfName(workspace, name);
   if (flaw == NameFlaw::none) return S_OK;
+  SetErrorInfo(0, nullptr);  // what earlier calls have left is not about the name
   const std::int32_t code = flaw == NameFlaw::invalidCharacter ? kInvalidCharacter : kInvalidStart;
   if (errors) errors->ReportByCode(qiroGPMessageTypeError, code);
   return E_FAIL;

@@ -1,13 +1,11 @@
 #include "src/overlay/locationmessages.h"
 
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
 #include "platform/gp/messages.h"
 
 namespace qiro {
 
 HRESULT refuse(LocationMessage message, HRESULT code) {
-  SetErrorInfo(0, nullptr);  // a rule speaks for itself: what is pending was left by earlier calls
   if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
     service->ReportByCode(qiroGPMessageTypeError, static_cast<std::int32_t>(message));
   return code;

@@ -1,4 +1,5 @@
 // The relationships by name and number, and what each takes.
+#include "platform/com/errorinfo.h"
 #include "platform/text/string.h"
 #include "qiro/overlay/selectbylocation.h"
 #include "src/overlay/locationmessages.h"
@@ -110,6 +111,7 @@ int SelectByLocation::EnableSearchDistance(std::int32_t method) {
 
 HRESULT SelectByLocation::OperationSupported(std::int32_t method, qiroGeometryType selectingType,
                                              qiroGeometryType inputType, double searchDistance) {
+  SetErrorInfo(0, nullptr);  // what earlier calls have left is not about this one
   if (searchDistance < 0 && selectingType != qiroGeometryPolygon)
     return refuse(LocationMessage::needsPolygons);
   const bool supported = holdsBetween(static_cast<LocationMethod>(method), rankOf(inputType),

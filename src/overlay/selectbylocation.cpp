@@ -3,6 +3,7 @@
 #include "qiro/overlay/selectbylocation.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "qiro/copying/spatialreferences.h"
@@ -205,6 +206,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
                                                   std::int32_t method, ISpatialReference* reference,
                                                   ISelectionSet** selection, ITrackCancel* trackCancel,
                                                   Pairs** pairs, Distances** distances, IEnvelope* extent) {
+  SetErrorInfo(0, nullptr);  // what earlier calls have left is not about this one
   if (!reference) return reportError(E_FAIL, L"There is no coordinate system to compare the features in.");
   if (!input || !selecting || (!selection && !pairs)) return E_POINTER;
   if (pairs)

@@ -439,8 +439,11 @@ TEST_F(Locations, RefuseWhatCannotHoldAndLeaveNothingWhenCancelled) {
   EXPECT_NE(pendingError().find("does not work with these geometry types"), std::string::npos);
   select(polygons.get(), points.get(), SelectByLocation::SelectionMethod(L"nearby"));
   EXPECT_EQ(result, E_FAIL) << "no relationship has that name";
+  reportError(E_FAIL, L"Somebody else has failed.");
   select(polygons.get(), points.get(), 0, -1);
-  EXPECT_NE(pendingError().find("needs polygons"), std::string::npos);
+  const std::string words = pendingError();
+  EXPECT_NE(words.find("needs polygons"), std::string::npos);
+  EXPECT_EQ(words.find("Somebody else"), std::string::npos) << "not in this call";
 
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   cancel->Cancel();

@@ -231,11 +231,16 @@ TEST_F(RasterTools, CodesBesideTheMissingValueStay) {
     for (const double cell : cellsOf(name)) ++counts[cell];
     return counts;
   };
-  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"codes.tif", L"5 5 6", L"new.tif"}), S_OK) << messages;
-  auto counts = countsIn("new.tif");
-  EXPECT_EQ(counts[9999998], 200);
-  EXPECT_EQ(counts[9999997], 200);
-  EXPECT_EQ(counts[6], 200);
+  run("gdal_translate -q -a_ullr 500000 5400000 501200 5400600 " + file("codes.tif") + " " +
+      file("south.tif"));
+  std::map<double, int> counts;
+  for (const wchar_t* const name : {L"codes.tif", L"south.tif"}) {  // whose rows begin in the south
+    ASSERT_EQ(tool(L"ReplaceValues_raster", {name, L"5 5 6", L"new.tif"}), S_OK) << messages;
+    counts = countsIn("new.tif");
+    EXPECT_EQ(counts[9999998], 200);
+    EXPECT_EQ(counts[9999997], 200);
+    EXPECT_EQ(counts[6], 200);
+  }
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"codes.tif", L"VALUE", L"codes.tif", L"zones.dbf"}), S_OK)
       << messages;
   EXPECT_NE(run("ogrinfo -al " + file("zones.dbf")).find("Feature Count: 3"), std::string::npos);

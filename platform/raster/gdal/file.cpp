@@ -291,9 +291,9 @@ class File final : public RasterFile, public DatasetSource {
   // A number for missing cells is looked for among all others, which takes as long as reading them: so this waits
   // until somebody asks for cells.
   void complete() const {
-    const std::shared_ptr<void> source = fileAsShown();
     Layout whole = layout_;
-    if (lacksNoData_) makeRoomForMissing(whole, source.get());
+    if (lacksNoData_) makeRoomForMissing(whole, fileAsShown().get());
+    const std::shared_ptr<void> source = forWarper(fileAsShown(), layout_);
     shown_ = above(source, computedCells({std::make_shared<MissingCells>(whole), {}, whole}, source.get()));
     layout_ = whole;
     isComplete_ = true;

@@ -210,30 +210,29 @@ bool blursMissing(GDALDatasetH source) {
          std::abs(missing) > kTold;
 }
 
-// The warper takes all bands of a dataset; a choice of them is made before.
-std::shared_ptr<void> chosenBands(const View& view) {
+std::shared_ptr<void> sourceOf(const View& view) {
   auto source = unturnedOf(view);
-  const bool isTurned = source != nullptr;
   if (!source) source = datasetOf(view.source);
-  const bool isBlurred = view.layout.noData && blursMissing(source.get());
-  if (view.bands.empty() && !isBlurred) return source;
-  View choice = view;
-  choice.layout = view.source->layout();
-  choice.layout.bands = view.layout.bands;
-  if (isBlurred) choice.layout.type = PixelF64, choice.layout.noData = std::nan("");
-  if (isTurned) {
-    const int columns = GDALGetRasterXSize(source.get()), rows = GDALGetRasterYSize(source.get());
-    choice.layout.grid = {0, 0, 1, 1, columns, rows};
-    choice.source = std::make_shared<MissingCells>(choice.layout);
-  }
-  Dataset chosen = wholeCells(choice, source.get());
-  double place[6];
-  if (isTurned && GDALGetGeoTransform(source.get(), place) == CE_None)
-    GDALSetGeoTransform(chosen.get(), place);
-  return above(std::move(source), std::move(chosen));
+  return forWarper(std::move(source), view.source->layout(), view.bands);
 }
 
 }  // namespace
+
+// The warper takes all bands of a dataset; a choice of them is made before. They stay where they lie, turned or not.
+std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,
+                                const std::vector<std::int32_t>& bands) {
+  const bool isBlurred = blursMissing(source.get());
+  if (bands.empty() && !isBlurred) return source;
+  View choice{nullptr, bands, layout};
+  choice.layout.grid.columns = GDALGetRasterXSize(source.get());
+  choice.layout.grid.rows = GDALGetRasterYSize(source.get());
+  if (isBlurred) choice.layout.type = PixelF64, choice.layout.noData = std::nan("");
+  choice.source = std::make_shared<MissingCells>(choice.layout);
+  Dataset chosen = wholeCells(choice, source.get());
+  double place[6];
+  if (GDALGetGeoTransform(source.get(), place) == CE_None) GDALSetGeoTransform(chosen.get(), place);
+  return above(std::move(source), std::move(chosen));
+}
 
 Dataset computedCells(const View& view, GDALDatasetH source) {
   const Layout& wanted = view.layout;
@@ -288,7 +287,7 @@ std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType) {
     picked.source = pickedCells(view);
     return picked.source ? datasetOfView(picked) : datasetOf(cellsByParts(view));
   }
-  auto source = whole ? datasetOf(view.source) : chosenBands(view);
+  auto source = whole ? datasetOf(view.source) : sourceOf(view);
   Dataset shown = whole ? wholeCells(view, source.get(), dataType) : computedCells(view, source.get());
   return above(std::move(source), std::move(shown));
 }
@@ -326,7 +325,7 @@ View forHelpers(View view) {
 }  // namespace
 
 void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const Progress& progress) {
-  const std::shared_ptr<void> source = chosenBands(forHelpers(view));
+  const std::shared_ptr<void> source = sourceOf(forHelpers(view));
   Words words;
   const BeyondMap beyond = describeWarp(words, view);
   const Setting onMap(kWayBack, asksForTheWayBack(beyond));

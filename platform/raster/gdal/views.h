@@ -10,6 +10,10 @@ namespace qiro::raster {
 Dataset wholeCells(const View& view, DatasetHandle source, std::int32_t dataType = 0);
 Dataset computedCells(const View& view, DatasetHandle source);
 
+// What the warper is to read: these bands of a dataset, or all, with missing cells that are told apart from others.
+std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,
+                                const std::vector<std::int32_t>& bands = {});
+
 // A dataset together with the one that it reads from, which must outlive it.
 std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset);
 
