@@ -122,7 +122,7 @@ void LineIndex::Impl::add(std::int32_t id, IGeometry* geometry, std::int32_t& ke
     const std::size_t first = shape->parts[part].start;
     vertex = part == std::exchange(partBefore, part) ? vertex + 1 : first;
     if (keepsGeometries) key = pieces.add(id, segment, vertex == first, vertex + 2 >= shape->partEnd(part));
-    addBox(id, key, StoredPieces::Piece{id, true, segment}.box());
+    addBox(id, key, StoredPieces::Piece{.featureId = id, .isSegment = true, .segment = segment}.box());
   });
 }
 

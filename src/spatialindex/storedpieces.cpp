@@ -20,7 +20,7 @@ std::int32_t StoredPieces::add(const Piece& piece) {
 
 std::int32_t StoredPieces::add(std::int32_t featureId, const Segment& segment, bool beginsLine,
                                bool endsLine) {
-  return add({featureId, true, segment, beginsLine, endsLine});
+  return add({featureId, true, beginsLine, endsLine, segment});
 }
 
 std::int32_t StoredPieces::add(std::int32_t featureId, const Shape& shape) {

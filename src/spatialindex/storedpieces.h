@@ -26,9 +26,8 @@ class StoredPieces {
  public:
   struct Piece {
     std::int32_t featureId;
-    bool isSegment;
+    bool isSegment, beginsLine = false, endsLine = false;
     Segment segment;  // of a whole shape: the corners of its box
-    bool beginsLine = false, endsLine = false;
     std::uint64_t place = 0;
     std::uint64_t length = 0;
 
