@@ -324,7 +324,8 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   // An element that only names its data is completed when the data is there.
   const String path = found ? textOf(query<IGPValue>(found).get()) : textOf(plain.get());
   ComPtr<IDataElement> full;
-  if (const auto layer = layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
+  const auto own = layerObjectOf(plain.get());  // whatever has its name
+  if (const auto layer = own ? own : layerNamed(path)) full = elementIn(valueOfLayer(layer.get()).get());
   // The data of a layer may have been deleted, and something else may have its name now.
   const auto name = full ? nullptr : (found ? existingName : meantName)(path, currentWorkspace());
   if (name) RETURN_IF_FAILED(ClientWords::refuse(Place::of(name.get())));

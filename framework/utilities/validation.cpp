@@ -265,7 +265,7 @@ class ParameterTest {
     VARIANT_BOOL exists = VARIANT_FALSE;
     if (query<IGPRecordSet>(value)) return value;  // it has its rows with it
     const String text = textOf(value);
-    const bool isKnown = isDescribed(value) || isGroup(value);
+    const bool isKnown = isDescribed(value) || layerObjectOf(value) || isGroup(value);
     if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;
     ComPtr<IGPValue> known;
     utilities_.FindTableView(text, nullptr, known.out());

@@ -193,6 +193,8 @@ TEST_F(MapResults, WorkOnTheirOwnDataInOtherMaps) {
                second = opened(folder.path() / "b" / "package", there);
     EXPECT_EQ(runAgain(first), made[0]);
     EXPECT_EQ(runAgain(second), made[1]);
+    EXPECT_EQ(runAgain(opened(folder.path() / "a" / "package", mapOf({}, {}))), made[0])
+        << "its layers are in no open map";
     bringSourcesBack();
   }
 }

@@ -119,7 +119,8 @@ ComPtr<ILayer> packMapLayer(PackageRun& run, const ComPtr<ILayer>& layer, const 
   VARIANT_BOOL valid = VARIANT_FALSE;
   check(layer->get_Valid(&valid));
   if (!valid) {
-    report(qiroGPMessageTypeError, kLayerNotValid, nameOf(*layer));
+    // A document goes along without the results whose data is lost, and a warning names these.
+    if (!MapOfTools::ofThread()) report(qiroGPMessageTypeError, kLayerNotValid, nameOf(*layer));
     throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' does not show its data."};
   }
   recordNeedsOfMap(run);

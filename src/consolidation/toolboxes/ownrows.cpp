@@ -98,8 +98,9 @@ ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, 
   check(query<IGPLayerObjects>(run.utilities)->MakeValueOfLayer(packed, made.out()));
   const auto copy = query<IGPCompositeLayer>(source) ? made : cloneOf(source);
   const OwnRows own = ownRowsOf(source.get()), now = ownRowsOf(made.get());
-  const bool isJoined = tablesIn(shownTable(packed)).size() > 1;
-  const auto element = isJoined ? nullptr : elementOf(made.get());
+  const bool isPlain = tablesIn(shownTable(packed)).size() < 2 &&
+                       !isMadeOfTables(told(packed, &IDataLayer::get_DataSourceName).get());
+  const auto element = isPlain ? elementOf(made.get()) : nullptr;
   const auto layer = query<IGPLayer>(copy);
   const auto view = query<IGPTableView>(copy);
   if (layer) check(layer->putref_DataElement(element.get()));

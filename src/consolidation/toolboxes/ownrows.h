@@ -14,7 +14,8 @@ bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer);
 void recordNeedsOfRows(PackageRun& run, IGPValue* value);
 
 // The value for a layer or table that is copied already, under the name by which it is found there. It knows the
-// copied data itself, so that nothing else of that name is taken for it; joined rows are known to the layer alone.
+// copied data itself, so that nothing else of that name is taken for it; joins and points of a table are known to the layer
+// alone.
 ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, IUnknown* packed,
                                const String& name);
 
