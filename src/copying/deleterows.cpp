@@ -49,13 +49,11 @@ bool isBeingEdited(IWorkspace* workspace, ISelectionSet* selection) {
          editing;
 }
 
-// One transaction for all batches: what follows from the rows, as the spatial index, is written once. When a
-// batch fails, those before it are kept all the same.
+// One transaction for all batches: what follows from the rows, as the spatial index, is written once, and nobody else
+// changes them. When a batch fails, those before it are kept all the same.
 class AllBatches {
  public:
-  explicit AllBatches(IWorkspace* workspace) : transaction_(query<IWorkspaceTransaction>(workspace)) {
-    if (transaction_ && FAILED(transaction_->StartTransaction())) transaction_.reset();
-  }
+  AllBatches() = default;
   ~AllBatches() {
     const KeptError why;  // of the batch that failed
     keep();
@@ -63,6 +61,12 @@ class AllBatches {
   AllBatches(const AllBatches&) = delete;
   AllBatches& operator=(const AllBatches&) = delete;
 
+  HRESULT begin(IWorkspace* workspace) {
+    const auto transaction = query<IWorkspaceTransaction>(workspace);
+    if (transaction) RETURN_IF_FAILED(transaction->StartTransaction());
+    transaction_ = transaction;
+    return S_OK;
+  }
   HRESULT keep() {
     const auto transaction = std::exchange(transaction_, nullptr);
     return transaction ? transaction->CommitTransaction() : S_OK;
@@ -72,48 +76,41 @@ class AllBatches {
   ComPtr<IWorkspaceTransaction> transaction_;
 };
 
-// Of the rows in `set` those that fulfil the condition when nobody else can change them any more.
-HRESULT deleteFitting(ITable* table, IQueryFilter* condition, IFIDSet* set) {
-  BString where;
-  const auto fitting = create<IQueryFilter>(CLSID_QueryFilter);
-  if (!fitting) return E_OUTOFMEMORY;
-  RETURN_IF_FAILED(condition->get_WhereClause(where.out()));
-  RETURN_IF_FAILED(fitting->put_WhereClause(where));
-  RETURN_IF_FAILED(query<IFilterFIDSet>(fitting)->putref_FIDSet(set));
-  return table->DeleteSearchedRows(fitting.get());
-}
-
 HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet* selection,
-                        IQueryFilter* condition, ITrackCancel* cancel) {
+                        const FoundRows& found, ITrackCancel* cancel) {
   std::vector<std::int32_t> ids;
   RETURN_IF_FAILED(collect(table, selection, cancel, ids));
   const auto workspace = workspaceOf(table);
   const bool editing = isBeingEdited(workspace.get(), selection);
   const bool small = outputs::factoryClassOf(workspace.get()) == CLSID_AccessWorkspaceFactory;
   const auto batch = static_cast<std::size_t>(small ? kSmallBatch : kBatch);
-  AllBatches all(editing || ids.size() <= batch ? nullptr : workspace.get());
+  AllBatches all;
+  std::shared_ptr<void> held;
+  if (!editing && !ids.empty()) {
+    RETURN_IF_FAILED(all.begin(workspace.get()));
+    RETURN_IF_FAILED(answer([&] { held = found.hold(ids); }));
+  }
   for (std::size_t start = 0; start < ids.size(); start += batch) {
     const auto set = create<IFIDSet>(CLSID_FIDSet);
     if (!set) return E_OUTOFMEMORY;
     for (std::size_t i = start; i < std::min(start + batch, ids.size()); ++i)
       RETURN_IF_FAILED(set->Add(ids[i]));
-    RETURN_IF_FAILED(editing     ? deletion.DeleteRowsInEditSession(set.get())
-                     : condition ? deleteFitting(table, condition, set.get())
-                                 : deletion.DeleteRows(set.get()));
+    RETURN_IF_FAILED(editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get()));
   }
   return all.keep();
 }
 
-HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, ITrackCancel* cancel) {
+HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, IQueryFilter* condition,
+                       ITrackCancel* cancel) {
   const auto updatable = query<ISelectionSetUpdate>(selection);
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
   if (updatable)
-    RETURN_IF_FAILED(updatable->Update(nullptr, VARIANT_FALSE, rows.out()));
+    RETURN_IF_FAILED(updatable->Update(condition, VARIANT_FALSE, rows.out()));
   else if (selection)
-    RETURN_IF_FAILED(selection->Search(nullptr, VARIANT_FALSE, rows.out()));
+    RETURN_IF_FAILED(selection->Search(condition, VARIANT_FALSE, rows.out()));
   else
-    RETURN_IF_FAILED(table->Update(nullptr, VARIANT_FALSE, rows.out()));
+    RETURN_IF_FAILED(table->Update(condition, VARIANT_FALSE, rows.out()));
   if (!rows) return E_FAIL;
   const bool byRow = selection && !updatable;
   HRESULT next = S_OK;
@@ -127,19 +124,16 @@ HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, ITrackCancel* ca
 
 }  // namespace
 
-HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, IQueryFilter* condition,
+HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, const FoundRows& found,
                           ITrackCancel* cancel) {
   const auto base = firstTableOf(table);
   if (!base) return E_FAIL;
-  BString where;
-  if (condition) condition->get_WhereClause(where.out());
-  if (where.IsEmpty() || query<IRelQueryTable>(table))
-    condition = nullptr;  // a join's names mean nothing here
   const auto deletion = query<ITableSetDelete>(base);
   const HRESULT deleted =
-      deletion ? deleteInBatches(base.get(), *deletion, selection, condition, cancel) : DISP_E_OVERFLOW;
+      deletion ? deleteInBatches(base.get(), *deletion, selection, found, cancel) : DISP_E_OVERFLOW;
   // Ids that have no room in a set: nothing is deleted yet.
-  return deleted == DISP_E_OVERFLOW ? deleteOneByOne(base.get(), selection, cancel) : deleted;
+  return deleted == DISP_E_OVERFLOW ? deleteOneByOne(base.get(), selection, found.condition(), cancel)
+                                    : deleted;
 }
 
 }  // namespace qiro

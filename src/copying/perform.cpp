@@ -1,4 +1,6 @@
 // The rows of a copy or a deletion: which ones, and what becomes of them.
+#include <optional>
+
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/relationship.h"
@@ -87,6 +89,8 @@ HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* sele
   if (input)
     RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input, create<IGPUtilities>(CLSID_GPUtilities).get(),
                                                      decoded.out(), filter.out()));
+  std::optional<FoundRows> found;
+  RETURN_IF_FAILED(answer([&] { found.emplace(inputTable, filter.get()); }));
   const Rows wanted{input, inputTable, filter.get(), selection, environments};
   RETURN_IF_FAILED(wanted.select(rows));
   // A layer without a selection still shows only the rows of its condition or join: no others may go.
@@ -95,7 +99,7 @@ HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* sele
     RETURN_IF_FAILED(
         inputTable->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, rows.out()));
   if (!output || isSameObject(output, inputTable))
-    return DeleteRowsInPlace(inputTable, rows.get(), filter.get(), cancel);
+    return DeleteRowsInPlace(inputTable, rows.get(), *found, cancel);
 
   // Rows keep the subtype that they have: it is a field like the others.
   RETURN_IF_FAILED(rowsToKeep(inputTable, rows.get(), kept));

@@ -97,8 +97,9 @@ class DbfRows {
  public:
   explicit DbfRows(const DbfFile& table);
 
-  bool go(std::uint32_t row);    // whether the row is one: not for deleted ones
-  Cell cell(std::size_t field);  // good until the next row
+  bool go(std::uint32_t row);          // whether the row is one: not for deleted ones
+  Cell cell(std::size_t field);        // good until the next row
+  void forget() { window_.forget(); }  // the next read sees what other programs wrote
 
  private:
   static Cell numberOf(std::string_view text, const FieldInfo& info);

@@ -3,37 +3,53 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
 
 namespace qiro::store {
-ShapefileReader::ShapefileReader(OpenShapefile parts, const RowQuery& query,
-                                 std::optional<std::vector<std::int64_t>> candidates)
-    : parts_(std::move(parts)),
+
+ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapefile parts,
+                                 const RowQuery& query)
+    : table_(std::move(table)),
+      parts_(std::move(parts)),
       attributes_(*parts_.attributes),
-      end_(parts_.attributes->count()),
-      candidates_(std::move(candidates)) {
+      candidates_(query.ids),
+      isStable_(query.stable) {
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
   if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
-  if (!query.where.empty() || !query.order.empty()) {
-    RowQuery rest;  // the area and the ids are looked after here
-    rest.where = query.where;
-    rest.order = query.order;
-    filter_ = std::make_unique<RowFilter>(*parts_.info, rest);
-    readOnly(filter_->ids());
-  }
-  const bool ordered = filter_ && filter_->hasOrder();
-  if (!ordered && !query.stable) return;
+  if (candidates_ && !query.inOrderOfIds) std::ranges::sort(*candidates_);
+  if (query.where.empty() && query.order.empty()) return;
+  RowQuery rest;  // the area and the ids are looked after here
+  rest.where = query.where;
+  rest.order = query.order;
+  filter_ = std::make_unique<RowFilter>(*parts_.info, rest);
+}
+
+void ShapefileReader::begin() {
+  isBegun_ = true;
+  const auto table = table_.lock();
+  auto now = table ? table->candidates(candidates_ ? std::nullopt : box_)
+                   : ShapefileTable::Candidates{parts_.attributes->count(), {}};
+  end_ = now.end;
+  if (!candidates_) candidates_ = std::move(now.rows);
+  if (filter_) readOnly(filter_->ids());
+  if (isStable_ || (filter_ && filter_->hasOrder())) choose();
+}
+
+void ShapefileReader::choose() {
+  const bool isOrdered = filter_ && filter_->hasOrder();
+  hasChanged();
   std::vector<std::int64_t> found;
   while (findNext()) {
-    if (ordered)
+    if (isOrdered)
       filter_->note(row_, [this](std::int32_t field) { return cell(field); });
     else
       found.push_back(row_);
   }
-  candidates_ = ordered ? filter_->idsInOrder() : std::move(found);
+  candidates_ = isOrdered ? filter_->idsInOrder() : std::move(found);
   next_ = 0;
-  chosen_ = true;
+  isChosen_ = true;
 }
 
 // Ids are the places of the rows.
@@ -44,13 +60,41 @@ void ShapefileReader::readOnly(const IdRange& ids) {
 }
 
 bool ShapefileReader::next() {
-  if (!chosen_) return findNext();
-  // A row that went since it was chosen is passed over.
-  while (next_ < candidates_->size()) {
-    row_ = (*candidates_)[next_++];
-    if (attributes_.go(static_cast<std::uint32_t>(row_))) return true;
-  }
+  if (!isBegun_) begin();
+  if (!isChosen_) return findNext();
+  while (next_ < candidates_->size())
+    if (isStillMeant((*candidates_)[next_++])) return true;
   return false;
+}
+
+// Since the last look at the files.
+bool ShapefileReader::hasChanged() {
+  std::vector<RecordFile::State> now{parts_.attributes->state()};
+  if (parts_.shapes) now.push_back(parts_.shapes->state());
+  return std::exchange(seen_, now) != now;
+}
+
+// Of a row that was chosen.
+bool ShapefileReader::isStillMeant(std::int64_t row) {
+  if (hasChanged()) forget(), areOld_ = true;
+  row_ = row;
+  return areOld_ ? passes(row) : attributes_.go(static_cast<std::uint32_t>(row));
+}
+
+void ShapefileReader::forget() {
+  attributes_.forget();
+  if (shapes_) shapes_->forget();
+}
+
+std::shared_ptr<void> ShapefileReader::hold(std::vector<std::int64_t>& rows) {
+  const auto table = table_.lock();
+  if (!table) return nullptr;
+  auto held = table->holdRows();
+  forget();
+  const std::int64_t here = row_;
+  std::erase_if(rows, [this](std::int64_t row) { return !passes(row); });
+  passes(here);  // it still stands there
+  return held;
 }
 
 bool ShapefileReader::findNext() {

@@ -1,5 +1,6 @@
 // The rows of a shapefile that a query asks for. Only rows that may be wanted are looked at, and of those
-// first the envelope in front of the shape, then the attributes that the condition names.
+// first the envelope in front of the shape, then the attributes that the condition names. Other programs may write until
+// the first row is wanted. Where rows were chosen before they come, they are looked at again once somebody has written.
 #pragma once
 
 #include "platform/geodatabase/files/dbffile.h"
@@ -17,32 +18,43 @@ struct OpenShapefile {
   std::int32_t firstAttribute() const { return shapes ? 2 : 1; }
 };
 
+class ShapefileTable;
+
 class ShapefileReader final : public RowReader {
  public:
-  // `candidates`: the rows that may be wanted, in the order in which they come; all when there is none.
-  ShapefileReader(OpenShapefile parts, const RowQuery& query,
-                  std::optional<std::vector<std::int64_t>> candidates);
+  ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapefile parts, const RowQuery& query);
 
   bool next() override;
   std::int64_t id() override { return row_; }
   Cell cell(std::int32_t field) override;
+  std::shared_ptr<void> hold(std::vector<std::int64_t>& rows) override;
 
  private:
+  void begin();
+  void choose();
   void readOnly(const IdRange& ids);
   bool findNext();
+  bool isStillMeant(std::int64_t row);
+  bool hasChanged();
+  void forget();
   bool passes(std::int64_t row);
   std::string_view record();
 
+  std::weak_ptr<ShapefileTable> table_;  // that is open; its readers may outlive it
   OpenShapefile parts_;
   DbfRows attributes_;
   std::optional<ShpRecords> shapes_;
-  std::int64_t end_;
+  std::int64_t end_ = 0;
   std::optional<SearchBox> box_;
-  std::unique_ptr<RowFilter> filter_;  // null when all rows pass
-  std::optional<std::vector<std::int64_t>> candidates_;
+  std::unique_ptr<RowFilter> filter_;                    // null when all rows pass
+  std::optional<std::vector<std::int64_t>> candidates_;  // in the order in which they come; all for none
   std::size_t next_ = 0;
   std::int64_t row_ = 0;
-  bool chosen_ = false;  // the candidates are the answer
+  bool isStable_ = false;  // rows are changed on the way
+  bool isBegun_ = false;
+  bool isChosen_ = false;                // the candidates are the answer
+  std::vector<RecordFile::State> seen_;  // of the files, when they were
+  bool areOld_ = false;                  // somebody has written since
   std::string blob_;
 };
 

@@ -360,15 +360,16 @@ std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {
   const std::lock_guard lock(mutex_);
   if (!changing_) refresh();
   isInPlace();  // by its records it is known when rows are written back
-  std::optional<std::vector<std::int64_t>> candidates;
-  if (query.ids) {
-    candidates.emplace(query.ids->begin(), query.ids->end());
-    if (!query.inOrderOfIds) std::ranges::sort(*candidates);
-  } else if (query.box && parts_.shapes) {
-    candidates = rowsMeeting(SearchBox(*parts_.info, *query.box));
-  }
-  return std::make_unique<ShapefileReader>(parts_, query, std::move(candidates));
+  return std::make_unique<ShapefileReader>(weak_from_this(), parts_, query);
 }
+
+ShapefileTable::Candidates ShapefileTable::candidates(const std::optional<SearchBox>& area) {
+  const std::lock_guard lock(mutex_);
+  if (!changing_) refresh();
+  return {rows(), area && parts_.shapes ? rowsMeeting(*area) : std::nullopt};
+}
+
+std::shared_ptr<void> ShapefileTable::holdRows() { return std::make_shared<Changing>(*this); }
 
 std::optional<std::vector<std::int64_t>> ShapefileTable::rowsMeeting(const SearchBox& area) {
   const ShpFile::State state = parts_.shapes->state();

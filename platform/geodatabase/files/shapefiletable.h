@@ -53,6 +53,16 @@ class ShapefileTable final : public TableStore,
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
   void keepPositions() override { keepsPositions_ = true; }
+
+  // For readers: how many rows there are by now, and which of them may lie in an area; all where nothing tells.
+  struct Candidates {
+    std::uint32_t end = 0;
+    std::optional<std::vector<std::int64_t>> rows;
+  };
+  Candidates candidates(const std::optional<SearchBox>& area);
+  // Other programs wait with their changes as long as the answer lives.
+  std::shared_ptr<void> holdRows();
+
   void setReference(ISpatialReference* reference) override;
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;

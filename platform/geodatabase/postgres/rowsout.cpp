@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
@@ -97,8 +98,15 @@ class Reader final : public RowReader, public OpenRows {
     static std::atomic<std::uint64_t> cursors = 0;
     cursor_ = "rows" + std::to_string(++cursors);
     session_->settle();
+    fields_ = query.fields;
+    where_ = query.where;
+    box_ = query.box;
+    forEachPart(parsedCondition(where_), [this](const Expression& part) {
+      seesOtherRows_ = seesOtherRows_ || part.kind == Expression::Kind::query;
+    });
     const bool areAllWanted = query.ids && !query.inOrderOfIds && query.where.empty() && !query.box;
     if (areAllWanted && !schema_->key.isUnique) wantedRows_ = query.ids->size();
+    const ConditionTime same(readAt_);
     open(query);
   }
   ~Reader() override {
@@ -116,7 +124,33 @@ class Reader final : public RowReader, public OpenRows {
     return isRow;
   }
 
+  // Rows that were read without locks get them now, and those that are to come are read with theirs from here on.
+  std::shared_ptr<void> hold(std::vector<std::int64_t>& rows) override {
+    if (!schema_->canLock) return nullptr;
+    const auto session = table_->store().writing();
+    if (isLocking_ && lockPeriod_ == session->lockPeriod()) return nullptr;
+    const std::unique_ptr<Reader> locked = readAgain(rows);
+    rows.clear();
+    while (locked->nextOfOwn()) rows.push_back(locked->id());
+    isLocking_ = true;
+    lockPeriod_ = 0;
+    return nullptr;
+  }
+
  private:
+  // Those of the rows that still are what was asked for, locked.
+  std::unique_ptr<Reader> readAgain(std::vector<std::int64_t> rows) const {
+    const ConditionTime same(readAt_);
+    RowQuery query;
+    query.table = &schema_->info;
+    query.fields = fields_;
+    query.where = seesOtherRows_ ? L"" : where_;
+    query.box = box_;
+    query.ids = std::move(rows);
+    query.inOrderOfIds = query.held = true;
+    return std::make_unique<Reader>(table_, query);
+  }
+
   // Who has replaced the table that he goes through is told, and does not go on with the ids of old rows.
   void requireInPlace() {
     if (std::exchange(replacements_, replacementsHere()) != replacementsHere()) table_->schemaOfRows();
@@ -154,15 +188,8 @@ class Reader final : public RowReader, public OpenRows {
       if (restAt_ == rest_.size()) return false;
       restEnd_ = std::min(restAt_ + atOnce_, rest_.size());
       atOnce_ = std::min(atOnce_ * 2, mostAtOnce);
-      RowQuery query;
-      query.table = &schema_->info;
-      query.fields = fields_;
-      query.where = where_;
-      query.box = box_;
-      query.ids.emplace(rest_.begin() + static_cast<std::ptrdiff_t>(restAt_),
-                        rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_));
-      query.inOrderOfIds = query.stable = true;
-      again_ = std::make_unique<Reader>(table_, query);
+      again_ = readAgain({rest_.begin() + static_cast<std::ptrdiff_t>(restAt_),
+                          rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_)});
       lockPeriod_ = again_->lockPeriod_;
       areFree = false;
     }
@@ -259,7 +286,7 @@ class Reader final : public RowReader, public OpenRows {
   // once: the server would pass over those that change before they are fetched.
   void open(const RowQuery& query) {
     isOwn_ = !session_->inTransaction();
-    isLocking_ = (query.stable || query.held) && session_->depth() > 0 && schema_->canLock;
+    isLocking_ = (query.held ? !isOwn_ : query.stable && session_->depth() > 0) && schema_->canLock;
     const std::string declare =
         "DECLARE " + cursor_ + " BINARY NO SCROLL CURSOR FOR " + statement(query) + "; ";
     asked_ = firstRows;
@@ -282,9 +309,6 @@ class Reader final : public RowReader, public OpenRows {
     }
     if (!isLocking_) return;
     lockPeriod_ = session->lockPeriod();
-    fields_ = query.fields;
-    where_ = query.where;
-    box_ = query.box;
     letGo();
   }
 
@@ -366,6 +390,8 @@ class Reader final : public RowReader, public OpenRows {
   std::vector<std::int32_t> fields_;  // that were asked for, with what the rows must still fulfil then
   std::wstring where_;
   std::optional<Box> box_;
+  bool seesOtherRows_ = false;  // by a query in `where_`, also what the caller has changed: it is asked once
+  const ConditionTime::Moment readAt_ = ConditionTime::now();
   std::unique_ptr<Reader> again_;   // has the next rows, once others could change them
   std::vector<std::int64_t> rest_;  // the rows that were left then
   std::size_t restAt_ = 0, restEnd_ = 0, atOnce_ = 1;

@@ -223,9 +223,10 @@ std::shared_ptr<const TableInfo> ServerTable::info() {
 }
 
 std::unique_ptr<RowReader> ServerTable::read(const RowQuery& query) {
+  if (query.ids) schemaOfRows();
   auto reader = openReader(shared_from_this(), query);
-  if (!query.ids) return reader;
-  // As long as it reads nobody can write the table anew: now it is told whether somebody has.
+  if (!query.areKept) return reader;
+  // As long as it reads nobody can write the table anew. Whether somebody has before is asked now.
   {
     const std::lock_guard lock(mutex_);
     lookedAt_ = {};

@@ -97,6 +97,11 @@ std::int64_t GeoPackageTable::count(const RowQuery& query) {
   if (query.box) store_->settle();
   return countRows(*this, query);
 }
+std::optional<std::int64_t> GeoPackageTable::changesOfOthers() {
+  const auto lock = store_->database().guard();
+  store_->generation();  // looks at the file
+  return store_->database().rowState().others;
+}
 bool GeoPackageTable::isSmall() {
   const auto lock = store_->database().guard();
   const auto current = schema();

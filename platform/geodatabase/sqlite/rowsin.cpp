@@ -122,9 +122,12 @@ class Writer final : public RowWriter, public HeldRows {
     statement_ = database_.prepare("INSERT INTO " + identifier(schema_->name) + what);
   }
 
-  // Another table may have its old name by now.
+  // Another table may have its old name by now. Rows come with the fields that it had.
   void followTable(const std::shared_ptr<const TableSchema>& now) {
     if (now->name == schema_->name) return;
+    if (now->columns != schema_->columns)
+      throw Failure{E_UNEXPECTED,
+                    L"The fields of '" + now->info.name + L"' have changed: begin to insert anew."};
     schema_ = now;
     many_ = {};
     fitter_.reset();

@@ -34,6 +34,7 @@ std::int32_t TableInfo::find(std::wstring_view field) const {
   return found;
 }
 
+std::shared_ptr<void> RowReader::hold(std::vector<std::int64_t>&) { return nullptr; }
 void RowWriter::takeBack() { refuse(L"take back rows without a transaction"); }
 
 TableInfo withIdField(TableInfo info) {
@@ -102,7 +103,6 @@ void WorkspaceStore::rename(std::wstring_view, qiroDatasetType, std::wstring_vie
 void WorkspaceStore::takePlace(std::wstring_view, std::wstring_view, std::wstring_view) {
   refuse(L"exchange tables");
 }
-std::wstring WorkspaceStore::standIn(std::wstring_view, std::wstring_view) { refuse(L"keep drafts"); }
 std::int32_t WorkspaceStore::putDomain(IDomain*, bool) { refuse(L"hold domains"); }
 void WorkspaceStore::deleteDomain(std::wstring_view) { refuse(L"hold domains"); }
 void WorkspaceStore::createRelationship(const RelationshipInfo&) { refuse(L"hold relationships"); }

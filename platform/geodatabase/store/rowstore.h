@@ -10,7 +10,7 @@
 // - Failures are thrown (failure.h). The end of the rows is no failure.
 // - Names are found without regard to letter case, and stay as they were given.
 // - Cells hold what the file holds; a value is decoded when somebody asks for it. Texts are UTF-8.
-//   A date is text, "2024-05-31T10:20:30.000Z" (the time may be missing). A GUID is text in braces.
+//   A date is text, as store/celldate.h tells. A GUID is text in braces.
 //   A geometry is a GeoPackage geometry blob: header, envelope, well-known binary.
 // - A store and what comes from it are kept alive by shared pointers: a reader outlives its table's
 //   last caller.
@@ -202,7 +202,10 @@ struct RowQuery {
   std::optional<std::vector<std::int64_t>> ids;  // only these
   bool inOrderOfIds = false;                     // the rows come as `ids` lists them
   bool stable = false;  // rows are changed on the way: choose them all before the first one
-  bool held = false;    // nobody else changes the rows before the transaction ends that is open
+  bool held = false;    // where rows have locks of their own, these are locked until the transaction ends
+  // `ids` were found earlier. Somebody may have written the table anew since, and then they mean other rows.
+  bool areKept = false;
+  std::optional<std::int64_t> asOf;  // what `changesOfOthers` was when the condition found `ids`
 };
 
 // The id of a row that its table cannot tell from others: it can be read and not changed.
@@ -217,9 +220,10 @@ class RowReader {
   // What the row is changed and deleted by; also tables without an id field have it. May be negative.
   virtual std::int64_t id() = 0;
   virtual Cell cell(std::int32_t field) = 0;  // null for a field that was not asked for
-  // From now on nobody else changes the row at which it stands. Throws where others have, so that it is none of
-  // those that were asked for any more.
-  virtual void holdRow() {}
+  // From now on nobody else changes these rows, which it has given: until the transaction ends or, of a kind without
+  // transactions, until the answer goes. Those that others have changed before, so that they are not what was asked for
+  // any more, are taken out of `rows`, and so may be those that are gone.
+  virtual std::shared_ptr<void> hold(std::vector<std::int64_t>& rows);
 };
 
 // Appends rows. What is written counts for others after flush.
@@ -245,6 +249,8 @@ class TableStore {
   virtual bool isInPlace() { return true; }
   virtual std::unique_ptr<RowReader> read(const RowQuery& query) = 0;
   virtual std::int64_t count(const RowQuery& query) = 0;
+  // Another number as soon as others have written; none where nobody can tell.
+  virtual std::optional<std::int64_t> changesOfOthers() { return {}; }
   // Whether it has few rows; false when that cannot be told at once.
   static constexpr std::uint32_t kFewRows = 1000;
   virtual bool isSmall() { return false; }
@@ -342,9 +348,6 @@ class WorkspaceStore {
   // What the table `draft` has is found under another one's name, with that one's rights and views, in one step.
   // The old data is called `aside` then; for an empty name it goes, and `draft` with it where the old table stays.
   virtual void takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside);
-  // To this process the name means the table `draft` from now on, also when that is still to be made
-  // (standin.h). Both are full names. Empty to end it; answers what it meant before.
-  virtual std::wstring standIn(std::wstring_view draft, std::wstring_view name);
   // Of folders: others rename, and undo that with a transaction.
   virtual std::unique_ptr<AsideDataset> setAside(std::wstring_view name);
   // The same where nothing lies: until the end the name is this process's, and what it makes goes when it

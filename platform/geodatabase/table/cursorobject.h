@@ -13,6 +13,10 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   ReadCursor(ComPtr<TableObject> table, Search search, bool recycling, bool updating);
   ~ReadCursor() override;
 
+  bool isUpdating() const { return updating_; }
+  // Another reader that stands at a row keeps the state in which these were chosen, until the first one comes.
+  void beginInStateOf(std::unique_ptr<store::RowReader> other) { before_ = std::move(other); }
+
   HRESULT QueryInterface(REFIID id, void** out) override;
   HRESULT get_Fields(IFields** fields) override;
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override;
@@ -33,7 +37,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
 
   ComPtr<TableObject> table_;
   Search search_;
-  std::unique_ptr<store::RowReader> reader_;
+  std::unique_ptr<store::RowReader> reader_, before_;
   ComPtr<RowObject> row_;
   bool recycling_;
   bool updating_;

@@ -56,10 +56,11 @@ HRESULT ReadCursor::next(Row** row) {
         return S_FALSE;
       }
     } while (!search_.passes(*reader_));
+    before_.reset();
     if (row_)
       row_->show(*reader_);
     else
-      row_ = make<RowObject>(table_, search_.layout, *reader_);
+      row_ = make<RowObject>(table_, search_.layout, *reader_, updating_);
     return row_.copyTo(row);
   });
 }
@@ -72,10 +73,7 @@ HRESULT ReadCursor::UpdateRow(IRow* row) {
   if (!updating_) return reportError(E_FAIL, L"The cursor was opened for reading.");
   const auto own = query<RowObject>(row);
   if (!own) return reportError(E_INVALIDARG, L"The row does not come from this cursor.");
-  return answer([&] {
-    if (own == row_) reader_->holdRow();
-    own->writeChanges();
-  });
+  return answer([&] { own->writeChanges(); });
 }
 
 HRESULT ReadCursor::DeleteRow() {
@@ -84,7 +82,7 @@ HRESULT ReadCursor::DeleteRow() {
   return answer([&] {
     const std::int64_t id = row_->id();
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
-    reader_->holdRow();
+    const auto held = row_->hold(false);
     table_->store().remove({&id, 1});
   });
 }

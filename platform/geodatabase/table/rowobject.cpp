@@ -76,8 +76,8 @@ RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout>
 }
 
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout,
-                     store::RowReader& reader)
-    : table_(std::move(table)), layout_(std::move(layout)) {
+                     store::RowReader& reader, bool isToChange)
+    : table_(std::move(table)), layout_(std::move(layout)), isToChange_(isToChange) {
   slots_.resize(layout_->info->fields.size());
   cells_.resize(slots_.size());
   show(reader);
@@ -105,8 +105,24 @@ void RowObject::show(store::RowReader& reader) {
   reader_ = &reader;
   id_ = reader.id();
   inTable_ = true;
+  isHeld_ = false;
   shape_.reset();
   for (Slot& slot : slots_) slot.read = slot.changed = false;
+}
+
+std::shared_ptr<void> RowObject::hold(bool isToStay) {
+  if (!reader_ || !isToChange_ || isHeld_) return nullptr;
+  std::vector<std::int64_t> rows{id_};
+  auto held = reader_->hold(rows);
+  if (rows.empty()) {
+    const std::wstring row = L"row " + std::to_wstring(id_) + L" of '" + layout_->info->name + L"'";
+    if (table_->hasRow(id_))
+      throw Failure{E_FAIL, L"Others have changed the " + row +
+                                L" meanwhile: it is none of those that were asked for any more."};
+    if (isToStay) throw Failure{E_FAIL, L"The " + row + L" does not exist any more."};
+  }
+  isHeld_ = true;
+  return held;
 }
 
 void RowObject::keepValues() {
@@ -199,6 +215,8 @@ void RowObject::writeChangesTo(std::int64_t id) const {
 
 void RowObject::writeChanges() {
   if (id_ == store::noId) refuseWithoutKey(*layout_->info);
+  if (std::ranges::none_of(slots_, &Slot::changed)) return;
+  const auto held = hold(true);
   writeChangesTo(id_);
   for (Slot& slot : slots_) slot.changed = false;
 }
@@ -392,6 +410,7 @@ HRESULT RowObject::Delete() {
   if (!inTable_) return reportError(E_FAIL, L"The row is not in its table.");
   return answer([&] {
     if (id_ == store::noId) refuseWithoutKey(*layout_->info);
+    const auto held = hold(false);
     keepValues();
     table_->store().remove({&id_, 1});
     table_->store().flush();

@@ -48,8 +48,9 @@ class RowObject final
 
   // A new row or buffer with the defaults of its fields.
   RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout);
-  // A row that `reader` stands at.
-  RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout, store::RowReader& reader);
+  // A row that `reader` stands at; `isToChange`: of a cursor whose rows are changed.
+  RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout, store::RowReader& reader,
+            bool isToChange);
   ~RowObject() override;
 
   HRESULT QueryInterface(REFIID id, void** out) override;
@@ -59,6 +60,9 @@ class RowObject final
   void keepValues();
   ComPtr<RowObject> copy();  // the same row in an object that no cursor moves on
   void leave();              // the reader has nothing more to show
+  // Before its first change, while a cursor for changes stands at it: others change it no more as long as the answer
+  // lives or the transaction lasts. Throws where they have before, so that it is not what was asked for any more.
+  std::shared_ptr<void> hold(bool isToStay);
   bool isHeldByOthers();
   std::int64_t id() const { return id_; }
   const RowLayout& layout() const { return *layout_; }
@@ -138,6 +142,8 @@ class RowObject final
   ComPtr<IGeometry> shape_;  // decoded once for get_Shape
   std::int64_t id_ = store::noId;
   bool inTable_ = false;  // else it is new, or deleted
+  bool isToChange_ = false;
+  bool isHeld_ = false;  // what is written to it here counts no more
   bool globalIdGiven_ = false;
 };
 

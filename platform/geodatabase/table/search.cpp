@@ -41,7 +41,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
     : layout(std::make_shared<RowLayout>(std::move(info))) {
   const store::TableInfo& table = *layout->info;
   query.table = &table;
-  if (ids) query.ids.emplace(ids->list().begin(), ids->list().end());
+  if (ids) query.ids.emplace(ids->list().begin(), ids->list().end()), query.areKept = true;
   if (!filter) return;
 
   BString names, where, order;
@@ -57,6 +57,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
     check(carrier->get_FIDSet(set.out()));
     if (set) {
       refuseReplaced(set.get());
+      query.areKept = true;
       SortedIds wanted = idsOf(set.get());
       if (ids) wanted = SortedIds::combine(*ids, wanted, qiroSetIntersection);
       query.ids.emplace(wanted.list().begin(), wanted.list().end());
@@ -95,10 +96,10 @@ bool Search::passes(store::RowReader& reader) const {
   return !shape.isNull() && test->passes(shape.data);
 }
 
-std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, const SortedIds* within,
-                                    bool areHeld) {
-  Search search(table.info(), filter, within);
-  search.query.held = areHeld;
+namespace {
+
+std::vector<std::int64_t> rowsOf(TableObject& table, Search search, std::shared_ptr<void>* held) {
+  search.query.held = held != nullptr;
   const store::TableInfo& info = *search.layout->info;
   search.query.fields = {search.test ? info.shape : std::max(info.oid, 0)};
   search.query.order.clear();
@@ -109,7 +110,18 @@ std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, co
     if (reader->id() == store::noId) refuseWithoutKey(info);
     rows.push_back(reader->id());
   }
+  if (held && !rows.empty()) *held = reader->hold(rows);
   return rows;
+}
+
+}  // namespace
+
+std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
+  return rowsOf(table, Search(table.info(), filter, within), nullptr);
+}
+std::vector<std::int64_t> rowsHeld(TableObject& table, IQueryFilter* filter, std::shared_ptr<void>& held,
+                                   const SortedIds* within) {
+  return rowsOf(table, Search(table.info(), filter, within), &held);
 }
 
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within) {

@@ -18,10 +18,12 @@ struct Search {
   bool passes(store::RowReader& reader) const;
 };
 
-// What the rows that a filter selects are changed and deleted by. For who changes them in his transaction they are
-// held: nobody else changes them before it ends.
+// What the rows that a filter selects are changed and deleted by.
 std::vector<std::int64_t> rowsFound(TableObject& table, IQueryFilter* filter,
-                                    const SortedIds* within = nullptr, bool areHeld = false);
+                                    const SortedIds* within = nullptr);
+// The same for who changes them in his transaction. Nobody else does before it ends, or `held` goes.
+std::vector<std::int64_t> rowsHeld(TableObject& table, IQueryFilter* filter, std::shared_ptr<void>& held,
+                                   const SortedIds* within = nullptr);
 // The same as a selection has them.
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within = nullptr);
 

@@ -31,6 +31,7 @@ class TableObject final
   std::shared_ptr<const store::TableInfo> info() { return store_->info(); }
   ComPtr<IObjectClass> objectClass() { return static_cast<IFeatureClass*>(this); }
   std::int64_t insert(store::RowWriter& writer, RowObject& row, bool keepGlobalId);
+  bool hasRow(std::int64_t id);
   TablePart* part();  // null for a table like others
   void setPart(std::unique_ptr<TablePart> part) { part_ = std::move(part); }
   qiroDatasetType type();
@@ -171,7 +172,6 @@ class TableObject final
   HRESULT alter(const std::function<void(store::TableInfo&)>& edit);
   HRESULT alterField(const wchar_t* name, const std::function<void(store::FieldInfo&)>& edit);
   ComPtr<RowObject> newRow();
-  bool hasRow(std::int64_t id);
 
   ComPtr<WorkspaceObject> workspace_;
   std::shared_ptr<store::TableStore> store_;

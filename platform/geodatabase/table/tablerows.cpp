@@ -109,9 +109,10 @@ HRESULT TableObject::openIds(const VARIANT& ids, bool recycling, Cursor** cursor
   *cursor = nullptr;
   return answer([&] {
     const SortedIds wanted(idsIn(ids));
-    return make<ReadCursor>(ComPtr<TableObject>(this), qiro::Search(info(), nullptr, &wanted), recycling,
-                            false)
-        .copyTo(cursor);
+    qiro::Search search(info(), nullptr, &wanted);
+    search.query.areKept =
+        (ids.vt & VT_ARRAY) != 0;  // who asks for one by its number means the row that has it now
+    return make<ReadCursor>(ComPtr<TableObject>(this), std::move(search), recycling, false).copyTo(cursor);
   });
 }
 HRESULT TableObject::GetRows(const VARIANT& ids, VARIANT_BOOL recycling, ICursor** cursor) {
@@ -183,7 +184,8 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
 HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {
   return answer([&] {
     workspace_->store().together([&] {
-      store_->remove(rowsFound(*this, filter, nullptr, true));
+      std::shared_ptr<void> held;
+      store_->remove(rowsHeld(*this, filter, held));
       store_->flush();
     });
   });
@@ -194,7 +196,8 @@ HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer
   if (!values) return reportError(E_INVALIDARG, L"The buffer does not come from this table.");
   return answer([&] {
     workspace_->store().together([&] {
-      for (const std::int64_t row : rowsFound(*this, filter, nullptr, true)) values->writeChangesTo(row);
+      std::shared_ptr<void> held;
+      for (const std::int64_t row : rowsHeld(*this, filter, held)) values->writeChangesTo(row);
       store_->flush();
     });
   });

@@ -1,10 +1,12 @@
 #include "qiro/scripting/openrows.h"
 
+#include <functional>
 #include <limits>
 #include <memory>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -199,23 +201,21 @@ HRESULT refuseCommas(const SortItem& item) {
                                        meant.str() + L" D'.");
 }
 
-// Sorts with the first row that is wanted: others may write until then. Who writes has begun to by then.
+using OpenCursor = std::function<HRESULT(ICursor** cursor)>;
+
+// Sorts with the first row that is wanted: others may write until then.
 class SortedLater final : public Object<ICursor> {
  public:
-  SortedLater(ComPtr<ITableSort> sorter, ComPtr<ICursor> rows)
-      : sorter_(std::move(sorter)), rows_(std::move(rows)) {}
+  // `rows`: those to sort, which tell the fields until then.
+  SortedLater(ComPtr<ITableSort> sorter, ComPtr<ICursor> rows, OpenCursor openAgain)
+      : sorter_(std::move(sorter)), rows_(std::move(rows)), openAgain_(std::move(openAgain)) {}
 
   HRESULT get_Fields(IFields** fields) override { return rows_->get_Fields(fields); }
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
     return rows_->FindField(name, index);
   }
   HRESULT NextRow(IRow** row) override {
-    if (sorter_) {
-      const HRESULT hr = sorter_->Sort(nullptr);
-      if (hr == E_OUTOFMEMORY) tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, hr);
-      RETURN_IF_FAILED(hr);
-      RETURN_IF_FAILED(std::exchange(sorter_, nullptr)->get_Rows(rows_.out()));
-    }
+    if (sorter_) RETURN_IF_FAILED(sort());
     return rows_->NextRow(row);
   }
   HRESULT UpdateRow(IRow* row) override { return rows_->UpdateRow(row); }
@@ -224,17 +224,28 @@ class SortedLater final : public Object<ICursor> {
   HRESULT Flush() override { return rows_->Flush(); }
 
  private:
+  HRESULT sort() {
+    const ConditionTime same(readAt_);
+    if (openAgain_) RETURN_IF_FAILED(openAgain_(rows_.out()));
+    RETURN_IF_FAILED(sorter_->putref_Cursor(rows_.get()));
+    const HRESULT hr = sorter_->Sort(nullptr);
+    if (hr == E_OUTOFMEMORY) tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, hr);
+    RETURN_IF_FAILED(hr);
+    return std::exchange(sorter_, nullptr)->get_Rows(rows_.out());
+  }
+
   ComPtr<ITableSort> sorter_;  // until they are sorted
   ComPtr<ICursor> rows_;
+  const OpenCursor openAgain_;  // null where nobody else changes these rows
+  const ConditionTime::Moment readAt_ = ConditionTime::now();
 };
 
-HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities,
+HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities, OpenCursor openAgain,
                  OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
   if (!sorter) return E_FAIL;
   HRESULT hr = sorter->putref_Table(rows.table.get());
   if (FAILED(hr)) return tellCode(utilities, kNoTableToSort, hr);
-  RETURN_IF_FAILED(sorter->putref_Cursor(rows.cursor.get()));
   if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
 
   const std::vector<SortItem> items = sortItems(order);
@@ -256,8 +267,15 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
         return reportError(E_INVALIDARG, L"The rows have no field '" + field.str() + L"'.");
     }
   }
-  rows.cursor = ComPtr<ICursor>(make<SortedLater>(sorter, rows.cursor));
+  rows.cursor = ComPtr<ICursor>(make<SortedLater>(sorter, rows.cursor, std::move(openAgain)));
   return S_OK;
+}
+
+// What rows to change must go on to fulfil.
+ComPtr<IQueryFilter> conditionOf(const ComPtr<IQueryFilter>& filter) {
+  const auto condition = create<IQueryFilter>(CLSID_QueryFilter);
+  condition->put_WhereClause(told(filter, &IQueryFilter::get_WhereClause));
+  return condition;
 }
 
 // Rows that the script will have store themselves: they are its own from here on, as those of update cursors.
@@ -297,18 +315,21 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
   // Nobody else may change rows between the look at them and what is written back. Those that store
   // themselves would also be written to the disk one by one.
   if (update) rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
+  const auto search = [table = rows.table, filter, selected](ICursor** cursor) {
+    return selected ? GetTableSearchCursor(table.get(), filter.get(), nullptr, recycling, cursor)
+                    : table->Search(filter.get(), recycling, cursor);
+  };
   if (rows.access == RowAccess::byItself && update) {
     needFilter(filter)->put_SubFields(L"*");
     RETURN_IF_FAILED(openToStore(*rows.table, *filter, selected, rows.cursor.out()));
-  } else if (rows.access == RowAccess::byItself) {
-    RETURN_IF_FAILED(
-        GetTableSearchCursor(rows.table.get(), filter.get(), nullptr, recycling, rows.cursor.out()));
   } else {
     RETURN_IF_FAILED(update ? rows.table->Update(filter.get(), recycling, rows.cursor.out())
-                            : rows.table->Search(filter.get(), recycling, rows.cursor.out()));
+                            : search(rows.cursor.out()));
   }
   rows.asked = fieldsRead(*rows.table, *kind.fields, filter.get());
-  return query.sort.IsEmpty() ? S_OK : sortRows(query.sort, update ? nullptr : filter.get(), utilities, rows);
+  if (query.sort.IsEmpty()) return S_OK;
+  return update ? sortRows(query.sort, conditionOf(filter).get(), utilities, nullptr, rows)
+                : sortRows(query.sort, filter.get(), utilities, search, rows);
 }
 
 }  // namespace

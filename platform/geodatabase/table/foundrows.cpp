@@ -1,0 +1,33 @@
+#include "platform/geodatabase/foundrows.h"
+
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/table/search.h"
+#include "platform/geodatabase/table/tableobject.h"
+#include "platform/text/told.h"
+
+namespace qiro {
+
+FoundRows::FoundRows(ITable* table, IQueryFilter* filter) : table_(firstTableOf(table)) {
+  if (auto* const own = dynamic_cast<TableObject*>(table_.get())) asOf_ = own->store().changesOfOthers();
+  const auto where = told(filter, &IQueryFilter::get_WhereClause);
+  if (where.IsEmpty() || query<IRelQueryTable>(table)) return;
+  condition_ = create<IQueryFilter>(CLSID_QueryFilter);
+  check(condition_->put_WhereClause(where.c_str()));
+}
+
+std::shared_ptr<void> FoundRows::hold(std::vector<std::int32_t>& rows) const {
+  auto* const own = dynamic_cast<TableObject*>(table_.get());
+  const bool isSure =
+      !condition_ || rows.empty() || (asOf_ && own && own->store().changesOfOthers() == asOf_);
+  if (!own || isSure) return nullptr;
+  const SortedIds found(std::vector<std::int64_t>(rows.begin(), rows.end()));
+  std::shared_ptr<void> held;
+  rows.clear();
+  for (const std::int64_t row : rowsHeld(*own, condition_.get(), held, &found))
+    rows.push_back(objectIdOf(row));
+  return held;
+}
+
+}  // namespace qiro
