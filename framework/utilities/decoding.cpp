@@ -135,7 +135,7 @@ template <class Value>
 void takeRows(Value* value, DecodedValue& decoded) {
   BString where;
   value->get_WhereClause(where.out());
-  value->get_FIDSet(decoded.ids.out());
+  decoded.ids = selectedRowsOf(query<IGPValue>(value).get());
   decoded.where = where.c_str();
 }
 

@@ -40,11 +40,9 @@ namespace {
 std::atomic<std::uint64_t> lastEvent = 0;
 thread_local std::uint64_t workspaceSet = 0;
 
-// A layer or table, and how its data is found again without opening it.
 struct KnownLayer {
-  ComPtr<IUnknown> object;
-  bool isMade = false;  // by a tool
-  std::wstring place;   // of the data of one that a tool made
+  ComPtr<IUnknown> object;  // a layer or table
+  bool isMade = false;      // by a tool
   bool hasOwner = false;
   std::int32_t run = GivenLayers::numberOfRun();  // within which it is known
   bool isEnded = false;                           // for that run; whoever started it still has the layer
@@ -114,7 +112,7 @@ bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
   const String workspace = currentWorkspace();
   if (layer.workspace == workspace && layer.made > workspaceSet) return false;
   const Place meant = placeOfWords(words);
-  return meant && !meant.name().IsEmpty() && meant.identity() != layer.place &&
+  return meant && !meant.name().IsEmpty() && meant.identity() != placeOfData(layer.object.get()) &&
          (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
 }
 
@@ -165,21 +163,32 @@ std::vector<ComPtr<Kind>> all() {
   return found;
 }
 
-// Takes the place of what the same run knows by that name.
+void letGo(const Known& layer) {
+  const auto holder = query<ILayerWords>(layer->object);
+  if (holder && layer->isMade && layer->thread == workingThread()) holder->LetGoOfData();
+}
+
+// Layers that nobody knows by name any more. A script may still hold them: they close their data, behind the lock.
+struct Gone {
+  std::vector<Known> layers;
+  ~Gone() { std::ranges::for_each(layers, letGo); }
+};
+
+// Takes the place of what the same run knows by that name, in the same data.
 void add(const Known& layer) {
   IUnknown* const object = layer->object.get();
   const String name = nameOfLayer(object);
-  std::vector<Known> gone;  // closes its data behind the lock
-  const std::lock_guard lock(mutex);
-  std::erase_if(known, [&](const Known& other) {
-    const bool isSame =
-        other->run == layer->run &&
+  Gone gone;
+  for (const Known& other : newestFirst())
+    if (other->run == layer->run &&
         (isSameObject(other->object.get(), object) ||
          (nameOfLayer(other->object.get()).CompareNoCase(name) == 0 && other->isMade == layer->isMade &&
-          other->place == layer->place && other->request.lock() == layer->request.lock()));
-    if (isSame) gone.push_back(other);
-    return isSame;
-  });
+          other->request.lock() == layer->request.lock() &&
+          (!layer->isMade || placeOfData(other->object.get()) == placeOfData(object)))))
+      gone.layers.push_back(other);
+  const std::lock_guard lock(mutex);
+  std::erase_if(
+      known, [&](const Known& other) { return std::ranges::find(gone.layers, other) != gone.layers.end(); });
   known.push_back(layer);
 }
 
@@ -193,21 +202,21 @@ void add(IUnknown* object) {
   layer->isOfRequest = request != nullptr;
   if (layer->isMade) {
     const Place place = placeBehind(object);
-    layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
+    layer->hasOwner = hasOwner(place);
     layer->workspace = currentWorkspace();
   }
   add(layer);
 }
 
 bool remove(const Known& layer) {
-  std::vector<Known> gone;  // closes its data behind the lock
+  Gone gone;
   const std::lock_guard lock(mutex);
   std::erase_if(known, [&](const Known& other) {
     const bool isIt = other->run == layer->run && isSameObject(other->object.get(), layer->object.get());
-    if (isIt) gone.push_back(other);
+    if (isIt) gone.layers.push_back(other);
     return isIt;
   });
-  return !gone.empty();
+  return !gone.layers.empty();
 }
 
 // Layers of features and table views are filled through the same operations under two interfaces.
@@ -225,12 +234,6 @@ void addMembers(IGPCompositeLayer& value, IUnknown* group) {
   for (const ComPtr<ILayer>& member : elementsOf(members)) {
     if (member) value.Add(query<IGPLayer>(valueOfLayer(query<IUnknown>(member).get())).get());
   }
-}
-
-ComPtr<IFIDSet> selectedRowsOf(IGPValue* value) {
-  auto ids = told(value, &IGPFeatureLayer::get_FIDSet);
-  if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());
-  return ids;
 }
 
 // "46 of 241 rows of 'lots' are selected."
@@ -252,8 +255,8 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   const auto layers = newestFirst();
   const std::wstring place = layers.empty() ? std::wstring() : identityOf(placeOfWords(textOf(value)));
   for (const Known& layer : layers) {
-    if (place.empty() || layer->place != place || layer->isEnded) continue;
     const auto& object = layer->object;
+    if (place.empty() || layer->isEnded || !layer->isMade || placeOfData(object.get()) != place) continue;
     const auto selection = selectionOf(object.get());
     if (!selection) continue;
     const wchar_t* const reason = areReplaced(idSetOf(selection.get()).get())
@@ -349,10 +352,10 @@ void handOnKnownLayer(IUnknown* object) {
   }
 }
 void forgetKnownLayers(std::int32_t run) {
-  std::vector<Known> gone;  // closes its data behind the lock
+  Gone gone;
   const std::lock_guard lock(mutex);
   std::erase_if(known, [&](const Known& each) {
-    if (each->run == run) gone.push_back(each);
+    if (each->run == run) gone.layers.push_back(each);
     return each->run == run;
   });
 }
@@ -371,6 +374,14 @@ ComPtr<IStandaloneTable> knownTable(const String& words) {
   auto table = find<IStandaloneTable>(words, Origin::application);
   if (!table) table = applicationTable(words);
   return table ? table : find<IStandaloneTable>(words, Origin::tool);
+}
+
+ComPtr<IFIDSet> selectedRowsOf(IGPValue* value) {
+  auto ids = told(value, &IGPFeatureLayer::get_FIDSet);
+  if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());
+  const auto layer = ids ? layerObjectOf(value) : nullptr;
+  const auto now = layer ? rowsOf(layer.get()).ids : nullptr;
+  return now && (areReplaced(now.get()) || areReplaced(ids.get())) ? now : ids;
 }
 
 void tellOfSelections(IArray* parameters, IGPMessages* messages) {
@@ -396,22 +407,16 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     giveNameTo(output);
     for (const Known& layer : layers) {
       IUnknown* const object = layer->object.get();
-      if (place.empty() || (layer->isMade ? layer->place : placeOfData(object)) != place) continue;
-      if (dataOf(object) && placeOfData(object) != place) continue;  // it was renamed before
-      if (layer->isMade) remove(layer);
-      deselect(object);
+      if (place.empty() || placeOfData(object) != place) continue;
+      layer->isMade ? static_cast<void>(remove(layer))
+                    : deselect(object);  // a result may still mean the old rows
     }
   }
 }
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
 std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
 
-void letGoOfKnownData() {
-  for (const Known& layer : newestFirst())
-    if (const auto holder = query<ILayerWords>(layer->object);
-        holder && layer->isMade && layer->thread == workingThread())
-      holder->LetGoOfData();
-}
+void letGoOfKnownData() { std::ranges::for_each(newestFirst(), letGo); }
 
 ComPtr<IGPValue> valueOfLayer(IUnknown* object) {
   if (!object) return nullptr;

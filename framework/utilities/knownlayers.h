@@ -17,6 +17,7 @@
 namespace qiro {
 
 struct IArray;
+struct IFIDSet;
 struct IGPMessages;
 struct IGPValue;
 struct ILayer;
@@ -38,6 +39,10 @@ std::vector<ComPtr<ILayer>> knownLayers();
 std::vector<ComPtr<IStandaloneTable>> knownTables();
 // Between two runs those of tools have no file open.
 void letGoOfKnownData();
+
+// The selected rows that a value means, null for all. Its layer knows whether they are gone, and finds them in a table
+// that was renamed.
+ComPtr<IFIDSet> selectedRowsOf(IGPValue* value);
 
 // A value that carries the layer, its data, query, selection and field information.
 ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
@@ -153,9 +154,22 @@ void LayerSource::setTable(ITable* table) {
   table_ = table;
 }
 
+// Its table may have been renamed, while the layer had it open or had closed it.
+const ComPtr<IName>& LayerSource::name() {
+  if (recognises_) table();
+  const String before = told(name_, &IDatasetName::get_Name), now = told(table_, &IDataset::get_Name);
+  if (before.IsEmpty() || now.IsEmpty() || before == now || isReplaced(query<IUnknown>(table_).get()))
+    return name_;
+  const auto current = told(table_, &IDataset::get_FullName);
+  const Place place = Place::of(current.get());
+  if (place && place.identity() != Place::of(name_.get()).identity()) name_ = current;
+  return name_;
+}
+
 const ComPtr<ITable>& LayerSource::table() {
   ComPtr<IUnknown> opened;
   if (table_ && !isReplaced(query<IUnknown>(table_).get())) return table_;
+  if (table_) loseRows();
   if (name_ && SUCCEEDED(name_->Open(opened.out()))) table_ = query<ITable>(opened), shown_.reset();
   if (const auto recognises = std::exchange(recognises_, nullptr); recognises) findAgain(recognises);
   return table_;
@@ -169,9 +183,12 @@ void LayerSource::findAgain(const RecognisesTable& recognises) {
     table_ = renamed;
     query<IDataset>(renamed)->get_FullName(name_.out());
   } else if (table_) {
-    selection_.lose(*table_), definitionSelection_.lose(*table_);
+    loseRows();
   }
 }
+
+// Ids that wait for their table are those of the one that was there.
+void LayerSource::loseRows() { selection_.lose(*table_), definitionSelection_.lose(*table_); }
 
 void LayerSource::letGo() {
   if (!table_ || !name_) return;
@@ -181,6 +198,7 @@ void LayerSource::letGo() {
     recognises_ = isGone ? nullptr : recognitionOf(table_.get());
     if (!recognises_ && !isGone) return;
     selection_.letGo(*table_), definitionSelection_.letGo(*table_);
+    if (isGone) loseRows();
     table_.reset(), shown_.reset();
   });
 }
@@ -241,7 +259,7 @@ std::vector<ComPtr<IName>*> LayerSource::linkedNames(qiroDataLink link) {
     for (ComPtr<IName>* const side : {&kept.origin, &kept.destination})
       if (*side) names.push_back(side);
   };
-  if (link == qiroDataLinkOwn && name_) names.push_back(&name_);
+  if (link == qiroDataLinkOwn && name()) names.push_back(&name_);
   if (link == qiroDataLinkJoin)
     for (Join& join : joins_) add(join.relationship);
   if (link == qiroDataLinkRelate)
@@ -297,9 +315,9 @@ HRESULT LayerSource::select(IQueryFilter* filter, qiroSelectionResultEnum method
   return S_OK;
 }
 
-HRESULT LayerSource::save(IStream* stream) const {
+HRESULT LayerSource::save(IStream* stream) {
   const RelativePart movesAlong(!relativeBase.IsEmpty());
-  RETURN_IF_FAILED(SaveObject(name_.get(), stream, false));
+  RETURN_IF_FAILED(SaveObject(name().get(), stream, false));
   RETURN_IF_FAILED(WritePath(stream, relativeBase));
   RETURN_IF_FAILED(WriteString(stream, definition));
   // Ids that end with the open table lead to other rows in the next one.

@@ -50,8 +50,8 @@ class LayerSource {
   LayerSource(LayerSource&&) = default;
   LayerSource& operator=(LayerSource other) noexcept;
 
-  const ComPtr<IName>& name() const { return name_; }
-  void setName(IName* name);  // selections belong to the data: they go with it
+  const ComPtr<IName>& name();  // as the data is called now
+  void setName(IName* name);    // selections belong to the data: they go with it
   void setTable(ITable* table);
   // The data itself, also when it was written anew meanwhile; null when it is not there.
   const ComPtr<ITable>& table();
@@ -84,7 +84,7 @@ class LayerSource {
   String labelField;
   ComPtr<IGPFieldInfo> fieldInfo;
 
-  HRESULT save(IStream* stream) const;
+  HRESULT save(IStream* stream);
   HRESULT load(IStream* stream, short version);
   static constexpr short kVersion = 2;  // of the layers that hold it
   friend bool operator==(const LayerSource& a, const LayerSource& b);
@@ -106,6 +106,7 @@ class LayerSource {
   ComPtr<ITable> table_;
   ComPtr<ITable> shown_;  // null until somebody asks
   void findAgain(const RecognisesTable& recognises);
+  void loseRows();
 
   RecognisesTable recognises_;  // the table that was closed
   std::vector<Join> joins_;

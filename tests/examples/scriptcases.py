@@ -80,6 +80,20 @@ def cleared_settings():
     print([word for word in ("COMPRESSION", "Overviews", "STATISTICS") if word in told])
 
 
+def selections_in_replaced_data():
+    """What was selected is gone, for the result that named it too, and costs no open file."""
+    who_opens = os.getppid() if os.environ.get("GP_PIPE_NAME") else os.getpid()
+    open_files = []
+    tovask.OverwriteOutput = True
+    for condition in ["", "population > 1000000"] * 3:
+        tovask.CopyFeatures_sample(CITIES, "lots.shp", condition)
+        open_files.append(len(os.listdir("/proc/%d/fd" % who_opens)))
+        selected = tovask.SelectByLocation_sample("lots.shp", "INTERSECT", COUNTRIES)
+    tovask.CopyFeatures_sample(CITIES, "lots.shp")
+    print(attempt(lambda: list(tovask.SearchCursor(selected))), len(list(tovask.SearchCursor("lots"))))
+    print(open_files[-1] - open_files[1])
+
+
 def interrupted_loops():
     """Ctrl+C ends a loop over rows wherever it arrives, also where one of them is freed."""
     heard = []

@@ -59,6 +59,9 @@ constexpr Case kCases[] = {
      "refused: The setting 'XYTolerance' takes no bytes.\n"},
     {"cleared_settings", "['COMPRESSION', 'Overviews', 'STATISTICS']\n"},
     {"interrupted_loops", "120\n"},
+    {"selections_in_replaced_data",
+     "refused: The data of 'lots.shp' was written anew since rows of it were selected. Select them again. 400\n"
+     "0\n"},
     {"plain_tables",
      "['notes'] ['a', 'b']\n"
      "refused: The parameters of the tool Copy Features are not valid.\n"

@@ -8,6 +8,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "platform/server/environment.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/support/latebound.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/environment.h"
@@ -143,11 +144,33 @@ TEST_F(Selections, StayInDataThatIsRenamed) {
   for (const std::wstring& lots :
        {std::wstring(L"in_memory/lots"), path(L"lots"), folder.file(L"lots.shp")}) {
     ComPtr<IUnknown> data;
+    gp.put(L"workspace", FileSystemPath(lots.c_str()).GetPath());
     call(L"CopyFeatures_sample", {all, lots.c_str()});
     const Variant selected = call(L"SelectByLocation_sample", {lots.c_str(), L"INTERSECT", near});
     ASSERT_OK(utilities->OpenDatasetFromPath(lots.c_str(), data.out()));
+    // An application has a layer of its own there.
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ComPtr<ISelectionSet> chosen;
+    layer->putref_FeatureClass(query<IFeatureClass>(data).get());
+    query<ILayer>(layer)->put_Name(L"chosen");
+    ASSERT_OK(query<ITable>(data)->Select(where(L"NUM > 2").get(), qiroSelectionTypeIDSet,
+                                          qiroSelectionOptionNormal, nullptr, chosen.out()));
+    query<ILayerSelection>(layer)->putref_SelectionSet(chosen.get());
+    ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+
     ASSERT_OK(query<IDataset>(data)->Rename(L"renamed"));
     call(L"CopyFeatures_sample", {all, lots.c_str()});
+    const auto copied = [&](const Variant& words) {
+      call(L"CopyFeatures_sample", {words, L"in_memory/copied"});
+      return rows(L"in_memory/copied");
+    };
+    EXPECT_EQ(copied(L"lots"), 6) << "the name is that of the new data";
+    EXPECT_EQ(copied(L"chosen"), 3) << narrow(lots);
+    if (lots.starts_with(L"/")) {
+      ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"chosen.lyr").c_str()));
+      EXPECT_EQ(copied(folder.file(L"chosen.lyr").c_str()), 3) << narrow(lots);
+    }
+    utilities->RemoveLayer(L"chosen");
     Variant told;
     gp.call(L"DeleteFeatures_sample", {selected}, told);
     gp.call(L"GetMessages", {}, told);

@@ -100,8 +100,9 @@ void refuseReplaced(IUnknown* selectedIn) {
   const KeptError quiet;
   if (const auto dataset = query<IDataset>(selectedIn)) dataset->get_Name(name.out());
   if (const auto lost = query<ILostTable>(selectedIn)) lost->get_Name(name.out());
-  throw Failure{E_FAIL, L"The data of '" + std::wstring(name.view()) +
-                            L"' was written anew since rows of it were selected. Select them again."};
+  const std::wstring data =
+      name.IsEmpty() ? L"The data" : L"The data of '" + std::wstring(name.view()) + L"'";
+  throw Failure{E_FAIL, data + L" was written anew since rows of it were selected. Select them again."};
 }
 void refuseReplaced(IFIDSet* rows) {
   if (const auto* const own = dynamic_cast<FIDSet*>(rows)) refuseReplaced(own->selectedIn().get());
