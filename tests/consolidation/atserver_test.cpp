@@ -61,6 +61,16 @@ constexpr Script kScripts[] = {
      "'/parts'))]\n"
      "told = parts, rows(os.path.join(HERE, 'near.gdb', 'wells')), os.path.isdir(os.path.join(HERE, '..', 'data'))",
      "(['x', 'y'], 3, True)"},
+    {"Readers",
+     "import glob, sqlite3\nD = 'DATA'\n"
+     "told = [sqlite3.connect('DATA/city.gdb/geodatabase.gpkg').execute('SELECT count(*) FROM wells').fetchone()[0]]\n"
+     "told += [len(glob.glob(D + '/notes/*.txt')), sum(len(files) for _, _, files in os.walk(os.path.join(D, 'notes')))]\n"
+     "told += [open(f'{D}/notes/{name}.txt').read() for name in 'ab']",
+     "[3, 2, 2, 'a', 'b']"},
+    {"Neighbour",
+     "import places\ndef place(name, folder='DATA'): return os.path.join(folder, name)\n"
+     "told = rows(place('lots.shp')), rows(os.path.join(places.HERE, 'lots.shp'))",
+     "(2, 2)"},
     {"Upwards", "D = 'DATA/notes'\ntold = rows(os.path.join(os.path.dirname(D), 'lots.shp'))", "2"},
     {"Package",
      "told = open(os.path.join(tovask.env.packageWorkspace, 'beside.txt')).read(), open('TOOLS/left.txt').read()",
@@ -117,7 +127,7 @@ class AtServer : public ScriptPacking {
     for (const Script& each : kScripts) addTool(each.name, each.text, nullptr);
     for (const Value& each : kValues)
       addTool(each.name, each.script, valueOf(each.type, fromUtf8(filled(each.text)).c_str()));
-    addTask();
+    addTask(), addModel();
   }
   // Its user chooses among data by names.
   void addTask() {
@@ -138,6 +148,31 @@ class AtServer : public ScriptPacking {
         L"data", 1, parameterOf(L"data", L"GPString", valueOf(L"GPString", L"all points")).get(),
         query<IGPDomain>(choices).get()));
     ASSERT_OK(task->Store());
+  }
+  // Its data is a variable's.
+  void addModel() {
+    ComPtr<IGPTool> tool, model;
+    ComPtr<IToolModel> steps;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const std::wstring points = (town / "data/city.gdb/points").wstring();
+    ASSERT_OK(toolbox->OpenTool(L"Features", tool.out()));
+    ASSERT_OK(process->putref_Tool(tool.get()));
+    for (const auto& [name, type, text] :
+         {std::tuple{L"data", L"DEFeatureClass", points.c_str()}, {L"told", L"GPString", L""}}) {
+      const auto variable = create<IGPVariable>(CLSID_GPVariable);
+      variable->put_Name(name), variable->putref_DataType(dataTypeByName(type).get());
+      ASSERT_OK(variable->putref_Value(valueOf(type, text).get()));
+      ASSERT_OK(process->PutValue(name, query<IGPValue>(variable).get()));
+    }
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Modelled", L"", L"", L"", nullptr, model.out()));
+    ASSERT_OK(query<IGPToolParameters>(model)->putref_Parameters(
+        arrayOf<IGPParameter>({parameterOf(L"told", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                           qiroGPParameterDirectionOutput)})
+            .get()));
+    ASSERT_OK(query<IGPModelTool>(model)->get_Model(steps.out()));
+    ASSERT_OK(query<IToolModelEdit>(steps)->AddProcess(process.get()));
+    ASSERT_OK(query<IGPModelTool>(model)->putref_Model(steps.get()));
+    ASSERT_OK(model->Store());
   }
   void TearDown() override {
     KnownStores::folder.clear();
@@ -183,6 +218,7 @@ class AtServer : public ScriptPacking {
           {"tools/parts/x.txt", "x"},
           {"tools/parts/y.txt", "y"},
           {"above.txt", "above"},
+          {"tools/places.py", "HERE = 'DATA'\n"},
           {"shared/helper.py",
            "import tovask\ndef count(): return len(list(tovask.SearchCursor('DATA/city.gdb/wells')))\n"}})
       write(file, text);
@@ -274,7 +310,7 @@ class AtServer : public ScriptPacking {
   void runAll(const fs::path& file) const {
     for (const Script& each : kScripts) EXPECT_EQ(run(file, each.name), each.told) << each.name;
     for (const Value& each : kValues) EXPECT_EQ(run(file, each.name), each.told) << each.name;
-    EXPECT_EQ(run(file, "Chosen"), "5");
+    for (const char* const name : {"Chosen", "Modelled"}) EXPECT_EQ(run(file, name), "5") << name;
   }
 
   // --- The road to the server ---
