@@ -68,7 +68,7 @@ constexpr Meaning kMeanings[] = {
     {c_scratchFolder, L"a folder"},
     {c_scratchGDB, L"a geodatabase"},
     {L"DEWorkspace", L"a folder, a geodatabase or a connection file"},
-    {L"GPCoordinateSystem", L"a name or number of the EPSG register, or a well-known text"},
+    {L"GPCoordinateSystem", L"a name or number of the EPSG register, a well-known text, or a dataset"},
     {L"GPExtent", L"XMIN YMIN XMAX YMAX like 8 45 12 50, a dataset, MAXOF, MINOF or DEFAULT"},
     {L"GPEnvelope", L"XMIN YMIN XMAX YMAX"},
     {L"GPLinearUnit", L"a distance that is not below 0, like 10 Meters", isSize},

@@ -48,6 +48,8 @@ CLSID elementClass(IName* name) {
       return CLSID_DERasterCatalog;
     case qiroDTRasterBand:
       return CLSID_DERasterBand;
+    case qiroDTRelationshipClass:
+      return CLSID_DERelationshipClass;
     default:
       return CLSID_NULL;
   }

@@ -54,6 +54,24 @@ ComPtr<IGPValue> extentOf(IGPValue* value) {
   return made;
 }
 
+bool makesSystem(IGPDataType* type) {
+  return dataTypeName(type) == L"GPSpatialReference" || dataTypeName(type) == L"GPCoordinateSystem";
+}
+// The coordinate system of data and layers.
+ComPtr<IGPValue> systemOf(IGPDataType* type, IGPValue* value) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IDataElement> element;
+  ComPtr<ISpatialReference> reference;
+  ComPtr<IGPValue> made;
+  const KeptError quiet;
+  if (!utilities || FAILED(utilities->DecodeDataElement(value, element.out()))) return nullptr;
+  const auto data = query<IDEGeoDataset>(element);
+  if (!data || FAILED(data->get_SpatialReference(reference.out()))) return nullptr;
+  type->CreateValue(nullptr, made.out());
+  const auto system = query<IGPSpatialReference>(made);
+  return system && system->putref_SpatialReference(reference.get()) == S_OK ? made : nullptr;
+}
+
 // What is made of a client's words is as foreign as they are; lists and tables may have members of ours too.
 ComPtr<IGPValue> around(IGPValue* given, const ComPtr<IGPValue>& made) {
   if (isForeign(given)) keepForeign(made.get());
@@ -282,6 +300,7 @@ class Meaning {
     if (acceptsValue(type, value.get()) || query<IGPString>(value))
       type->CreateValue(textOf(value.get()), own.out());
     if (!own && isExtent) own = extentOf(value.get());
+    if (!own && makesSystem(type)) own = systemOf(type, value.get());
     // The text of an area does not name its coordinate system.
     if (const auto area = query<IGPEnvelope>(value); own && area && isExtent) {
       ComPtr<IEnvelope> envelope;

@@ -64,11 +64,24 @@ String systemText(ISpatialReference* reference) {
   return system ? String(fromUtf8(system->wkt2())) : String();
 }
 
-// The text is the system's well-known text; a code ("4326") or a name of the register is read too.
+// Null where no data lies, and for data that names none.
+ComPtr<ISpatialReference> systemOfData(const String& path) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IDataElement> element;
+  ComPtr<ISpatialReference> reference;
+  const KeptError quiet;
+  if (utilities) utilities->MakeDataElement(path, nullptr, element.out());
+  if (const auto data = query<IDEGeoDataset>(element)) data->get_SpatialReference(reference.out());
+  return coordinateSystemOf(reference.get()) ? reference : nullptr;
+}
+
+// The text is the system's well-known text; a code ("4326") or a name of the register is read too, and a dataset,
+// whose system is meant.
 bool readSystem(const String& text, ComPtr<ISpatialReference>& reference) {
   const std::int32_t code = text.AsLong();
-  const auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
-                                                                     : spatialReferenceOf(text.str());
+  auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
+                                                               : spatialReferenceOf(text.str());
+  if (!found && !text.IsEmpty()) found = systemOfData(text);
   if (found) reference = found;
   return static_cast<bool>(found);
 }

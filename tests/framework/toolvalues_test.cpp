@@ -482,6 +482,30 @@ TEST_F(ToolValues, ExtentsMayBeThoseOfData) {
   EXPECT_NE(run(parameterOf(L"in", L"GPExtent", nullptr), L"nowhere"), "");
 }
 
+TEST_F(ToolValues, ADatasetStandsForItsCoordinateSystem) {
+  createPoints(L"lots", 2);
+  std::string system;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    ComPtr<ISpatialReference> received;
+    BString name;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    EXPECT_OK(query<IGPSpatialReference>(value)->get_SpatialReference(received.out()));
+    if (received) received->get_Name(name.out());
+    system = test::narrow(name.view());
+  };
+  for (const wchar_t* type : {L"GPSpatialReference", L"GPCoordinateSystem"}) {
+    const std::wstring path = gdb() + L"/lots";
+    for (const Variant& given : {Variant(path.c_str()), Variant(L"lots"),
+                                 Variant(test::valueOf(L"DEFeatureClass", path.c_str()).get())}) {
+      system.clear();
+      EXPECT_EQ(run(parameterOf(L"in", type, nullptr), given), "") << test::narrow(type);
+      EXPECT_EQ(system, "WGS 84") << test::narrow(type);
+    }
+    EXPECT_NE(run(parameterOf(L"in", type, nullptr), L"nowhere"), "");
+  }
+}
+
 TEST_F(ToolValues, AScriptsReferenceIsOneForTools) {
   const auto reference = create<IDispatch>(CLSID_ScriptSpatialReference);
   ASSERT_OK(LateBound(reference).put(L"FactoryCode", 3857));
