@@ -113,13 +113,13 @@ def separate(tree):
 
 
 class _Given(ast.NodeTransformer):
-    """Puts what a function is given in the places of its arguments."""
+    """Puts what a function is given in the places of its arguments: a copy in each, or one would be put into itself."""
 
     def __init__(self, values):
         self.values = values
 
     def visit_Name(self, node):
-        return self.values.get(node.id, node)
+        return copy.deepcopy(self.values[node.id]) if node.id in self.values else node
 
 
 def _answer_in(body, functions):

@@ -183,11 +183,12 @@ class _Reader(ast.NodeVisitor):
     # --- what the module "tovask" is called, and its members
 
     def visit_Import(self, node):
+        told = set()
         for alias in node.names:
             if alias.name == "tovask":
                 self.modules.add(alias.asname or alias.name)
             else:
-                self._add_import(alias, 0, alias.name.split("."))
+                self._add_import(alias, 0, alias.name.split("."), told)
 
     def visit_ImportFrom(self, node):
         parts = parts_of(node)
@@ -198,15 +199,16 @@ class _Reader(ast.NodeVisitor):
                 else:
                     self.members[alias.asname or alias.name] = alias.name
             return
+        told = set()
         for alias in node.names:
-            self._add_import(alias, node.level, parts + ([] if alias.name == "*" else [alias.name]))
+            self._add_import(alias, node.level, parts + ([] if alias.name == "*" else [alias.name]), told)
 
-    def _add_import(self, alias, level, parts):
-        """Modules that lie beside the script, with the packages around them."""
+    def _add_import(self, alias, level, parts, told):
+        """Modules that lie beside the script, with the packages around them. `told`: by the same statement."""
         own = os.path.dirname(os.path.abspath(self.name))
-        known = {finding["text"] for finding in self.findings if finding.get("import")}
         for file in module_files(self.name, level, parts, self.constants.folders):
-            if file not in known:
+            if file not in told:
+                told.add(file)
                 copy = os.path.join(os.path.dirname(os.path.abspath(self.copy)), os.path.relpath(file, own))
                 self.findings.append(self._finding(alias, file, newValue=os.path.normpath(copy), **{"import": True}))
 
@@ -335,7 +337,7 @@ class _Reader(ast.NodeVisitor):
         if function in ADD_FOLDER and node.args and self.constants.lies_with_script(node.args[-1]):
             return None  # it is there, too
         if function in ("importlib.import_module", "__import__") and node.args and self.constants.text(node.args[0]):
-            self._add_import(node, 0, self.constants.text(node.args[0]).split("."))
+            self._add_import(node, 0, self.constants.text(node.args[0]).split("."), set())
         pieces = [node.func] + node.args + [keyword.value for keyword in node.keywords]
         self._visit_pieces(node, pieces)
         if getattr(node.func, "id", getattr(node.func, "attr", None)) in self.setting_functions:

@@ -26,6 +26,13 @@ def module_files(script, level, parts, folders=()):
     return files
 
 
+def is_pythons(path):
+    """Whether a module is of Python's own library, which is wherever Python is: a copy of it may lie beside scripts."""
+    folder, name = os.path.split(path)
+    has_library = all(os.path.isfile(os.path.join(folder, file)) for file in ("os.py", "site.py", "encodings/__init__.py"))
+    return has_library and name.split(".")[0] in sys.stdlib_module_names
+
+
 def parts_of(node):
     return node.module.split(".") if node.module else []
 

@@ -14,6 +14,7 @@ from carried import own_place
 from climbs import climbs
 from knownnames import PATTERN
 from laidpaths import GAP, known_folder, laid, with_gaps, without_wildcards
+from neighbours import is_pythons
 from runknown import FILES, USERS, RunKnown, given_names, names_from, passed_places
 from saidpaths import SHARED, database_of, is_here, said_paths
 from scriptfiles import read
@@ -32,6 +33,7 @@ _TO_NAME = re.compile(r".*\w")  # without the full stop behind it
 _CONNECTION = re.compile(r".*?\.(pld|vqc)(?=/|$)", re.IGNORECASE)
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 _PACKAGE = "%packageWorkspace%"  # the toolbox's folder
+_ADDRESS = re.compile(r"file:(?://)?((?:/|%s).*?)(?:\?.*)?" % _PACKAGE)  # of a file: "file:/data/towns.db?mode=ro"
 
 _Script = collections.namedtuple("Script", "path nodes constants names")
 # A path that a script puts together, with gaps. `is_own`: it is told as seen from the script. `is_pattern`: it means all
@@ -147,8 +149,9 @@ class _Program:
                 self.workspaces.append(place if os.path.isabs(place) else self._meant(script.constants.text(node.value)))
 
     def _meant(self, text):
-        """Packed scripts name what lies beside their toolbox."""
-        return text and re.sub("^" + _PACKAGE, lambda _: self.home, text)
+        """Packed scripts name what lies beside their toolbox, and some that read databases give an address."""
+        address = _ADDRESS.fullmatch(text or "")
+        return text and re.sub("^" + _PACKAGE, lambda _: self.home, address[1] if address else text)
 
     def _toolbox(self, script, node):
         text = self._meant(script.constants.text(node)) or ""
@@ -202,6 +205,8 @@ class _Program:
         for entry in sorted(os.scandir(folder), key=lambda entry: entry.name):
             is_code = entry.is_dir() or entry.name.endswith(_CODE)
             is_named = self.words.name(entry.name) or (is_code and self.words.name_module(entry.path))
+            if is_named and is_code and is_pythons(entry.path):
+                continue
             if is_named and entry.name.startswith(".") and entry.is_file():
                 self.files.add(entry.path)  # who packs hears that it stays
             elif is_named and not entry.name.startswith((".", "__pycache__")):
