@@ -447,8 +447,7 @@ void copyFolderToFolder(PackageRun& run, const String& from, const String& to, b
     throw Failure{lastErrorCode(),
                   L"The folder '" + to.str() + L"' cannot be made: " + errorText(lastError())};
   FolderContent{&run, allFolders, false, SameNames::keep}.copy(from, to);
-  // Archives lose empty folders.
-  if (fs::is_empty(target)) writeFileWhole(textOf(target / "emptyPlaceHolder.txt").view(), "");
+  if (fs::is_empty(target)) writeFileWhole((textOf(target) + L"/" + kEmptyFolder).view(), "");
 }
 
 ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {

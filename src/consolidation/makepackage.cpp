@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "src/consolidation/linkednames.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/packagetracker.h"
 #include "src/consolidation/relationships.h"
@@ -46,6 +47,7 @@ void finish(PackageRun& run, const std::function<void()>& work) {
   work();
   storeToolboxes(run);
   run.targets.complete();
+  copyToNames(run);
   run.folders.complete();
 }
 

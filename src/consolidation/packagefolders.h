@@ -24,6 +24,9 @@
 
 namespace qiro::consolidation {
 
+inline constexpr const wchar_t* kEmptyFolder =
+    L"emptyPlaceHolder.txt";  // in one: archives lose empty folders
+
 class PackageFolders {
  public:
   struct Names {

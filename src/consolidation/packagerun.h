@@ -68,6 +68,8 @@ struct PackageRun {
   ComPtr<ITrackCancel> tracker;          // for tools that copy something; null when nobody can stop the run
   UsedFields usedFields;                 // of maps that work offline
   std::set<std::wstring> relationships;  // that are in the package, by their sources' places
+  std::map<std::wstring, String>
+      linkedNames;  // places in the package of data that has its copy elsewhere there
   MapState maps;
   ToolState tools;
   InHand inHand;  // what is packed now; the others hold for the whole run

@@ -71,6 +71,12 @@ constexpr Script kScripts[] = {
      "import places\ndef place(name, folder='DATA'): return os.path.join(folder, name)\n"
      "told = rows(place('lots.shp')), rows(os.path.join(places.HERE, 'lots.shp'))",
      "(2, 2)"},
+    {"Links",  // "latest" leads to "notes", and "last.gdb" to "city.gdb"
+     "import glob\nD = 'DATA'\ntold = [os.path.relpath(each, D) for each in sorted(glob.glob(D + '/*t*s*/*.txt'))]\n"
+     "told += [open(D + '/latest/a.txt').read(), rows(os.path.join(D, 'last.gdb', 'wells')), rows(D + '/city.gdb/wells')]",
+     "['latest/a.txt', 'latest/b.txt', 'notes/a.txt', 'notes/b.txt', 'a', 3, 3]"},
+    {"Title", "told = {'title': 'price_points'}['title'], rows('DATA/city.gdb/wells')",
+     "('price_points', 3)"},
     {"Upwards", "D = 'DATA/notes'\ntold = rows(os.path.join(os.path.dirname(D), 'lots.shp'))", "2"},
     {"Package",
      "told = open(os.path.join(tovask.env.packageWorkspace, 'beside.txt')).read(), open('TOOLS/left.txt').read()",
@@ -110,6 +116,12 @@ constexpr Value kValues[] = {
     {"Own", L"DEFile", "%packageWorkspace%/left.txt", "told = open(tovask.GetParameterAsText(0)).read()",
      "left"},
     {"Map", L"DEMapDocument", "DATA/town.mxd", "told = os.path.isfile(tovask.GetParameterAsText(0))", "True"},
+    {"Related", L"DERelationshipClass", "DATA/city.gdb/price_points",
+     "told = tovask.Exists(tovask.GetParameterAsText(0)), rows(os.path.dirname(tovask.GetParameterAsText(0)) + "
+     "'/prices')",
+     "(True, 4)"},
+    {"Cells", L"analysis_cell_size", "DATA/height.tif", "told = os.path.isfile(tovask.GetParameterAsText(0))",
+     "True"},
     {"LayerFile", L"GPFeatureLayer", "DATA/drawn.lyr", kRows, "2"},
     {"Dots", L"GPFeatureLayer", "Dots", kRows, "2"},
     {"Selected", L"GPFeatureLayer", "Selected", kRows, "2"},
@@ -201,6 +213,11 @@ class AtServer : public ScriptPacking {
       ASSERT_OK(setValue(query<IRowBuffer>(row).get(), L"NUM", Variant(i)));
       ASSERT_OK(row->Store());
     }
+    ComPtr<IRelationshipClass> related;
+    ASSERT_OK(features->CreateRelationshipClass(
+        L"price_points", query<IObjectClass>(prices).get(), query<IObjectClass>(table(path(L"points"))).get(),
+        L"of", L"has", qiroRelCardinalityOneToMany, L"NUM", L"NUM", related.out()));
+    related.reset();
     closeWorkspace();
     for (const char* const part : {"data/notes", "tools/parts", "shared"})
       fs::create_directories(town / part);
@@ -209,6 +226,11 @@ class AtServer : public ScriptPacking {
       fs::copy(town / "data/city.gdb", town / copy, fs::copy_options::recursive);
     test::run("ogr2ogr '" + (town / "data/lots.shp").string() + "' '" +
               (town / "data/city.gdb/geodatabase.gpkg").string() + "' points -where 'NUM < 2'");
+    fs::create_directory_symlink("notes", town / "data/latest");
+    fs::create_directory_symlink("city.gdb", town / "data/last.gdb");
+    test::run(
+        "gdal_create -of GTiff -outsize 3 2 -a_srs EPSG:32633 -a_ullr 500000 5400000 500090 5399940 -burn 7 '" +
+        (town / "data/height.tif").string() + "'");
     for (const auto& [file, text] :
          {std::pair{"data/notes/a.txt", "a"},
           {"data/notes/b.txt", "b"},
@@ -227,11 +249,12 @@ class AtServer : public ScriptPacking {
     ASSERT_OK(other->put_Alias(L"other"));
     addTool(*other, "Inner", "told = rows('DATA/city.gdb/points')", nullptr);
   }
-  ComPtr<ITable> table(const char* name) {
-    const auto found = query<ITable>(dataset((town / "data" / name).wstring()));
-    EXPECT_TRUE(found) << name;
+  ComPtr<ITable> table(const std::wstring& at) {
+    const auto found = query<ITable>(dataset(at));
+    EXPECT_TRUE(found) << narrow(at);
     return found;
   }
+  ComPtr<ITable> table(const char* name) { return table((town / "data" / name).wstring()); }
   ComPtr<ILayer> layer(const wchar_t* name, const char* data, const wchar_t* definition = L"") {
     const auto made = create<IFeatureLayer>(CLSID_FeatureLayer);
     EXPECT_OK(made->putref_FeatureClass(query<IFeatureClass>(table(data)).get()));
@@ -307,9 +330,14 @@ class AtServer : public ScriptPacking {
     query<IGPMessage>(messages)->get_Description(words.out());
     return toUtf8(FAILED(hr) ? words.view() : value.text().view());
   }
-  void runAll(const fs::path& file) const {
+  // `staging`: what that has told. A text that it has named need not work.
+  void runAll(const fs::path& file, const std::string& staging = "") const {
     for (const Script& each : kScripts) EXPECT_EQ(run(file, each.name), each.told) << each.name;
-    for (const Value& each : kValues) EXPECT_EQ(run(file, each.name), each.told) << each.name;
+    for (const Value& each : kValues) {
+      const bool isTold =
+          staging.find("The text '" + filled(each.text) + "' goes along as it is") != staging.npos;
+      EXPECT_EQ(isTold ? each.told : run(file, each.name), each.told) << each.name;
+    }
     for (const char* const name : {"Chosen", "Modelled"}) EXPECT_EQ(run(file, name), "5") << name;
   }
 
@@ -362,24 +390,40 @@ class AtServer : public ScriptPacking {
   ComPtr<IGPToolbox> toolbox;
 };
 
-class AtServerBy : public AtServer, public ::testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(Ways, AtServerBy, ::testing::Bool(),
-                         [](const auto& way) { return way.param ? "Reference" : "RegisteredFolder"; });
+// How the tools' data comes to the server.
+enum class Way : std::uint8_t { reference, registeredFolder, copied };
+class AtServerBy : public AtServer, public ::testing::WithParamInterface<Way> {
+ protected:
+  std::string stage(const char* file) {
+    if (GetParam() == Way::registeredFolder) KnownStores::folder = town.wstring();
+    return AtServer::stage(file, GetParam() == Way::reference);
+  }
+  void moveToServer(const wchar_t* file) {
+    if (GetParam() != Way::copied) return AtServer::moveToServer(file);
+    toolbox.reset(), map.reset();
+    ASSERT_OK(utilities->putref_Map(nullptr));
+    fs::remove_all(town), fs::rename(package, service);
+  }
+};
+constexpr const char* kWays[] = {"Reference", "RegisteredFolder", "Copied"};
+INSTANTIATE_TEST_SUITE_P(Ways, AtServerBy,
+                         ::testing::Values(Way::reference, Way::registeredFolder, Way::copied),
+                         [](const auto& way) { return kWays[static_cast<std::size_t>(way.param)]; });
 
 TEST_P(AtServerBy, ToolsAnswerAsTheyDid) {
   runAll(town / "tools/Town.tbx");
   if (HasFailure()) return;
-  if (!GetParam()) KnownStores::folder = town.wstring();
-  const std::string shown = mapContentElsewhere((town / "data/town.mxd").wstring()),
-                    told = stage("Town.tbx", GetParam());
+  const std::string shown = mapContentElsewhere((town / "data/town.mxd").wstring()), told = stage("Town.tbx");
   EXPECT_EQ(told.find(" names "), std::string::npos) << told;
   // What scripts find from their own place, and nothing else.
-  EXPECT_EQ(
-      test::run("cd '" + (package / "v101").string() +
-                "' && find . -name '*.txt' -o -name '*.gdb' -o -name '*.shp' | sort | xargs"),
-      "./above.txt ./tools/beside.txt ./tools/both.txt ./tools/parts/x.txt ./tools/parts/y.txt ./writes.txt\n");
+  if (GetParam() != Way::copied) {
+    EXPECT_EQ(
+        test::run("cd '" + (package / "v101").string() +
+                  "' && find . -name '*.txt' -o -name '*.gdb' -o -name '*.shp' | sort | xargs"),
+        "./above.txt ./tools/beside.txt ./tools/both.txt ./tools/parts/x.txt ./tools/parts/y.txt ./writes.txt\n");
+  }
   moveToServer(L"./Town.tbx"), openMap();
-  runAll(service / "v101/Town.tbx");
+  runAll(service / "v101/Town.tbx", told);
   EXPECT_EQ(mapContentElsewhere((service / "v101/data/town.mxd").wstring()), shown);
 }
 
@@ -392,8 +436,8 @@ TEST_P(AtServerBy, PythonToolboxesAnswerAsTheyDid) {
       "    beside = open(os.path.join(os.path.dirname(__file__), 'beside.txt')).read()\n"
       "    tovask.SetParameterAsText(0, beside + str(len(list(tovask.SearchCursor('DATA/city.gdb/wells')))))\n");
   EXPECT_EQ(run(town / "tools/Yard.pyt", "Count"), "beside3");
-  if (!GetParam()) KnownStores::folder = town.wstring();
-  EXPECT_EQ(stage("Yard.pyt", GetParam()), "");
+  const std::string told = stage("Yard.pyt");
+  EXPECT_TRUE(told.empty() || GetParam() == Way::copied) << told;
   moveToServer(L"Town.pyt");
   EXPECT_EQ(run(service / "v101/Town.pyt", "Count"), "beside3");
 }

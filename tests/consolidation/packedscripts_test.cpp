@@ -172,6 +172,13 @@ TEST_F(PackedScripts, DoTheSameAlone) {
       {"ByOthers",
        "import sqlite3\nfile = sqlite3.connect('file:HOME/data/all.gpkg?mode=ro', uri=True)\n"
        "told = file.execute('select count(*) from sqlite_master').fetchall(), file.execute('select * from notes').fetchall()"},
+      {"ByAddress",
+       "import sqlite3\nfolder = 'HOME/data'\n"
+       "file = sqlite3.connect('file:' + folder + '/all.gpkg?mode=ro', uri=True)\n"
+       "told = file.execute('select * from notes').fetchall()"},
+      {"Steps",  // what a function names is used more than once
+       "def half(n, m):\n    a = n // m\n    return a | (a * a * m != n)\n"
+       "n = 4\ntold = half(n + 1, 2), open('HOME/names.txt').read()"},
       {"BySettings",
        "import configparser\nsettings = configparser.ConfigParser()\nsettings.read(os.path.join(here, 'own.ini'))\n"
        "told = rows(os.path.join(here, '..', settings['all']['data']))"},

@@ -277,6 +277,7 @@ TEST_F(PackedResults, TellTheirLayersApart) {
   EXPECT_EQ(rowsElsewhere(process, L"in_layer"), 7);
   EXPECT_EQ(rowsElsewhere(copying, L"in_features"), 2);
   ASSERT_OK(utilities->putref_Map(nullptr));
+  packageRun.utilities->RemoveLayer(L"Dots");  // the process goes on to know the one with selected rows
 }
 
 // A path stays one, and what shows its data in the map goes along, also where the data itself stays.

@@ -85,6 +85,17 @@ TEST_F(ScriptListing, TellsTheDataOfToolCallsAndOfTheRest) {
   EXPECT_EQ(told(texts), "Tools.tbx");
 }
 
+// As often as the script says them.
+TEST_F(ScriptListing, TellsImportsOfEachStatement) {
+  std::filesystem::create_directory(folder.path() / "town");
+  for (const char* const file : {"other.py", "town/__init__.py", "town/wells.py", "town/lots.py"})
+    write(file, "");
+  const auto tool = toolWith("import other\nfrom town import wells, lots\ndef late(): import other\n");
+  ComPtr<IStringArray> texts;
+  ASSERT_OK(package.ParsePythonImportData(tool.get(), texts.out()));
+  EXPECT_EQ(told(texts), "other.py | town/__init__.py | town/wells.py | town/lots.py | other.py");
+}
+
 TEST_F(ScriptListing, SaysWhereEachStands) {
   const auto tool =
       toolWith("import tovask\ntovask.CopyFeatures_sample('russian.shp',\n  '/far/away.shp')\n");

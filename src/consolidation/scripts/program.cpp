@@ -19,6 +19,7 @@
 #include "platform/text/told.h"
 #include "qiro/server/publishing.h"
 #include "src/consolidation/datadecisions.h"
+#include "src/consolidation/linkednames.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
@@ -98,6 +99,14 @@ ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
   const auto workspace = query<IWorkspace>(opened);
   if (!workspace) throw Failure{E_FAIL, L"'" + database.str() + L"' is no geodatabase."};
   return workspace;
+}
+
+// Null for none.
+ComPtr<IDataset> datasetAt(const PackageRun& run, const String& path) {
+  const KeptError quiet;
+  ComPtr<IUnknown> opened;
+  run.utilities->OpenDatasetFromPath(path, opened.out());
+  return query<IDataset>(opened);
 }
 
 // By the paths that scripts say, whether the data there stays with the server.
@@ -296,7 +305,7 @@ void Program::bringOpened(IJSONObject& opened) {
                           script, numberIn(opened, L"line"), path));
   if (isPlainFolder(path)) return bringFolder(path);
   if (!isDatabase(path)) return bringFile(path);
-  if (mayBring(run_, path)) packData(run_, path);
+  if (mayBring(run_, path)) noteName(run_, path, packData(run_, path));
 }
 
 void Program::bringFolder(const String& folder) {
@@ -307,10 +316,11 @@ void Program::bringFolder(const String& folder) {
     const String path = fromUtf8(entry.path().string()), name = fromUtf8(entry.path().filename().string());
     RunningTracker::goOn();
     if (name.StartsWith(L".") || name == L"__pycache__" || run_.folders.hold(path)) continue;
+    if (liesIn(folder.view(), path.view())) continue;  // a link that leads back
     if (isPlainFolder(path))
       bringFolder(path);
     else if (isDatabase(path) && mayBring(run_, path))
-      packData(run_, path);
+      noteName(run_, path, packData(run_, path));
     else if (isScript(path))
       packScript(run_, path);
     else
@@ -333,7 +343,7 @@ void Program::bringFile(const String& path) {
   });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr);
-  if (!FileExists(place.view()) && run_.folders.hold(copy)) tellOfWord(path);
+  if (!noteName(run_, path, copy) && !FileExists(place.view()) && run_.folders.hold(copy)) tellOfWord(path);
 }
 
 // Whole paths follow their data; only those do.
@@ -354,26 +364,51 @@ void Program::bringDataOf(const String& geodatabase) {
   if (run_.folders.placeOf(geodatabase).IsEmpty()) return tellOfWord(geodatabase);
   const auto workspace = workspaceAt(run_, geodatabase);
   if (!workspace || staysOnServer(run_.options, *workspace)) return packData(run_, geodatabase), void();
-  if (run_.targets.isCopiedWhole(workspace.get())) return;
   Target& target = run_.targetOf(workspace);
+  noteName(run_, geodatabase, target.workspacePath());
+  if (run_.targets.isCopiedWhole(workspace.get())) return;
   target.isNeeded = true;
   target.workspace();
   check(workspace->get_DatasetNames(qiroDTAny, names.out()));
   bringNamed(geodatabase, *workspace, names.get());
 }
 
-// Servers call a table "town.public.trees", and scripts "trees".
+// Servers call a table "town.public.trees", and scripts "trees". Of several that are called so the one that the
+// connection finds comes first: it has the name in the package, too.
 void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names) {
   for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     BString text;
     ComPtr<IEnumDatasetName> members;
     RunningTracker::goOn();
     check(name->get_Name(text.out()));
-    if (isSaid(ownName(workspace, text.c_str())))
+    const String own = ownName(workspace, text.c_str());
+    const String withOwner = hasConnectionFile(holder) ? saidWithOwner(own) : String();
+    if (isSaid(own) || !withOwner.IsEmpty()) {
+      if (const auto found = own == text.c_str() ? nullptr : datasetAt(run_, holder + L"/" + own))
+        packData(run_, catalogPathOf(found.get()));
       packData(run_, holder + L"/" + text.c_str());
-    else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
+      if (!withOwner.IsEmpty()) tellOfOwner(withOwner);
+    } else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
       bringNamed(holder + L"/" + text.c_str(), workspace, members.get());
   }
+}
+
+// "public.trees", as a script may call a server's table; empty where it does not.
+String Program::saidWithOwner(const String& table) const {
+  String ending = L"." + table;
+  ending.MakeLower();
+  const auto found =
+      std::ranges::find_if(words_, [&](const std::wstring& word) { return word.ends_with(ending.view()); });
+  return found == words_.end() ? String() : String(found->substr(found->rfind(L'/') + 1));
+}
+
+// The package has no owners. Whole paths follow their data; others lead nowhere there.
+void Program::tellOfOwner(const String& table) const {
+  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get()))
+    if (String(textIn(said.get(), L"path")).EndsWithNoCase((L"/" + table).view())) return;
+  warnOnce(
+      L"'" + nameOf(path_) + L"' calls a table '" + table +
+      L"' behind the name of its connection. In the package it has no owner, and is not found by that name.");
 }
 
 // "tre" + "es": what only a run puts together is made of words and numbers, and of as many at most.

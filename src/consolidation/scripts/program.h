@@ -41,6 +41,8 @@ class Program {
   void bringFolder(const String& folder);
   void bringFile(const String& path);
   void bringDataOf(const String& geodatabase);
+  String saidWithOwner(const String& table) const;
+  void tellOfOwner(const String& table) const;
   void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
   void bringTools();
   void bringLayers();

@@ -150,9 +150,9 @@ void removeScripts(const PackageRun& run) {
 void finishScripts(const PackageRun& run) {
   std::vector<std::wstring> copies;
   for (const auto& [copy, source] : run.tools.scripts) copies.push_back(copy);
-  for (const String folder : run.tools.scriptFolders)  // archives lose empty ones
+  for (const String folder : run.tools.scriptFolders)
     if (std::filesystem::is_empty(toSystemPath(folder.view())))
-      writeFileWhole((folder + L"/emptyPlaceHolder.txt").view(), "");
+      writeFileWhole((folder + L"/" + kEmptyFolder).view(), "");
   if (!run.tools.writers.empty()) {
     const String mark = run.folders.release() + L"/" + kWritingScripts;
     std::string names;

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
@@ -10,6 +11,7 @@
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/privateplaces.h"
+#include "src/consolidation/source.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/warnings.h"
 
@@ -44,7 +46,15 @@ ComPtr<IDataElement> elementAt(const PackageRun& run, const String& path) {
   ComPtr<IDataElement> element;
   run.utilities->MakeDataElement(path, nullptr, element.out());
   const bool isConnection = query<IDEWorkspace>(element) && hasConnectionFile(path);
-  return isConnection && !datasetAt(run, path) ? nullptr : element;
+  if (isConnection) return datasetAt(run, path) ? element : nullptr;
+  // A connection finds tables by their short names, too.
+  const auto found = element || !hasConnectionFile(path) ? nullptr : query<IDataset>(datasetAt(run, path));
+  if (found) {
+    ComPtr<IName> name;
+    check(found->get_FullName(name.out()));
+    check(run.utilities->MakeDataElementFromName(name.get(), element.out()));
+  }
+  return element;
 }
 
 String leadToServer(PackageRun& run, const String& path) {
@@ -80,6 +90,23 @@ String packDataset(PackageRun& run, const ComPtr<IDataset>& dataset) {
   return copy;
 }
 
+// It follows its classes at the end, and is no data of its own to copy.
+String packClassesOf(PackageRun& run, const String& path, IRelationshipClass& relationship) {
+  ComPtr<IObjectClass> origin, destination;
+  ComPtr<IWorkspace> workspace;
+  BString name;
+  check(relationship.get_OriginClass(origin.out()));
+  check(relationship.get_DestinationClass(destination.out()));
+  check(query<IDataset>(&relationship)->get_Workspace(workspace.out()));
+  check(query<IDataset>(&relationship)->get_Name(name.out()));
+  const String copy = packDataset(run, query<IDataset>(origin));
+  packDataset(run, query<IDataset>(destination));
+  const String database = GPCatalogPath(copy).GetDatabase();
+  if (!run.folders.hold(database)) return path;
+  const bool isOnServer = hasConnectionFile(database);
+  return database + L"/" + (isOnServer ? String(name.c_str()) : ownName(*workspace, name.c_str()));
+}
+
 String packNewData(PackageRun& run, const String& path) {
   recordNeedsOfMap(run);
   const auto element = elementAt(run, path);
@@ -88,6 +115,8 @@ String packNewData(PackageRun& run, const String& path) {
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element)) return packWhole(run, path, *element);
   const auto opened = datasetAt(run, path);
   if (query<IRasterBand>(opened)) return packBand(run, FileSystemPath(path));
+  if (const auto relationship = query<IRelationshipClass>(opened))
+    return packClassesOf(run, path, *relationship);
   const auto dataset = query<IDataset>(opened);
   return dataset ? packDataset(run, dataset) : packFile(run, *element);
 }

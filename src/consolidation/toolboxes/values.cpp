@@ -184,10 +184,23 @@ bool isMadeAnew(PackageRun& run, const ComPtr<IGPValue>& value, const String& pa
   return staysOutside(path) && !(isHeld && use.withMemory);
 }
 
+// Of the raster that a cell size is of. Null for other texts.
+ComPtr<IGPValue> packStoredPath(PackageRun& run, const ComPtr<IGPValue>& value) {
+  BString path;
+  const auto copy = cloneOf(value);
+  const auto stored = query<IGPStoredPath>(copy);
+  if (!stored || FAILED(stored->get_Path(path.out())) || !isWholePath(path.c_str())) return nullptr;
+  if (!GPCatalogPath(path.c_str()).Exists() && dataPath(run, {}, path.c_str()).IsEmpty()) return nullptr;
+  check(stored->put_Path(packData(run, path.c_str())));
+  return copy;
+}
+
 ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   BString name;
   const auto element = elementOf(run, value);
-  if (!element) return use.withData ? packText(run, value) : value;
+  if (!element && !use.withData) return value;
+  if (const auto packed = element ? nullptr : packStoredPath(run, value)) return packed;
+  if (!element) return packText(run, value);
   check(element->get_CatalogPath(name.out()));
   const String path(name.c_str());
   if (path.IsEmpty() || isMadeAnew(run, value, path, use)) return value;
