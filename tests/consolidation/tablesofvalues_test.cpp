@@ -44,6 +44,7 @@ TEST_F(TablesOfValues, FollowTheNewNamesOfFields) {
     ASSERT_OK(process->PutValue(L"data", table.get()));
   };
   give(path(L"points"), path(L"wells"));
+  packageRun.folders.make(package.wstring().c_str(), true, {});
   FieldTexts texts(packageRun, *process);
   const String points = packData(packageRun, path(L"points").c_str()),
                wells = packData(packageRun, path(L"wells").c_str());
