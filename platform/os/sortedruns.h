@@ -19,6 +19,12 @@ namespace qiro {
 template <class T, class Less, std::size_t valuesOfARun = (6U << 20) / sizeof(T)>
 class SortedRuns {
  public:
+  SortedRuns() = default;
+  // For so many values, as far as it is known.
+  explicit SortedRuns(std::uint64_t expected) {
+    run_.reserve(std::min<std::uint64_t>(expected, valuesOfARun));
+  }
+
   std::uint64_t size() const { return written_.size() + run_.size(); }
 
   void add(const T& value) {

@@ -97,7 +97,7 @@ void BinIndexBuilder::Finish() {
   };
   const int levels = std::min<int>(kMostLevels, std::bit_width(added_.size() / kCellEntries));
   const BinGrid grid(extent_);
-  SortedRuns<Placed, Earlier> cells;
+  SortedRuns<Placed, Earlier> cells(added_.size());
   for (const Added& added : added_.read()) {
     const BinBox box = grid.entryBoxOf(added.box);
     const std::uint32_t cell = cellOf(box, levels);

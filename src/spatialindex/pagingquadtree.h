@@ -148,7 +148,7 @@ class Paging_quad_tree {
   // smallest cell: they are sorted again, by cells of their own.
   void arrange(ScratchArray<Entry> entries, const Box<D>& whole, std::uint64_t place,
                Cancel_tracker& tracker) {
-    SortedRuns<Placed, ByKey, kBudget / sizeof(Placed)> placed;
+    SortedRuns<Placed, ByKey, kBudget / sizeof(Placed)> placed(entries.size());
     const CellKeys<D> cells(whole);
     for (const Entry& entry : entries.read()) {
       if (placed.size() % kPoll == 0) tracker.check();
