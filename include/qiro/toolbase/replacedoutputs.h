@@ -1,5 +1,6 @@
 // The outputs that a running tool replaces. Until the tool has succeeded they are only set aside, under
-// another name in their own workspace; when it fails they are back where they were.
+// another name in their own workspace; when it fails they are back where they were. Tables of a server stay where
+// others use them.
 //
 //   ReplacedOutputs replaced(overwrite);                // around everything that may make an output
 //   return replaced.finish(tool->Execute(…), messages);

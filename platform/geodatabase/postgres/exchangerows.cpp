@@ -293,6 +293,10 @@ void RowExchange::run() {
 
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }
 bool RowExchange::keepsRows() const { return hasSameKey_ && !isChanged() && !ties_->goesAsAWhole(); }
+bool RowExchange::changesFields() const {
+  return !added_.empty() || isChanged() ||
+         std::ranges::any_of(without_, [&](std::size_t field) { return mayDrop(field); });
+}
 bool RowExchange::needsRoom() const {
   const auto refusesRows = [&](std::size_t field) {
     return mayDrop(field) && !old_.info.fields[field].nullable;
@@ -392,6 +396,17 @@ void lockInTries(Session& session, const TableName& table, const std::string& mo
       if (failure.code != HRESULT_FROM_WIN32(33) || std::chrono::steady_clock::now() > end) throw;
     }
     std::this_thread::sleep_for(rest);
+  }
+}
+
+void awaitReaders(Session& session, const TableName& table) {
+  struct GivenBack {};
+  try {
+    session.together([&] {
+      lockInTries(session, table, "ACCESS EXCLUSIVE");
+      throw GivenBack{};
+    });
+  } catch (const GivenBack&) {
   }
 }
 

@@ -16,6 +16,8 @@ namespace qiro::store::postgres {
 
 // In short tries, for all that want to write to it meanwhile would wait behind a long one.
 void lockInTries(Session& session, const TableName& table, const std::string& mode);
+// Until nobody reads it for long: who waits for that with a lock keeps writers waiting.
+void awaitReaders(Session& session, const TableName& table);
 
 // The dates of a new table know their zone where those of the old one do, and only there.
 void keepDates(TableInfo& made, const TableInfo& old);
@@ -27,6 +29,8 @@ class RowExchange {
   // Whether something would be lost if a new table had the name: what others have tied to this one, a
   // comment, a type that we would not have chosen.
   bool isNeeded() const;
+  // Readers must let go of the table for that.
+  bool changesFields() const;
   // A field that would have to change, while others need it as it is. `run` asks too; here nobody has
   // filled the new table yet.
   void refuseChanges() const;

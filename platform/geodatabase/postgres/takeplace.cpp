@@ -197,11 +197,24 @@ std::optional<TableName> ServerStore::exchangeRows(Connection& connection, const
                                                    std::wstring_view name) {
   constexpr int ownTransaction = 2;  // that of the new data, and the one of this change
   const ServerSchema made = readTableSchema(*this, connection, next);
-  if (isOfTiles(made) || tableNamed(connection, name).kind != "TABLE") return {};
+  const TableName there = tableNamed(connection, name);
+  if (isOfTiles(made) || there.kind != "TABLE") return {};
+  refuseReplacing(connection, there);
+  const auto session = this->session();
+  stopReaders(there.id);
+  try {
+    session->together([&] {
+      if (RowExchange(*session, readTableSchema(*this, connection, there), made).changesFields())
+        awaitReaders(*session, there);
+      for (const std::uint32_t each : attachmentsOf(connection, there.id))
+        awaitReaders(*session, tableNumbered(connection, each));
+    });
+  } catch (const Failure& failure) {  // perhaps a colleague has just replaced it: then his is held
+    if (connection.isLost() || failure.code == HRESULT_FROM_WIN32(33)) throw;
+  }
   const TableName place = hold(connection, name, "EXCLUSIVE");
   refuseReplacing(connection, place);
   const ServerSchema old = readTableSchema(*this, connection, place);
-  const auto session = this->session();
   RowExchange exchange(*session, old, made);
   if (!exchange.isNeeded() && session->depth() <= ownTransaction && takeAlone(*session, place)) return {};
   dropAttachments(connection, place);

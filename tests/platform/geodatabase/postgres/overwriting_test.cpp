@@ -371,19 +371,24 @@ TEST_F(OverwritingOnServer, RemarksStayInRowsThatAreTheSame) {
   }
 }
 
-// A colleague edits the table and has not finished.
+// A colleague has a transaction open.
 TEST_F(OverwritingOnServer, LeavesWritersTheTableWhileItWaits) {
-  makeTable("");
-  BusyClient editing(*onServer, "BEGIN; UPDATE lots SET pop = 5 WHERE id = 1");
-  auto overwriting = std::async(std::launch::async, [&] { return answer([&] { overwrite({}); }); });
-  std::this_thread::sleep_for(std::chrono::seconds(2));  // it waits by now
-  const auto begun = std::chrono::steady_clock::now();
-  EXPECT_EQ(ask("UPDATE lots SET pop = 6 WHERE id = 2"), "");
-  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1));
-  EXPECT_EQ(overwriting.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
-  editing.end();
-  EXPECT_OK(overwriting.get());
-  EXPECT_EQ(ask("SELECT max(name) FROM lots"), "c");
+  const std::pair<const char*, const char*> cases[] = {
+      {"", "BEGIN; UPDATE lots SET pop = 5 WHERE id = 1"},
+      {"ALTER TABLE lots ADD street text", "BEGIN; SELECT count(*) FROM lots"}};  // a field that goes
+  for (const auto& [setUp, statements] : cases) {
+    makeTable(setUp);
+    BusyClient colleague(*onServer, statements);
+    auto overwriting = std::async(std::launch::async, [&] { return answer([&] { overwrite({}); }); });
+    std::this_thread::sleep_for(std::chrono::seconds(2));  // it waits by now
+    const auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(ask("UPDATE lots SET pop = 6 WHERE id = 2"), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)) << statements;
+    EXPECT_EQ(overwriting.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << statements;
+    colleague.end();
+    EXPECT_OK(overwriting.get());
+    EXPECT_EQ(ask("SELECT max(name) FROM lots"), "c");
+  }
 }
 
 }  // namespace
