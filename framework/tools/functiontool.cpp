@@ -11,6 +11,7 @@
 #include "platform/gp/toolboxlibrary.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/utilities/metadatafiles.h"
 
 namespace qiro {
 namespace {
@@ -114,6 +115,16 @@ HRESULT FunctionTool::get_ParameterInfo(IArray** parameters) {
       edit->put_SymbologyLayer(layer);
   }
   return S_OK;
+}
+
+HRESULT FunctionTool::get_Metadata(IPropertySet** metadata) {
+  BString file;
+  ComPtr<IPropertySet> read;
+  if (!metadata) return E_POINTER;
+  *metadata = nullptr;
+  RETURN_IF_FAILED(function_->get_MetadataFile(file.out()));
+  const HRESULT hr = GeoprocessingUtil::LoadMetadataFile(file, read.out());
+  return hr == S_OK && read ? read.copyTo(metadata) : hr;
 }
 
 HRESULT FunctionTool::SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) {

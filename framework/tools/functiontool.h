@@ -9,12 +9,13 @@
 #include "framework/tools/tooldataset.h"
 #include "platform/com/object.h"
 #include "platform/gp/toolbox.h"
+#include "platform/objects/xmlpropertyset.h"
 #include "platform/text/bstring.h"
 #include "platform/text/string.h"
 
 namespace qiro {
 
-class FunctionTool final : public Object<IGPTool, IGPToolSymbology, ToolDataset<qiroDTTool>> {
+class FunctionTool final : public Object<IGPTool, IGPToolSymbology, IMetadata, ToolDataset<qiroDTTool>> {
  public:
   FunctionTool(ComPtr<IGPFunction> function, ComPtr<IGPFunctionFactory> factory)
       : function_(std::move(function)), factory_(std::move(factory)) {}
@@ -41,6 +42,11 @@ class FunctionTool final : public Object<IGPTool, IGPToolSymbology, ToolDataset<
   }
   HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }
   HRESULT Store() override { return S_FALSE; }
+
+  // The file that the library has for the tool; none where that is missing.
+  HRESULT get_Metadata(IPropertySet** metadata) override;
+  HRESULT putref_Metadata(IPropertySet*) override { return S_FALSE; }
+  HRESULT Update(std::int32_t, std::int32_t) override { return S_OK; }
 
   // Given once, a layer stands at the parameter whenever the tool is asked for them.
   HRESULT SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) override;

@@ -7,12 +7,13 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
+#include "platform/objects/xmlpropertyset.h"
 
 namespace qiro {
 
-class DataElement : public MemberValue, public IDataElement, public IDataElementName {
+class DataElement : public MemberValue, public IDataElement, public IDataElementName, public IMetadata {
  public:
-  using Interfaces = ExtendedInterfaces<MemberValue, IDataElement, IDataElementName>;
+  using Interfaces = ExtendedInterfaces<MemberValue, IDataElement, IDataElementName, IMetadata>;
   DataElement(REFCLSID classId, const wchar_t* dataType) : MemberValue(classId, dataType), kind_(dataType) {}
 
   HRESULT QueryInterface(REFIID id, void** out) override = 0;
@@ -41,6 +42,11 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   HRESULT get_NameObject(IName** name) override { return nameObject_.copyTo(name); }
   HRESULT putref_NameObject(IName* name) override { return put(nameObject_, name); }
 
+  // Those of the data, which is opened for it. Files and folders have none.
+  HRESULT get_Metadata(IPropertySet** metadata) override;
+  HRESULT putref_Metadata(IPropertySet* metadata) override;
+  HRESULT Update(std::int32_t action, std::int32_t interval) override;
+
   HRESULT Describe(const wchar_t* property, VARIANT* value) override;
 
  protected:
@@ -49,6 +55,7 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   bool isRelated(const MemberValue& other) const override {
     return dynamic_cast<const DataElement*>(&other) != nullptr;
   }
+  HRESULT openDocumented(ComPtr<IMetadataAccess>& data);
   static HRESULT describeFlag(VARIANT_BOOL flag, VARIANT* value) {
     return Variant(flag != VARIANT_FALSE).copyTo(value);
   }

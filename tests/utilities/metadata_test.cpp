@@ -3,6 +3,7 @@
 #include "platform/com/backgrounduse.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/utilities.h"
 #include "platform/objects/xmlpropertyset.h"
 #include "platform/os/files.h"
 #include "qiro/utilities/metadatafiles.h"
@@ -84,6 +85,23 @@ TEST(Metadata, IsShownAsAPage) {
   }
   EXPECT_NE(page.find("Roads &amp; &lt;ways&gt;"), std::string::npos) << page;
   EXPECT_EQ(util::ViewMetadata(nullptr), S_FALSE);
+}
+
+using MetadataOfData = Geodatabase;
+TEST_F(MetadataOfData, IsThatOfItsElement) {
+  const auto lots = createPoints(L"lots", 1);
+  ComPtr<IDataElement> element;
+  ComPtr<IPropertySet> metadata;
+  ASSERT_OK(query<IMetadataAccess>(lots)->put_Metadata(L"<metadata><title>Lots</title></metadata>"));
+  ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                ->MakeDataElement(folder.file(L"city.gdb/lots").c_str(), nullptr, element.out()));
+  const auto item = query<IMetadata>(element);
+  ASSERT_TRUE(item);
+  ASSERT_OK(item->get_Metadata(metadata.out()));
+  EXPECT_EQ(titleOf(metadata.get()), L"Lots");
+  EXPECT_OK(item->putref_Metadata(metadataOf(L"Parcels").get()));
+  ASSERT_OK(item->get_Metadata(metadata.out()));
+  EXPECT_EQ(titleOf(metadata.get()), L"Parcels");
 }
 
 TEST(XmlFiles, HoldObjects) {
