@@ -17,6 +17,7 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -158,6 +159,7 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   if (!query<IDataElement>(plain) && (knownLayer(path) || knownTable(path)))
     return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
+  if (!element) element = query<IDataElement>(told(plain, &IGPTableView::get_DETable));
   if (element) path = textOf(query<IGPValue>(element).get());
   // An element may be of what is to be made.
   const bool isElement = query<IDataElement>(plain) != nullptr;

@@ -245,6 +245,10 @@ TEST_F(MapResults, GoAlongWithMapsThatAreNotOpen) {
     for (const auto& process : elementsOf<IMdProcess>(state.results))
       EXPECT_EQ(runAgain(process), made.at(at++)) << at;
     EXPECT_EQ(at, made.size());
+    open(mapOf({layer(L"Some", L"there.gdb/others")}, {}));
+    EXPECT_EQ(runAgain(elementAt<IMdProcess>(state.results.get(), 2)), made[2]) << "selected rows";
+    EXPECT_EQ(runAgain(elementAt<IMdProcess>(state.results.get(), 6)), made[6]) << "a table";
+    open(nullptr);
     bringSourcesBack();
   }
 }
