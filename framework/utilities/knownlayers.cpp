@@ -43,6 +43,7 @@ thread_local std::uint64_t workspaceSet = 0;
 struct KnownLayer {
   ComPtr<IUnknown> object;  // a layer or table
   bool isMade = false;      // by a tool
+  std::wstring place;       // where the data of such a one lay then
   bool hasOwner = false;
   std::int32_t run = GivenLayers::numberOfRun();  // within which it is known
   bool isEnded = false;                           // for that run; whoever started it still has the layer
@@ -94,6 +95,12 @@ Place placeBehind(IUnknown* object) {
   return name ? Place::of(name.get()) : data ? Place::of(data.get()) : Place();
 }
 std::wstring placeOfData(IUnknown* object) { return identityOf(placeBehind(object)); }
+
+// It may have been renamed since. Data that lay elsewhere is not opened for the question.
+bool hasDataAt(const KnownLayer& layer, const std::wstring& place) {
+  return !place.empty() && (!layer.isMade || layer.place == place) &&
+         placeOfData(layer.object.get()) == place;
+}
 
 // Data of servers has the names of its database and owner in front. Elsewhere "my.roads" is one name.
 bool hasOwner(const Place& place) {
@@ -202,7 +209,7 @@ void add(IUnknown* object) {
   layer->isOfRequest = request != nullptr;
   if (layer->isMade) {
     const Place place = placeBehind(object);
-    layer->hasOwner = hasOwner(place);
+    layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
     layer->workspace = currentWorkspace();
   }
   add(layer);
@@ -256,7 +263,7 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   const std::wstring place = layers.empty() ? std::wstring() : identityOf(placeOfWords(textOf(value)));
   for (const Known& layer : layers) {
     const auto& object = layer->object;
-    if (place.empty() || layer->isEnded || !layer->isMade || placeOfData(object.get()) != place) continue;
+    if (layer->isEnded || !layer->isMade || !hasDataAt(*layer, place)) continue;
     const auto selection = selectionOf(object.get());
     if (!selection) continue;
     const wchar_t* const reason = areReplaced(idSetOf(selection.get()).get())
@@ -407,7 +414,7 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     giveNameTo(output);
     for (const Known& layer : layers) {
       IUnknown* const object = layer->object.get();
-      if (place.empty() || placeOfData(object) != place) continue;
+      if (!hasDataAt(*layer, place)) continue;
       layer->isMade ? static_cast<void>(remove(layer))
                     : deselect(object);  // a result may still mean the old rows
     }
