@@ -20,6 +20,7 @@ using test::summaryOf;
 
 constexpr CLSID kToolbox = "{0D3E6E1B-58C7-4E0C-8A5B-53B6A0D7C911}"_guid;
 int executions = 0;
+std::wstring clearedUp;  // a file
 
 // in_table, field of it, count from 1 to 9, mode (A or B), output; mode "Throw" throws.
 class Probe final : public Object<GPFunctionBase> {
@@ -45,9 +46,11 @@ class Probe final : public Object<GPFunctionBase> {
     if (const auto bar = query<IStepProgressor>(cancel)) bar->put_Message(L"Probing"), bar->put_Position(40);
     BString mode;
     GetBSTRValue(values, 3, mode.out());
-    // As tools do that others have written, it makes objects whenever it likes.
-    if (mode == L"Wait")
-      while (CheckTrackCancel(cancel, nullptr) == S_OK) create<IGPUtilities>(CLSID_GPUtilities);
+    if (mode == L"Wait") {
+      while (CheckTrackCancel(cancel, nullptr) == S_OK) Sleep(1);
+      Sleep(50);  // as long as it takes to clear up
+      writeFileWhole(clearedUp, "done");
+    }
     if (mode == L"Throw") throw std::runtime_error("out of ideas");
     if (mode == L"Fail") return reportError(E_FAIL, L"The disk is full.");
     const auto service = create<IGPErrorService>(CLSID_GPErrorService);
@@ -222,26 +225,24 @@ TEST_F(Geoprocessing, AServerHearsHowFarItsToolIs) {
 
 // What a run works with goes when the program ends.
 TEST_F(Geoprocessing, AProgramThatEndsWaitsForItsRuns) {
-  ::testing::FLAGS_gtest_death_test_style = "fast";
-  for (int i = 0; i < 10; ++i) {
-    EXPECT_EXIT(
-        {
-          const auto process = create<IMdProcess>(CLSID_MdProcess);
-          ComPtr<IGPTool> tool;
-          ComPtr<IArray> parameters;
-          ComPtr<IGeoProcessorResult> result;
-          const auto runs = query<IGeoProcessorImpl>(geoprocessor);
-          runs->FindTool(L"Probe_probes", tool.out());
-          process->putref_Tool(tool.get());
-          process->get_Parameters(parameters.out());
-          GPFunctionBase::PackGPValue(test::valueOf(L"GPString", L"points").get(), parameters.get(), 0);
-          GPFunctionBase::PackGPValue(test::valueOf(L"GPString", L"Wait").get(), parameters.get(), 3);
-          if (FAILED(runs->Run(process.get(), nullptr, nullptr, VARIANT_TRUE, result.out()))) std::exit(1);
-          std::this_thread::sleep_for(std::chrono::milliseconds(20));
-          std::exit(0);
-        },
-        ::testing::ExitedWithCode(0), "");
-  }
+  clearedUp = folder.file(L"cleared");
+  const auto leaveRun = [&] {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto runs = query<IGeoProcessorImpl>(geoprocessor);
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> parameters;
+    ComPtr<IGeoProcessorResult> result;
+    runs->FindTool(L"Probe_probes", tool.out());
+    process->putref_Tool(tool.get());
+    process->get_Parameters(parameters.out());
+    GPFunctionBase::PackGPValue(test::valueOf(L"GPString", L"points").get(), parameters.get(), 0);
+    GPFunctionBase::PackGPValue(test::valueOf(L"GPString", L"Wait").get(), parameters.get(), 3);
+    const HRESULT begun = runs->Run(process.get(), nullptr, nullptr, VARIANT_TRUE, result.out());
+    Sleep(50);
+    std::exit(FAILED(begun));
+  };
+  EXPECT_EXIT(leaveRun(), ::testing::ExitedWithCode(0), "");
+  EXPECT_TRUE(FileExists(clearedUp));
 }
 
 TEST_F(Geoprocessing, HoweverAToolFailsItsMessagesSayWhy) {
