@@ -1,5 +1,7 @@
 #include "src/copying/governingfields.h"
 
+#include <algorithm>
+
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -59,36 +61,37 @@ std::int32_t add(IGPFieldInfo& info, const Entry& entry) {
   return count - 1;
 }
 
-// "owner.roads.NAME" in its two parts; coverages put a colon in between.
-struct QualifiedName {
-  QualifiedName(const String& name, bool ofCoverage) {
-    int separator = name.ReverseFind(L'.');
-    if (separator < 0 && ofCoverage) separator = name.ReverseFind(L':');
-    if (separator >= 0) qualifier = name.Left(separator);
-    shortName = name.Mid(separator + 1);
-  }
-  String qualifier, shortName;
-};
-
-String baseNameOf(ITable* input) { return told(firstTableOf(input), &IDataset::get_Name); }
+// What the first of a join's tables calls the fields that are its own, by their places: settings may have been made before
+// the join was. In coverages the table stands before a colon. Empty for all others.
+std::vector<String> namesInFirstTable(ITable* input, const std::vector<ComPtr<IField>>& fields) {
+  std::vector<String> names(fields.size());
+  const bool isJoin = query<IRelQueryTable>(input) != nullptr;
+  const auto origins = isJoin ? originsOfFields(input) : std::vector<FieldOrigin>();
+  for (std::size_t i = 0; i < std::min(origins.size(), names.size()); ++i)
+    if (origins[i].place == 0) names[i] = origins[i].field;
+  if (!GPFunctionBase::IsWorkspaceMarnet(query<IDataset>(input).get())) return names;
+  const String table = told(firstTableOf(input), &IDataset::get_Name) + L":";
+  for (std::size_t i = 0; i < names.size(); ++i)
+    if (const String name = outputs::nameOf(fields[i]); name.StartsWithNoCase(table.view()))
+      names[i] = name.Mid(table.GetLength());
+  return names;
+}
 
 // An entry for every field, with the settings that the input's own info has for it.
 ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {
-  const auto fields = outputs::fieldsOf(input);
-  auto info = fields ? create<IGPFieldInfo>(CLSID_GPFieldInfo) : nullptr;
+  const auto list = outputs::fieldsOf(input);
+  auto info = list ? create<IGPFieldInfo>(CLSID_GPFieldInfo) : nullptr;
   if (!info) return nullptr;
-  const bool ofCoverage = GPFunctionBase::IsWorkspaceMarnet(query<IDataset>(input).get());
-  const String base = baseNameOf(input);
-  for (const ComPtr<IField>& field : outputs::fieldsIn(fields)) {
-    const qiroFieldType type = outputs::typeOf(field);
+  const auto fields = outputs::fieldsIn(list);
+  const auto ownNames = namesInFirstTable(input, fields);
+  for (std::size_t place = 0; place < fields.size(); ++place) {
+    const qiroFieldType type = outputs::typeOf(fields[place]);
     if (type == qiroFieldTypeOID || type == qiroFieldTypeGeometry) continue;
-    const String name = outputs::nameOf(field);
-    const QualifiedName parts(name, ofCoverage);
+    const String name = outputs::nameOf(fields[place]);
     std::int32_t known = findEntry(settings, name);
-    if (known < 0 && !parts.qualifier.IsEmpty() && parts.qualifier.CompareNoCase(base) == 0)
-      known = findEntry(settings, parts.shortName);
+    if (known < 0 && !ownNames[place].IsEmpty()) known = findEntry(settings, ownNames[place]);
     if (known < 0) {
-      add(*info, {name, parts.shortName});
+      add(*info, {name, name});  // whose table's name goes where those of others do
       continue;
     }
     std::int32_t count = 0;
