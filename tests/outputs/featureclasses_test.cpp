@@ -5,6 +5,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/annotation.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/text/objectstream.h"
 #include "src/outputs/fieldlists.h"
 #include "tests/outputs/outputstest.h"
@@ -58,6 +59,21 @@ TEST_F(NewFeatureClasses, CarryTheAttributesThatTheModeAsksFor) {
     made->get_ShapeType(&type);
     EXPECT_EQ(type, qiroGeometryPolyline);
   }
+}
+
+TEST_F(NewFeatureClasses, SayOnWhichSideJoinedValuesLie) {
+  ComPtr<IRelationshipClass> related;
+  ComPtr<ITable> joined;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(roads).get(), L"NAME",
+                                        query<IObjectClass>(towns).get(), L"NAME", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(joinTables(query<ITable>(towns).get(), related.get(), qiroLeftOuterJoin, joined.out()));
+  const auto made = make(inCity(L"sides"), {roads, query<IFeatureClass>(joined)}, GP_LEFT_RIGHT_NO_FID);
+  ASSERT_OK(result);
+  EXPECT_NE(fieldsOf(made.get()).find("LEFT_NAME text 20, RIGHT_NAME text 20, LEFT_POP long, RIGHT_POP long"),
+            std::string::npos)
+      << fieldsOf(made.get());
 }
 
 // A place of each kind for outputs.

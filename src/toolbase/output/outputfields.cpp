@@ -86,6 +86,25 @@ void rankTables(GPFunctionBase::FieldMap& records, std::int32_t first, ITable* i
   }
 }
 
+// Takes the names of tables off those of fields. What stands before these stays: "LEFT_zones.NAME" is "LEFT_NAME".
+void removeTables(IFields* output, const GPFunctionBase::FieldMap& records, GP_ATTRIBUTES mode,
+                  std::int32_t firstGiven, bool fromCoverage) {
+  const auto fields = fieldsIn(output);
+  std::vector<String> before;
+  for (const auto& field : fields) before.push_back(nameOf(field));
+  removeTableNames(output, fromCoverage ? 0 : firstGiven, fromCoverage);
+  if (mode != GP_LEFT_RIGHT_ALL && mode != GP_LEFT_RIGHT_NO_FID) return;
+  for (const FieldMapObject* record : records) {
+    const auto place = static_cast<std::size_t>(record->outputFieldIndex);  // -1 for none
+    if (place >= fields.size() || record->inputIndex == 0 ||
+        record->inputIndex == FieldMapObject::kGivenFields || nameOf(fields[place]) == before[place])
+      continue;
+    const String name = before[place].Left(before[place].Find(L'_') + 1) + nameOf(fields[place]);
+    query<IFieldEdit>(fields[place])->put_Name(name);
+    query<IFieldEdit>(fields[place])->put_AliasName(name);
+  }
+}
+
 // Leaves room for a number, so that long names that begin alike stay apart.
 void shortenNames(IFields* output, std::int32_t longest) {
   const std::int32_t length = longest - 4;
@@ -187,7 +206,7 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
   }
 
   if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
-    removeTableNames(generated.get(), fromCoverage ? 0 : firstGiven, fromCoverage);
+    removeTables(generated.get(), records, mode, firstGiven, fromCoverage);
   const std::int32_t longest = target.longestFieldName.value_or(32);
   if ((!target.longestFieldName || target.pld) && kind >= 0 && longest > 31) {
     shortenNames(generated.get(), longest);
