@@ -80,14 +80,18 @@ std::optional<std::wstring> renamed(const std::wstring& condition, const NameInC
 // A table that a workspace of ours keeps; null for others.
 TableObject* ownTable(ITable& table) { return dynamic_cast<TableObject*>(&table); }
 
+// In a join a field is shown as its own table calls it: "NAME" is no title of "owners.NAME".
+bool hasTitle(const FieldInfo& field) {
+  return !field.alias.empty() && field.alias != field.name && !field.name.ends_with(L"." + field.alias);
+}
+
 // What fields say and files of a folder do not keep.
 void addSettings(const TableInfo& source, const NameInCopy& nameInCopy, Things& missing) {
   if (!source.alias.empty() && !equalNoCase(source.alias, source.name)) missing.push_back(L"the title");
   for (const FieldInfo& field : source.fields) {
     if (nameInCopy(field.name).empty()) continue;
     if (field.domain) missing.push_back(L"the domain " + inQuotes(store::nameOfDomain(field.domain.get())));
-    if (!field.alias.empty() && field.alias != field.name)
-      missing.push_back(L"the title of the field " + inQuotes(field.name));
+    if (hasTitle(field)) missing.push_back(L"the title of the field " + inQuotes(field.name));
     if (!field.defaultValue.isEmpty())
       missing.push_back(L"the default value of the field " + inQuotes(field.name));
   }
