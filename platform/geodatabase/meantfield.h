@@ -15,9 +15,10 @@ std::int32_t meantField(IFields& fields, const String& name);
 // A field of a source whose rows go into a table that is there already.
 struct SourceField {
   // What the table may call it, the best first: what its own table or the user calls it; what a copy that is made now
-  // would, "NAME_1", "Haus_Nr", "populati_1"; what one would that keeps the names of tables, "owners_NAME".
+  // would, "NAME_1", "Haus_Nr", "populati_1"; what one would that keeps the names of tables, "owners_NAME", "owners_NAM".
   std::vector<String> names;
-  std::size_t rank = 0;  // 0: of the source's own table; others are joined to it, or of further sources
+  std::size_t rank = 0;   // 0: of the source's own table; others are joined to it, or of further sources
+  String withTable = {};  // what the last of three names was made from: "owners.NAME"
 };
 
 // Where each leads: to one field at most, and one at most leads to each; -1 for none. Names count whole, "Haus.Nr" is

@@ -4,6 +4,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/environment.h"
+#include "platform/gp/fieldvalues.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/outputs/fieldmap.h"
 #include "src/outputs/fieldlists.h"
@@ -36,7 +37,7 @@ class JoinedFields : public ScriptedLayers {
     ScriptedLayers::TearDown();
   }
   void show(const wchar_t* name, const wchar_t* partner) {
-    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    const auto layer = shownLast = create<IFeatureLayer>(CLSID_FeatureLayer);
     ComPtr<IRelationshipClass> related;
     ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(plots).get()));
     ASSERT_OK(query<ILayer>(layer)->put_Name(name));
@@ -68,6 +69,7 @@ class JoinedFields : public ScriptedLayers {
 
   const ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ITable> plots;
+  ComPtr<IFeatureLayer> shownLast;
   std::vector<const wchar_t*> shown;
 };
 
@@ -83,12 +85,15 @@ TEST_F(JoinedFields, ComeBackIntoTheirCopies) {
 }
 
 TEST_F(JoinedFields, ComeBackIntoCopiesWithTheNamesOfTheirTables) {
-  gp.put(L"qualifiedFieldNames", true);
-  call(L"CopyFeatures_sample", {L"owned plots", L"copy"});
-  gp.put(L"qualifiedFieldNames", false);
-  call(L"Append_sample", {L"owned plots", L"copy"});
-  EXPECT_EQ(valuesOf(open(L"copy").get(), L"plots_NAME"), "p0 - p0 -");
-  EXPECT_EQ(valuesOf(open(L"copy").get(), L"owners_NAME"), "Anna Ben Anna Ben");
+  for (const auto& [copy, names] :
+       {std::pair{path(L"copy"), L"owners_NAME"}, std::pair{folder.file(L"copy.shp"), L"owners_NAM"}}) {
+    gp.put(L"qualifiedFieldNames", true);
+    call(L"CopyFeatures_sample", {L"owned plots", copy.c_str()});
+    gp.put(L"qualifiedFieldNames", false);
+    call(L"Append_sample", {L"owned plots", copy.c_str()});
+    EXPECT_EQ(valuesOf(open(copy).get(), L"plots_NAME"), "p0 - p0 -");
+    EXPECT_EQ(valuesOf(open(copy).get(), names), "Anna Ben Anna Ben");
+  }
 }
 
 // Its owner's name is not the name of a plot that has none.
@@ -105,6 +110,21 @@ TEST_F(JoinedFields, KeepDotsOfTheirOwn) {
   call(L"Append_sample", {L"plots with houses", L"numbered"});
   EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Haus_Nr"), "7a 7b 7a 7b");
   EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Nr"), "1 2 1 2");
+}
+
+// What a layer calls one field leaves the names of the others alone. It may have done so before there was a join.
+TEST_F(JoinedFields, KeepTheirNamesBesideRenamedOnes) {
+  show(L"plots with houses", L"houses");
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  ASSERT_OK(info->AddField(L"NAME", L"TITLE", VARIANT_TRUE, 0));
+  ASSERT_OK(query<IFieldInfoHolder>(shownLast)->putref_FieldInfo(info.get()));
+  for (const auto& [withTables, names] : {std::pair{false, L"Haus_Nr"}, std::pair{true, L"houses_Haus_Nr"}}) {
+    gp.put(L"qualifiedFieldNames", withTables);
+    call(L"CopyFeatures_sample", {L"plots with houses", L"titled"});
+    EXPECT_EQ(valuesOf(open(L"titled").get(), names), "7a 7b");
+    EXPECT_EQ(valuesOf(open(L"titled").get(), L"TITLE"), "p0 -");
+  }
+  gp.put(L"qualifiedFieldNames", false);
 }
 
 TEST_F(JoinedFields, AreThoseOfALayerFile) {

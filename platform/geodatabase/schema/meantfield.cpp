@@ -83,8 +83,7 @@ std::ptrdiff_t countKin(const Names& names, std::wstring_view name, bool areCut)
 // cut names of a kin as the source, and not more numbered ones.
 bool isClear(const String& name, const String& uncorrected, const Names& source, const Names& target) {
   const bool isCut = name.GetLength() < uncorrected.GetLength();
-  const bool isNumbered =
-      stemOf(name.view()) != name.view() && stemOf(uncorrected.view()) == uncorrected.view();
+  const bool isNumbered = stemOf(name.view()) != name.view() && name.GetLength() > uncorrected.GetLength();
   if (!isCut && !isNumbered) return true;
   const auto inSource = countKin(source, name.view(), isCut), inTarget = countKin(target, name.view(), isCut);
   return isCut ? inTarget == inSource : inTarget <= inSource;
@@ -105,8 +104,8 @@ std::vector<Way> waysInto(const Names& target, const std::vector<SourceField>& f
       const std::vector<String>& names = fields[i].names;
       const std::int32_t place = way < names.size() ? placeOf(target, names[way]) : kNone;
       const bool isKnown = way == 0 || place == ways.front()[i];
-      if (place != kNone && (isKnown || isClear(names[way], names.front(), source, target)))
-        places[i] = place;
+      const String& uncorrected = way < 2 ? names.front() : fields[i].withTable;
+      if (place != kNone && (isKnown || isClear(names[way], uncorrected, source, target))) places[i] = place;
     }
   }
 }

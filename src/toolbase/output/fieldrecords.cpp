@@ -1,9 +1,14 @@
 #include "src/toolbase/output/fieldrecords.h"
 
+#include <algorithm>
 #include <map>
 
+#include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/meantfield.h"
+#include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/text/told.h"
 #include "src/outputs/fieldlists.h"
 
@@ -14,10 +19,28 @@ namespace {
 SourceField sourceOf(const FieldMapObject& record, OutputIs state) {
   if (state == OutputIs::made) return {{record.outputFieldName}};
   SourceField field{{record.wantedFieldName, record.outputFieldName}, record.tableRank};
-  const bool hasTable = record.sourceFieldName.EndsWithNoCase((L"." + record.wantedFieldName).view());
-  if (hasTable) field.names.push_back(record.sourceFieldName);
-  if (hasTable) field.names.back().Replace(L'.', L'_');
+  if (record.sourceFieldName.EndsWithNoCase((L"." + record.wantedFieldName).view()))
+    field.withTable = record.sourceFieldName;
   return field;
+}
+
+// What a copy beside the output calls the fields of a join when it keeps the names of their tables.
+void addNamesWithTables(std::vector<SourceField>& fields, IClass* output) {
+  const auto isJoined = [](const SourceField& field) { return !field.withTable.IsEmpty(); };
+  if (std::ranges::none_of(fields, isJoined)) return;
+  const auto list = create<IFieldsEdit>(CLSID_Fields);
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  ComPtr<IFields> valid;
+  for (const SourceField& field : fields) {
+    const auto made = create<IFieldEdit>(CLSID_Field);
+    check(made->put_Name(isJoined(field) ? field.withTable : field.names.front()));
+    check(list->AddField(query<IField>(made).get()));
+  }
+  check(checker->putref_ValidateWorkspace(told(query<IDataset>(output), &IDataset::get_Workspace).get()));
+  check(checker->Validate(query<IFields>(list).get(), nullptr, valid.out()));
+  const auto names = fieldsIn(valid);
+  for (std::size_t i = 0; i < fields.size(); ++i)
+    if (isJoined(fields[i])) fields[i].names.push_back(nameOf(names[i]));
 }
 
 }  // namespace
@@ -31,6 +54,7 @@ void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs
         sources.try_emplace(record->outputFieldIndex, fields.size()).second)
       fields.push_back(sourceOf(*record, state));
   }
+  addNamesWithTables(fields, output);
   const auto target = fieldsOf(output);
   const auto places = target ? meantFields(*target, fields) : std::vector<std::int32_t>(fields.size(), -1);
   for (FieldMapObject* record : records) {

@@ -1,4 +1,5 @@
 // Outputs that a tool names by a path: new ones made, existing ones opened, both with field records.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
@@ -142,10 +143,8 @@ HRESULT mapFields(IGPUtilities* utilities, const Sources& sources, std::int32_t 
   RETURN_IF_FAILED(dataset->get_FullName(name.out()));
   RETURN_IF_FAILED(
       sources.generate(utilities, nullptr, query<IDatasetName>(name).get(), kind, true, records, fields));
-  if (const auto table = query<ITable>(output)) {
-    pointAtFields(records, table.get(), OutputIs::found);
-  }
-  return S_OK;
+  const auto table = query<ITable>(output);
+  return table ? answer([&] { pointAtFields(records, table.get(), OutputIs::found); }) : S_OK;
 }
 
 }  // namespace

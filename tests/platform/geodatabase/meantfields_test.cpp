@@ -14,7 +14,7 @@ SourceField own(const wchar_t* name, const wchar_t* inCopy = nullptr) {
 }
 // Of one of several tables, with the name that a copy gives it which keeps the names of tables.
 SourceField of(std::size_t table, const wchar_t* name, const wchar_t* inCopy, const wchar_t* withTable) {
-  return {{name, inCopy, withTable}, table};
+  return {{name, inCopy, withTable}, table, withTable};
 }
 
 Source joined(const wchar_t* table) {
@@ -73,6 +73,15 @@ TEST(MeantFields, LeadToOneFieldEach) {
        {-1}},
       {"two that the user calls alike", {own(L"PLACE"), own(L"PLACE", L"PLACE_1")}, {L"PLACE"}, {0, -1}},
       {"names that differ in their case alone", {own(L"Nr"), own(L"NR", L"NR_1")}, {L"NR", L"Nr"}, {1, 0}},
+      {"nobody knows whose number it is behind a name that ends in one",
+       {own(L"pop_2021"), of(1, L"pop_2021", L"pop_2021_1", L"owners_pop_2021")},
+       {L"pop_2021", L"pop_2021_1", L"pop_2021_2"},
+       {0, -1}},
+      {"cut names with tables",
+       {{{L"NAME", L"NAME", L"parcels_NA"}, 0, L"parcels.NAME"},
+        {{L"NAME", L"NAME_1", L"owners_NAM"}, 1, L"owners.NAME"}},
+       {L"owners_NAM", L"parcels_NA"},
+       {1, 0}},
       {"a longer name that begins like a numbered one",
        {own(L"NAME"), of(1, L"NAME", L"NAME_1", L"owners_NAME")},
        {L"NAME", L"NAME_1", L"NAMING"},
