@@ -11,6 +11,7 @@
 #include "platform/os/files.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterstatus.h"
+#include "platform/raster/roundearth.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -76,7 +77,9 @@ class StackedBands final : public CellSource {
       const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
       return file && file->hasMask();
     }
-    bool reaches(const Layout& wanted) const { return isEndless() || raster::reaches(layout(), wanted); }
+    bool reaches(const Layout& wanted) const {
+      return isEndless() || raster::reaches(raster::beginningFor(wanted, source)->layout(), wanted);
+    }
   };
   explicit StackedBands(const std::vector<Band>& bands) : StackedBands(shared(bands), bands, {}) {}
 
@@ -98,7 +101,7 @@ class StackedBands final : public CellSource {
     auto& shown = shown_.at(static_cast<std::size_t>(band));
     if (!shown) {
       const Band& given = given_[static_cast<std::size_t>(band)];
-      raster::View view{given.source, {given.index}, layout_, resampling_};
+      raster::View view{raster::beginningFor(layout_, given.source), {given.index}, layout_, resampling_};
       view.layout.bands = 1;
       shown = raster::engine().evaluate(view);
     }
@@ -163,16 +166,20 @@ void RasterObject::settle() const {
 
 raster::View RasterObject::view() const {
   settle();
-  const auto stack = std::dynamic_pointer_cast<StackedBands>(view_.source);
-  if (!stack) return view_;
-  const auto shown = stack->on(view_.layout, view_.resampling);
-  return {shown, {}, shown->layout(), view_.resampling};
+  raster::View shown = view_;
+  if (const auto stack = std::dynamic_pointer_cast<StackedBands>(view_.source)) {
+    shown.source = stack->on(view_.layout, view_.resampling);
+    shown.layout = shown.source->layout();
+  } else {
+    shown.source = raster::beginningFor(view_.layout, view_.source);
+  }
+  return shown;
 }
 
 std::shared_ptr<CellSource> RasterObject::cells() {
   if (cells_) return cells_;
   const raster::View shown = view();
-  const bool isWhole = shown.source != view_.source || !showsOtherCells();
+  const bool isWhole = std::dynamic_pointer_cast<StackedBands>(shown.source) || !showsOtherCells();
   return cells_ = isWhole ? shown.source : raster::engine().evaluate(shown);
 }
 

@@ -80,6 +80,17 @@ TEST_F(RasterLongitudes, HaveTheCellsOfAreasOfEitherKind) {
   }
 }
 
+// Each grid goes on where its numbers end: none of the cells is missing where both are asked for.
+TEST_F(RasterLongitudes, MeetInAllCellsWhereverTheyBegin) {
+  run("gdal_translate -ot Int32 " + file("from180.tif") + " " + file("zones180.tif"));
+  run("gdal_translate -ot Int32 " + file("from0.tif") + " " + file("zones0.tif"));
+  for (const auto& [zones, values] :
+       {std::pair(L"zones180.tif", L"from0.tif"), {L"zones0.tif", L"from180.tif"}}) {
+    ASSERT_EQ(tool(L"ZoneTable_raster", {zones, L"VALUE", values, L"zones.dbf"}), S_OK) << messages;
+    EXPECT_EQ(cellsInZones(), "cells,zones\n\"43200\",\"1\"\n");
+  }
+}
+
 // Its numbers run from 179 to -179, and so does the extent that its layer tells.
 TEST_F(RasterLongitudes, HaveTheCellsOfAnIslandAcross180Degrees) {
   std::ofstream(file("island.csv")) << "zone,shape\n1,\"POLYGON ((178 10,178 20,-178 20,-178 10,178 10))\"\n";

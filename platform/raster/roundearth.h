@@ -1,0 +1,17 @@
+// A raster around the whole earth has no ends: where its longitudes begin is a matter of its file. Who wants cells
+// beyond its last column gets those of its first ones.
+//
+//   view.source = beginningFor(view.layout, view.source);
+#pragma once
+
+#include <memory>
+
+#include "platform/raster/cells.h"
+
+namespace qiro::raster {
+
+// The source, or the same cells from another meridian on where `wanted` has more of them then. Never more than one
+// turn: no place is there twice.
+std::shared_ptr<CellSource> beginningFor(const Layout& wanted, const std::shared_ptr<CellSource>& source);
+
+}  // namespace qiro::raster
