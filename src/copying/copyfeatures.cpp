@@ -15,6 +15,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geometry/geometry.h"
@@ -98,6 +99,7 @@ class CopyDelete {
   HRESULT openInput();
   HRESULT findOutput();
   HRESULT checkPair();
+  bool isOutputInput() const;
   HRESULT openOutput();
   HRESULT refuseOutput(const String& name, HRESULT result);
   HRESULT startOutput(const String& path);
@@ -152,7 +154,7 @@ HRESULT CopyDelete::run() {
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
   if (!call_.deleteRows) return copyChosen();
-  const bool isInPlace = !call_.output || isSameObject(output_, firstTableOf(input_.get()));
+  const bool isInPlace = !call_.output || isOutputInput();
   return isInPlace ? deleteRows() : writeOtherRows();
 }
 
@@ -236,9 +238,17 @@ HRESULT CopyDelete::findOutput() {
   return S_OK;
 }
 
+// Also where each was opened by a login of its own.
+bool CopyDelete::isOutputInput() const {
+  const auto input = firstTableOf(input_.get());
+  if (isSameObject(input, output_)) return true;
+  const Place place = Place::of(input.get());
+  return place && output_ && place == Place::of(output_.get());
+}
+
 HRESULT CopyDelete::checkPair() {
   if (!call_.checkInputOutput || !outputExists_) return S_OK;
-  const bool same = isSameObject(firstTableOf(input_.get()), output_);
+  const bool same = isOutputInput();
   if (same && !call_.deleteRows) return fail(kSameOutput, E_FAIL);
   if (!same && call_.deleteRows) return fail(kOtherOutput, E_FAIL);
   const bool intoFeatures = query<IFeatureClass>(output_) && !query<IFeatureClass>(input_);

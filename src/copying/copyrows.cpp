@@ -9,6 +9,7 @@
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/insertundo.h"
+#include "platform/geodatabase/refusedrows.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
@@ -64,6 +65,7 @@ class CopyRun {
   void leaveOut(IRow& row, HRESULT code);
   void goOn();
   HRESULT flush();
+  HRESULT requireSome() const;
 
   const CopyTask& task_;
   bool attachments_;
@@ -76,6 +78,8 @@ class CopyRun {
   std::optional<ShapeTransfer> shapes_;  // of features
   CopiedIds ids_;
   std::int32_t done_ = 0;
+  std::int64_t given_ = 0;
+  RefusedRows refused_;
   String notes_;
 };
 
@@ -118,6 +122,7 @@ HRESULT CopyRun::copyRows() {
   }));
   RETURN_IF_FAILED(answer([&] { copyAll(*rows); }));
   RETURN_IF_FAILED(flush());
+  RETURN_IF_FAILED(requireSome());
   inserts_.reset();
   // The rows stay when an attachment fails; the failure is told all the same.
   const HRESULT attached =
@@ -166,6 +171,7 @@ void CopyRun::copyAll(ICursor& rows) {
 void CopyRun::goOn() { check(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages)); }
 
 IRowBuffer* CopyRun::filled(IRow& row) {
+  ++given_;
   if (shapes_) {
     if (const HRESULT stored = shapes_->put(&row); FAILED(stored)) return leaveOut(row, stored), nullptr;
   }
@@ -189,10 +195,21 @@ OnRefusal CopyRun::refused(IRow& row, HRESULT code, bool again) {
 
 void CopyRun::leaveOut(IRow& row, HRESULT code) {
   if (isStoreFailure(code)) throw code;
+  const String reason = isOutside(code) ? FailedRows::outside() : takeErrorText();
+  RefusedRows::add(1, reason.str());
   if (isOutside(code))
     problems_.addOutside(idOf(row));
   else
-    problems_.addFailed(idOf(row), takeErrorText());
+    problems_.addFailed(idOf(row), reason);
+}
+
+// Rows of which the output takes none are not copied.
+HRESULT CopyRun::requireSome() const {
+  if (given_ == 0 || refused_.count() < given_) return refused_.tell(given_), S_OK;
+  const std::wstring words = L"'" + datasetNameOf(query<IDataset>(task_.output).get()) +
+                             L"' has refused all rows (" + std::to_wstring(given_) + L"): " + refused_.why();
+  if (task_.messages) task_.messages->AddError(E_FAIL, words.c_str());
+  return reportError(E_FAIL, words);
 }
 
 HRESULT CopyRun::flush() {

@@ -29,8 +29,10 @@ void FailedRows::addFailed(std::int64_t id, const String& reason) {
 
 void FailedRows::addOutside(std::int64_t id) {
   if (any_) return list(id);
-  addFailed(id, String(kOutsideText, resourceModule()));
+  addFailed(id, outside());
 }
+
+String FailedRows::outside() { return String(kOutsideText, resourceModule()); }
 
 void FailedRows::addNull(std::int64_t id, const String& fields) {
   if (messages_)

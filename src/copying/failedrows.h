@@ -21,6 +21,7 @@ class FailedRows {
   // Shapes outside of the output's range come in crowds: only the first problem is worth a warning.
   void addOutside(std::int64_t id);
   void addNull(std::int64_t id, const String& fields);
+  static String outside();  // in words
 
  private:
   struct Close {

@@ -166,7 +166,9 @@ TEST_P(EveryRoad, BringsEverythingOrTellsWhatIsMissing) {
         query<IDataset>(table)->Delete();
       }
     }
-    EXPECT_EQ(told().find("refused by the server"), std::string::npos) << told();
+    if (GetParam().target == Target::server) {
+      EXPECT_EQ(told().find("were refused"), std::string::npos) << told();
+    }
     const std::string made = (folder.path() / "made").string() + "/";
     const std::string original =
         *source.forGdal ? made + source.forGdal : made + narrow(source.workspace) + "|" + narrow(source.name);

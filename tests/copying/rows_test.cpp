@@ -24,9 +24,10 @@ class CopyRowsOfAFile : public Copies {
                                   -1, -1, -1, messages.get(), environments.get(), cancel.get(), nullptr,
                                   nullptr);
   }
-  // Two warnings, and the file that they tell of.
+  // Two warnings, the file that they tell of, and their number.
   void expectListed(const std::string& ids) {
-    ASSERT_EQ(codes(), "594 595 594");
+    ASSERT_EQ(codes(), "594 595 594 0");
+    EXPECT_NE(textOf(3).find("2 of "), std::string::npos);
     const std::string text = textOf(1);
     const std::size_t start = text.find('/');
     const std::wstring path = fromUtf8(text.substr(start, text.find_last_not_of('.') + 1 - start));

@@ -46,7 +46,7 @@ constexpr Explanation explanations[] = {
     {"XX000", E_INVALIDARG, L"The server refuses a value."},
 };
 
-constexpr std::string_view kMissingReference = "23503";
+constexpr std::string_view kMissingReference = "23503", kKnownValue = "23505";
 constexpr std::string_view kFailedBefore = "25P02";  // what a transaction answers after its first failure
 
 // PostGIS refuses shapes with the code of inner errors, triggers with one of their own; rules about rows are
@@ -64,6 +64,11 @@ std::wstring firstLineOf(const char* message) {
 }
 
 std::string wholeText(const char* text) { return text ? text : ""; }
+
+std::string indexIn(const pg_result* result) {
+  return identifier(wholeText(PQresultErrorField(result, PG_DIAG_SCHEMA_NAME))) + "." +
+         identifier(wholeText(PQresultErrorField(result, PG_DIAG_CONSTRAINT_NAME)));
+}
 
 Failure explained(std::string_view state, const std::wstring& server, const std::wstring& reason) {
   for (const Explanation& each : explanations) {
@@ -324,7 +329,7 @@ void Connection::refuse(const pg_result* result) const {
   if (isOfValue(result, state) && !isLost()) {
     const std::wstring row = firstLineOf(PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL));
     throw RefusedValue{explained(state, server_, row.empty() ? reason : reason + L": " + row),
-                       state == kMissingReference};
+                       state == kMissingReference, state == kKnownValue ? indexIn(result) : ""};
   }
   if (isLost() && state.empty())
     throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};

@@ -116,6 +116,7 @@ class Answer {
 // The server has refused a statement for what is in its rows. Without these rows it may take the others.
 struct RefusedValue : Failure {
   bool isOfReference = false;  // to a row that is not there yet
+  std::string index;           // quoted: it has such a value already; empty where something else is wrong
 };
 
 class Connection {

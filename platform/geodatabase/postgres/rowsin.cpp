@@ -8,6 +8,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/serverdialect.h"
+#include "platform/geodatabase/refusedrows.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -16,6 +17,8 @@ namespace {
 constexpr std::size_t bytesAtOnce = 4 << 20, bytesOfPiece = 1 << 16;
 // Ids are taken from a sequence in blocks that grow: few are left over when few rows come.
 constexpr std::int64_t growth = 8, mostIds = 32'768;
+// The first number of the locks of those who number rows; the other one is the table's.
+constexpr const char* numbering = "1903784560";
 
 // Rows in the form that COPY takes: the number of values, then each with its length in front.
 class WaitingRows {
@@ -32,27 +35,38 @@ class WaitingRows {
   }
   std::string_view from(std::size_t byte) const { return std::string_view(bytes_).substr(byte); }
 
+  // Whole numbers in a column, one for each row from `first` on.
+  void number(std::size_t first, std::size_t column, std::int64_t next) {
+    for (std::size_t row = first; row < size(); ++row, ++next) {
+      std::size_t at = (row == 0 ? 0 : ends_[row - 1]) + sizeof(std::int16_t);
+      for (std::size_t before = 0; before < column; ++before) at += sizeof(std::int32_t) + sizeAt(at);
+      for (std::size_t i = 0, bytes = sizeAt(at); i < bytes; ++i)
+        bytes_[at + sizeof(std::int32_t) + i] = static_cast<char>(next >> 8 * (bytes - 1 - i));
+    }
+  }
+
   // The same as lists of values, one a column.
   std::vector<std::string> columns(std::size_t first, std::size_t count, std::size_t columns) const {
     std::vector<std::string> result(columns);
-    std::string_view rest = some(first, count);
-    const auto number = [&] {
-      std::uint32_t value = 0;
-      for (std::size_t i = 0; i < 4; ++i) value = value << 8 | static_cast<unsigned char>(rest[i]);
-      return static_cast<std::int32_t>(value);
-    };
-    while (!rest.empty()) {
-      rest.remove_prefix(sizeof(std::int16_t));
+    for (std::size_t row = first; row < first + count; ++row) {
+      std::size_t at = (row == 0 ? 0 : ends_[row - 1]) + sizeof(std::int16_t);
       for (std::string& column : result) {
-        const std::size_t size = sizeof(std::int32_t) + static_cast<std::size_t>(std::max(number(), 0));
-        column += rest.substr(0, size);
-        rest.remove_prefix(size);
+        const std::size_t size = sizeof(std::int32_t) + sizeAt(at);
+        column.append(bytes_, at, size);
+        at += size;
       }
     }
     return result;
   }
 
  private:
+  std::size_t sizeAt(std::size_t at) const {  // of a value; none for a missing one
+    std::uint32_t size = 0;
+    for (std::size_t i = at; i < at + sizeof size; ++i)
+      size = size << 8 | static_cast<unsigned char>(bytes_[i]);
+    return static_cast<std::size_t>(std::max(static_cast<std::int32_t>(size), 0));
+  }
+
   std::string bytes_;
   std::vector<std::size_t> ends_;
 };
@@ -76,15 +90,17 @@ class Writer final : public RowWriter, public UnsentRows {
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
     author_->tell();
     isCopied_ = Losses::areHeard();
-    const bool isCounted = schema_->newIds == NewIds::counted;
-    const bool isKnown = id || isCounted || (tellsIds_ && schema_->newIds == NewIds::fromSequence);
+    const bool isNumbered = !id && schema_->newIds == NewIds::counted;
+    const bool isKnown = id || (tellsIds_ && schema_->newIds == NewIds::fromSequence);
     const bool isAlone = tellsIds_ && !isKnown;
-    chooseColumns(row, isKnown);
+    if (isNumbered != isNumbered_ && isWaiting_) session_->settle();
+    isNumbered_ = isNumbered;
+    chooseColumns(row, isKnown || isNumbered);
     if (isAlone && isWaiting_) session_->settle();
     makePlaceForShape(row);
     if (!isWaiting_) wait(), author_->tell();  // the connection of earlier rows may have gone
-    const std::int64_t newId = id ? *id : isCounted ? countedId() : isKnown ? idOfSequence() : noId;
-    append(row, newId);
+    const std::int64_t newId = id ? *id : isKnown ? idOfSequence() : noId;
+    append(row, isKnown ? newId : 0);
     if (id) largestGiven_ = std::max(largestGiven_, *id);
     if (isAlone) return insertAlone();
     if (schema_->takesCopies && rows_.bytes().size() - sent_ > bytesOfPiece) sendPiece();
@@ -109,6 +125,7 @@ class Writer final : public RowWriter, public UnsentRows {
     if (isCopying_) {
       session_->connection().settle();
     } else if (!rows_.empty()) {
+      numberRows();
       sendRows(0, rows_.size());
       clear();
     }
@@ -126,7 +143,6 @@ class Writer final : public RowWriter, public UnsentRows {
   void flushAll() {
     if (session_) session_->flush();
     session_.reset();
-    lastCounted_.reset();
     table_->store().flush();
   }
 
@@ -215,7 +231,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   void clear() noexcept {
     rows_.clear();
-    sent_ = 0;
+    sent_ = numbered_ = 0;
   }
 
   void wait() {
@@ -241,8 +257,9 @@ class Writer final : public RowWriter, public UnsentRows {
   // Many rows are on their way while the next ones are made.
   void sendPiece() {
     if (!takesCopies()) return;
+    if (!isCopying_) table_->store().postponeIndexes(*session_, schema_->name);
+    numberRows();
     if (!isCopying_) {
-      table_->store().postponeIndexes(*session_, schema_->name);
       session_->push(Session::Names::users);
       try {
         session_->connection().beginCopy(copyStatement(), [this] { endCopy(); });
@@ -260,6 +277,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   // Also when somebody else needs the connection: what goes wrong then is told to who writes.
   void endCopy() {
+    numberRows();
     isCopying_ = false;
     session_->connection().put(rows_.from(sent_));
     try {
@@ -269,7 +287,7 @@ class Writer final : public RowWriter, public UnsentRows {
       countDiverted(rows_.size(), taken);
     } catch (const RefusedValue& refusal) {
       session_->undo();
-      sendHalves(0, rows_.size(), refusal);
+      sendOthers(0, rows_.size(), refusal);
     } catch (...) {
       author_->hear(std::current_exception());
       session_->undo();
@@ -278,8 +296,13 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
   void sendRows(std::size_t first, std::size_t count) {
+    if (const auto refusal = refusalOf(first, count)) sendOthers(first, count, *refusal);
+  }
+
+  // Sends rows, all of them or none. Answers why the server refuses one; nothing when it has taken them.
+  std::optional<RefusedValue> refusalOf(std::size_t first, std::size_t count) {
+    std::int64_t taken = 0;
     try {
-      std::int64_t taken = 0;
       session_->together(
           [&] {
             if (takesCopies()) {
@@ -292,31 +315,85 @@ class Writer final : public RowWriter, public UnsentRows {
             requireSameTable(*session_, *schema_);
           },
           Session::Names::users);
-      countDiverted(count, taken);
     } catch (const RefusedValue& refusal) {
-      sendHalves(first, count, refusal);
+      return refusal;
     } catch (const Failure&) {
       explainFailure(session_->connection(), *schema_);
       throw;
     }
+    countDiverted(count, taken);
+    return {};
   }
 
-  // The server has refused one of these rows at least.
-  void sendHalves(std::size_t first, std::size_t count, const RefusedValue& refusal) {
-    if (count == 1) {
-      if (!refusal.isOfReference) return countRefused(refusal);
-      early_.bytes() += rows_.some(first, 1);
-      early_.endRow();
-      refusalOfEarly_ = refusal;
-      return;
+  // The server has refused one of these rows at least. The more it refuses, the fewer go together.
+  void sendOthers(std::size_t first, std::size_t count, std::optional<RefusedValue> refusal) {
+    constexpr int enough = 3;  // pieces that went well, before larger ones are tried
+    explainFailure(session_->connection(), *schema_);
+    const bool isHeld = holdTable();
+    const std::size_t end = first + count;
+    for (int taken = 0; first < end;) {
+      count = std::min(count, end - first);
+      if (!refusal) refusal = refusalOf(first, count);
+      if (!refusal) {
+        first += count;
+        if (++taken == enough) count *= 2, taken = 0;
+        continue;
+      }
+      taken = 0;
+      if (isHeld) *schema_->checkedIn = session_->lockPeriod();
+      if (isNumberTaken(*refusal))
+        numberAnew(first);
+      else if (count == 1)
+        leaveOut(first++, *refusal);
+      else if (sendNew(first, count, *refusal))
+        first += count;
+      else
+        count /= 2;
+      refusal.reset();
     }
-    explainFailure(session_->connection(), *schema_);  // else all of them may be refused
-    sendRows(first, count / 2);
-    sendRows(first + count / 2, count - count / 2);
   }
 
-  void countRefused(const RefusedValue& refusal) {
-    if (refused_++ == 0) refusal_ = refusal;
+  // From here on nobody changes the table, whatever is undone of what follows.
+  bool holdTable() {
+    try {
+      session_->ask("SELECT FROM " + schema_->name.quoted() + " LIMIT 0");
+    } catch (const Failure&) {
+      if (session_->connection().isLost()) throw;
+      return false;  // who may only add rows
+    }
+    requireSameTable(*session_, *schema_);
+    return true;
+  }
+
+  // Where the table has some of the rows already, one statement takes the others. False where it does not.
+  bool sendNew(std::size_t first, std::size_t count, const RefusedValue& refusal) {
+    if (refusal.index.empty() || !schema_->leavesOutKnown || isNumbered_) return false;
+    std::int64_t taken = 0;
+    try {
+      session_->together(
+          [&] {
+            taken = insertRows(first, count, " ON CONFLICT DO NOTHING").changed();
+            requireSameTable(*session_, *schema_);
+          },
+          Session::Names::users);
+    } catch (const Failure& failure) {
+      if (session_->connection().isLost()) throw;
+      return false;  // others are refused for something else
+    }
+    countRefused(refusal, static_cast<std::int64_t>(count) - taken);
+    return true;
+  }
+
+  void leaveOut(std::size_t row, const RefusedValue& refusal) {
+    if (!refusal.isOfReference) return countRefused(refusal);
+    early_.bytes() += rows_.some(row, 1);
+    early_.endRow();
+    refusalOfEarly_ = refusal;
+  }
+
+  void countRefused(const RefusedValue& refusal, std::int64_t rows = 1) {
+    if (refused_ == 0) refusal_ = refusal;
+    refused_ += rows;
   }
 
   // Rows may refer to others that have come later. They are tried again as long as some get in.
@@ -344,18 +421,17 @@ class Writer final : public RowWriter, public UnsentRows {
 
   void tellRefused() {
     const std::int64_t diverted = std::exchange(diverted_, 0);
-    const std::wstring leftOut = std::to_wstring(diverted) + (diverted == 1 ? L" row was" : L" rows were") +
-                                 L" not put into the table: a trigger or rule of its own has decided so";
     const bool isForCopy = isCopied_ && Losses::areHeard();
-    if (diverted > 0 && isForCopy) Losses::tell(leftOut);
-    const int refused = std::exchange(refused_, 0);
+    if (diverted > 0 && isForCopy) RefusedRows::addDiverted(diverted);
+    const std::int64_t refused = std::exchange(refused_, 0);
     if (refused == 0 && diverted > 0 && !isForCopy && !schema_->movesRows)
-      throw Failure{E_ACCESSDENIED, L"'" + schema_->info.name + L"': " + leftOut + L". " + whatStays()};
+      throw Failure{E_ACCESSDENIED,
+                    L"'" + schema_->info.name + L"': " + std::to_wstring(diverted) +
+                        (diverted == 1 ? L" row was" : L" rows were") +
+                        L" not put into the table: a trigger or rule of its own has decided so. " +
+                        whatStays()};
     if (refused == 0) return;
-    if (isForCopy) {  // a copy goes on without them, and hears of its own alone
-      const std::wstring rows = std::to_wstring(refused) + (refused == 1 ? L" row was" : L" rows were");
-      return Losses::tell(rows + L" refused by the server: " + refusal_.words);
-    }
+    if (isForCopy) return RefusedRows::add(refused, refusal_.words);  // it goes on without them
     if (refused > 1) refusal_.words += L" So it is with " + std::to_wstring(refused - 1) + L" other rows.";
     throw RefusedValue(refusal_);
   }
@@ -387,16 +463,24 @@ class Writer final : public RowWriter, public UnsentRows {
     std::int64_t id = noId;
     session_->leave(*this);
     isWaiting_ = false;
+    const auto send = [&] {
+      const Answer answer =
+          insertRows(0, 1, schema_->returnsRows ? " RETURNING " + schema_->key.of(kSearched) : "");
+      requireSameTable(*session_, *schema_);
+      if (!answer.empty()) id = schema_->key.idInText(answer[0].bytes(0));
+      countDiverted(1, answer.changed());
+    };
     try {
-      session_->together(
-          [&] {
-            const Answer answer =
-                insertRows(0, 1, schema_->returnsRows ? " RETURNING " + schema_->key.of(kSearched) : "");
-            requireSameTable(*session_, *schema_);
-            if (!answer.empty()) id = schema_->key.idInText(answer[0].bytes(0));
-            countDiverted(1, answer.changed());
-          },
-          Session::Names::users);
+      numberRows();
+      for (bool isTaken = true; isTaken;) {
+        try {
+          session_->together(send, Session::Names::users);
+          isTaken = false;
+        } catch (const RefusedValue& refusal) {
+          if (!isNumberTaken(refusal)) throw;
+          numberAnew(0);
+        }
+      }
     } catch (...) {
       clear();
       diverted_ = 0;
@@ -436,14 +520,47 @@ class Writer final : public RowWriter, public UnsentRows {
     }
   }
 
-  // Nobody else may add rows until these are there.
-  std::int64_t countedId() {
-    if (!lastCounted_) {
-      const std::string table = schema_->name.quoted();
-      if (schema_->canLock) session_->ask("LOCK TABLE " + table + " IN SHARE ROW EXCLUSIVE MODE");
-      lastCounted_ = session_->ask("SELECT max(" + schema_->key.columns[0] + ") FROM " + table)[0].integer(0);
+  // Rows of a table that gives no numbers get theirs when they are sent. Others who number rows wait from then on
+  // until these are there, and nobody else does.
+  void numberRows() {
+    if (!isNumbered_ || numbered_ == rows_.size()) return;
+    if (countedIn_ != session_->lockPeriod()) {
+      session_->ask(std::string("SELECT pg_advisory_xact_lock(") + numbering + ", " +
+                    std::to_string(static_cast<std::int32_t>(schema_->name.id)) + ")");
+      lastNumber_ = largestId();
+      countedIn_ = session_->lockPeriod();
     }
-    return *(lastCounted_ = std::max(*lastCounted_, largestGiven_) + 1);
+    giveNumbers(numbered_, lastNumber_ + 1);
+  }
+  std::int64_t largestId() {
+    const Answer found =
+        session_->ask("SELECT max(" + schema_->key.columns[0] + ") FROM " + schema_->name.quoted());
+    return std::max(found[0].integer(0), largestGiven_);
+  }
+  void giveNumbers(std::size_t first, std::int64_t next) {
+    const auto id = isSent_.begin() + schema_->info.oid;
+    rows_.number(first, static_cast<std::size_t>(std::count(isSent_.begin(), id, true)), next);
+    firstNumber_ = next;
+    numbered_ = rows_.size();
+    lastNumber_ = next + static_cast<std::int64_t>(numbered_ - first) - 1;
+  }
+
+  // Whether somebody who asks nobody has used the number of a row meanwhile.
+  bool isNumberTaken(const RefusedValue& refusal) {
+    if (!isNumbered_ || refusal.index.empty() || refusal.index == indexOfOthers_) return false;
+    const std::string key = toUtf8(schema_->info.fields[static_cast<std::size_t>(schema_->info.oid)].name);
+    const Answer found = session_->ask(
+        "SELECT FROM pg_index i JOIN pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = i.indkey[0] "
+        "WHERE i.indexrelid = to_regclass(" +
+        literal(refusal.index) + ") AND i.indnkeyatts = 1 AND a.attname = " + literal(key));
+    if (found.empty()) indexOfOthers_ = refusal.index;
+    return !found.empty();
+  }
+  // Also behind rows that the user may not see.
+  void numberAnew(std::size_t first) {
+    const std::int64_t next = largestId() + 1;
+    hidden_ = next > firstNumber_ ? 1 : 2 * hidden_;
+    giveNumbers(first, std::max(next, firstNumber_ + hidden_));
   }
 
   // Ids that callers give are not given again.
@@ -468,14 +585,17 @@ class Writer final : public RowWriter, public UnsentRows {
   bool hasMore_ = false;
   RefusedValue refusalOfEarly_;
   // What was not told yet: rows that the server has refused, and the words for the first.
-  int refused_ = 0;
-  std::int64_t diverted_ = 0;
+  std::int64_t refused_ = 0, diverted_ = 0;
   RefusedValue refusal_;
   const std::shared_ptr<Author> author_ = std::make_shared<Author>();
   bool isCopied_ = false;          // the rows that wait
   std::vector<std::int64_t> ids_;  // taken from the sequence; the next is the last
   std::int64_t idsAtOnce_ = 1;
-  std::optional<std::int64_t> lastCounted_;  // in this transaction
+  bool isNumbered_ = false;   // the rows that wait get their numbers here
+  std::size_t numbered_ = 0;  // so many of them have one
+  std::int64_t firstNumber_ = 0, lastNumber_ = 0, hidden_ = 1;
+  std::uint64_t countedIn_ = 0;  // the period of locks in which that holds
+  std::string indexOfOthers_;    // that is unique, and not the numbers'
   std::int64_t largestGiven_ = 0, keptAhead_ = 0;
 };
 

@@ -39,7 +39,8 @@ constexpr const char* doesNothing = "pg_get_ruledef(oid) LIKE '% DO INSTEAD NOTH
 Facts readFacts(Connection& connection, ServerSchema& schema) {
   const Answer found = connection.ask(
       "SELECT relkind = 'r' AND relhassubclass AND EXISTS (SELECT FROM pg_inherits WHERE inhparent = "
-      "c.oid), EXISTS (SELECT FROM pg_trigger t WHERE tgrelid = c.oid AND tgenabled <> 'D' AND NOT "
+      "c.oid), EXISTS (SELECT FROM pg_trigger t WHERE (tgrelid = c.oid OR tgrelid IN (SELECT inhrelid FROM "
+      "pg_inherits WHERE inhparent = c.oid)) AND tgenabled <> 'D' AND NOT "
       "tgisinternal AND tgtype & 5 = 5 AND tgtype & 66 <> 0), relkind IN ('r', 'p', 'f') AND NOT "
       "row_security_active(c.oid) AND NOT " +
           hasRule("ev_type = '3'") +
@@ -57,6 +58,7 @@ Facts readFacts(Connection& connection, ServerSchema& schema) {
   schema.returnsRows = row.truth(4);
   schema.keepsRows = row.truth(5);
   schema.movesRows = row.truth(0) || row.truth(6);
+  schema.leavesOutKnown = schema.takesCopies && schema.returnsRows && !row.truth(1);
   schema.identity.rows = row.utf8(7);
   schema.identity.sequences = row.utf8(8);
   schema.identity.exchanged = row.utf8(9);

@@ -1,0 +1,37 @@
+// The rows that a table does not take from a copy, which goes on without them. Databases tell of them when many rows
+// have gone together: whoever copies counts them.
+//
+//   RefusedRows refused;                        // until the end of the copy
+//   …                                           // all rows are given, and flushed
+//   if (refused.count() < given) refused.tell(given);
+//
+//   roads: 15 of 20 rows were refused: There is such a value already.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace qiro {
+
+class RefusedRows {
+ public:
+  RefusedRows();
+  ~RefusedRows();
+  RefusedRows(const RefusedRows&) = delete;
+  RefusedRows& operator=(const RefusedRows&) = delete;
+
+  // For who writes the rows. What a trigger or rule has put elsewhere, or left out, is not refused.
+  static void add(std::int64_t rows, const std::wstring& why);
+  static void addDiverted(std::int64_t rows);
+
+  std::int64_t count() const { return count_; }
+  const std::wstring& why() const { return why_; }  // the first one was
+  void tell(std::int64_t given) const;              // to who hears of losses
+
+ private:
+  RefusedRows* const outer_;
+  std::int64_t count_ = 0, diverted_ = 0;
+  std::wstring why_;
+};
+
+}  // namespace qiro

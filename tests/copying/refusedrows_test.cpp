@@ -1,0 +1,74 @@
+// Deliveries of rows that the table has already, all of them or some.
+#include "platform/geodatabase/idset.h"
+#include "qiro/copying/objectids.h"
+#include "tests/copying/copytest.h"
+#include "tests/support/messages.h"
+
+namespace qiro::test {
+namespace {
+
+class RefusedRows : public OfEveryKind<Copies> {
+ protected:
+  std::string told() const {
+    std::string all;
+    std::int32_t count = 0;
+    messages->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) all += textOf(i) + "\n";
+    return all;
+  }
+};
+INSTANTIATE_FOR_KINDS(RefusedRows);
+
+TEST_P(RefusedRows, AreCountedAndAllOfThemAreAFailure) {
+  createPoints(L"delivery", 20), createPoints(L"target", 0);
+  closeWorkspace();
+  ASSERT_EQ(ask("CREATE UNIQUE INDEX names ON target (\"NAME\")"), "");
+  openWorkspace();
+  EXPECT_OK(copy(L"delivery", inCity(L"target"))) << told();
+  EXPECT_EQ(told().find("refused"), std::string::npos) << told();
+
+  EXPECT_LT(copy(L"delivery", inCity(L"target")), 0);
+  EXPECT_NE(told().find("has refused all rows (20)"), std::string::npos) << told();
+  EXPECT_EQ(ask("SELECT count(*) FROM target"), "20");
+
+  closeWorkspace();
+  ask("DELETE FROM target WHERE \"NUM\" % 4 = 0");
+  openWorkspace();
+  messages->Clear();
+  EXPECT_OK(copy(L"delivery", inCity(L"target")));
+  EXPECT_NE(told().find("15 of 20 rows were refused"), std::string::npos) << told();
+  EXPECT_EQ(ask("SELECT count(*) FROM target"), "20");
+}
+
+using CopiesOnServer = OfEveryKind<Copies>;
+INSTANTIATE_TEST_SUITE_P(Kinds, CopiesOnServer, ::testing::Values(Kind::server));
+
+TEST_P(CopiesOnServer, DoubleNoTableThatIsNamedByAnotherLogin) {
+  createPoints(L"places", 3);
+  ASSERT_OK(
+      factory->Create(folder.path().wstring().c_str(), L"other", onServer->connection().get(), 0, nullptr));
+  EXPECT_LT(copy(L"places", folder.file(L"other.pld/places")), 0);
+  EXPECT_EQ(codes(), "572");
+  EXPECT_EQ(ask("SELECT count(*) FROM places"), "3");
+}
+
+// A selection that finds nothing in rows that only a number of ours tells apart.
+TEST_P(CopiesOnServer, FindNothingWhereNothingIsSelected) {
+  ASSERT_EQ(
+      ask("CREATE TABLE plain (name text); INSERT INTO plain VALUES ('a'); CREATE VIEW seen AS TABLE plain"),
+      "");
+  for (const wchar_t* const name : {L"plain", L"seen"}) {
+    ComPtr<ISelectionSet> none;
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    const auto table = open(name);
+    ASSERT_OK(table->Select(where(L"name = 'b'").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                            nullptr, none.out()));
+    ASSERT_OK(
+        GetTableSearchCursor(table.get(), nullptr, idSetOf(none.get()).get(), VARIANT_FALSE, rows.out()));
+    EXPECT_EQ(rows->NextRow(row.out()), S_FALSE) << pendingError();
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test

@@ -1,0 +1,130 @@
+// Rows of tables with a whole number as their key that nothing gives: others go on writing meanwhile.
+#include <thread>
+
+#include "platform/os/utf8.h"
+#include "tests/support/officetable.h"
+
+namespace qiro::test {
+namespace {
+
+class NumberedRowsOnServer : public OfficeTable {
+ protected:
+  static ComPtr<ITable> openSigns(const Place& lots) {
+    ComPtr<ITable> table;
+    check(query<IFeatureWorkspace>(lots.workspace())->OpenTable(L"public.signs", table.out()));
+    return table;
+  }
+  // Adds a sign for each letter; tells the numbers that it has heard.
+  struct Signs {
+    ComPtr<ITable> table;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+
+    explicit Signs(const ComPtr<ITable>& signs) : table(signs) {
+      check(table->Insert(VARIANT_TRUE, cursor.out()));
+      check(table->CreateRowBuffer(row.out()));
+    }
+    std::string add(const std::wstring& text, bool asksForIds) {
+      std::string heard;
+      for (const wchar_t letter : text) {
+        Variant id;
+        check(setValue(row.get(), L"name", Variant(std::wstring(1, letter).c_str())));
+        check(cursor->InsertRow(row.get(), asksForIds ? id.out() : nullptr));
+        if (asksForIds) heard += std::to_string(id.lVal) + static_cast<char>(letter) + " ";
+      }
+      return heard;
+    }
+  };
+  void makeSigns(const std::string& more = "") {
+    ASSERT_EQ(
+        ask("SET client_min_messages = error; DROP TABLE IF EXISTS signs; CREATE TABLE signs (id int PRIMARY KEY, name text UNIQUE); "
+            "INSERT INTO signs VALUES (1, 'old'); GRANT SELECT, INSERT (id, name), UPDATE (name) ON signs TO " +
+            member() + "; " + more),
+        "");
+  }
+  std::string signs() const {
+    return ask("SELECT string_agg(id || name, ' ' ORDER BY id) FROM signs WHERE name <> 'old'");
+  }
+};
+
+// Who may add rows and change one column alone adds them, too.
+TEST_F(NumberedRowsOnServer, KeepNobodyFromWriting) {
+  const auto ofOthers = [&](const std::string& sql) { return ask("SET lock_timeout = '2s'; " + sql); };
+  for (const bool asksForIds : {false, true}) {
+    makeSigns();
+    Signs own(openSigns(lots()));
+    const std::string heard = own.add(L"abc", asksForIds);
+    EXPECT_EQ(ofOthers("INSERT INTO signs VALUES (50, 'x'); UPDATE signs SET name = 'new' WHERE id = 1; "
+                       "DELETE FROM signs WHERE id = 1"),
+              "");
+    EXPECT_OK(own.cursor->Flush());
+    EXPECT_EQ(signs(), asksForIds ? heard + "50x" : "50x 51a 52b 53c");
+  }
+}
+
+// A number that somebody has used between count and arrival, also one that the user cannot see.
+TEST_F(NumberedRowsOnServer, GetAnotherNumberWhereOthersHaveUsedTheirs) {
+  for (const bool isHidden : {false, true}) {
+    makeSigns(
+        isHidden
+            ? "INSERT INTO signs SELECT n, 'hidden' || n FROM generate_series(2, 40) n; ALTER TABLE signs "
+              "ENABLE ROW LEVEL SECURITY; CREATE POLICY own ON signs USING (name NOT LIKE 'hidden%')"
+            : "");
+    const auto table = openSigns(lots());
+    Signs own(table);
+    std::string heard;
+    const auto transaction = query<IWorkspaceTransaction>(lots().workspace());
+    if (!isHidden) {  // counted in a transaction, and then somebody comes
+      ASSERT_OK(transaction->StartTransaction());
+      EXPECT_EQ(own.add(L"a", true), "2a ");
+      EXPECT_EQ(ask("INSERT INTO signs VALUES (3, 'x'), (4, 'y')"), "");
+    }
+    heard = own.add(L"bc", true);
+    own.add(L"def", false);
+    EXPECT_OK(own.cursor->Flush());
+    if (!isHidden) {
+      ASSERT_OK(transaction->CommitTransaction());
+      EXPECT_EQ(signs(), "2a 3x 4y 5b 6c 7d 8e 9f");
+      EXPECT_EQ(heard, "5b 6c ");
+    } else {
+      EXPECT_EQ(ask("SELECT count(*), string_agg(name, '' ORDER BY id) FROM signs WHERE id > 40"), "5|bcdef");
+    }
+  }
+}
+
+// A row with a name that is there is refused, whatever its number; the others come.
+TEST_F(NumberedRowsOnServer, AreRefusedForOtherValues) {
+  makeSigns("INSERT INTO signs VALUES (7, 'b'), (8, 'd')");
+  Signs own(openSigns(lots()));
+  own.add(L"abcde", false);
+  EXPECT_LT(own.cursor->Flush(), 0);
+  EXPECT_NE(pendingError().find("So it is with 1 other"), std::string::npos);
+  EXPECT_EQ(ask("SELECT string_agg(name, '' ORDER BY name) FROM signs WHERE id > 8"), "ace");
+}
+
+TEST_F(NumberedRowsOnServer, OfManyWritersAllArrive) {
+  constexpr int writers = 4, rounds = 15;
+  makeSigns("ALTER TABLE signs DROP CONSTRAINT signs_name_key");
+  std::atomic<bool> isOver = false;
+  std::jthread stranger([&] {
+    while (!isOver) ask("INSERT INTO signs SELECT max(id) + 1, 'x' FROM signs ON CONFLICT DO NOTHING");
+  });
+  {
+    std::vector<std::jthread> all;
+    for (int writer = 0; writer < writers; ++writer)
+      all.emplace_back([&, writer] {
+        const auto table = openSigns(writer % 2 ? lots() : Place::at(path(L"public.lots").c_str(), L""));
+        for (int round = 0; round < rounds; ++round) {
+          Signs own(table);
+          own.add(L"abcdefgh", round % 3 == 0);
+          EXPECT_OK(own.cursor->Flush());
+        }
+      });
+  }
+  isOver = true;
+  EXPECT_EQ(ask("SELECT count(*) FROM signs WHERE name <> 'old' AND name <> 'x'"),
+            std::to_string(writers * rounds * 8));
+}
+
+}  // namespace
+}  // namespace qiro::test
