@@ -9,6 +9,11 @@ namespace qiro::store::postgres {
 std::string selectionOf(ServerStore& store, Session& session, const ServerSchema& schema,
                         const RowQuery& query);
 
+// The table that holds a row, and its place there. Whoever changes the row stores it in another one.
+std::string placeOfRow();
+// Whether a row lies in a place: it is looked for nowhere else.
+std::string liesAt(const std::string& place);
+
 // Whether the box of a shape meets another one: the spatial index answers.
 std::string meets(Session& session, const ServerSchema& schema, const Box& box);
 

@@ -18,15 +18,21 @@ std::string RowKey::of(const std::string& table) const {
   if (isWhole()) return first;
   if (isOneColumn()) return first + "::pg_catalog.text";
   std::string row;
-  for (const std::string& column : columns) row += (row.empty() ? "" : ", ") + table + "." + column;
-  row = "ROW(" + row + ")::pg_catalog.text";
-  return isUnique ? row : "pg_catalog.md5(" + row + ")";
+  for (const std::string& column : columns)
+    row += (row.empty() ? "" : ", ") + table + "." + column + (isUnique ? "::pg_catalog.text" : "");
+  return isUnique ? "ARRAY[" + row + "]::pg_catalog.text"
+                  : "pg_catalog.md5(ROW(" + row + ")::pg_catalog.text)";
 }
 
 std::string RowKey::isSame(const std::string& table, const std::string& value) const {
   if (isWhole()) return table + "." + columns[0] + equals + value;
-  if (isOneColumn()) return table + "." + columns[0] + equals + value + "::" + type;
-  return of(table) + equals + value;
+  if (isOneColumn()) return table + "." + columns[0] + equals + value + "::" + types[0];
+  if (!hasSeveral()) return of(table) + equals + value;
+  std::string all;  // column by column: the index of the key has them
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    all += (i == 0 ? "" : " AND ") + table + "." + columns[i] + equals + "((" + value +
+           "::pg_catalog.text[])[" + std::to_string(i + 1) + "])::" + types[i];
+  return all;
 }
 
 std::string RowKey::listOf(std::span<const std::int64_t> ids) const {
@@ -39,6 +45,10 @@ std::string RowKey::listOf(std::span<const std::int64_t> ids) const {
 }
 
 std::string RowKey::isOneOf(const std::string& table, std::span<const std::int64_t> ids) const {
+  if (hasSeveral())
+    return "EXISTS (SELECT FROM pg_catalog.unnest(" + listOf(ids) + ") AS named (name) WHERE " +
+           isSame(table, "named.name") + ")";
+  const std::string type = types.empty() ? "" : types[0];
   const bool isArray = type.find("._") != type.npos || type.find(".\"_") != type.npos;  // none are of these
   const bool isColumn = isWhole() || (isOneColumn() && !isArray);                       // then an index helps
   return (isColumn ? table + "." + columns[0] : of(table)) + equals + "ANY (" + listOf(ids) +

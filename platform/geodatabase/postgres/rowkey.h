@@ -14,7 +14,7 @@ namespace qiro::store::postgres {
 struct RowKey {
   std::vector<std::string> columns;    // quoted; all that a table has where it has no key; views have none
   bool isUnique = true;                // else rows that hold the same cannot be told apart
-  std::string type;                    // of a single column, quoted
+  std::vector<std::string> types;      // of the columns of a key, quoted
   std::shared_ptr<NamedRows> numbers;  // null where the key is an object id
 
   // What tells a row, in the table that the statement calls so; and whether a row is the one that `value`
@@ -31,6 +31,7 @@ struct RowKey {
 
  private:
   bool isOneColumn() const { return isUnique && columns.size() == 1; }
+  bool hasSeveral() const { return isUnique && columns.size() > 1; }
 };
 
 }  // namespace qiro::store::postgres

@@ -105,7 +105,10 @@ class Reader final : public RowReader, public OpenRows {
       seesOtherRows_ = seesOtherRows_ || part.kind == Expression::Kind::query;
     });
     const bool areAllWanted = query.ids && !query.inOrderOfIds && query.where.empty() && !query.box;
-    if (areAllWanted && !schema_->key.isUnique) wantedRows_ = query.ids->size();
+    // Who has found nothing asks for a number that no row ever has.
+    if (areAllWanted && !schema_->key.isUnique)
+      wantedRows_ = static_cast<std::size_t>(
+          std::ranges::count_if(*query.ids, [](std::int64_t row) { return row > 0; }));
     const ConditionTime same(readAt_);
     open(query);
   }
@@ -118,7 +121,7 @@ class Reader final : public RowReader, public OpenRows {
   }
 
   bool next() override {
-    const bool isRow = nextRow();
+    const bool isRow = isAtRow_ = nextRow();
     if (wantedRows_ > 0 && isRow) found_.insert(id());
     if (wantedRows_ > found_.size() && !isRow) refuseUnknownRows(*schema_);
     return isRow;
@@ -128,7 +131,7 @@ class Reader final : public RowReader, public OpenRows {
   std::shared_ptr<void> hold(std::vector<std::int64_t>& rows) override {
     if (!schema_->canLock) return nullptr;
     const auto session = table_->store().writing();
-    if (isLocking_ && lockPeriod_ == session->lockPeriod()) return nullptr;
+    if (isLocking_ && lockPeriod_ == session->lockPeriod()) return notePlace(*session, rows), nullptr;
     const std::unique_ptr<Reader> locked = readAgain(rows);
     rows.clear();
     while (locked->nextOfOwn()) rows.push_back(locked->id());
@@ -138,6 +141,13 @@ class Reader final : public RowReader, public OpenRows {
   }
 
  private:
+  // Of the row at which it stands, where it alone is held.
+  void notePlace(Session& session, const std::vector<std::int64_t>& rows) const {
+    const Reader& own = again_ ? *again_ : *this;
+    if (own.place_ > 0 && isAtRow_ && rows.size() == 1)
+      session.notePlace(rows[0], std::string(own.valueAt(own.place_)));
+  }
+
   // Those of the rows that still are what was asked for, locked.
   std::unique_ptr<Reader> readAgain(std::vector<std::int64_t> rows) const {
     const ConditionTime same(readAt_);
@@ -180,8 +190,7 @@ class Reader final : public RowReader, public OpenRows {
   // that are still to come. They are read again, the more at once the longer it goes on.
   bool nextOfAgain(bool areFree) {
     constexpr std::size_t mostAtOnce = 1000;
-    if (!again_)
-      while (nextOfOwn()) rest_.push_back(schema_->key.idOf(valueAt(0)));
+    if (!again_) findRest();
     if (areFree) atOnce_ = 1, restEnd_ = restAt_;
     while (areFree || !again_ || !again_->nextOfOwn()) {
       restAt_ = restEnd_;
@@ -193,10 +202,19 @@ class Reader final : public RowReader, public OpenRows {
       lockPeriod_ = again_->lockPeriod_;
       areFree = false;
     }
-    const std::int64_t found = again_->id();
-    while (rest_[restAt_++] != found) {
-    }
+    const auto end = rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_);
+    const auto found = std::find(rest_.begin() + static_cast<std::ptrdiff_t>(restAt_), end, again_->id());
+    if (found != end) restAt_ = static_cast<std::size_t>(found - rest_.begin()) + 1;
     return true;
+  }
+
+  // Without a key rows that hold the same have one id: they are found together.
+  void findRest() {
+    std::set<std::int64_t> known;
+    while (nextOfOwn()) {
+      const std::int64_t row = schema_->key.idOf(valueAt(0));
+      if (schema_->key.isUnique || known.insert(row).second) rest_.push_back(row);
+    }
   }
 
  public:
@@ -254,6 +272,8 @@ class Reader final : public RowReader, public OpenRows {
     if (query.fields.empty())
       for (std::size_t i = 0; i < positions_.size(); ++i) want(i);
     for (const std::int32_t field : query.fields) want(static_cast<std::size_t>(field));
+
+    if (isLocking_ && !schema_->key.isUnique) columns += ", " + placeOfRow(), place_ = ++wanted_;
 
     std::string sql = "SELECT " + columns + " FROM " + schema_->name.quoted() + " AS " + kSearched;
     const ServerDialect dialect(table_->store(), *schema_);
@@ -403,6 +423,8 @@ class Reader final : public RowReader, public OpenRows {
   int asked_ = 0;
   bool hasMore_ = true;
   int wanted_ = 0;  // fields
+  bool isAtRow_ = false;
+  int place_ = 0;  // the column that tells where a row without a key lies
   Answer rows_;
   int row_ = 0;
   std::optional<Answer> next_;  // that have come meanwhile
@@ -411,6 +433,16 @@ class Reader final : public RowReader, public OpenRows {
 };
 
 }  // namespace
+
+std::string placeOfRow() {
+  return std::string("pg_catalog.concat(") + kSearched + ".tableoid, ' ', " + kSearched + ".ctid)";
+}
+std::string liesAt(const std::string& place) {
+  const std::size_t end = place.find(' ');
+  const std::string row = kSearched;
+  return row + ".tableoid OPERATOR(pg_catalog.=) " + literal(place.substr(0, end)) + "::pg_catalog.oid AND " +
+         row + ".ctid OPERATOR(pg_catalog.=) " + literal(place.substr(end + 1)) + "::pg_catalog.tid";
+}
 
 std::string meets(Session& session, const ServerSchema& schema, const Box& box) {
   return placedShape(session, schema) + " OPERATOR(" + schema.postgis + "&&) " + envelope(schema, box);

@@ -78,10 +78,6 @@ Box alongSide(Box box, std::size_t side) {
 // A trigger, rule or policy keeps rows that were to be deleted.
 struct KeptRows : Failure {};
 
-// Whoever changes a row stores it in another place.
-const std::string placeOfRow =
-    std::string("pg_catalog.concat(") + kSearched + ".tableoid, ' ', " + kSearched + ".ctid)";
-
 // Who deletes rows that somebody else has deleted has what he wants; not so where they are still there, and
 // where nobody can tell. Triggers that mark rows as deleted have moved them: `places` are those of before.
 void requireGone(Session& session, const ServerSchema& schema, const std::string& rows,
@@ -89,7 +85,7 @@ void requireGone(Session& session, const ServerSchema& schema, const std::string
   if (!schema.key.isUnique) refuseUnknownRows(schema);
   std::string sql = "SELECT pg_catalog.count(*)" + rows;
   if (places)
-    sql += " AND " + placeOfRow + " OPERATOR(pg_catalog.=) ANY (" + literal(arrayText(*places)) +
+    sql += " AND " + placeOfRow() + " OPERATOR(pg_catalog.=) ANY (" + literal(arrayText(*places)) +
            "::pg_catalog.text[])";
   const Answer left = session.connection().ask(sql);
   if (left[0].integer(0) == 0) return;
@@ -330,28 +326,32 @@ void ServerTable::remove(std::span<const std::int64_t> ids) {
 }
 
 void ServerTable::removeRows(Session& session, std::span<const std::int64_t> ids) {
+  const std::string place = ids.size() == 1 ? session.takePlace(ids[0]) : "";
   // What others do with the table's name and its other fields does not matter to who deletes its rows: he
   // tries once more with the table as it is now.
   for (bool isAgain = false;; isAgain = true) {
     const auto current = schemaOfRows();
     try {
-      return removeOf(session, *current, ids);
+      return removeOf(session, *current, ids, place);
     } catch (const Failure&) {
       if (isAgain || !*current->isOutdated || session.connection().isLost()) throw;
     }
   }
 }
 
-void ServerTable::removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids) {
+void ServerTable::removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids,
+                           const std::string& place) {
   const std::string rows =
       " FROM " + schema.name.quoted() + " AS " + kSearched + " WHERE " + schema.key.isOneOf(kSearched, ids);
   std::optional<std::vector<std::string>> places;
   const auto removeAll = [&] {
     Connection& connection = session.connection();
     if (places)
-      for (const AnswerRow row : connection.ask("SELECT " + placeOfRow + rows))
+      for (const AnswerRow row : connection.ask("SELECT " + placeOfRow() + rows))
         places->push_back(row.utf8(0));
-    const Answer deleted = connection.ask("DELETE" + rows);
+    Answer deleted;
+    if (!place.empty()) deleted = connection.ask("DELETE" + rows + " AND " + liesAt(place));
+    if (deleted.changed() == 0) deleted = connection.ask("DELETE" + rows);
     requireSameTable(session, schema);
     if (deleted.changed() > static_cast<std::int64_t>(ids.size())) refuseTwins(schema);
     if (deleted.changed() < static_cast<std::int64_t>(ids.size())) requireGone(session, schema, rows, places);

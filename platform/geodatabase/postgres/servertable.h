@@ -54,7 +54,8 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   void write(const std::function<void(Session&, const std::shared_ptr<Author>&)>& steps);
   std::shared_ptr<Author> author();  // of this thread's changes and deletions
   void removeRows(Session& session, std::span<const std::int64_t> ids);
-  void removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids);
+  void removeOf(Session& session, const ServerSchema& schema, std::span<const std::int64_t> ids,
+                const std::string& place);
   bool isReplaced(Session& session) const;
   void changeSchema(const std::function<void(Connection&, const ServerSchema&)>& steps);
 

@@ -120,6 +120,13 @@ class Session {
   void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_, 0}); }
   std::string awaitedKey(std::uint32_t table) const;  // the column, where the table is still to get its key
 
+  // Where a row without a key lies that a cursor has locked and is about to delete: the next deletion finds it there.
+  void notePlace(std::int64_t row, std::string place) { place_ = {row, std::move(place)}; }
+  std::string takePlace(std::int64_t row) {  // empty where nobody knows
+    auto [of, place] = std::exchange(place_, {});
+    return of == row ? place : "";
+  }
+
   void enter(OpenRows& rows) { open_.push_back(&rows); }
   void leave(OpenRows& rows) { std::erase(open_, &rows); }
 
@@ -143,6 +150,7 @@ class Session {
   std::vector<std::shared_ptr<Author>> authors_;  // who have written in the transaction
   std::unique_ptr<RowUpdates> updates_;
   std::vector<Deferred> deferred_;
+  std::pair<std::int64_t, std::string> place_;
   std::vector<OpenRows*> open_;
 };
 

@@ -164,11 +164,11 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
   }
   for (const auto& [place, at] : key) {
     schema.key.columns.push_back(schema.columns[at].name);
+    schema.key.types.push_back(schema.columns[at].type);
     schema.identity.key.push_back(schema.columns[at].number);
   }
   if (key.size() != 1) return;
   const ServerColumn& only = schema.columns[key.begin()->second];
-  schema.key.type = only.type;
   const bool isWhole = only.form == Form::int2 || only.form == Form::int4 || only.form == Form::int8;
   if (isWhole && only.sent.name.empty()) info.oid = static_cast<std::int32_t>(key.begin()->second);
 }
@@ -211,7 +211,10 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<NamedRo
   RowKey& key = schema.key;
   if (info.oid < 0) {
     key.isUnique = !key.columns.empty();
-    if (facts.hasChildren) key.columns.insert(key.columns.begin(), "tableoid");
+    if (facts.hasChildren) {
+      key.columns.insert(key.columns.begin(), "tableoid");
+      key.types.insert(key.types.begin(), "pg_catalog.oid");
+    }
     for (std::size_t i = 0; i < schema.columns.size() && !key.isUnique; ++i)
       key.columns.push_back(schema.columns[i].name), schema.identity.key.push_back(schema.columns[i].number);
     key.numbers = numbers ? std::move(numbers) : std::make_shared<NamedRows>();
