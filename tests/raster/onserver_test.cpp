@@ -437,7 +437,12 @@ TEST_F(RastersOnServer, ToolsWorkWithThem) {
   gp.put(L"overwriteOutput", true);
   ASSERT_OK(save(relief({.columns = 300, .rows = 270}).get(), L"heights"));
   ASSERT_EQ(slope(path(L"heights"), folder.file(L"wanted.tif")), S_OK) << told;
-  for (int run = 0; run < 2; ++run) ASSERT_EQ(slope(path(L"heights"), path(L"steep")), S_OK) << told;
+  for (int run = 0; run < 2; ++run) {
+    ASSERT_EQ(slope(path(L"heights"), path(L"steep")), S_OK) << told;
+    if (run == 0) ask("COMMENT ON TABLE steep IS 'for the forest office'");
+  }
+  EXPECT_EQ(ask("SELECT split_part(obj_description('steep'::regclass), E'\nqiro: ', 1)"),
+            "for the forest office");
   EXPECT_EQ(numbersOf(open(path(L"steep")).get()), numbersOf(open(folder.file(L"wanted.tif")).get()));
   EXPECT_EQ(ask("SELECT string_agg(r_table_name, ' ' ORDER BY r_table_name) FROM gis.raster_columns"),
             "heights o_2_steep steep");

@@ -1,6 +1,8 @@
 // A table gets the name of another one, its rights, views, triggers and rules: a new one where nothing else
 // hangs on the old one, each raster, and an old one that comes back.
+#include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 
@@ -108,6 +110,22 @@ void define(Connection& connection, const Dependent& dependent, const TableName&
   }
 }
 
+// What the office says of the old table, where nobody has said anything of the new one.
+void takeComment(Connection& connection, const TableName& old, const TableName& next) {
+  const Answer said = connection.ask(
+      "SELECT regexp_replace(rest, $3, ''), rest, text FROM unnest(ARRAY[$1::oid, $2::oid]) WITH ORDINALITY AS each "
+      "(id, place), obj_description(id, 'pg_class') AS text, regexp_replace(text, $4, '') AS rest ORDER BY place",
+      {old.id, next.id, kOwnLine, kKnownLine});
+  const std::string words = said[0].utf8(0), first = said[1].utf8(1),
+                    known = said[1].utf8(2).substr(first.size());
+  if (words.empty() || !said[1].bytes(0).empty()) return;
+  const auto behind = [](const std::string& text, const std::string& more) {
+    const bool areLines = text.empty() || more.empty() || text.back() == '\n' || more.front() == '\n';
+    return text + (areLines ? "" : "\n") + more;
+  };
+  connection.run("COMMENT ON TABLE " + next.quoted() + " IS " + literal(behind(behind(first, words), known)));
+}
+
 }  // namespace
 
 void ServerStore::takeName(std::wstring_view draft, std::wstring_view name) {
@@ -120,6 +138,7 @@ void ServerStore::takeName(Connection& connection, const TableName& next, std::w
   refuseReferred(connection, old);
   const std::vector<Dependent> triggers = triggersOf(connection, old, next),
                                rules = rulesOf(connection, old, next), views = viewsOf(connection, old);
+  takeComment(connection, old, next);
   if (const std::string rights = rightsOf(connection, old, next); !rights.empty()) connection.run(rights);
   renameTable(connection, old,
               aside.empty() ? "~replaced" + std::to_string(old.id) : newName(connection, aside).table);
