@@ -20,6 +20,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/fieldvalues.h"
@@ -118,8 +119,10 @@ bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'
 bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
   const String workspace = currentWorkspace();
   if (layer.workspace == workspace && layer.made > workspaceSet) return false;
-  const Place meant = placeOfWords(words);
-  return meant && !meant.name().IsEmpty() && meant.identity() != placeOfData(layer.object.get()) &&
+  const Place meant = placeOfWords(words), own = placeBehind(layer.object.get());
+  // Who logs in as somebody else sees what that one may see.
+  const bool isOther = identityOf(meant) != identityOf(own) || loginAt(meant) != loginAt(own);
+  return meant && !meant.name().IsEmpty() && isOther &&
          (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
 }
 

@@ -6,5 +6,6 @@
 namespace qiro {
 
 std::wstring readerAt(const Place& place);  // empty where everybody sees the same
+std::wstring loginAt(const Place& place);   // empty for files
 
 }  // namespace qiro

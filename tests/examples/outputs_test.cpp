@@ -9,6 +9,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/fulldisk.h"
@@ -406,6 +407,27 @@ TEST_F(ToolRunsOnServer, FindTablesOfOthersAndLeaveThem) {
   run(L"CopyFeatures_sample", {L"places", L"places"});
   EXPECT_EQ(ask("SELECT count(*) FROM public.places"), "2");
   EXPECT_TRUE(FAILED(run(L"CopyFeatures_sample", {L"nowhere", L"new"})));
+}
+
+// What one login has selected is no selection of another one's.
+TEST_F(ToolRunsOnServer, NamesMeanTheRowsOfWhoIsLoggedIn) {
+  createPoints(L"near", 1);
+  const std::string other = onServer->name() + "_other";
+  ASSERT_EQ(ask("CREATE ROLE " + other +
+                " LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO " + other),
+            "");
+  const auto connection = onServer->connection();
+  connection->SetProperty(L"USER", Variant(fromUtf8(other).c_str()));
+  connection->SetProperty(L"PASSWORD", Variant(L"secret"));
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", connection.get(), 0, nullptr));
+  ASSERT_OK(run(L"SelectByLocation_sample", {L"places", L"INTERSECT", L"near"})) << told;
+  for (const auto& [login, rows] : {std::pair(path(), "1"), {folder.file(L"other.pld"), "3"}}) {
+    set(L"workspace", login);
+    EXPECT_OK(run(L"CopyFeatures_sample", {L"places", path(L"copied")})) << told;
+    EXPECT_EQ(rowsIn("copied"), rows) << narrow(login);
+  }
+  closeWorkspace();
+  ask("DROP OWNED BY " + other + "; DROP ROLE " + other);
 }
 
 // Where names are short "population" may be either of two fields: it takes no values of the other.
