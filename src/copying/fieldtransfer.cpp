@@ -15,6 +15,11 @@ namespace qiro {
 namespace {
 
 constexpr int kIsNullText = 5101;
+constexpr double kAllDigits = 0x1p53;  // below it a double has those of each whole number
+
+bool fitsDouble(std::int64_t number) {
+  return static_cast<long double>(number) == static_cast<long double>(static_cast<double>(number));
+}
 
 std::int32_t idOf(IRow* row) {
   std::int32_t id = -1;
@@ -105,7 +110,12 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
 
 bool FieldTransfer::isCopyable(const Target& target, IRow* row) const {
   const FieldMapObject& source = *target.first;
-  return copier_ && target.sources.size() == 1 && source.startTextPosition == -1 &&
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  const bool mayRound = target.type == VT_R8 && !target.isWhole && SUCCEEDED(row->get_Fields(fields.out())) &&
+                        SUCCEEDED(fields->get_Field(source.sourceFieldIndex, field.out())) &&
+                        holdsLargeNumbers(field.get());
+  return !mayRound && copier_ && target.sources.size() == 1 && source.startTextPosition == -1 &&
          source.mergeRule != qiroGPFieldMapMergeRuleCount && source.descriptionFieldIndex < 0 &&
          copier_->CanTakeValue(row, {source.sourceFieldIndex, target.field}) == S_OK;
 }
@@ -176,9 +186,13 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
     value = Variant(ConvertVariantToString(value).Mid(source.startTextPosition, count));
   }
   const VARTYPE kind = kindOf(target.type);
-  const bool isLargeNumber = value.vt == VT_I8 && target.type == VT_R8;  // a double would round it
-  if (kind == VT_EMPTY || value.vt == kind || isLargeNumber || SUCCEEDED(value.ChangeType(kind))) return S_OK;
-  return refuse(target, value, row);
+  if (kind == VT_EMPTY || value.vt == kind || (value.vt == VT_I8 && kind == VT_R8)) return S_OK;
+  Variant changed(value);
+  if (FAILED(changed.ChangeType(kind))) return refuse(target, value, row);
+  // A double would round whole numbers of so many digits.
+  const bool isLargeNumber = value.vt == VT_BSTR && kind == VT_R8 && std::fabs(changed.dblVal) >= kAllDigits;
+  if (!isLargeNumber || !target.isWhole || FAILED(value.ChangeType(VT_I8))) value = changed;
+  return S_OK;
 }
 
 HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, String& notes) {
@@ -189,6 +203,8 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
   }
   if (target.isWhole && result.vt == VT_R8 && result.dblVal != std::nearbyint(result.dblVal))
     Losses::count(target.first->sourceFieldName.str(), L"rounded");
+  if (isLargeNumber && !target.isWhole && !fitsDouble(result.llVal))
+    Losses::count(target.first->sourceFieldName.str(), L"rounded to the digits of a double");
   const bool isNull = checked.isEmpty();
   if (target.type == VT_BSTR && !isNull) {
     if (options_.toShapefile && checked.text().GetLength() > outputs::kShapefileTextLength) {

@@ -135,6 +135,22 @@ TEST_F(FieldTransfer, KeepsLargeNumbersThatItMerges) {
   EXPECT_EQ(askSqlite(file(), "SELECT x FROM b"), "9007199254740993");
 }
 
+TEST_F(FieldTransfer, KeepsTheDigitsOfLargeNumbers) {
+  closeWorkspace();
+  askSqlite(
+      file(),
+      "CREATE TABLE texts (id INTEGER PRIMARY KEY, x TEXT); INSERT INTO texts VALUES (1, '9007199254740993');"
+      "CREATE TABLE numbers (id INTEGER PRIMARY KEY, x INTEGER);"
+      "CREATE TABLE doubles (id INTEGER PRIMARY KEY, x DOUBLE)");
+  openWorkspace();
+  ASSERT_OK(copy(L"texts", inCity(L"numbers"), qiroCopyToTable)) << codes();
+  EXPECT_EQ(codes(), "");
+  ASSERT_OK(copy(L"numbers", inCity(L"doubles"), qiroCopyToTable)) << codes();
+  EXPECT_NE(textOf(0).find("rounded to the digits of a double"), std::string::npos) << textOf(0);
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "SELECT x FROM numbers"), "9007199254740993");
+}
+
 // Columns of whole numbers round and refuse, whatever their size.
 TEST_F(FieldTransfer, PutsWholeNumbersIntoTheirColumns) {
   closeWorkspace();
