@@ -181,6 +181,27 @@ TEST_F(DerivedOutputs, UniteTheExtentsOfTheirInputsAndLeaveTheseAlone) {
       S_FALSE);
 }
 
+// A model keeps what it has described as a text or in a stream.
+TEST_F(DerivedOutputs, LeaveOutTheNamesOfTablesOfJoinsThatWereStored) {
+  const auto joined = create<IDEFeatureClass>(CLSID_DEFeatureClass);
+  ASSERT_OK(query<IDETable>(joined)->putref_Fields(
+      makeFields({makeField(L"lots.OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                  makeField(L"lots.Haus.Nr", qiroFieldTypeString), makeField(L"lots.Nr", qiroFieldTypeString),
+                  makeField(L"owners.NAME", qiroFieldTypeString)})
+          .get()));
+  const auto name = create<IDatasetName>(CLSID_FeatureClassName);
+  ComPtr<IName> home;
+  ComPtr<IFields> fields;
+  ASSERT_OK(query<IDataset>(workspace)->get_FullName(home.out()));
+  ASSERT_OK(name->putref_WorkspaceName(query<IWorkspaceName>(home).get()));
+  ASSERT_OK(GPFunctionBase::GenerateDEFields(utilities.get(), environments.get(), GP_NO_FID, 0, nullptr,
+                                             arrayOf({joined}).get(), nullptr, nullptr, nullptr, name.get(),
+                                             nullptr, fields.out(), 2));
+  const auto element = create<IDETable>(CLSID_DETable);
+  ASSERT_OK(element->putref_Fields(fields.get()));
+  EXPECT_EQ(schemaOf(element.get()), "OBJECTID Shape Haus_Nr Nr NAME");
+}
+
 TEST_F(DerivedOutputs, FollowFieldsThatAreAddedDroppedAndJoined) {
   const auto id = makeField(L"OBJECTID", qiroFieldTypeOID);
   const auto parcels =

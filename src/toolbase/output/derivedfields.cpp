@@ -60,13 +60,35 @@ struct Description {
   }
 };
 
+// The fields of a join, also in a description that was stored and has forgotten which part of "lots.NAME" is the table's:
+// in joins even ids have one.
+std::vector<ComPtr<IField>> fieldsDescribedBy(IFields* input) {
+  auto fields = fieldsIn(input);
+  const auto isJoined = [](const auto& field) {
+    return typeOf(field) == qiroFieldTypeGeometry || nameOf(field).Find(L'.') >= 0;
+  };
+  const auto id =
+      std::ranges::find(fields, qiroFieldTypeOID, [](const auto& field) { return typeOf(field); });
+  if (id == fields.end() || !std::ranges::all_of(fields, isJoined)) return fields;
+  const String first = nameOf(*id).Left(nameOf(*id).ReverseFind(L'.') + 1);
+  for (auto& field : fields) {
+    const String name = nameOf(field);
+    const int own = (name.StartsWithNoCase(first.view()) ? first.GetLength() : name.ReverseFind(L'.') + 1);
+    if (own == 0 || !nameInOwnTable(field.get()).IsEmpty()) continue;
+    const auto bare = cloneOf(field);
+    check(query<IFieldEdit>(bare)->put_Name(name.Mid(own)));
+    field = fieldInJoin(bare.get(), name.Left(own - 1));
+  }
+  return fields;
+}
+
 void Description::add(IFields* input) const {
   const bool actsAsFirst = inputIndex == 0 || mode == GP_GIVEN_FIELDS;
   const bool hadRaster = std::ranges::any_of(fieldsIn(query<IFields>(output)), [](const auto& field) {
     return typeOf(field) == qiroFieldTypeRaster;
   });
   std::int32_t position = -1;
-  for (const ComPtr<IField>& source : fieldsIn(input)) {
+  for (const ComPtr<IField>& source : fieldsDescribedBy(input)) {
     ++position;
     const auto field = cloneOf(source);
     if (const auto edit = query<IFieldEdit2>(field)) edit->put_KeepName(VARIANT_TRUE);
