@@ -9,6 +9,18 @@
 #include "platform/geodatabase/store/shapeblob.h"
 
 namespace qiro::store {
+namespace {
+
+// Whoever writes back the clock that he has read changes nothing. In GeoPackages of others that is Greenwich's, however
+// the cell tells its moment.
+std::string newValue(const std::string& column, ColumnKind kind, const std::string& given) {
+  if (kind == ColumnKind::moment) return "qiro_new_moment(" + column + ", " + given + ")";
+  if (kind != ColumnKind::worldTime) return given;
+  return "CASE WHEN qiro_moment(" + column + ", 1) = qiro_moment(" + given + ", 1) THEN " + column +
+         " ELSE " + given + " END";
+}
+
+}  // namespace
 
 GeoPackageTable::GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::wstring_view name)
     : store_(std::move(store)), name_(name) {
@@ -121,12 +133,11 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   const auto current = schemaOfRows();
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
     std::string columns;
-    for (const std::int32_t field : fields) {
-      const std::string& column = current->columns[static_cast<std::size_t>(field)];
-      const bool isMoment =
-          current->info.fields[static_cast<std::size_t>(field)].column == ColumnKind::moment;
-      columns += (columns.empty() ? "" : ", ") + column +
-                 (isMoment ? " = qiro_new_moment(" + column + ", ?)" : " = ?");
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+      const auto field = static_cast<std::size_t>(fields[i]);
+      const std::string& column = current->columns[field];
+      columns += (i > 0 ? ", " : "") + column + " = " +
+                 newValue(column, current->info.fields[field].column, "?" + std::to_string(i + 1));
     }
     updateStatement_ = store_->database().prepare("UPDATE " + identifier(current->name) + " SET " + columns +
                                                   " WHERE " + current->key + " = ?");

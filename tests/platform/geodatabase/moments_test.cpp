@@ -148,6 +148,25 @@ TEST_F(MomentsOnServer, StayInTablesThatAreEdited) {
     EXPECT_EQ(moments(table), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30") << table;
 }
 
+// Also where other programs have written the file: some cells there know no zone, others one beside Greenwich's.
+TEST_F(MomentsOnServer, StayInFilesOfOthersThatAreEdited) {
+  ASSERT_EQ(ask(kReadings), "");
+  ASSERT_EQ(ask("ALTER TABLE readings ADD clock timestamp; UPDATE readings SET clock = at"), "");
+  const auto others = writtenByOthers("readings", *onServer);
+  const std::string file = (folder.path() / (onServer->name() + ".gpkg")).string();
+  const std::string before = askSqlite(file, "SELECT id, at, clock FROM readings");
+  EXPECT_NE(before.find("+02:00|2024-07-01T10:00:00.000\n"), std::string::npos) << before;
+  const auto readings = open(*others, L"readings");
+  for (std::int32_t id = 1; id <= 5; ++id) {
+    ComPtr<IRow> row;
+    ASSERT_OK(readings->GetRow(id, row.out()));
+    for (const wchar_t* const field : {L"at", L"clock"})
+      ASSERT_OK(setValue(row.get(), field, valueOf(row.get(), field)));
+    ASSERT_OK(row->Store());
+  }
+  EXPECT_EQ(askSqlite(file, "SELECT id, at, clock FROM readings"), before);
+}
+
 // These do not say which dates are moments, until a table is added.
 TEST_F(MomentsOnServer, AreAddedToFilesOfEarlierReleasesWhoseDatesStayClocks) {
   ASSERT_EQ(ask(kReadings), "");
