@@ -5,6 +5,8 @@
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/table/rowobject.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/server/jsongeometry.h"
@@ -25,6 +27,15 @@ Variant plainValue(const Variant& value) {
   return Variant(std::wstring(text.begin(), text.end()).c_str());
 }
 
+// Services tell dates in the world's time. A clock of no known zone is taken for Greenwich's.
+void makeWorldTime(IRow& row, std::int32_t field, Variant& date) {
+  const auto own = query<RowObject>(&row);
+  if (!own || date.vt != VT_DATE) return;
+  const std::string cell(own->cell(field).data);
+  if (store::zoneIn(cell).empty()) return;
+  date.VARIANT::date = store::parseDate(store::inZone(cell, store::kGreenwich)).value_or(date.VARIANT::date);
+}
+
 void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature) {
   const auto properties = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> geometry;
@@ -33,6 +44,7 @@ void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObjec
     Variant value;
     check(row.get_Value(static_cast<std::int32_t>(i), value.out()));
     if (fields[i].column == store::ColumnKind::bigInteger) makeWhole(value);
+    if (fields[i].type == qiroFieldTypeDate) makeWorldTime(row, static_cast<std::int32_t>(i), value);
     if (fields[i].type == qiroFieldTypeOID && !value.isEmpty()) check(feature.AddVariant(L"id", value));
     if (fields[i].type != qiroFieldTypeGeometry) {
       const bool isRaster = fields[i].type == qiroFieldTypeRaster;  // its files stay where they are

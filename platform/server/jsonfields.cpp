@@ -4,6 +4,8 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -69,7 +71,10 @@ ComPtr<IField> fieldOf(IJSONObject& json) {
   // Texts of which no length is told may have any.
   if (length <= 0 && type == qiroFieldTypeString) length = std::numeric_limits<std::int32_t>::max();
   if (length > 0) check(field->put_Length(length));
-  return query<IField>(field);
+  if (type != qiroFieldTypeDate) return query<IField>(field);
+  store::FieldInfo date = infoOf(query<IField>(field).get());
+  date.column = store::ColumnKind::worldTime;
+  return query<IField>(make<Field>(std::move(date)));
 }
 
 }  // namespace

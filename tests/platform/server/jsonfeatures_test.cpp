@@ -7,7 +7,9 @@
 #include <fstream>
 
 #include "platform/com/answer.h"
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/geometry.h"
+#include "platform/server/jsonfields.h"
 #include "platform/server/jsongeometry.h"
 #include "tests/support/geodatabase.h"
 
@@ -75,6 +77,36 @@ TEST_F(JsonFeatures, ComeBackToTheLastBit) {
   std::FILE* const pipe = popen(command.c_str(), "r");
   if (pipe) count = static_cast<char>(std::fgetc(pipe)), pclose(pipe);
   EXPECT_EQ(count, '3');
+}
+
+// Their dates are the world's, wherever a database lies.
+class JsonFeaturesOnServer : public GeodatabaseOnServer {};
+TEST_F(JsonFeaturesOnServer, HaveTheMomentsOfTheirRows) {
+  closeWorkspace();
+  ASSERT_EQ(ask("ALTER DATABASE " + onServer->name() + " SET TimeZone = 'Europe/Berlin'"), "");
+  ASSERT_EQ(
+      ask("CREATE TABLE seen (id int PRIMARY KEY, at timestamptz); CREATE TABLE back (LIKE seen INCLUDING ALL); "
+          "INSERT INTO seen VALUES (1, '2024-10-27 00:30+00'), (2, '2024-10-27 01:30+00')"),
+      "");
+  openWorkspace();
+  ComPtr<ITable> seen, back;
+  ASSERT_OK(features->OpenTable(L"seen", seen.out()));
+  ASSERT_OK(features->OpenTable(L"back", back.out()));
+  const auto sent = featuresJson(*seen, nullptr);
+  EXPECT_NE(jsonText(*sent).find("1729989000000"), std::string::npos) << jsonText(*sent);
+
+  ComPtr<IFields> fields;
+  const auto layer = parseJson(
+      R"({"fields":[{"name":"id","type":"qiroFieldTypeOID"},{"name":"at","type":"qiroFieldTypeDate"}]})",
+      "layer");
+  ASSERT_OK(JSONDeserializerGdbImpl::ToFields(arrayIn(layer.get(), L"fields").get(), fields.out()));
+  ComPtr<IWorkspace> scratch;
+  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                ->CreateNewScratchWorkspace(scratch.out()));
+  FeatureTable rows(*scratch, L"rows", *fields);
+  rows.append(*sent);
+  copyRows(*rows.table(), *back, {});
+  EXPECT_EQ(ask("SELECT count(*) FROM seen JOIN back USING (id, at)"), "2");
 }
 
 // What lies within another polygon is no hole of it unless the text says so.
