@@ -313,7 +313,7 @@ std::string ServerDialect::call(std::string_view function, const std::vector<std
     return "to_char((" + arguments[1] + ")::timestamp, " + dateForm(arguments[0]) + ")";
   if (arguments.size() > 1 && function == "moment in")
     return "(" + call(function, {arguments[0]}) + " + CASE WHEN (" + arguments[0] +
-           ")::text ~ ':.*[-+]\\d' THEN " + arguments[1] + " ELSE 0 END * interval '1 second')";
+           ")::text ~ ':.*([-+]\\d|Z)' THEN " + arguments[1] + " ELSE 0 END * interval '1 second')";
   bool isOther = function == "strftime" || function == "typeof";  // with no form for these arguments
   for (const Function& each : functions) {
     if (each.name != function) continue;

@@ -46,7 +46,7 @@ void newMoment(sqlite3_context* context, int, sqlite3_value** values) {
 void momentInText(sqlite3_context* context, int count, sqlite3_value** values) {
   const std::string_view text = textOf(values[0]);
   if (text.find_first_not_of(' ') == std::string_view::npos) return;
-  const std::int64_t east = count > 1 && !zoneIn(text).empty() ? sqlite3_value_int64(values[1]) * 1000 : 0;
+  const std::int64_t east = count > 1 && tellsZone(text) ? sqlite3_value_int64(values[1]) * 1000 : 0;
   if (const auto moment = parseWrittenMoment(text)) return sqlite3_result_int64(context, *moment + east);
   const std::string words =
       "'" + std::string(text) + "' is no date. Dates are written as 2024-07-05 or 2024-07-05 12:30:00.";

@@ -174,10 +174,15 @@ std::optional<std::int64_t> parseWrittenClock(std::string_view text) {
   return parseWrittenMoment(text.substr(0, text.size() - zoneIn(text).size()));
 }
 
+bool tellsZone(std::string_view written) {
+  dropBlanks(written);
+  return written.ends_with('Z') || !zoneIn(written).empty();
+}
+
 std::optional<std::string> writtenMoment(std::string_view text) {
   const auto moment = parseWrittenMoment(text);
   if (!moment) return {};
-  return formatMoment(*moment, zoneIn(text).empty() ? "Z" : kGreenwich);
+  return formatMoment(*moment, tellsZone(text) ? kGreenwich : "Z");
 }
 
 std::optional<DATE> parseDate(std::string_view text) {

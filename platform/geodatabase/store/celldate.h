@@ -33,6 +33,9 @@ std::string inZone(std::string_view text, std::string_view zone);
 // "08:30:15.5", and a zone.
 std::optional<std::int64_t> parseWrittenMoment(std::string_view text);
 std::optional<std::int64_t> parseWrittenClock(std::string_view text);  // whatever its zone
+// Whether it says how far its clock is from Greenwich. Unlike in cells, a Z is Greenwich where people and other programs
+// write it.
+bool tellsZone(std::string_view written);
 // The same as a text, as cells have it: what a clock shows. Where hours from Greenwich were written it is a moment
 // for all the world, as Greenwich's clock shows it.
 std::optional<std::string> writtenMoment(std::string_view text);

@@ -162,7 +162,7 @@ Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) 
     const bool isOfDays = field.column == ColumnKind::day && parseDate(text);
     if (isOfDays) text.resize(kDayLength);  // the day as it is written, whatever the zone
     if (const auto moment = parseMoment(text)) {
-      const bool keepsZone = field.column >= ColumnKind::moment && !zoneIn(text).empty();
+      const bool keepsZone = field.column >= ColumnKind::moment && tellsZone(text);
       bytes = formatMoment(*moment, keepsZone ? kGreenwich : "Z");
       return Cell::text(bytes);
     }

@@ -433,9 +433,12 @@ class Parser {
     return name;
   }
 
+  // Behind DATE and TIMESTAMP a Z says nothing: so trees write a clock of no known zone.
   Expression date() {
     step();
-    const auto moment = writtenMoment(toUtf8(token_.unquoted()));
+    std::string text = toUtf8(token_.unquoted());
+    if (text.ends_with('Z')) text.pop_back();
+    const auto moment = writtenMoment(text);
     if (!moment) words_.refuse(L"the date " + here() + L" is not written as yyyy-mm-dd hh:mm:ss.");
     return taken(leaf(Kind::date, fromUtf8(*moment)));
   }

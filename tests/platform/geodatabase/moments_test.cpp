@@ -129,19 +129,24 @@ TEST_F(MomentsOnServer, AreClocksWhereTheirTableHasClocks) {
   EXPECT_EQ(ask("SELECT at FROM old WHERE id = 1"), "2024-07-01 08:00:00");
 }
 
-// Whoever writes back the clock that he has read changes nothing. Another one is the server's, when it gets there.
+// Whoever writes back the clock that he has read changes nothing. Another one is the server's, when it gets there, and
+// a text with a Z is Greenwich's, as everywhere.
 TEST_F(MomentsOnServer, StayInTablesThatAreEdited) {
   ASSERT_EQ(ask(kReadings), "");
   const auto readings = open(*workspace, L"readings");
   const auto copy = copyTable(*readings, L"copy", *geodatabase);
-  for (ITable* const table : {readings.get(), copy.get()})
+  for (ITable* const table : {readings.get(), copy.get()}) {
     for (std::int32_t id = 1; id <= 5; ++id) {
       ComPtr<IRow> row;
       ASSERT_OK(table->GetRow(id, row.out()));
-      const Variant clock = id == 1 ? Variant(L"2024-07-01 11:00:00") : valueOf(row.get(), L"at");
+      const Variant clock = id == 1   ? Variant(L"2024-07-01 11:00:00")
+                            : id == 2 ? Variant(L"2024-10-27T00:00:00Z")
+                                      : valueOf(row.get(), L"at");
       ASSERT_OK(setValue(row.get(), L"at", clock));
       ASSERT_OK(row->Store());
     }
+    EXPECT_EQ(valuesOf(table, L"id", where(L"at <= '2024-10-27T00:00:00Z'").get()), "1 2");
+  }
   ASSERT_EQ(ask("CREATE TABLE old (id int PRIMARY KEY, at timestamptz)"), "");
   copyRows(*copy, *open(*workspace, L"old"), {});
   for (const char* const table : {"readings", "old"})
@@ -284,8 +289,9 @@ TEST_F(MomentsOnServer, MeanTheSameInAFile) {
         L"max(at, '2024-07-01 12:00')", L"max(at, '2024-07-01 12:00+00')", L"CASE WHEN id > 9 THEN at END"})
     for (const wchar_t* const sign : {L" < ", L" <= ", L" = ", L" <> ", L" > ", L" IS "})
       for (const wchar_t* const other :
-           {L"'2024-07-01 12:00'", L"'2024-07-01 10:00+00'", L"'2024-07-01T03:00-07:00'", L"'2024-07-01'",
-            L"current_timestamp", L"current_date", L"'now'", L"current_timestamp - 500", L"clock", L"at"})
+           {L"'2024-07-01 12:00'", L"'2024-07-01 10:00+00'", L"'2024-07-01T03:00-07:00'",
+            L"'2024-07-01T10:00:00Z'", L"'2024-07-01'", L"current_timestamp", L"current_date", L"'now'",
+            L"current_timestamp - 500", L"clock", L"at"})
         expectSame(std::wstring(value) + sign + other);
   for (const wchar_t* const condition :
        {L"at LIKE '2024-07-01T1%'", L"length(at) = 24", L"at || 'x' > '2024-07-02'", L"typeof(at) = 'text'",
