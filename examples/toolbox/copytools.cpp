@@ -23,20 +23,16 @@ struct Run {
   IGPEnvironmentManager* environments;
   IGPMessages* messages;
 
-  HRESULT copy(IGPValue* input, IGPValue* output, ISelectionSet* selection = nullptr,
-               qiroCopyOutputKind kind = qiroCopyToFeatureClass) const {
-    return work(input, output, false, selection, kind);
+  HRESULT copy(IGPValue* input, IGPValue* output, qiroCopyOutputKind kind = qiroCopyToFeatureClass) const {
+    return work(input, output, false, kind);
   }
-  HRESULT remove(IGPValue* input) const {
-    return work(input, nullptr, true, nullptr, qiroCopyToFeatureClass);
-  }
+  HRESULT remove(IGPValue* input) const { return work(input, nullptr, true, qiroCopyToFeatureClass); }
 
  private:
-  HRESULT work(IGPValue* input, IGPValue* output, bool deletes, ISelectionSet* selection,
-               qiroCopyOutputKind kind) const {
+  HRESULT work(IGPValue* input, IGPValue* output, bool deletes, qiroCopyOutputKind kind) const {
     return GPCopyDeleteFeaturesEx(utilities.get(), input, output, nullptr, deletes, false, kind, true,
-                                  selection, nullptr, L"", -1, -1, -1, messages, environments, cancel,
-                                  nullptr, nullptr);
+                                  nullptr, nullptr, L"", -1, -1, -1, messages, environments, cancel, nullptr,
+                                  nullptr);
   }
 };
 
@@ -62,31 +58,23 @@ HRESULT addCondition(ComPtr<IGPValue>& input, const String& clause) {
   return narrow(view);
 }
 
-// The rows of the input that fulfil an expression; null for no expression. Rows without ids cannot be selected:
-// who only reads them gets an input that has no others.
-HRESULT selectRows(ComPtr<IGPValue>& input, IGPUtilities* utilities, IArray* values, std::int32_t expression,
-                   ComPtr<ISelectionSet>& selection) {
+// The first value with the condition that stands at a place, if there is one. It is no selection: others may change rows
+// between that and the work.
+HRESULT rowsToWorkOn(IArray* values, std::int32_t expression, ComPtr<IGPValue>& input) {
   BString clause;
-  ComPtr<ITable> table;
-  if (!GPFunctionBase::GetBSTRValue(values, expression, clause.out())) return S_OK;
-  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  RETURN_IF_FAILED(filter->put_WhereClause(clause));
-  RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input.get(), utilities, table.out(), nullptr));
-  VARIANT_BOOL hasIds = VARIANT_TRUE;
-  if (SUCCEEDED(table->get_HasOID(&hasIds)) && !hasIds) return addCondition(input, String(clause));
-  return MakeSelectionSet(table.get(), filter.get(), selection.out());
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 0, input.out()));
+  return GPFunctionBase::GetBSTRValue(values, expression, clause.out()) ? addCondition(input, String(clause))
+                                                                        : S_OK;
 }
 
 // The rows of the first value that fulfil the third one, into a new output, the second.
 HRESULT copyToNew(IArray* values, DataKind kind, qiroCopyOutputKind copied, const Run& run) {
   ComPtr<IGPValue> input, output;
-  ComPtr<ISelectionSet> selection;
-  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 0, input.out()));
+  RETURN_IF_FAILED(rowsToWorkOn(values, 2, input));
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 1, output.out()));
-  RETURN_IF_FAILED(selectRows(input, run.utilities.get(), values, 2, selection));
   NewOutput made(output.get(), kind, run.environments, run.messages);
   RETURN_IF_FAILED(made.begin());
-  RETURN_IF_FAILED(run.copy(input.get(), made.draft(), selection.get(), copied));
+  RETURN_IF_FAILED(run.copy(input.get(), made.draft(), copied));
   return made.keep();
 }
 
@@ -196,10 +184,7 @@ class DeleteFeatures final : public Object<GPFunctionBase> {
                   IGPMessages* messages) override {
     const Run run{.cancel = cancel, .environments = environments, .messages = messages};
     ComPtr<IGPValue> input;
-    BString clause;
-    RETURN_IF_FAILED(UnpackGPValue(values, 0, input.out()));
-    // No selection: others may change rows between that and their deletion.
-    if (GetBSTRValue(values, 1, clause.out())) RETURN_IF_FAILED(addCondition(input, String(clause)));
+    RETURN_IF_FAILED(rowsToWorkOn(values, 1, input));
     return run.remove(input.get());
   }
 };

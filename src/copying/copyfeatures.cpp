@@ -23,7 +23,9 @@
 #include "platform/gp/valuetext.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/text/errortext.h"
+#include "qiro/copying/areafilters.h"
 #include "qiro/copying/selections.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/copyrows.h"
 #include "src/copying/deleterows.h"
@@ -92,6 +94,7 @@ class CopyDelete {
   HRESULT run();
 
  private:
+  bool isSaidBy(ComPtr<IQueryFilter>& filter) const;
   HRESULT copyChosen();
   HRESULT deleteRows();
   HRESULT writeOtherRows();
@@ -158,18 +161,33 @@ HRESULT CopyDelete::run() {
   return isInPlace ? deleteRows() : writeOtherRows();
 }
 
+// Whether a filter says which rows are meant. Where it does nothing is selected before: others may write the rows anew
+// until they are read.
+bool CopyDelete::isSaidBy(ComPtr<IQueryFilter>& filter) const {
+  filter = filter_;
+  if (HasSelection(input_.get(), filter_.get())) return false;
+  const auto extent = givenExtentFor(call_.environments, input_.get());
+  const auto features = query<IFeatureClass>(input_);
+  if (!extent || !features) return true;
+  VARIANT_BOOL isNowhere = VARIANT_FALSE;  // then no row is meant, and a filter would find all
+  check(query<IGeometry>(extent)->IsEmpty(&isNowhere));
+  if (call_.selection || isNowhere) return false;
+  check(UpdateQueryFilterByAOI(features.get(), filter_.get(), call_.environments, filter.out()));
+  return true;
+}
+
 // To an output that is new, or to the end of one that is there.
 HRESULT CopyDelete::copyChosen() {
   fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, outputExists_}, input_.get());
   RETURN_IF_FAILED(openOutput());
   return finish(changeRows([&](IStepProgressor* progressor) {
-    // Without a selection or an area the filter says it all, and the value need not be decoded again.
-    const bool selects =
-        HasSelection(input_.get(), filter_.get()) || GPFunctionBase::GetAOI(call_.environments, nullptr);
+    ComPtr<IQueryFilter> rows;
+    bool selects = false;
+    RETURN_IF_FAILED(answer([&] { selects = !isSaidBy(rows); }));
     addDescriptions();
     return CopyChosenRows(selects ? call_.input : nullptr, {.input = input_.get(),
                                                             .selection = call_.selection,
-                                                            .filter = filter_.get(),
+                                                            .filter = rows.get(),
                                                             .output = output_.get(),
                                                             .hasSubtype = hasSubtype_,
                                                             .subtypeCode = subtypeCode_,

@@ -81,6 +81,8 @@ class SharedRows : public OfEveryKind<Geodatabase> {
   }
   void keep(int behind) { call(L"kept", behind); }
   void keepSlowly(int behind) { isSlow_ = true, keep(behind); }
+  // The same rows under other ids, as when a table is filled anew.
+  void renewSlowly(int) { isSlow_ = true, change(L"\"OBJECTID\" = \"OBJECTID\" + 100"); }
   void turnRound(int) { change(L"\"NUM\" = 19 - \"NUM\""); }
 
   // The next row of a cursor; null behind the last one.
@@ -115,6 +117,14 @@ TEST_P(SharedRows, AreNotDeletedWhenSomebodyKeepsThemMeanwhile) {
   LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
   call(script, L"DeleteFeatures_sample", {points().c_str(), L"NAME = 'free'"});
   EXPECT_EQ(names(), "kept|18");
+}
+
+// The tool waits for who writes to its output's geodatabase, and its rows have other ids by then.
+TEST_P(SharedRows, AreCopiedByTheirConditionWhenTheyAreFilledAnewMeanwhile) {
+  ASSERT_TRUE(others_[0]->does({&SharedRows::renewSlowly, 0}));
+  LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
+  call(script, L"CopyFeatures_sample", {points().c_str(), (city() + L"/copy").c_str(), L"NUM < 5"});
+  EXPECT_EQ(ask("SELECT count(*) FROM copy"), "5");
 }
 
 // While a tool runs the rows of a cursor are free for others, also the one in hand.
