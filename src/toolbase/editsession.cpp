@@ -92,13 +92,6 @@ HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
   ComPtr<IWorkspace> workspace;
   if (dataset) GetLeftMostWS(dataset.get(), workspace.out());
   const auto edit = query<IWorkspaceEdit>(workspace);
-  ComPtr<IWorkspaceFactory> factory;
-  ComPtr<IUID> factoryClass;
-  if (workspace && SUCCEEDED(workspace->get_WorkspaceFactory(factory.out())) && factory) {
-    factory->get_ClassID(factoryClass.out());
-  }
-  // A single file needs no session: its transactions do.
-  if (guidOf(factoryClass.get()) == CLSID_SqliteWorkspaceFactory) return S_OK;
   VARIANT_BOOL editing = VARIANT_FALSE;
   // Tables in folders cannot undo anything: whoever insists on a session learns that there is none.
   if (!edit || FAILED(edit->IsBeingEdited(&editing))) return force ? S_FALSE : S_OK;
@@ -118,7 +111,7 @@ HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
   const bool versioned = answerOf(table, &IVersionedObject::get_IsRegisteredAsVersioned, false);
   bool started = false;
   RETURN_IF_FAILED(startEditing(workspace, *edit, versioned ? 0 : 1, started));
-  if (!started) return S_OK;
+  if (!started) return force ? S_FALSE : S_OK;
   if (const HRESULT hr = edit->StartEditOperation(); FAILED(hr)) {
     edit->StopEditing(VARIANT_FALSE);
     return hr;

@@ -149,7 +149,22 @@ TEST_F(ToolOutputs, ALayersQueryAndSelectionComeWithItsClass) {
 }
 
 // Edits that a tool makes through its session are kept or dropped as a whole, and once.
-TEST_F(ToolOutputs, AnEditSessionKeepsOrDropsTheToolsEdits) {
+class EditSessionsOfTools : public ToolOutputs, public testing::WithParamInterface<const wchar_t*> {
+ protected:
+  void SetUp() override {
+    ToolOutputs::SetUp();
+    const std::wstring name = GetParam();
+    if (!name.ends_with(L".gpkg")) return;
+    factory = create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory);
+    ASSERT_OK(factory->Create(folder.path().wstring().c_str(), GetParam(), nullptr, 0, nullptr));
+    ASSERT_OK(factory->OpenFromFile(folder.file(name).c_str(), 0, workspace.out()));
+    features = query<IFeatureWorkspace>(workspace);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Kinds, EditSessionsOfTools, testing::Values(L"city.gdb", L"town.gpkg"),
+                         [](const auto& kind) { return kind.index ? "InAGeoPackage" : "InAGeodatabase"; });
+
+TEST_P(EditSessionsOfTools, KeepOrDropTheirEdits) {
   const auto points = createPoints(L"points", 2);
   const auto edit = query<IWorkspaceEdit>(workspace);
   const auto rowClass = query<IClass>(points);
@@ -168,6 +183,17 @@ TEST_F(ToolOutputs, AnEditSessionKeepsOrDropsTheToolsEdits) {
     EXPECT_FALSE(editing);
     EXPECT_EQ(test::count(points.get()), abort ? 2 : 0);
   }
+}
+
+TEST_F(ToolOutputs, AnEditSessionThatCannotBeHadIsTold) {
+  ComPtr<IWorkspace> plainFolder;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, plainFolder.out()));
+  features = query<IFeatureWorkspace>(plainFolder);
+  const auto rowClass = query<IClass>(createPoints(L"points", 2));
+  const auto tool = make<PlainTool>();
+  EXPECT_EQ(tool->SetupEditSession(rowClass.get(), true), S_FALSE);
+  EXPECT_EQ(tool->SetupEditSession(rowClass.get(), false), S_OK);
 }
 
 TEST_F(ToolOutputs, AToolThatGoesDiscardsItsEdits) {
