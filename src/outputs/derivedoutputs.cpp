@@ -134,13 +134,6 @@ ComPtr<ISpatialReference> referenceOf(IGPUtilities& utilities, IGPEnvironmentMan
   return reference;
 }
 
-String shapeFieldIn(IFields* fields) {
-  for (const ComPtr<IField>& field : fieldsIn(fields)) {
-    if (typeOf(field) == qiroFieldTypeGeometry) return nameOf(field);
-  }
-  return {};
-}
-
 void copyFeatureSettings(IDEFeatureClass& from, IDEFeatureClass& to, IGPEnvironmentManager* environments) {
   qiroFeatureType type = qiroFTSimple;
   VARIANT_BOOL has = VARIANT_FALSE;
@@ -279,7 +272,7 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
   const auto first = query<IDEFeatureClass>(inputs.first);
   if (!features || !first) return result;
   if (place) place->putref_SpatialReference(reference.get());
-  features->put_ShapeFieldName(shapeFieldIn(fields.get()));
+  features->put_ShapeFieldName(nameOf(shapeFieldIn(fields.get())));
   copyFeatureSettings(*first, *features, environments);
   describeShapes(fields.get(), *features);
   return result;

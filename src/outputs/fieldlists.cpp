@@ -24,6 +24,12 @@ std::int32_t findField(IFields* fields, const wchar_t* name) {
   return fields && SUCCEEDED(fields->FindField(name, &index)) ? index : -1;
 }
 
+ComPtr<IField> shapeFieldIn(IFields* fields) {
+  for (const ComPtr<IField>& field : fieldsIn(fields))
+    if (typeOf(field) == qiroFieldTypeGeometry) return field;
+  return nullptr;
+}
+
 String nameOf(IField* field) { return told(field, &IField::get_Name); }
 
 String aliasOf(IField* field) { return told(field, &IField::get_AliasName); }

@@ -15,6 +15,7 @@ ComPtr<IFields> fieldsOf(IClass* table);
 
 std::int32_t countOf(IFields* fields);
 std::int32_t findField(IFields* fields, const wchar_t* name);  // -1 when missing
+ComPtr<IField> shapeFieldIn(IFields* fields);                  // null when there is none
 
 String nameOf(IField* field);
 String aliasOf(IField* field);

@@ -170,6 +170,34 @@ TEST_F(NewFeatureClasses, GiveAShapefileWhatItCanHold) {
   EXPECT_EQ(fieldsOf(make(inCity(L"back"), {made}, GP_ONLY_FID).get()), "FID_2021 long");
 }
 
+// Without inputs the given fields are all there is to know of the new class.
+TEST_F(NewFeatureClasses, ComeOfGivenFieldsAlone) {
+  const auto create = [&](const wchar_t* name, const ComPtr<IFields>& given, qiroGeometryType type) {
+    ComPtr<IFeatureClass> made;
+    cleanup.FreeAll();
+    result = GPFunctionBase::CreateFeatureClassFromString(
+        utilities.get(), inCity(name).c_str(), GP_GIVEN_FIELDS, 0, nullptr, nullptr, nullptr, given.get(),
+        made.out(), type, qiroFTSimple, environments.get(), records, L"", -1, -1, -1, true, nullptr);
+    return made;
+  };
+  const auto id = makeField(L"OBJECTID", qiroFieldTypeOID),
+             height = makeField(L"HEIGHT", qiroFieldTypeDouble);
+  const auto shaped =
+      create(L"lines", makeFields({id, shapeField(qiroGeometryPolyline, 32633, L"WAY"), height}), {});
+  ASSERT_OK(result);
+  EXPECT_EQ(fieldsOf(shaped.get()), "HEIGHT double");
+  const auto plain = create(L"trees", makeFields({id, height}), qiroGeometryPoint);
+  ASSERT_OK(result);
+  EXPECT_EQ(fieldsOf(plain.get()), "HEIGHT double");
+  EXPECT_EQ(askSqlite(file(),
+                      "SELECT table_name, column_name, geometry_type_name, srs_id FROM gpkg_geometry_columns "
+                      "WHERE table_name IN ('lines', 'trees') ORDER BY 1"),
+            "lines|WAY|MULTILINESTRING|32633\ntrees|Shape|POINT|-1");
+  create(L"nothing", makeFields({id, height}), {});
+  EXPECT_LT(result, 0);
+  EXPECT_NE(pendingError(), "");
+}
+
 // Their kinds have fields of their own, beside those of the inputs, and never z or m.
 TEST_F(NewFeatureClasses, HoldAnnotationAndDimensions) {
   set(L"outputZFlag", L"Enabled");

@@ -50,13 +50,6 @@ void applyTolerance(IGPValue* tolerance, ISpatialReference* reference) {
   if (distance > 0 && distance > 2 * smallest) edit->put_XYTolerance(distance);
 }
 
-ComPtr<IField> shapeFieldIn(IFields* fields) {
-  for (const ComPtr<IField>& field : fieldsIn(fields)) {
-    if (typeOf(field) == qiroFieldTypeGeometry) return field;
-  }
-  return nullptr;
-}
-
 // Where only some of the inputs have heights or measures, the shapes of the others go on without.
 void letSomeLack(IOptionalVertexValues& output, IArray* inputs) {
   VARIANT_BOOL mayLackZ = VARIANT_FALSE, mayLackM = VARIANT_FALSE;
@@ -127,10 +120,12 @@ HRESULT GPFunctionBase::CreateFeatureClassFromNameEx(
   RETURN_IF_FAILED(openFeatureDataset(name, featureDataset));
 
   const auto first = elementAt<IFeatureClass>(inputs, 0);
-  if (!first) return E_FAIL;
+  if (!first && qiro::countOf(inputs) > 0)
+    return reportError(E_FAIL, L"A new feature class takes its shapes from its first input, which has none.");
   const String metadata = metadataOf(first.get());
-  if (geometryType == 0) first->get_ShapeType(&geometryType);
-  if (!isKindOfFiles(geometryType) && isDirectory(workspace.get())) geometryType = kindOfShapes(*first);
+  if (first && geometryType == 0) first->get_ShapeType(&geometryType);
+  if (first && !isKindOfFiles(geometryType) && isDirectory(workspace.get()))
+    geometryType = kindOfShapes(*first);
   const auto shape = shapeFieldIn(fields);
   if (!shape) return reportError(E_INVALIDARG, L"The fields of the new feature class have no shape field.");
 

@@ -4,13 +4,16 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/datatype.h"
 #include "platform/raster/rastercatalog.h"
+#include "platform/text/told.h"
 #include "qiro/outputs/outputs.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
 #include "src/toolbase/output/fieldrecords.h"
 
@@ -33,6 +36,7 @@ struct Sources {
   IGPFieldInfo* extraInfo = nullptr;
   IFields* given = nullptr;
 
+  bool isAnew() const { return qiro::countOf(inputs) == 0 && !extra; }
   HRESULT generate(IGPUtilities* utilities, IGPEnvironmentManager* environments, IDatasetName* output,
                    std::int32_t kind, bool keepRepresentations, FieldMap& records,
                    ComPtr<IFields>& fields) const {
@@ -51,6 +55,12 @@ struct SpatialSettings {
 
 SpatialSettings settingsOf(IGPUtilities& utilities, const Sources& sources) {
   SpatialSettings found;
+  const auto shape = sources.isAnew() ? shapeFieldIn(sources.given) : nullptr;
+  if (const auto definition = told(shape, &IField::get_GeometryDef)) {
+    definition->get_SpatialReference(found.reference.out());
+    definition->get_HasZ(&found.hasZ), definition->get_HasM(&found.hasM);
+    return found;
+  }
   utilities.DeriveSpatialSettings(sources.inputs, sources.extra, found.reference.out(), found.extent.out(),
                                   &found.hasM, &found.mMin, &found.mMax, &found.hasZ, &found.zMin,
                                   &found.zMax);
@@ -88,6 +98,15 @@ HRESULT createFeatureClass(IGPUtilities* utilities, const wchar_t* path, const S
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(sources.generate(utilities, wanted.environments, query<IDatasetName>(name).get(),
                                     kFeatureClass, wanted.transferRepresentations, records, fields));
+  if (sources.isAnew() && !shapeFieldIn(fields.get())) {
+    if (wanted.geometryType == 0)
+      return reportError(E_INVALIDARG,
+                         L"A new feature class without inputs needs a kind of shapes, or a shape field.");
+    const auto shape = create<IFieldEdit>(CLSID_Field);
+    shape->put_Name(L"Shape");
+    shape->put_Type(qiroFieldTypeGeometry);
+    RETURN_IF_FAILED(query<IFieldsEdit>(fields)->AddField(query<IField>(shape).get()));
+  }
   const SpatialSettings settings = settle();
   return GPFunctionBase::CreateFeatureClassFromNameEx(
       utilities, sources.inputs, sources.extra, fields.get(), wanted.geometryType, wanted.featureType,
