@@ -30,7 +30,7 @@ void setError(IGPMessage* message, FaultCode code, const Inserts&... inserts) {
   setFault(message, code, {FormatArg(inserts)...});
 }
 
-// Adds the words that a domain allows, where they are few: "Use ROUND or FLAT."
+// Adds what a domain allows, where that is short: "Use ROUND or FLAT.", "Use 1 or more."
 void nameChoices(IGPMessage* message, IGPDomain* domain);
 
 // What the letters of a new table's name lack; empty for a good one.

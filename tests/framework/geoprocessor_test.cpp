@@ -154,7 +154,7 @@ TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
       {{L"nowhere"}, "100/110 nowhere does not exist or cannot be opened. Check the path."},
       {{L"points", L"colour"}, "100/671 The table has no field named colour."},
       {{L"points", L"#", L"seven"}, "100/591 The value of count must be of type Long."},
-      {{L"points", L"#", L"10"}, "100/192 10 is not one of the allowed values."},
+      {{L"points", L"#", L"10"}, "100/192 10 is not one of the allowed values. Use 1 to 9."},
       {{L"points", L"#", L"#", L"#", L"points"},
        "100/258 The output points already exists. Choose another name or allow existing outputs to be "
        "overwritten."},
