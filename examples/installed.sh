@@ -63,6 +63,9 @@ CMAKE
 
 build_part toolbox
 build_part program
+if command -v clang++ >/dev/null; then
+  clang++ -std=c++20 -fsyntax-only -I "$place/qiro/include/qiro" "$place/program/first.cpp"
+fi
 data=$PWD/examples/data/africa.gpkg
 town=$PWD/tests/data/town.zip
 cd "$place"
@@ -85,3 +88,10 @@ mkdir broken
 echo "no library" >broken/mine.so
 ! QIRO_TOOLBOXES="$place/broken" PYTHONPATH=$module python3 -c 'import tovask; tovask.Mine_mine()' 2>answer
 grep 'cannot be loaded' answer
+
+# So is one that has the class id of another.
+mkdir twin
+cp "$(find toolbox/build -name '*.so')" twin/second.so
+! QIRO_TOOLBOXES="$place/toolbox/build:$place/twin" PYTHONPATH=$module python3 -c 'import tovask; tovask.Mine_mine()' \
+  2>answer
+grep 'twin/second.so. have one class id' answer

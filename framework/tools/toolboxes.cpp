@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <unordered_map>
 
 #include "framework/tools/functiontool.h"
 #include "platform/com/createinstance.h"
@@ -19,9 +20,50 @@
 namespace qiro {
 namespace {
 
-String& problems() {
-  static String text;  // written while the toolboxes are loaded, only read afterwards
-  return text;
+// What is wrong with the toolboxes, told where a tool is missed.
+class Problems {
+ public:
+  static void add(const std::wstring& sentence) {
+    const std::lock_guard lock(mutex_);
+    text_ += L" " + sentence;
+  }
+  static String all() {
+    const std::lock_guard lock(mutex_);
+    return text_;
+  }
+
+ private:
+  static inline std::mutex mutex_;
+  static inline String text_;
+};
+
+// An object begins with the address of its class's functions, which lie in the library.
+std::wstring libraryOf(IGPFunctionFactory* factory) {
+  return canonicalPath(modulePath(moduleOf(*reinterpret_cast<const void* const*>(factory))));
+}
+
+FunctionFactories loadedFactories() {
+  FunctionFactories factories;
+  CategoryMgr category(CATID_GPFunctionFactories);
+  for (ComPtr<IGPFunctionFactory> factory; category.CreateNext(IGPFunctionFactory::iid, factory.outVoid());)
+    factories.push_back(factory);
+  return factories;
+}
+
+// Of two toolboxes with one class id the later one alone is there.
+void lookForTwins() {
+  static std::mutex mutex;
+  static std::unordered_map<CLSID, std::wstring> libraries;
+  const FunctionFactories factories = loadedFactories();
+  const std::lock_guard lock(mutex);
+  for (const auto& factory : factories) {
+    const std::wstring library = libraryOf(factory.get());
+    std::wstring& known = libraries[told(factory, &IGPFunctionFactory::get_CLSID)];
+    if (!known.empty() && known != library)
+      Problems::add(L"The toolboxes '" + known + L"' and '" + library +
+                    L"' have one class id, and only the tools of the second are there: give each its own.");
+    known = library;
+  }
 }
 
 std::wstring refusalOf(const std::wstring& path, const std::wstring& reason) {
@@ -31,7 +73,8 @@ std::wstring refusalOf(const std::wstring& path, const std::wstring& reason) {
 void loadLibrary(const std::filesystem::path& file) {
   std::wstring reason;
   const std::wstring path = fromUtf8(file.string());
-  if (file.extension() == ".so" && !loadModule(path, &reason)) problems() += L" " + refusalOf(path, reason);
+  if (file.extension() == ".so" && !loadModule(path, &reason)) Problems::add(refusalOf(path, reason));
+  lookForTwins();
 }
 
 void loadFolder(const std::filesystem::path& folder) {
@@ -100,27 +143,15 @@ ComPtr<IGPTool> toolIn(IGPFunctionFactory* factory, const String& name) {
 
 FunctionFactories functionFactories() {
   loadToolboxes();
-  FunctionFactories factories;
-  CategoryMgr category(CATID_GPFunctionFactories);
-  for (ComPtr<IGPFunctionFactory> factory; category.CreateNext(IGPFunctionFactory::iid, factory.outVoid());)
-    factories.push_back(factory);
-  return factories;
+  return loadedFactories();
 }
 
 HRESULT loadToolboxLibrary(const String& path) {
   std::wstring reason;
   if (!loadModule(path.str(), &reason)) return reportError(E_FAIL, refusalOf(path.str(), reason));
+  lookForTwins();
   return tellPrograms(canonicalPath(path.view())), S_OK;
 }
-
-namespace {
-
-// An object begins with the address of its class's functions, which lie in the library.
-std::wstring libraryOf(IGPFunctionFactory* factory) {
-  return canonicalPath(modulePath(moduleOf(*reinterpret_cast<const void* const*>(factory))));
-}
-
-}  // namespace
 
 bool isOfLibrary(IGPFunctionFactory* factory, const String& path) {
   return libraryOf(factory) == canonicalPath(path.view());
@@ -134,7 +165,7 @@ String userLibraryOf(IGPFunctionFactory* factory) {
 
 String toolboxProblems() {
   functionFactories();
-  return problems();
+  return Problems::all();
 }
 
 ComPtr<IGPTool> findTool(const String& name, const String& preferred, FunctionFactories factories) {
