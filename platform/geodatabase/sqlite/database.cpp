@@ -13,6 +13,7 @@
 #include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
+#include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
@@ -458,6 +459,16 @@ bool Database::tryRun(std::string_view sql) {
 bool Database::hasTable(std::string_view name) {
   Statement find = prepare("SELECT 1 FROM pragma_table_info(?)");  // SQLite finds one table by itself
   return find.bind(1, Cell::text(name)).step();
+}
+
+void Database::renameTable(const std::string& name, const std::string& newName) {
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    run("ALTER TABLE " + identifier(from) + " RENAME TO " + identifier(to));
+  };
+  if (!equalNoCase(fromUtf8(name), fromUtf8(newName))) return rename(name, newName);
+  const std::string between = newName + "~renamed";  // for SQLite "Roads" is taken while there is "roads"
+  rename(name, between);
+  rename(between, newName);
 }
 
 void Database::writeSchema(const std::function<void()>& steps) {

@@ -104,6 +104,7 @@ class Database {
   bool tryRun(std::string_view sql);  // false when others stand in the way
   [[noreturn]] void refuse() const;   // throws what SQLite said last
   bool hasTable(std::string_view name);
+  void renameTable(const std::string& name, const std::string& newName);  // also to other letters of its name
   // For steps that write the statements in SQLite's own schema, as its documentation describes.
   void writeSchema(const std::function<void()>& steps);
 

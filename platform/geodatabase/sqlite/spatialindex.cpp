@@ -167,8 +167,8 @@ void SpatialIndex::drop() {
 void SpatialIndex::rename(const std::string& newTable) {
   takeTriggers();
   SpatialIndex renamed(database_, {newTable, names_.shape, names_.oid});
-  database_.run("ALTER TABLE " + identifier(names_.table) + " RENAME TO " + identifier(newTable));
-  database_.run("ALTER TABLE " + identifier(rtree()) + " RENAME TO " + identifier(renamed.rtree()));
+  database_.renameTable(names_.table, newTable);
+  database_.renameTable(rtree(), renamed.rtree());
   renamed.createTriggers();
 }
 

@@ -429,7 +429,7 @@ void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_vi
   else if (goesAside || Replacement::isAside(name))
     renameAside(database, schema.name, newTable);
   else
-    database.run("ALTER TABLE " + identifier(schema.name) + " RENAME TO " + identifier(newTable));
+    database.renameTable(schema.name, newTable);
   renameIndexes(database, schema.name, newTable);
   renameRowCounts(database, schema.name, newTable);
 }

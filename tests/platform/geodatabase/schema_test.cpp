@@ -236,6 +236,31 @@ TEST_P(Schema, RenamesAndDeletesEverythingOfATable) {
   EXPECT_LT(table->CreateRow(row.out()), 0);
 }
 
+TEST_P(Schema, GivesTablesTheirNamesInOtherLetters) {
+  const auto table = createPoints(L"points", 3);
+  const auto byNumber = create<IIndex>(CLSID_Index);
+  query<IIndexEdit>(byNumber)->put_Name(L"by_number");
+  query<IIndexEdit>(byNumber)->putref_Fields(makeFields({makeField(L"NUM", qiroFieldTypeInteger)}).get());
+  ASSERT_OK(table->AddIndex(byNumber.get()));
+  ASSERT_OK(query<ITableAttachments>(table)->AddAttachments());
+  ASSERT_OK(query<IDataset>(table)->Rename(L"Points"));
+  closeWorkspace();
+  openWorkspace();
+  ComPtr<ITable> renamed;
+  ComPtr<IRow> row;
+  BString name;
+  ASSERT_OK(features->OpenTable(L"points", renamed.out()));
+  ASSERT_OK(query<IDataset>(renamed)->get_Name(name.out()));
+  EXPECT_TRUE(name.view().ends_with(L"Points")) << narrow(name.view());
+  ASSERT_OK(renamed->CreateRow(row.out()));
+  ASSERT_OK(row->put_Value(1, pointAt(9, 9)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(count(renamed.get()), 4);
+  if (onServer) return;
+  EXPECT_EQ(ask("SELECT count(*) FROM \"rtree_Points_Shape\""), "4");
+  EXPECT_EQ(ask("SELECT count(*) FROM sqlite_schema WHERE name GLOB \"*points*\""), "0");
+}
+
 TEST_P(Schema, GroupsFeatureClassesInDatasets) {
   ComPtr<IFeatureDataset> dataset;
   ASSERT_OK(features->CreateFeatureDataset(L"Water", spatialReferenceOf(3035).get(), dataset.out()));
