@@ -524,6 +524,8 @@ Cell DbfRows::cell(std::size_t field) {
       text = text.substr(0, text.find('\0'));  // some programs leave remains behind the end
       if (isAscii(text)) return Cell::text(text);
       decoded_[field] = encoding_.toUtf8(text);
+      if (Losses::areHeard() && !isUtf8(decoded_[field]))
+        Losses::count(info.name, L"not in an encoding that '.cpg' names and is known, and lost letters");
       return Cell::text(decoded_[field]);
     default:  // a memo, which lies in another file, or a binary value of other programs
       Losses::count(info.name, L"of a kind that dBASE tables have elsewhere, and left empty");

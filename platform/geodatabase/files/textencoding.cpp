@@ -39,8 +39,14 @@ std::string plainName(std::string_view cpg) {
   for (const char c : cpg.substr(0, cpg.find_first_of("\r\n")))
     if (c != ' ' && c != '\0' && c != '"') name += c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
   if (name == "UTF8" || name == "65001") return kUtf8;
-  if (name.starts_with("ISO8859")) name = "ISO-8859" + name.substr(7);
-  for (const std::string_view before : {"ANSI", "OEM", "WINDOWS-", "ISO-", "CP", "LDID/"}) {
+  // "ISO 88592", "8859-2", "ISO_8859-2": the number of the part stands behind, however it is joined.
+  if (const std::size_t at = name.find("8859"); at != std::string::npos) {
+    constexpr char kDigits[] = "0123456789";
+    const std::size_t part = std::min(name.find_first_of(kDigits, at + 4), name.size());
+    if (part < name.size())
+      return "ISO-8859-" + name.substr(part, name.find_first_not_of(kDigits, part) - part);
+  }
+  for (const std::string_view before : {"ANSI", "OEM", "WINDOWS-", "CP", "LDID/"}) {
     if (!name.starts_with(before)) continue;
     const std::string rest = name.substr(before.size());
     if (rest.empty() || rest.find_first_not_of("0123456789") != std::string::npos) continue;
@@ -50,7 +56,7 @@ std::string plainName(std::string_view cpg) {
     break;
   }
   if (name.empty() || name.find_first_not_of("0123456789") != std::string::npos) return name;
-  return name.starts_with("8859") && name.size() > 4 ? "ISO-8859-" + name.substr(4) : "CP" + name;
+  return "CP" + name;
 }
 
 }  // namespace

@@ -272,7 +272,7 @@ std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) co
   return values;
 }
 
-// A line end inside quotes belongs to its value. Empty lines are no rows.
+// A line end inside quotes belongs to its value; outside, CR ends a line as well as LF. Empty lines are no rows.
 void TextRows::findRows(FileWindow& file) {
   const std::uint64_t size = file_->size();
   std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
@@ -284,8 +284,9 @@ void TextRows::findRows(FileWindow& file) {
     for (std::size_t i = 0; i < block.size(); ++i) {
       const char c = block[i];
       if (c == '"') quoted = !quoted;
-      if (c != '\n' || quoted) {
-        content = content || (c != '\r' && c != '\n');
+      const bool isEnd = c == '\n' || c == '\r';
+      if (!isEnd || quoted) {
+        content = content || !isEnd;
         continue;
       }
       if (content) starts_.push_back(start);

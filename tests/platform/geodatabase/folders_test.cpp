@@ -516,6 +516,18 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "western.cpg"));
 }
 
+TEST_F(Folders, LinesOfTextTablesEndInEveryWay) {
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  for (const std::string end : {"\n", "\r\n", "\r"}) {
+    std::ofstream(folder.path() / "towns.csv", std::ios::binary)
+        << "name,pop" << end << "Mainz,50" << end << "\"Bad" << end << "Ems\",7" << end << end << "Trier,9";
+    ComPtr<ITable> towns;
+    ASSERT_OK(workspace->OpenTable(L"towns.csv", towns.out()));
+    EXPECT_EQ(valuesOf(towns.get(), L"pop"), "50 7 9");
+    EXPECT_EQ(valuesOf(towns.get(), L"name"), "Mainz Bad" + end + "Ems Trier");
+  }
+}
+
 TEST_F(Folders, ATextTableHasRows) {
   std::ofstream(folder.path() / "map.tab") << "!table\n!version 300\n\nDefinition Table\n";
   ComPtr<ITable> table;

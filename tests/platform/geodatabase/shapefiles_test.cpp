@@ -6,6 +6,7 @@
 #include <sstream>
 #include <thread>
 
+#include "platform/com/losses.h"
 #include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
 
@@ -84,6 +85,37 @@ TEST_F(Shapefiles, AreReadAndWrittenInTheirEncoding) {
                 .find("\xDC"
                       "bel"),
             std::string::npos);
+}
+
+// One encoding has many names, and whoever copies texts in an unknown one hears of it.
+TEST_F(Shapefiles, AreReadInEncodingsAsOthersNameThem) {
+  std::ofstream(folder.path() / "towns.csv") << "NAME,NUM\nŁódź,1\n";
+  const std::string at = folder.path().string();
+  ASSERT_EQ(std::system(("ogr2ogr -f 'ESRI Shapefile' -lco ENCODING=ISO-8859-2 " + at + "/towns.dbf " + at +
+                         "/towns.csv")
+                            .c_str()),
+            0);
+  const struct {
+    const char *named, *told;
+  } cases[] = {{"ISO-8859-2", ""},
+               {"8859-2", ""},
+               {"88592", ""},
+               {"ISO 88592", ""},
+               {"ISO_8859-2:1987", ""},
+               {"iso8859_2", ""},
+               {"Klingon",
+                "towns: 1 value of 'NAME' was not in an encoding that '.cpg' names and is known, "
+                "and lost letters."}};
+  for (const auto& [named, expected] : cases) {
+    std::ofstream(folder.path() / "towns.cpg") << named;
+    std::string told;
+    Losses losses(L"towns", [&](const std::wstring& sentence) { told += narrow(sentence); });
+    const auto towns = open(L"towns");
+    EXPECT_EQ(count(towns.get(), where(L"NAME = 'Łódź'").get()), *expected ? 0 : 1) << named;
+    EXPECT_EQ(valuesOf(towns.get(), L"NAME"), "??d?");
+    losses.done();
+    EXPECT_EQ(told, expected) << named;
+  }
 }
 
 TEST_F(Shapefiles, KeepWholeNumbersAndRoundOthersToTheirColumn) {
