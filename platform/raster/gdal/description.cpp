@@ -155,13 +155,21 @@ const Saying kPlace[] = {
     {L"the place", hasSameCorner, putCorner},
     {kPointsWords, hasSamePoints, putPoints},
 };
-const Saying kSystem = {L"the datum shift and the heights of its coordinate system", hasSameSystem,
-                        putSystem};
+// Formats may have no words for a whole system, or for a part of it.
+const Saying kSystem[] = {
+    {L"the coordinate system",
+     [](GDALDatasetH target, GDALDatasetH source) { return systemOf(target) || !systemOf(source); },
+     putSystem},
+    {L"the datum shift and the heights of its coordinate system",
+     [](GDALDatasetH target, GDALDatasetH source) {
+       return !systemOf(target) || hasSameSystem(target, source);
+     },
+     putSystem},
+};
 
 // What the origin says of the place, as far as it holds for the cells.
 std::vector<Saying> placeSayings(const Origin& origin) {
-  std::vector<Saying> sayings;
-  if (origin.hasSystem) sayings.push_back(kSystem);
+  std::vector<Saying> sayings(origin.hasSystem ? std::begin(kSystem) : std::end(kSystem), std::end(kSystem));
   if (origin.isWhole) sayings.insert(sayings.end(), std::begin(kPlace), std::end(kPlace));
   return sayings;
 }

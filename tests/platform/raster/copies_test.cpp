@@ -35,6 +35,7 @@ constexpr Foreign kForeign[] = {
     {"east.tif", "-a_ullr 501800 5400000 500000 5398800", "", "", "direction of its rows"},
     {"shift.tif", "-a_srs '+proj=tmerc +lon_0=15 +ellps=bessel +towgs84=598,73,418,0.2,0,-2.4,6.7'", "", "",
      "datum shift"},
+    {"earth.tif", "-a_srs EPSG:8857", "", "", "the coordinate system"},
     {"heights.tif", "-a_srs EPSG:25833+5783"},
     {"point.tif", "-mo AREA_OR_POINT=Point"},
     {"texts.tif", "-mo OWNER=Maria -mo 'NOTE=a=b'", "band=\"1\"",
