@@ -533,6 +533,7 @@ class Writer final : public RowWriter, public UnsentRows {
     giveNumbers(numbered_, lastNumber_ + 1);
   }
   std::int64_t largestId() {
+    if (!schema_->columns[static_cast<std::size_t>(schema_->info.oid)].mayRead) return largestGiven_;
     const Answer found =
         session_->ask("SELECT max(" + schema_->key.columns[0] + ") FROM " + schema_->name.quoted());
     return std::max(found[0].integer(0), largestGiven_);
@@ -540,7 +541,6 @@ class Writer final : public RowWriter, public UnsentRows {
   void giveNumbers(std::size_t first, std::int64_t next) {
     const auto id = isSent_.begin() + schema_->info.oid;
     rows_.number(first, static_cast<std::size_t>(std::count(isSent_.begin(), id, true)), next);
-    firstNumber_ = next;
     numbered_ = rows_.size();
     lastNumber_ = next + static_cast<std::int64_t>(numbered_ - first) - 1;
   }
@@ -559,8 +559,9 @@ class Writer final : public RowWriter, public UnsentRows {
   // Also behind rows that the user may not see.
   void numberAnew(std::size_t first) {
     const std::int64_t next = largestId() + 1;
-    hidden_ = next > firstNumber_ ? 1 : 2 * hidden_;
-    giveNumbers(first, std::max(next, firstNumber_ + hidden_));
+    const std::int64_t before = lastNumber_ - static_cast<std::int64_t>(rows_.size() - 1 - first);
+    hidden_ = next > before ? 1 : 2 * hidden_;
+    giveNumbers(first, next > before ? next : before + hidden_);
   }
 
   // Ids that callers give are not given again.
@@ -593,7 +594,7 @@ class Writer final : public RowWriter, public UnsentRows {
   std::int64_t idsAtOnce_ = 1;
   bool isNumbered_ = false;   // the rows that wait get their numbers here
   std::size_t numbered_ = 0;  // so many of them have one
-  std::int64_t firstNumber_ = 0, lastNumber_ = 0, hidden_ = 1;
+  std::int64_t lastNumber_ = 0, hidden_ = 1;
   std::uint64_t countedIn_ = 0;  // the period of locks in which that holds
   std::string indexOfOthers_;    // that is unique, and not the numbers'
   std::int64_t largestGiven_ = 0, keptAhead_ = 0;

@@ -92,6 +92,32 @@ TEST_F(NumberedRowsOnServer, GetAnotherNumberWhereOthersHaveUsedTheirs) {
   }
 }
 
+// Who may add rows and see none adds them behind those that are there.
+TEST_F(NumberedRowsOnServer, OfWhoMayOnlyAddThemArrive) {
+  makeSigns(
+      "INSERT INTO signs SELECT n, 'old' || n FROM generate_series(2, 30) n; REVOKE ALL ON signs FROM " +
+      member() + "; REVOKE SELECT ON signs FROM PUBLIC; GRANT INSERT ON signs TO " + member());
+  Signs own(openSigns(lots()));
+  own.add(L"abc", false);
+  EXPECT_OK(own.cursor->Flush());
+  EXPECT_EQ(ask("SELECT string_agg(name, '' ORDER BY id) FROM signs WHERE id > 30"), "abc");
+}
+
+// In a long run, of which the server has a part when somebody comes, no numbers are left out.
+TEST_F(NumberedRowsOnServer, GoOnBehindThoseOfOthers) {
+  makeSigns("ALTER TABLE signs DROP CONSTRAINT signs_name_key");
+  Signs own(openSigns(lots()));
+  check(setValue(own.row.get(), L"name", Variant(std::wstring(200, L'x').c_str())));
+  for (int i = 0; i < 3000; ++i) {
+    ASSERT_OK(own.cursor->InsertRow(own.row.get(), nullptr));
+    if (i == 1500) {
+      EXPECT_EQ(ask("INSERT INTO signs VALUES (2900, 'theirs')"), "");
+    }
+  }
+  EXPECT_OK(own.cursor->Flush());
+  EXPECT_EQ(ask("SELECT count(*), max(id) FROM signs"), "3002|5900");
+}
+
 // A row with a name that is there is refused, whatever its number; the others come.
 TEST_F(NumberedRowsOnServer, AreRefusedForOtherValues) {
   makeSigns("INSERT INTO signs VALUES (7, 'b'), (8, 'd')");
