@@ -6,6 +6,7 @@
 namespace qiro {
 
 std::wstring readerAt(const Place& place);  // empty where everybody sees the same
+bool isBeingChanged(const Place& place);    // by somebody else, on a server
 std::wstring loginAt(const Place& place);   // empty for files
 
 }  // namespace qiro

@@ -1,6 +1,7 @@
 // Questions of a script about data: whether it is there, what it is, whether it can be locked.
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
@@ -183,6 +184,9 @@ HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
   ComPtr<IUnknown> data;
   String tested;
   if (hasHost() && lockByHost(path, tested)) return answerText(tested.view(), answer);
+  ComPtr<IName> name;
+  work<PipeOperation::nameOfLocation>(path, name.out());
+  if (name && isBeingChanged(Place::of(name.get()))) return answerText(L"FALSE", answer);
   work<PipeOperation::openDataset>(path, data.out());
   if (!data) {
     ComPtr<IWorkspace> workspace;

@@ -10,6 +10,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/rasters.h"
 
@@ -152,6 +153,17 @@ TEST_F(RecentServersOnServer, LetOthersDropTheirDatabase) {
   const std::string drop = "psql -h '" + narrow(host.text().view()) +
                            "' -U qiro -qAtX postgres -c 'DROP DATABASE " + onServer->name() + "' 2>&1";
   EXPECT_EQ(run(drop), "");
+}
+
+// Whether somebody is changing a table is answered at once.
+TEST_F(RecentServersOnServer, TellOfTablesThatOthersChange) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  EXPECT_EQ(askScript(L"TestSchemaLock", L"points").text().str(), L"TRUE");
+  BusyClient other(*onServer, "BEGIN; ALTER TABLE points ADD COLUMN more int");
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(askScript(L"TestSchemaLock", L"points").text().str(), L"FALSE");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
 }
 
 TEST_F(RecentServersOnServer, FollowTheirConnectionFile) {

@@ -312,11 +312,14 @@ class Reader final : public RowReader, public OpenRows {
     asked_ = firstRows;
     const auto session = session_;  // a failure leaves it
     try {
-      session_->connection().send((isOwn_ ? "BEGIN READ ONLY; " : "") + fetch(declare), nullptr);
-      next_ = receive();
+      table_->store().reading(schema_->name, [&] {
+        session_->connection().send((isOwn_ ? "BEGIN READ ONLY; " : "") + fetch(declare), nullptr);
+        next_ = receive();
+      });
     } catch (const Failure& failure) {
       explainFailure(session->connection(), *schema_);
-      if (query.where.empty() || session->connection().isLost()) throw;
+      const bool isOfCondition = !query.where.empty() && failure.code != HRESULT_FROM_WIN32(33);
+      if (!isOfCondition || session->connection().isLost()) throw;
       throw Failure{E_INVALIDARG, L"The condition '" + query.where + L"' is not valid: " + failure.words};
     }
     session_->enter(*this);

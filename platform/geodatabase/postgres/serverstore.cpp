@@ -444,6 +444,51 @@ std::wstring ServerStore::readerOf(std::wstring_view name) {
   return guarded.empty() ? std::wstring() : info_.user;
 }
 
+namespace {
+
+// Or waits to do that: readers come behind him.
+bool hasLockOfOthers(Connection& connection, std::uint32_t table) {
+  return !connection
+              .ask(
+                  "SELECT FROM pg_locks WHERE locktype = 'relation' AND relation = $1 AND mode = "
+                  "'AccessExclusiveLock' AND pid <> pg_backend_pid() AND database = (SELECT oid FROM pg_database "
+                  "WHERE datname = current_database())",
+                  {table})
+              .empty();
+}
+
+}  // namespace
+
+bool ServerStore::isBeingChanged(std::wstring_view name) {
+  const auto session = this->session();
+  const auto found = findTable(session->connection(), name);
+  return found && hasLockOfOthers(session->connection(), found->id);
+}
+
+void ServerStore::reading(const TableName& table, const std::function<void()>& steps) {
+  const auto refuseIfLocked = [&] {
+    if (!hasLockOfOthers(session()->connection(), table.id)) return;
+    const std::lock_guard lock(mutex_);
+    awaitedInVain_.insert(table.id);
+    throw Failure{HRESULT_FROM_WIN32(33),
+                  L"'" + fullName(table.owner, table.table) +
+                      L"' cannot be read: somebody is changing the table. Try again when he "
+                      L"has finished."};
+  };
+  bool wasInVain = false;
+  {
+    const std::lock_guard lock(mutex_);
+    wasInVain = awaitedInVain_.erase(table.id) > 0;
+  }
+  if (wasInVain) refuseIfLocked();
+  try {
+    steps();
+  } catch (const Failure& failure) {
+    if (failure.code == HRESULT_FROM_WIN32(33)) refuseIfLocked();
+    throw;
+  }
+}
+
 TableName ServerStore::newName(Connection& connection, std::wstring_view name) const {
   const TableName result = checkedName(connection, name);
   std::string present =
@@ -593,7 +638,8 @@ std::vector<DatasetInfo> ServerStore::readDatasets(Connection& connection, const
 std::shared_ptr<TableStore> ServerStore::openTable(std::wstring_view name) {
   const TableName found = tableNamed(session()->connection(), name);
   if (const auto known = openTable(found.id); known && known->isInPlace()) return known;
-  auto table = std::make_shared<ServerTable>(shared_from_this(), found);
+  std::shared_ptr<ServerTable> table;
+  reading(found, [&] { table = std::make_shared<ServerTable>(shared_from_this(), found); });
   const std::lock_guard lock(mutex_);
   tables_[found.id] = table;
   return table;

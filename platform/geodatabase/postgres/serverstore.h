@@ -67,6 +67,7 @@ class ServerStore final : public WorkspaceStore,
   bool isNameTaken(std::wstring_view name) override;
   bool isView(std::wstring_view name) override;
   std::wstring readerOf(std::wstring_view name) override;
+  bool isBeingChanged(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
   ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
@@ -127,6 +128,8 @@ class ServerStore final : public WorkspaceStore,
   // The same for writing, in a transaction that begins by itself.
   std::shared_ptr<Session> writing();
   void flush();
+  // Steps that read a table. Who changes it meanwhile is waited for once, and not by each question that follows.
+  void reading(const TableName& table, const std::function<void()>& steps);
   // Another number when rows that this thread has locked may be free by now; 0 outside of a transaction.
   std::uint64_t lockPeriod() const;
   // A change of schema, done as a whole or not at all.
@@ -220,6 +223,7 @@ class ServerStore final : public WorkspaceStore,
   std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
   std::vector<OpenRows*> readers_;
   std::set<std::uint32_t> made_;               // tables that were made here
+  std::set<std::uint32_t> awaitedInVain_;      // others were changing them
   std::map<std::uint32_t, NewIndexes> empty_;  // those of them that nobody has written to
   std::map<std::uint32_t, std::weak_ptr<ServerTable>> tables_;
   // Tables that drafts are for, until these are made.

@@ -244,9 +244,12 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   const std::string sql = "SELECT count(*) FROM " + current->name.quoted() + " AS " + kSearched +
                           selectionOf(*store_, *session, *current, plain);
   try {
-    return session->connection().look(sql)[0].integer(0);
+    std::int64_t rows = 0;
+    store_->reading(current->name, [&] { rows = session->connection().look(sql)[0].integer(0); });
+    return rows;
   } catch (const Failure& failure) {
-    if (query.where.empty() || session->connection().isLost()) throw;
+    const bool isOfCondition = !query.where.empty() && failure.code != HRESULT_FROM_WIN32(33);
+    if (!isOfCondition || session->connection().isLost()) throw;
     throw Failure{E_INVALIDARG, L"The condition '" + query.where + L"' is not valid: " + failure.words};
   }
 }

@@ -20,6 +20,8 @@ class SharedTables {
   virtual void takeName(std::wstring_view draft, std::wstring_view name) = 0;
   // Who is logged in, where others may see other rows of the table; empty where all see the same.
   virtual std::wstring readerOf(std::wstring_view name) = 0;
+  // Whether somebody else changes the table's columns just now: who reads it waits for him.
+  virtual bool isBeingChanged(std::wstring_view name) = 0;
 
  protected:
   ~SharedTables() = default;

@@ -12,12 +12,19 @@ std::wstring loginAt(const Place& place) {
   return server ? server->user : std::wstring();
 }
 
-std::wstring readerAt(const Place& place) {
-  if (!place || place.isInFolder()) return {};
-  const auto workspace = place.workspace();
+namespace {
+
+template <class Answer>
+Answer askServer(const Place& place, Answer (store::SharedTables::*question)(std::wstring_view)) {
+  const auto workspace = place && !place.isInFolder() ? place.workspace() : nullptr;
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
   auto* const tables = own ? dynamic_cast<store::SharedTables*>(&own->store()) : nullptr;
-  return tables ? tables->readerOf(place.name().view()) : std::wstring();
+  return tables ? (tables->*question)(place.name().view()) : Answer();
 }
+
+}  // namespace
+
+std::wstring readerAt(const Place& place) { return askServer(place, &store::SharedTables::readerOf); }
+bool isBeingChanged(const Place& place) { return askServer(place, &store::SharedTables::isBeingChanged); }
 
 }  // namespace qiro

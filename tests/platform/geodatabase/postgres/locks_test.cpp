@@ -3,6 +3,8 @@
 #include <future>
 #include <thread>
 
+#include "platform/geodatabase/store/rowstore.h"
+#include "platform/geodatabase/store/servergeodatabase.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
@@ -86,6 +88,28 @@ TEST_F(LocksOnServer, OfNamesAreTakenAgainWhenTheConnectionWasLost) {
   EXPECT_EQ(ask("SELECT pg_try_advisory_lock(hashtextextended('output roads', 1903784559))"), "f");
   store.releaseClaim(L"output roads");
   EXPECT_EQ(ask("SELECT pg_try_advisory_lock(hashtextextended('output roads', 1903784559))"), "t");
+}
+
+// Who reads a table waits once for somebody who changes it, and is told then.
+TEST_F(LocksOnServer, OfThoseWhoChangeATableAreAwaitedOnce) {
+  ASSERT_EQ(ask("CREATE TABLE roads (id serial PRIMARY KEY, name text)"), "");
+  Variant host;
+  onServer->connection()->GetProperty(L"SERVER", host.out());
+  store::ServerLogin login;
+  login.host = narrow(host.text().view()), login.database = onServer->name(), login.user = "qiro";
+  login.timeout = std::chrono::seconds(2);
+  const auto opened = store::openServerGeodatabase(login).store;
+  const auto open = opened->openTable(L"roads");
+  BusyClient other(*onServer, "BEGIN; ALTER TABLE roads ADD COLUMN more int");
+  const auto start = std::chrono::steady_clock::now();
+  for (int time = 0; time < 4; ++time) {
+    EXPECT_EQ(answer([&] { time % 2 ? (void)open->read({}) : (void)open->count({}); }),
+              HRESULT_FROM_WIN32(33));
+    EXPECT_NE(pendingError().find("somebody is changing the table"), std::string::npos);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 2 * login.timeout);
+  other.end();
+  EXPECT_OK(answer([&] { open->count({}); }));
 }
 
 }  // namespace
