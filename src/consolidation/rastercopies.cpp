@@ -15,6 +15,7 @@
 #include "platform/gp/result.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/raster/cells.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/writtenname.h"
@@ -211,6 +212,10 @@ struct ImageFields {
     }
     return {sides[0], sides[1], sides[2], sides[3]};
   }
+  void setBox(IRow& row, const WKSEnvelope& box) const {
+    const double sides[] = {box.XMin, box.YMin, box.XMax, box.YMax};
+    for (std::size_t i = 0; i < 4; ++i) check(row.put_Value(at[i + 1], Variant(sides[i])));
+  }
   std::int32_t at[5];
 };
 
@@ -230,7 +235,7 @@ String folderOf(const PackageRun& run, ITable& table) {
   return FileSystemPath(path.c_str()).GetPath();
 }
 
-// Without coordinates of its own it lies where its row says, and a cut one would need another row.
+// Without coordinates of its own it lies where its row says.
 bool isPlacedByRow(IRaster& image) {
   const auto shape = query<IRasterProps>(&image);
   ComPtr<ISpatialReference> reference;
@@ -247,13 +252,44 @@ bool isPlacedByRow(IRaster& image) {
          (std::abs(box.YMin) < 1 || std::abs(box.YMax) < 1);
 }
 
-// Each image is copied once, under a name of its own, for all rows that show it.
+// The same cells in another place.
+class PlacedCells final : public raster::CellSource {
+ public:
+  PlacedCells(std::shared_ptr<raster::CellSource> cells, const WKSEnvelope& box)
+      : cells_(std::move(cells)), layout_(cells_->layout()) {
+    layout_.grid = raster::CellGrid::over(box, layout_.grid.columns, layout_.grid.rows);
+  }
+  const raster::Layout& layout() const override { return layout_; }
+  void read(std::int32_t band, const raster::Window& window, void* cells) override {
+    cells_->read(band, window, cells);
+  }
+
+ private:
+  const std::shared_ptr<raster::CellSource> cells_;
+  raster::Layout layout_;
+};
+
+// As the cells were: a copy does not lose more.
+ComPtr<IRasterStorageDef> compressedLike(IRasterDataset& raster) {
+  ComPtr<IRasterStorageDef> source;
+  const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
+  std::int32_t kind = qiroCompressionNone, quality = 0;
+  if (FAILED(raster.get_StorageDef(source.out())) || !source) return storage;
+  check(source->get_CompressionType(&kind));
+  check(storage->put_CompressionType(kind));
+  if (SUCCEEDED(source->get_CompressionQuality(&quality)) && quality > 0)
+    check(storage->put_CompressionQuality(quality));
+  return storage;
+}
+
+// Each image is copied once, under a name of its own, for all rows that show it. Only of those that lie where
+// their rows say each row has a part of its own.
 class Images {
  public:
   Images(PackageRun& run, const String& from, const String& to) : run_(run), from_(from), to_(to) {}
 
-  // The row's new text; empty for an image that is left out.
-  String copy(const String& image, const WKSEnvelope& box, IEnvelope* extent) {
+  // The row's new text; empty for an image that is left out. `box`: of the row, which shrinks with its image.
+  String copy(const String& image, WKSEnvelope& box, IEnvelope* extent) {
     const String path = FileExists(image.view()) ? image : from_ + L"/" + image;
     ComPtr<IUnknown> opened;
     ComPtr<IRaster> cells;
@@ -262,6 +298,8 @@ class Images {
     if (FAILED(hr) || !raster || FAILED(raster->CreateFullRaster(cells.out())))
       return warnOfLoss(path, hr), String();
     if (!meets(box, *cells, extent)) return {};
+    if (extent && isPlacedByRow(*cells))
+      if (const String part = cutInPlace(path, *raster, *cells, *extent, box); !part.IsEmpty()) return part;
     const auto [known, isNew] = copies_.try_emplace(canonicalPath(path.view()));
     if (!isNew) return known->second;
     const String file = freeFile(to_, FileSystemPath(path).GetFile());
@@ -271,6 +309,27 @@ class Images {
   }
 
  private:
+  // The copy has coordinates, so that it can be cut again. Empty for one that is not written anew.
+  String cutInPlace(const String& path, IRasterDataset& raster, IRaster& cells, IEnvelope& extent,
+                    WKSEnvelope& box) const {
+    if (hasComplexCells(raster)) return {};
+    const KeptError quiet;
+    const String name = FileSystemPath(freeFile(to_, FileSystemPath(path).GetFile())).GetFile();
+    const HRESULT hr = answer([&] {
+      const auto part = rasterOf(std::make_shared<PlacedCells>(cellsOf(&cells), box), &cells);
+      ComPtr<IRasterDataset> made;
+      ComPtr<IEnvelope> place;
+      WKSEnvelope cut;
+      check(GPFunctionBase::SetClipArea(part.get(), &extent, nullptr));
+      check(query<IRasterProps>(part)->get_Extent(place.out()));
+      check(place->QueryWKSCoords(&cut));
+      check(query<IRasterSaveAs>(part)->SaveAs(name, openFolder(to_).get(), L"", compressedLike(raster).get(),
+                                               made.out()));
+      box = cut;
+    });
+    if (hr == E_ABORT) throw hr;
+    return SUCCEEDED(hr) ? L"images/" + name : String();
+  }
   // False for one that is not written anew.
   bool cut(const String& path, IRasterDataset& raster, IRaster& cells, IEnvelope& extent,
            const String& copy) const {
@@ -334,12 +393,14 @@ void copyImagesOfCatalog(PackageRun& run, ITable& source, ITable& copy) {
   HRESULT next = S_OK;
   while ((next = rows->NextRow(row.out())) == S_OK) {
     RunningTracker::goOn();
-    const String image = images.copy(fields.image(*row), fields.box(*row), extent.get());
+    WKSEnvelope box = fields.box(*row);
+    const String image = images.copy(fields.image(*row), box, extent.get());
     if (image.IsEmpty()) {
       check(rows->DeleteRow());
       continue;
     }
     check(row->put_Value(fields.at[0], Variant(image)));
+    fields.setBox(*row, box);
     check(rows->UpdateRow(row.get()));
   }
   check(next);

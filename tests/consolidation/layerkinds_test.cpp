@@ -206,17 +206,23 @@ TEST_F(LayerKinds, OfImagesBringTheseAlong) {
     EXPECT_TRUE(std::filesystem::exists(beside.parent_path() / "images" / image)) << beside;
 }
 
-// Images that cannot be cut come whole, and one is there for all rows that show a part within the extent.
+// Images that cannot be cut come whole, and one is there for all rows that show a part within the extent. Those
+// that lie where their rows say are cut there, and the rows follow.
 TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
   const std::string here = folder.path().string() + "/";
+  std::ofstream scan(here + "scan.pgm", std::ios::binary);
+  scan << "P5 200 100 255\n";
+  for (int cell = 0; cell < 200 * 100; ++cell) scan.put(static_cast<char>(cell % 200));  // its column
+  scan.close();
   run("cd '" + here +
       "' && gdal_create -q -of GTiff -outsize 40 20 -burn 7 -a_srs EPSG:4326 -a_ullr 0 20 40 0 a.tif &&"
       " gdal_translate -q -ot CFloat32 a.tif complex.tif && gdal_translate -q -of netCDF a.tif a.nc &&"
-      " gdal_create -q -of GTiff -outsize 400 200 -burn 7 scan.tif");
-  std::ofstream(here + "sheets.csv") << "IMAGE,XMIN,YMIN,XMAX,YMAX\n"
-                                     << "a.tif,20.5,0.5,40.5,20.5\na.tif,0.5,0.5,20.5,20.5\n"
-                                     << "complex.tif,0.5,0.5,40.5,20.5\na.nc,0.5,0.5,40.5,20.5\n"
-                                     << "scan.tif,0.5,0.5,40.5,20.5\nscan.tif,30.5,0.5,70.5,20.5\n";
+      " gdal_translate -q scan.pgm scan.tif");
+  std::ofstream(here + "sheets.csv")
+      << "IMAGE,XMIN,YMIN,XMAX,YMAX\n"
+      << "a.tif,20.5,0.5,40.5,20.5\na.tif,0.5,0.5,20.5,20.5\n"
+      << "complex.tif,0.5,0.5,40.5,20.5\na.nc,0.5,0.5,40.5,20.5\n"
+      << "scan.tif,0,0,40,20\nscan.tif,10,0,50,20\nscan.tif,30.5,0.5,70.5,20.5\n";
   run("ogr2ogr -f 'ESRI Shapefile' -oo AUTODETECT_TYPE=YES '" + here + "sheets.dbf' '" + here +
       "sheets.csv'");
   const auto sheets = query<ITable>(dataset(folder.file(L"sheets.dbf")));
@@ -238,7 +244,8 @@ TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
   EXPECT_EQ(sizeOf("a.tif"), "Size is 10, 10\n");
   EXPECT_EQ(sizeOf("complex.tif"), "Size is 40, 20\n");
   EXPECT_EQ(sizeOf("a.nc"), "Size is 40, 20\n");
-  EXPECT_EQ(sizeOf("scan.tif"), "Size is 400, 200\n") << "its row says where it lies";
+  EXPECT_EQ(sizeOf("scan.tif"), "Size is 50, 50\n");
+  EXPECT_EQ(run("gdallocationinfo -valonly '" + images + "/scan.tif' 0 0"), "10\n");
   const auto document = create<IMapDocument>(CLSID_MapDocument);
   ComPtr<IMap> packed;
   ComPtr<ILayer> shown;
@@ -247,7 +254,10 @@ TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
   ASSERT_OK(document->get_Map(0, packed.out()));
   ASSERT_OK(packed->get_Layer(0, shown.out()));
   ASSERT_OK(query<IDisplayTable>(shown)->get_DisplayTable(rows.out()));
-  EXPECT_EQ(valuesOf(rows.get(), L"IMAGE"), "images/a.tif images/complex.tif images/a.nc images/scan.tif");
+  EXPECT_EQ(valuesOf(rows.get(), L"IMAGE"),
+            "images/a.tif images/complex.tif images/a.nc images/scan.tif images/scan1.tif");
+  EXPECT_EQ(valuesOf(rows.get(), L"XMIN"), "0.5 0.5 0.5 2 10");
+  EXPECT_EQ(valuesOf(rows.get(), L"XMAX"), "20.5 40.5 40.5 12 12");
 }
 
 TEST_F(LayerKinds, MayBeCancelledAtAnyTime) {
