@@ -125,6 +125,11 @@ class ScriptCarrier final : public Object<IScriptCarrier> {
     *moved = nullptr;
     return answer([&] { return moveScript(text, *places, home).copyTo(moved); });
   }
+  HRESULT GetPlaces(const wchar_t* path, IJSONObject** places) override {
+    if (!places) return E_POINTER;
+    *places = nullptr;
+    return answer([&] { return placesOfScript(path).copyTo(places); });
+  }
 };
 
 const ClassRegistration registration =

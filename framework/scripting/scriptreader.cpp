@@ -136,6 +136,12 @@ ComPtr<IJSONObject> moveScript(const String& text, IJSONObject& places, const St
   return objectIn(ask(*question, L"").get(), L"answer");
 }
 
+ComPtr<IJSONObject> placesOfScript(const String& path) {
+  const auto question = request(L"places");
+  check(question->AddText(L"path", path));
+  return objectIn(ask(*question, path).get(), L"answer");
+}
+
 ComPtr<IJSONObject> readPythonToolbox(const String& path) {
   const auto question = request(L"toolbox");
   check(question->AddText(L"path", path));

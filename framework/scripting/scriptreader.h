@@ -33,6 +33,7 @@ String rebuildScript(const String& text, IJSONArray& findings);
 ComPtr<IJSONObject> readProgram(const String& path, const wchar_t* text, const String& home,
                                 VARIANT_BOOL anywhere, IJSONObject* stays);
 ComPtr<IJSONObject> moveScript(const String& text, IJSONObject& places, const String& home);
+ComPtr<IJSONObject> placesOfScript(const String& path);
 // What a Python toolbox says of itself.
 ComPtr<IJSONObject> readPythonToolbox(const String& path);
 

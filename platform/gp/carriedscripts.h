@@ -22,6 +22,7 @@ struct IScriptCarrier : IUnknown {
   // - writers: scripts that write beside what they read
   // - unread: {script, line, reason} for those that Python does not understand
   // - withCode: paths that stay, though modules are found by them alone
+  // - silent: modules in `whole` folders that nobody reaches, and that need nothing of the files around them
   // `anywhere`: paths count also when nothing lies there, as those of a server's clients.
   // `stays`: by paths that scripts say, whether the data there stays where it is. Nothing is looked for in it then, but
   // what a script finds from its own place. Null when none does.
@@ -29,10 +30,14 @@ struct IScriptCarrier : IUnknown {
                               VARIANT_BOOL anywhere, IJSONObject* stays, IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",
   // "%scratchGDB%/roads", or a whole path; "__file__" stands for the place where a script was that does not lie
-  // there any more. The answer: `text`; `stays`, {line, path} for what cannot change;
+  // there any more,
+  // and "public.trees" for a server's table that has another name now. The answer: `text`; `stays`, {line, path} for what cannot change;
   // and `addedAt` and `added`, the first of the lines that are new, and their number.
   virtual HRESULT Move(const wchar_t* text, IJSONObject* places, const wchar_t* home,
                        IJSONObject** moved) = 0;
+  // Where a script leads by itself. The answer has `said`, {line, path} for each whole path that a text says, and
+  // `found`: paths that it puts together from its own place.
+  virtual HRESULT GetPlaces(const wchar_t* path, IJSONObject** places) = 0;
 };
 inline constexpr CLSID CLSID_ScriptCarrier = "{9B6C2F0E-4A3D-4C55-8E0B-71D8F4A2C6B6}"_guid;
 

@@ -11,7 +11,7 @@ import threading
 from carried import moved
 from findings import parse
 from newtexts import rebuild
-from program import program
+from program import places, program
 from scriptfiles import read, write
 from toolboxfile import toolbox
 
@@ -21,6 +21,7 @@ _REQUESTS = {
     "write": lambda r: write(r["path"], r["text"], r["like"]),
     "rebuild": lambda r: rebuild(r["text"], r["findings"]),
     "program": lambda r: program(r["name"], r.get("text"), r["home"], r["anywhere"], r.get("stays", {})),
+    "places": lambda r: places(r["path"]),
     "moved": lambda r: moved(r["text"], r["places"], r["home"], r["places"].pop("__file__", "")),
     "toolbox": lambda r: toolbox(r["path"]),
 }

@@ -19,6 +19,7 @@ from runknown import FILES, USERS, RunKnown, given_names, names_from, passed_pla
 from saidpaths import SHARED, database_of, is_here, said_paths
 from scriptfiles import read
 from scriptsecrets import secrets_in, secrets_of
+from silentcode import LOADERS, is_silent, stays_at_home
 from scripttexts import arguments_of, member_of, package_path, texts_of, tool_names
 from words import Words
 
@@ -42,7 +43,7 @@ _Made = collections.namedtuple("Made", "script path is_own is_pattern")
 
 
 class _Program:
-    def __init__(self, name, text, home, stays):
+    def __init__(self, name, text, home, stays, is_alone=False):
         self.start, self.home = os.path.abspath(name), os.path.abspath(home)
         self.stays = stays
         self.own = set()  # paths that are told as seen from the scripts: what lies there is carried, whatever else names it
@@ -54,7 +55,11 @@ class _Program:
         self.files, self.geodatabases, self.toolboxes, self.whole = set(), set(), set(), set()
         self.folders = set()  # that are there also when nothing in them comes along
         self.named_toolboxes, self.opens_toolbox = set(), False  # those that only a run opens
+        self.loaders = set()  # scripts that may import what no text names
+        self.silent, self.read_whole = set(), set()  # modules that nobody has to read; folders where all are read
         self._read(self.start, text)
+        if is_alone:
+            return
         before = -1
         while before < self.words.count():  # scripts that are found say more
             before, self.searched = self.words.count(), set()
@@ -131,10 +136,17 @@ class _Program:
         self.paths.append({"script": script, "line": node.lineno, "path": path, "isOwn": is_own})
 
     def _read_node(self, script, node):
+        if constants.name_of(node) in LOADERS:
+            self.loaders.add(script.path)
         if isinstance(node, ast.Import):
-            self.words.modules.update(part for alias in node.names for part in alias.name.split("."))
+            parts = {part for alias in node.names for part in alias.name.split(".")}
+            self.words.modules.update(parts)
+            if parts & LOADERS:
+                self.loaders.add(script.path)
         elif isinstance(node, ast.ImportFrom):
             self.words.modules.update((node.module or "").split(".") + [alias.name for alias in node.names])
+            if node.module in LOADERS:
+                self.loaders.add(script.path)
         elif isinstance(node, ast.Call):
             if (member_of(node.func, script.names) or "").lower() == "addtoolbox":
                 found = [self._toolbox(script, each) for each in arguments_of(node)]
@@ -204,7 +216,9 @@ class _Program:
         self.searched.add(folder)
         for entry in sorted(os.scandir(folder), key=lambda entry: entry.name):
             is_code = entry.is_dir() or entry.name.endswith(_CODE)
-            is_named = self.words.name(entry.name) or (is_code and self.words.name_module(entry.path))
+            # Library modules are loaded by their names, and not for every pattern or word in a large library.
+            is_said = entry.name in self.words.all if entry.path in self.silent else self.words.name(entry.name)
+            is_named = is_said or (is_code and self.words.name_module(entry.path))
             if is_named and is_code and is_pythons(entry.path):
                 continue
             if is_named and entry.name.startswith(".") and entry.is_file():
@@ -230,12 +244,8 @@ class _Program:
             self.geodatabases.add(path)
         elif os.path.isdir(path):
             is_code = any(name.endswith(_CODE) for name in os.listdir(path)) and not self._has_home(path)
-            if is_code and path not in self.whole:
-                self.whole.add(path)
-                for folder, _, names in os.walk(path):
-                    self._read_all(os.path.join(folder, name) for name in names)
-                    for name in names:
-                        self._read_settings(os.path.join(folder, name))
+            if is_code:
+                self._take_library(path)
             self.folders.add(path)
             self._look_into(path)
         elif name.endswith((".py", ".pyw")):
@@ -245,6 +255,23 @@ class _Program:
         elif os.path.isfile(path) and path not in self.files:
             self.files.add(path)
             self._read_settings(path)
+
+    def _take_library(self, path):
+        """All of it comes along. What no script reaches is read only where it may need something itself."""
+        libraries = self.whole | {path}  # what they load is their own
+        is_searched = any(not any(self._lies_in(loader, library) for library in libraries) for loader in self.loaders)
+        if path in self.whole and (path in self.read_whole or not is_searched):
+            return
+        self.whole.add(path)
+        if is_searched:
+            self.read_whole.add(path)
+        for folder, _, names in os.walk(path):
+            for file in [os.path.join(folder, name) for name in names]:
+                if is_searched or (file not in self.silent and not (file.endswith(".py") and is_silent(file))):
+                    self._read_all([file])
+                    self._read_settings(file)
+                else:
+                    self.silent.add(file)
 
     def _read_settings(self, path):
         if path.lower().endswith(_SETTINGS) and os.path.isfile(path) and os.path.getsize(path) < 1 << 16:
@@ -313,7 +340,7 @@ class _Program:
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns), "pieces": self.words.pieces,
                 "opened": opened, "calls": calls, "secrets": self.secrets, "lost": self.lost,
-                "withCode": sorted(self.with_code)}
+                "withCode": sorted(self.with_code), "silent": sorted(self.silent - set(self.scripts))}
 
     def _read_by_others(self):
         """Geodatabases that nobody asks for by the names of their datasets."""
@@ -392,3 +419,14 @@ def program(name, text, home, anywhere, stays):
     saidpaths.anywhere = anywhere
     constants.forget()  # modules may have been added since
     return _Program(name, text, home, stays).answer()
+
+
+def places(path):
+    """Where a script leads by itself, without its modules: `said`, by whole paths, and `found` from its own place."""
+    saidpaths.anywhere = False
+    if stays_at_home(path):
+        return {"said": [], "found": []}
+    constants.forget()
+    script = _Program(path, None, os.path.dirname(path), {}, is_alone=True)
+    found = {known_folder(made.path) for made in script.made if made.is_own}
+    return {"said": [said for said in script.paths if not said["isOwn"]], "found": sorted(found)}

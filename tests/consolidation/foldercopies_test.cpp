@@ -241,6 +241,11 @@ TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
   ASSERT_OK(geoprocessor->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, result.out()));
   ASSERT_OK(ConsolidateProjectClass().SaveResult(result.get(), (town / "run.rlt").wstring().c_str()));
 
+  std::ofstream(town / "count.py") << "told = rows('" << narrow(path(L"wells")) << "')\n";
+  std::ofstream(town / "Climb.pyt") << "import os\nhere = os.path.dirname(__file__)\n"
+                                       "told = rows(os.path.join(here, '..', 'city.gdb', 'wells'))\n";
+  std::ofstream(town / "near.py") << "import os\ntold = open('" << (town / "count.py").string()
+                                  << "'), open(os.path.join(os.path.dirname(__file__), '..', 'town', 'a'))\n";
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   {
     const RunningMessages running(messages.get());
@@ -253,6 +258,10 @@ TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
   const std::string uses = "uses '" + narrow(path(L"wells")) + "' from outside of the folder";
   EXPECT_NE(told.find("'Town.tbx' " + uses), std::string::npos) << told;
   EXPECT_NE(told.find("'run.rlt' " + uses), std::string::npos) << told;
+  EXPECT_NE(told.find("'count.py' " + uses), std::string::npos) << told;
+  EXPECT_NE(told.find("'Climb.pyt' " + uses), std::string::npos) << told;
+  EXPECT_EQ(told.find("'near.py' uses"), std::string::npos) << told;
+  EXPECT_NE(told.find("'near.py' names '" + (town / "count.py").string()), std::string::npos) << told;
   EXPECT_EQ(told.find("springs"), std::string::npos) << told;
   const auto packed = create<IGlobeDocument>(CLSID_GlobeDocument);
   ComPtr<ILayer> shown;

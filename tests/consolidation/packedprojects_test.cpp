@@ -199,6 +199,27 @@ TEST_F(PackedProjects, HavePythonToolboxesThatFindTheirNeighbours) {
   EXPECT_EQ(runTool(again / "v105/Town.pyt", "Read"), "notesMay");
 }
 
+// A library comes whole. Of its modules only those are read that scripts reach, or that name data themselves: Python
+// could not read the one that nobody needs, and nobody hears of it.
+TEST_F(PackedProjects, ReadOfLibrariesWhatTheyReach) {
+  fs::create_directories(project / "tools/large/parts");
+  write("tools/large/__init__.py", "from .area import unit\n");
+  write("tools/large/area.py", "from large.parts import letters\nunit = letters.text\n");
+  write("tools/large/parts/letters.py", inProject("text = open('PROJECT/data/notes.txt').read()\n"));
+  write("tools/large/parts/unused.py", "print 'of another Python'\n");
+  write("tools/large/parts/other.py", inProject("text = 'PROJECT/data/May.txt'\n"));
+  write("tools/Count.py", std::string(kBefore) + "import large\ntold = large.unit" + kBehind);
+  const auto toolbox = newToolbox(project / "tools", "Count");
+  addTool(*toolbox, "Count", project / "tools/Count.py");
+  const std::string told = pack(toolbox, package);
+  EXPECT_EQ(told.find("unused.py"), std::string::npos) << told;
+  fs::remove_all(project);
+  EXPECT_EQ(runTool(package / "v105/Count.tbx", "Count"), "notes");
+  const std::string files =
+      run("cd '" + package.string() + "' && find . -name unused.py -o -name May.txt | wc -l");
+  EXPECT_EQ(files, "2\n");
+}
+
 class ScriptsWithServers : public ScriptPacking {
  protected:
   Kind kind() const override { return Kind::server; }
@@ -237,8 +258,11 @@ TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
   } cases[] = {
       {"Whole", "told = rows('HOME/data/city.pld/trees')", true},
       {"Pieces", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/trees')", true},
-      {"Qualified", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/public.trees')", true,
-       "calls a table 'public.trees'"},
+      {"Qualified", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/public.trees')", true},
+      {"OfAnother",
+       "SERVER = 'HOME/data/city.pld'\ntold = rows(os.path.join(SERVER, 'Archive.trees')) + "
+       "rows(f'{SERVER}/public.trees') - 1",
+       true},
       {"Stays", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/trees')", false},
       {"Own", "told = rows(os.path.join(os.path.dirname(__file__), '..', 'data', 'city.pld', 'trees'))",
        false},

@@ -212,6 +212,7 @@ Program::Program(PackageRun& run, const String& path, const wchar_t* text)
       needs_(needsOf(run, home_, path_, text)) {
   for (const String& word : textsIn(needs_.get(), L"words")) words_.insert(word.str());
   for (const String& pattern : textsIn(needs_.get(), L"patterns")) patterns_.push_back(pattern.str());
+  for (const String& module : textsIn(needs_.get(), L"silent")) silent_.insert(module.str());
 }
 
 std::vector<String> Program::scripts() const { return textsIn(needs_.get(), L"scripts"); }
@@ -321,6 +322,8 @@ void Program::bringFolder(const String& folder) {
       bringFolder(path);
     else if (isDatabase(path) && mayBring(run_, path))
       noteName(run_, path, packData(run_, path));
+    else if (silent_.contains(path.str()))
+      packSilentModule(run_, path);
     else if (isScript(path))
       packScript(run_, path);
     else
@@ -374,7 +377,8 @@ void Program::bringDataOf(const String& geodatabase) {
 }
 
 // Servers call a table "town.public.trees", and scripts "trees". Of several that are called so the one that the
-// connection finds comes first: it has the name in the package, too.
+// connection finds comes first: it has the name in the package, too. There "public.trees" gets the name that the
+// table has now.
 void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names) {
   for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     BString text;
@@ -382,33 +386,31 @@ void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatas
     RunningTracker::goOn();
     check(name->get_Name(text.out()));
     const String own = ownName(workspace, text.c_str());
-    const String withOwner = hasConnectionFile(holder) ? saidWithOwner(own) : String();
-    if (isSaid(own) || !withOwner.IsEmpty()) {
+    const auto withOwner = hasConnectionFile(holder) ? saidWithOwner(text.c_str()) : std::vector<String>();
+    if (isSaid(own) || !withOwner.empty()) {
       if (const auto found = own == text.c_str() ? nullptr : datasetAt(run_, holder + L"/" + own))
         packData(run_, catalogPathOf(found.get()));
-      packData(run_, holder + L"/" + text.c_str());
-      if (!withOwner.IsEmpty()) tellOfOwner(withOwner);
+      const String copy = packData(run_, holder + L"/" + text.c_str());
+      for (const String& said : withOwner)
+        if (run_.folders.hold(copy)) owned_[said.str()] = FileSystemPath(copy).GetFile();
     } else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
       bringNamed(holder + L"/" + text.c_str(), workspace, members.get());
   }
 }
 
-// "public.trees", as a script may call a server's table; empty where it does not.
-String Program::saidWithOwner(const String& table) const {
-  String ending = L"." + table;
-  ending.MakeLower();
-  const auto found =
-      std::ranges::find_if(words_, [&](const std::wstring& word) { return word.ends_with(ending.view()); });
-  return found == words_.end() ? String() : String(found->substr(found->rfind(L'/') + 1));
-}
-
-// The package has no owners. Whole paths follow their data; others lead nowhere there.
-void Program::tellOfOwner(const String& table) const {
-  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get()))
-    if (String(textIn(said.get(), L"path")).EndsWithNoCase((L"/" + table).view())) return;
-  warnOnce(
-      L"'" + nameOf(path_) + L"' calls a table '" + table +
-      L"' behind the name of its connection. In the package it has no owner, and is not found by that name.");
+// Of "town.public.trees": "public.trees" and the like, as far as scripts call it so.
+std::vector<String> Program::saidWithOwner(const String& table) const {
+  std::vector<String> said;
+  String name = table;
+  name.MakeLower();
+  for (std::size_t end = name.str().rfind(L'.'); end != std::wstring::npos && end > 0;) {
+    end = name.str().rfind(L'.', end - 1);
+    const std::wstring with = name.str().substr(end == std::wstring::npos ? 0 : end + 1);
+    if (std::ranges::any_of(
+            words_, [&](const std::wstring& word) { return word == with || word.ends_with(L"/" + with); }))
+      said.push_back(with);
+  }
+  return said;
 }
 
 // "tre" + "es": what only a run puts together is made of words and numbers, and of as many at most.
@@ -549,6 +551,7 @@ String Program::repointed(const String& script, const String& text) {
   const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
   if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release())
     check(places->AddText(L"__file__", asSeenInPackage(run_, own)));
+  for (const auto& [said, now] : owned_) check(places->AddText(said.c_str(), now));
   check(carrier_->Move(text, places.get(), home_, changed.out()));
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), numberIn(*stays, L"line"));

@@ -41,8 +41,7 @@ class Program {
   void bringFolder(const String& folder);
   void bringFile(const String& path);
   void bringDataOf(const String& geodatabase);
-  String saidWithOwner(const String& table) const;
-  void tellOfOwner(const String& table) const;
+  std::vector<String> saidWithOwner(const String& table) const;
   void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
   void bringTools();
   void bringLayers();
@@ -61,6 +60,8 @@ class Program {
   ComPtr<IJSONObject> needs_;
   std::set<std::wstring> words_, unread_;
   std::vector<std::wstring> patterns_;
+  std::set<std::wstring> silent_;          // modules that need nothing
+  std::map<std::wstring, String> owned_;   // the packed tables' names, by "public.trees" as scripts call them
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
 

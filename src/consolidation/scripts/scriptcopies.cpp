@@ -14,6 +14,7 @@
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/server/securedmetadata.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
@@ -91,6 +92,11 @@ String packScript(PackageRun& run, const String& path) {
     copy = freeFile(run.folders.release(), L"scripts") + L"/" + FileSystemPath(path).GetFile();
   copyProgram(run, path, copy);
   return copy;
+}
+
+void packSilentModule(PackageRun& run, const String& path) {
+  const String copy = run.folders.placeOf(path);
+  if (mayBring(run, path) && isNew(run, path, copy)) copyFileAsItMayTravel(path, copy);
 }
 
 // Its tools find data as seen from its folder, as those of other toolboxes do.

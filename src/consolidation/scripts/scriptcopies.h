@@ -8,6 +8,8 @@ namespace qiro::consolidation {
 
 // The path of the copy. Each script has one, also when scripts import each other.
 String packScript(PackageRun& run, const String& path);
+// A module that needs nothing of the files around it, as it is.
+void packSilentModule(PackageRun& run, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools. It keeps its name where none is wanted.
 String packPythonToolbox(PackageRun& run, const String& path, const String& wantedName);
 // One that scripts of the package import, to a place that its caller has chosen. Nothing may lie there.

@@ -6,14 +6,18 @@
 #include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/gp/carriedscripts.h"
 #include "platform/gp/result.h"
 #include "platform/gp/valuetext.h"
+#include "platform/json/textlist.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/warnings.h"
@@ -36,6 +40,18 @@ class OutsideData {
     if (const auto toolbox = query<IGPToolbox>(opened)) check(toolbox->get_Tools(tools.out()));
     for (const ComPtr<IGPTool>& tool : elementsOf(tools)) addTool(*tool);
   }
+  // Whole paths lead to this machine also where they name what came with the folder.
+  void addScript(const String& path) {
+    ComPtr<IJSONObject> places;
+    check(create<IScriptCarrier>(CLSID_ScriptCarrier)->GetPlaces(path, places.out()));
+    for (const String& found : textsIn(places.get(), L"found")) add(found);
+    for (const auto& each : objectsIn(arrayIn(places.get(), L"said").get())) {
+      const String said = textIn(each.get(), L"path");
+      add(said);
+      if (!placeThatCame(run_, said).IsEmpty()) inside_.insert(said.str());
+    }
+  }
+  const std::set<std::wstring>& inside() const { return inside_; }
   void addResult(const String& path) {
     const ResultFile file(path);
     for (const auto& items : {file.layers, file.tables})
@@ -89,22 +105,37 @@ class OutsideData {
   }
 
   const PackageRun& run_;
-  std::set<std::wstring> paths_;
+  std::set<std::wstring> paths_, inside_;
 };
+
+bool isScript(const String& path) {
+  return path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyw") || path.EndsWithNoCase(L".pyt");
+}
 
 }  // namespace
 
-bool isToolFile(const String& path) { return path.EndsWithNoCase(L".tbx") || path.EndsWithNoCase(L".rlt"); }
+bool isToolFile(const String& path) {
+  return path.EndsWithNoCase(L".tbx") || path.EndsWithNoCase(L".rlt") || isScript(path);
+}
 
 void tellWhatStays(PackageRun& run, const String& file) {
   OutsideData data(run);
-  const HRESULT hr =
-      answer([&] { file.EndsWithNoCase(L".tbx") ? data.addToolbox(file) : data.addResult(file); });
+  const HRESULT hr = answer([&] {
+    if (isScript(file))
+      data.addScript(file);
+    else if (file.EndsWithNoCase(L".tbx"))
+      data.addToolbox(file);
+    else
+      data.addResult(file);
+  });
   if (hr == E_ABORT) throw hr;
   const String name = FileSystemPath(file).GetFile();
   if (FAILED(hr)) warnOfLoss(L"What '" + name + L"' uses from outside of the folder", hr);
   for (const std::wstring& path : data.paths())
     warn(L"'" + name + L"' uses '" + path + L"' from outside of the folder, which does not come along.");
+  for (const std::wstring& path : data.inside())
+    warn(L"'" + name + L"' names '" + path +
+         L"' by its whole path, and does not look in the package. Have it begin at '__file__'.");
 }
 
 }  // namespace qiro::consolidation
