@@ -115,7 +115,8 @@ TextEncoding::TextEncoding(std::string name) : name_(std::move(name)) {
 }
 
 std::string TextEncoding::toUtf8(std::string_view bytes) const {
-  if (isAscii(bytes) || ((open_ || !reading_) && isUtf8(bytes))) return std::string(bytes);
+  const bool isWide = name_.starts_with("UTF-16");  // then plain letters have zero bytes beside them
+  if ((isAscii(bytes) && !isWide) || ((open_ || !reading_) && isUtf8(bytes))) return std::string(bytes);
   if (!reading_) return qiro::toUtf8(qiro::fromUtf8(bytes));
   std::string text = reading_->convert(bytes);
   while (!bytes.empty()) {

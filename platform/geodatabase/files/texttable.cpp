@@ -203,11 +203,6 @@ TextRows::TextRows(const std::wstring& path, const std::wstring& name)
   if (first.starts_with("!table"))  // files of maps end in ".tab" too
     throw Failure{E_FAIL,
                   L"'" + path + L"' describes other files and holds no rows: convert them to a GeoPackage."};
-  const bool tabs = String(path).EndsWithNoCase(L".tab") ||
-                    (!String(path).EndsWithNoCase(L".csv") && first.find('\t') != std::string_view::npos);
-  separator_ = tabs                                                                                     ? '\t'
-               : first.find(';') != std::string_view::npos && first.find(',') == std::string_view::npos ? ';'
-                                                                                                        : ',';
   std::vector<std::string> names = split(first);
   std::vector<Column> columns(names.size());
   for (std::size_t row = 1; row + 1 < starts_.size(); ++row) {
@@ -272,30 +267,51 @@ std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) co
   return values;
 }
 
+char TextRows::separatorIn(std::string_view names) const {
+  const String path(source_->path());
+  const bool isCsv = path.EndsWithNoCase(L".csv");
+  if (path.EndsWithNoCase(L".tab") || (!isCsv && names.find('\t') != std::string_view::npos)) return '\t';
+  return names.find(';') != std::string_view::npos && names.find(',') == std::string_view::npos ? ';' : ',';
+}
+
 // A line end inside quotes belongs to its value; outside, CR ends a line as well as LF. Empty lines are no rows.
+// Quotes stand around a whole value: elsewhere they are letters, as in 5" pipe.
 void TextRows::findRows(FileWindow& file) {
   const std::uint64_t size = file_->size();
   std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
   std::uint64_t start = at;
   bool quoted = false, content = false;
+  bool isBefore = true;  // a value: here, and behind quotes that have just ended, they may begin
+  const auto separates = [&](char c) {
+    return starts_.empty() ? c == ',' || c == ';' || c == '\t' : c == separator_;
+  };
+  const auto endLine = [&](std::uint64_t end) {
+    if (!content) return;
+    if (starts_.empty()) separator_ = separatorIn(file.read(start, static_cast<std::size_t>(end - start)));
+    starts_.push_back(start);
+  };
   while (at < size) {
     const std::string block(
         file.read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at))));
     for (std::size_t i = 0; i < block.size(); ++i) {
       const char c = block[i];
-      if (c == '"') quoted = !quoted;
       const bool isEnd = c == '\n' || c == '\r';
-      if (!isEnd || quoted) {
-        content = content || !isEnd;
+      content = content || !isEnd;
+      if (c == '"' && (quoted || isBefore)) {
+        isBefore = quoted;
+        quoted = !quoted;
         continue;
       }
-      if (content) starts_.push_back(start);
+      if (quoted) continue;
+      isBefore = isEnd || separates(c) || (isBefore && c == ' ');
+      if (!isEnd) continue;
+      endLine(at + i);
       start = at + i + 1;
       content = false;
     }
     at += block.size();
   }
-  if (content) starts_.push_back(start);
+  endLine(size);
   starts_.push_back(size);
 }
 
@@ -312,7 +328,7 @@ std::vector<std::string> TextRows::split(std::string_view line) const {
     const char c = line[i];
     if (quoted && c == '"' && i + 1 < line.size() && line[i + 1] == '"') {
       values.back() += '"', ++i;
-    } else if (c == '"') {
+    } else if (c == '"' && (quoted || values.back().empty())) {
       quoted = !quoted;
       own = values.back().size();
     } else if (!quoted && c == separator_) {

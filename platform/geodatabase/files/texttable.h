@@ -28,6 +28,7 @@ class TextRows {
   bool areIn(const TextRows& later) const;
 
  private:
+  char separatorIn(std::string_view names) const;  // the first line
   void findRows(FileWindow& file);
   std::vector<std::string> split(std::string_view line) const;
   std::vector<std::string> samplesOf(const RandomFile& file) const;

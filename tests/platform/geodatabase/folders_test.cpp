@@ -498,6 +498,9 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   put("wide.txt",
       "\xFF\xFEi\0d\0,\0n\0\n\0"
       "1\0,\0K\0\xF6\0l\0n\0\n\0"s);
+  put("plain.txt",
+      "\xFE\xFF\0i\0,\0n\0\r\0\n"
+      "\0001\0,\0B\0\r\0\n"s);
   put("western.csv", "id,n\n1,K\xF6ln\n");
   const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
   ComPtr<ITable> table;
@@ -505,6 +508,8 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   ComPtr<IRow> row;
   ASSERT_OK(table->GetRow(0, row.out()));
   EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
+  ASSERT_OK(workspace->OpenTable(L"plain.txt", table.out()));
+  EXPECT_EQ(valuesOf(table.get(), L"n"), "B");
   EXPECT_TRUE(FAILED(workspace->OpenTable(L"western.csv", table.out())));
   EXPECT_NE(pendingError().find("unknown encoding"), std::string::npos);
   put("western.cpg", "CP1252");
@@ -526,6 +531,16 @@ TEST_F(Folders, LinesOfTextTablesEndInEveryWay) {
     EXPECT_EQ(valuesOf(towns.get(), L"pop"), "50 7 9");
     EXPECT_EQ(valuesOf(towns.get(), L"name"), "Mainz Bad" + end + "Ems Trier");
   }
+}
+
+TEST_F(Folders, QuotesStandAroundWholeValuesOfTextTables) {
+  std::ofstream(folder.path() / "pipes.csv")
+      << "name;NUM\n5\" pipe;1\n\"6\"\" pipe\";2\n \"7;\n8\";3\n9\" pipe;4\n";
+  ComPtr<ITable> pipes;
+  ASSERT_OK(
+      open(CLSID_TextFileWorkspaceFactory, folder.path().wstring())->OpenTable(L"pipes.csv", pipes.out()));
+  EXPECT_EQ(valuesOf(pipes.get(), L"NUM"), "1 2 3 4");
+  EXPECT_EQ(valuesOf(pipes.get(), L"name"), "5\" pipe 6\" pipe 7;\n8 9\" pipe");
 }
 
 TEST_F(Folders, ATextTableHasRows) {
