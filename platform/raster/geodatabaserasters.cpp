@@ -149,10 +149,12 @@ class GeodatabaseRasters final : public RasterStore {
   std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
     VARIANT_BOOL taken = VARIANT_FALSE;
     check(workspace_.NameExists(qiroDTAny, std::wstring(newName).c_str(), &taken));
-    if (taken) throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
+    if (taken && !equalNoCase(name, newName))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
     inTransaction(&workspace_, [&] {  // a file with two names would go with the first that is deleted
-      putFile(newName, fileOf(name));
+      const std::wstring file = fileOf(name);
       check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, nullptr));
+      putFile(newName, file);
     });
     return std::wstring(newName);
   }

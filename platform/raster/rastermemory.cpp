@@ -48,11 +48,11 @@ class RastersInMemory final : public RasterStore {
   }
   std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
     const std::lock_guard lock(mutex_);
-    if (paths_.contains(String(newName)))
+    if (paths_.contains(String(newName)) && !equalNoCase(name, newName))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + std::wstring(newName) + L"' exists already."};
-    const auto known = find(name);
-    paths_[String(newName)] = known->second;
-    paths_.erase(String(name));
+    auto known = paths_.extract(find(name));
+    known.key() = String(newName);
+    paths_.insert(std::move(known));
     return std::wstring(newName);
   }
 

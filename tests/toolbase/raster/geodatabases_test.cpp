@@ -82,6 +82,29 @@ TEST_F(GeodatabaseRasters, AreDatasetsLikeOthers) {
 
 // A process that is killed while it writes cells or pyramids leaves them to whoever opens the geodatabase
 // next.
+TEST_F(GeodatabaseRasters, TakeTheirNamesInOtherLetters) {
+  for (const std::wstring& place : {inCity(L""), std::wstring(L"in_memory/")}) {
+    const auto element = create<IDataElement>(CLSID_DERasterDataset);
+    element->put_CatalogPath((place + L"heights").c_str());
+    ASSERT_OK(GPFunctionBase::SaveRasterAsRasterDataset(utilities.get(), environments().get(), element.get(),
+                                                        relief().get(), nullptr, nullptr, nullptr, nullptr,
+                                                        -1, nullptr, nullptr));
+    ComPtr<IRasterDataset> dataset;
+    BString name;
+    ASSERT_OK(RasterUtil::OpenRasterDataset((place + L"heights").c_str(), dataset.out()));
+    ASSERT_OK(query<IDataset>(dataset)->Rename(L"Heights"));
+    ComPtr<IWorkspace> home;
+    ComPtr<IEnumDatasetName> names;
+    ComPtr<IDatasetName> listed;
+    ASSERT_OK(query<IDataset>(dataset)->get_Workspace(home.out()));
+    ASSERT_OK(home->get_DatasetNames(qiroDTRasterDataset, names.out()));
+    ASSERT_OK(names->Next(listed.out()));
+    listed->get_Name(name.out());
+    EXPECT_STREQ(name.c_str(), L"Heights");
+    EXPECT_EQ(numbersOf(open(place + L"Heights").get()), numbersOf(relief().get()));
+  }
+}
+
 TEST_F(GeodatabaseRasters, AreNotLeftHalfWritten) {
   ASSERT_OK(save(L"heights", relief().get()));
   const std::size_t files = rasterFiles();
