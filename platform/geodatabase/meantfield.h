@@ -9,7 +9,8 @@
 
 namespace qiro {
 
-// The whole name counts first, then the longest end that both have; the first of equals. -1 for none.
+// The whole name counts first, then that which a joined field has in its own table, then the longest end that both have;
+// the first of equals. -1 for none.
 std::int32_t meantField(IFields& fields, const String& name);
 
 // A field of a source whose rows go into a table that is there already.

@@ -2,6 +2,7 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
@@ -110,6 +111,19 @@ TEST_F(JoinedFields, KeepDotsOfTheirOwn) {
   call(L"Append_sample", {L"plots with houses", L"numbered"});
   EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Haus_Nr"), "7a 7b 7a 7b");
   EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Nr"), "1 2 1 2");
+}
+
+// "Nr" is not the end of "Haus.Nr" where a table has both.
+TEST_F(JoinedFields, AreMeantByTheirWholeNames) {
+  show(L"plots with houses", L"houses");
+  call(L"CopyFeatures_sample", {L"plots with houses", L"second", L"Nr = '2'"});
+  EXPECT_EQ(valuesOf(open(L"second").get(), L"Haus_Nr"), "7b");
+  ComPtr<ITable> joined;
+  ComPtr<IFields> fields;
+  ASSERT_OK(query<IDisplayTable>(shownLast)->get_DisplayTable(joined.out()));
+  ASSERT_OK(joined->get_Fields(fields.out()));
+  const std::int32_t place = meantField(*fields, L"Nr");
+  EXPECT_EQ(outputs::nameOf(outputs::fieldsIn(fields)[static_cast<std::size_t>(place)]), L"houses.Nr");
 }
 
 // What a layer calls one field leaves the names of the others alone. It may have done so before there was a join.

@@ -102,7 +102,10 @@ HRESULT Fields::FindFieldWithSyntax(ISQLSyntax* syntax, const wchar_t* name, std
                                                                   table.out(), column.out()));
   const std::wstring wanted(parsed ? column.view() : lastPart(name));
   for (std::size_t i = 0; i < fields_.size(); ++i) {
-    if (equalNoCase(lastPart(nameOf(fields_[i].get())), wanted)) {
+    const auto* const field = dynamic_cast<const Field*>(fields_[i].get());
+    const bool isJoined = field && !field->ownName().empty();
+    const std::wstring own = isJoined ? field->ownName() : nameOf(fields_[i].get());
+    if (equalNoCase(isJoined ? own : lastPart(own), wanted)) {
       *index = static_cast<std::int32_t>(i);
       break;
     }

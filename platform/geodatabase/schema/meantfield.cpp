@@ -9,6 +9,7 @@
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -159,6 +160,7 @@ std::int32_t meantField(IFields& fields, const String& name) {
     ComPtr<IField> field;
     BString own;
     check(fields.get_Field(i, field.out()));
+    if (nameInOwnTable(field.get()).CompareNoCase(name) == 0) return i;
     check(field->get_Name(own.out()));
     const int common = commonParts(own.view(), name.view());
     if (common > most) most = common, found = i;
