@@ -38,7 +38,8 @@ UNION ALL SELECT 'SEQUENCE', c.relname, '_' || a.attname || '_seq' FROM pg_depen
 
 void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
   change([&](Connection& connection) {
-    const bool isSame = equalNoCase(name, newName);
+    const TableName place = placeFor(connection, newName);
+    const bool isSame = equalNoCase(name, newName) || equalNoCase(name, fullName(place.owner, place.table));
     const TableName wanted = isSame ? TableName{} : this->newName(connection, newName);
     const std::string last = isSame ? checkedName(connection, newName).table : wanted.table;
     if (type == qiroDTRelationshipClass || type == qiroDTFeatureDataset) {
