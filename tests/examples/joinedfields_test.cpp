@@ -118,6 +118,10 @@ TEST_F(JoinedFields, AreMeantByTheirWholeNames) {
   show(L"plots with houses", L"houses");
   call(L"CopyFeatures_sample", {L"plots with houses", L"second", L"Nr = '2'"});
   EXPECT_EQ(valuesOf(open(L"second").get(), L"Haus_Nr"), "7b");
+  Variant row, value;
+  ASSERT_OK(LateBound(call(L"SearchCursor", {L"plots with houses"})).call(L"Next", {}, row));
+  ASSERT_OK(LateBound(row).call(L"GetValue", {L"Nr"}, value));
+  EXPECT_EQ(value.text(), L"1");
   ComPtr<ITable> joined;
   ComPtr<IFields> fields;
   ASSERT_OK(query<IDisplayTable>(shownLast)->get_DisplayTable(joined.out()));

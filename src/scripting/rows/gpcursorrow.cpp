@@ -2,10 +2,12 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fieldvalue.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/messages.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/scriptgeometry.h"
 
 namespace qiro {
@@ -36,6 +38,14 @@ std::wstring inSmallLetters(const String& name) {
   return small.str();
 }
 
+// What the field's own table calls it, for one of a join. Its rows may come from another process, which tells only names
+// and titles: without a title it is shown as in its table.
+String ownNameOf(IField* field, const String& name) {
+  const String own = nameInOwnTable(field);
+  const String title = told(field, &IField::get_AliasName);
+  return own.IsEmpty() && name.EndsWithNoCase((L"." + title).view()) ? title : own;
+}
+
 }  // namespace
 
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
@@ -44,6 +54,7 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     : rows(cursor), kind(cursor->kind()), fields(std::move(shown)) {
   std::int32_t count = 0;
   fields->get_FieldCount(&count);
+  std::vector<String> ownNames(static_cast<std::size_t>(count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     BString name;
@@ -52,6 +63,7 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     VARIANT_BOOL nullable = VARIANT_FALSE;
     field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
     added.name = name.c_str();
+    ownNames[static_cast<std::size_t>(i)] = ownNameOf(field.get(), added.name);
     added.nullable = nullable != VARIANT_FALSE;
     added.isLargeNumber = holdsLargeNumbers(field.get());
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
@@ -62,7 +74,9 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
       places.try_emplace(key(columns[i].name), static_cast<std::int32_t>(i));
   }
   // Those of joined tables are called "towns.NAME", on servers with the owner before that. What is left out in
-  // front leads to the first of that name.
+  // front leads to the first of that name: to one that its own table calls so, before others that end so.
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    if (!ownNames[i].IsEmpty()) places.try_emplace(inSmallLetters(ownNames[i]), static_cast<std::int32_t>(i));
   for (std::size_t i = 0; i < columns.size(); ++i) {
     String name = columns[i].name;
     for (std::int32_t dot = name.Find(L'.'); dot >= 0; dot = name.Find(L'.')) {
