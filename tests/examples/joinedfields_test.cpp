@@ -141,6 +141,8 @@ TEST_F(JoinedFields, KeepTheirNamesBesideRenamedOnes) {
     call(L"CopyFeatures_sample", {L"plots with houses", L"titled"});
     EXPECT_EQ(valuesOf(open(L"titled").get(), names), "7a 7b");
     EXPECT_EQ(valuesOf(open(L"titled").get(), L"TITLE"), "p0 -");
+    call(L"Intersect_sample", {L"plots with houses", L"all", L"titled"});
+    EXPECT_EQ(valuesOf(open(L"titled").get(), L"TITLE"), "p0 -");
   }
   gp.put(L"qualifiedFieldNames", false);
 }

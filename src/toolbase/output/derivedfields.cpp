@@ -39,8 +39,8 @@ struct Description {
     return inputIndex == 0 && mode != GP_ONLY_FID &&
            (mode != GP_LISTED_FIELDS || GPFunctionBase::TestFieldIndex(listedCount, listed, position));
   }
-  void addAttribute(const ComPtr<IField>& field) const {
-    const std::int32_t entry = info ? info.find(nameOf(field)) : -1;
+  void addAttribute(const ComPtr<IField>& field, const ComPtr<IField>& first) const {
+    const std::int32_t entry = info ? info.find(field.get(), first.get()) : -1;
     if (entry >= 0) {
       const FieldInfoReader::Entry seen = info.entry(entry);
       if (!seen.visible || seen.newName.IsEmpty()) return;
@@ -88,7 +88,8 @@ void Description::add(IFields* input) const {
     return typeOf(field) == qiroFieldTypeRaster;
   });
   std::int32_t position = -1;
-  for (const ComPtr<IField>& source : fieldsDescribedBy(input)) {
+  const auto fields = fieldsDescribedBy(input);
+  for (const ComPtr<IField>& source : fields) {
     ++position;
     const auto field = cloneOf(source);
     if (const auto edit = query<IFieldEdit2>(field)) edit->put_KeepName(VARIANT_TRUE);
@@ -105,7 +106,7 @@ void Description::add(IFields* input) const {
     if (isId) {
       addIdCarrier();
     } else if (!isShape && !ownRaster && isCandidate(position)) {
-      addAttribute(field);
+      addAttribute(field, fields.front());
     }
   }
 }

@@ -1,6 +1,7 @@
 // How the user wants the fields of an input to be seen, entry by entry.
 #pragma once
 
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/gp/fieldvalues.h"
 #include "src/outputs/fieldlists.h"
 
@@ -29,6 +30,17 @@ class FieldInfoReader {
   std::int32_t find(const String& field) const {
     std::int32_t index = -1;
     return info_ && info_->FindByFieldName(field, &index) == S_OK ? index : -1;
+  }
+  // Of a field beside the first one of its table. Settings may be older than the join in which it stands now: then they
+  // have the names of the join's first table alone.
+  std::int32_t find(IField* field, IField* first) const {
+    const auto qualifierOf = [](IField* joined) {
+      return nameOf(joined).Left(nameOf(joined).GetLength() - nameInOwnTable(joined).GetLength());
+    };
+    const std::int32_t whole = find(nameOf(field));
+    const String own = nameInOwnTable(field);
+    const bool isOfFirst = !own.IsEmpty() && qualifierOf(field).CompareNoCase(qualifierOf(first)) == 0;
+    return whole < 0 && isOfFirst ? find(own) : whole;
   }
   String fieldName(std::int32_t entry) const {
     BString name;

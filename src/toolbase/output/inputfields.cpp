@@ -144,9 +144,10 @@ void Transfer::addIdAndShape() {
 
 bool Transfer::takeSource(std::int32_t step, bool byEntries, Candidate& candidate) const {
   candidate.position = byEntries ? info.source(step, input) : step;
-  ComPtr<IField> source;
+  ComPtr<IField> source, first;
   if (candidate.position < 0) return false;
   check(input->get_Field(candidate.position, source.out()));
+  check(input->get_Field(0, first.out()));
   candidate.field = cloneOf(source);
   candidate.edit = query<IFieldEdit>(candidate.field);
   if (!candidate.edit) return false;
@@ -155,7 +156,7 @@ bool Transfer::takeSource(std::int32_t step, bool byEntries, Candidate& candidat
   // What a database derived for itself, as areas and lengths, is a value like others from here on.
   candidate.edit->put_Editable(VARIANT_TRUE);
   candidate.name = nameOf(source);
-  candidate.entry = byEntries ? step : info.find(candidate.name);
+  candidate.entry = byEntries ? step : info.find(source.get(), first.get());
   candidate.type = typeOf(source);
   if (byEntries && info.asLongInteger(step)) {
     candidate.type = qiroFieldTypeInteger;
