@@ -4,7 +4,12 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/utilities.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/otherprogram.h"
@@ -49,9 +54,27 @@ class SharedRows : public OfEveryKind<Geodatabase> {
   }
 
   // Takes the free rows one by one, and begins with those that are free by then.
-  void takeAll(int worker) {
+  void takeAll(int worker) { take(worker, points(), L"NAME = 'free'"); }
+  // Those that a layer shows, beside others of a join.
+  void takeShown(int worker) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    const auto shown = query<ILayer>(layer);
+    const auto opened = query<IFeatureClass>(Place::at(points().c_str(), L"").open());
+    const auto objects = query<IObjectClass>(opened);
+    ComPtr<IRelationshipClass> related;
+    EXPECT_OK(layer->putref_FeatureClass(opened.get()));
+    EXPECT_OK(shown->put_Name(L"shown"));
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", objects.get(), L"NUM", objects.get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToOne, related.out()));
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+    EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"points.NAME = 'free'"));
+    create<IGPUtilities>(CLSID_GPUtilities)->AddLayer(shown.get());
+    take(worker, L"shown", L"");
+  }
+  void take(int worker, const std::wstring& data, const wchar_t* condition) {
     LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
-    LateBound rows(call(script, L"UpdateCursor", {points().c_str(), L"NAME = 'free'"}));
+    LateBound rows(call(script, L"UpdateCursor", {data.c_str(), condition}));
     std::this_thread::sleep_for(std::chrono::milliseconds(200));  // all have theirs open
     while (LateBound row = next(rows)) {
       Variant before;
@@ -103,13 +126,14 @@ class SharedRows : public OfEveryKind<Geodatabase> {
 INSTANTIATE_FOR_KINDS(SharedRows);
 
 TEST_P(SharedRows, AreTakenByOneScriptEach) {
-  std::vector<std::thread> waiting;
-  for (int worker = 0; worker < kWorkers; ++worker)
-    waiting.emplace_back([this, worker] {
-      EXPECT_TRUE(others_[worker]->does({&SharedRows::takeAll, worker}));
-    });
-  for (std::thread& each : waiting) each.join();
-  EXPECT_EQ(ask("SELECT count(*) FROM points WHERE \"NAME\" LIKE 'worker%'"), std::to_string(kRows));
+  for (const auto take : {&SharedRows::takeAll, &SharedRows::takeShown}) {
+    std::vector<std::thread> waiting;
+    for (int worker = 0; worker < kWorkers; ++worker)
+      waiting.emplace_back([=, this] { EXPECT_TRUE(others_[worker]->does({take, worker})); });
+    for (std::thread& each : waiting) each.join();
+    EXPECT_EQ(ask("SELECT count(*) FROM points WHERE \"NAME\" LIKE 'worker%'"), std::to_string(kRows));
+    call(L"free", -1);
+  }
 }
 
 TEST_P(SharedRows, AreNotDeletedWhenSomebodyKeepsThemMeanwhile) {

@@ -5,6 +5,7 @@
 
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/keptcells.h"
+#include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/partnerrows.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/geodatabase/store/sqltext.h"
@@ -143,40 +144,62 @@ struct Parts {
   }
 };
 
+// Which rows there are is asked with the first one, of both tables then: others may write until it is wanted.
 class JoinReader final : public RowReader {
  public:
   JoinReader(std::shared_ptr<TableStore> first, const JoinStore::Side& second, JoinStore::Unmatched unmatched,
              std::shared_ptr<const JoinStore::Layout> layout, const RowQuery& query)
       : first_(std::move(first)),
+        second_(second),
         layout_(std::move(layout)),
         unmatched_(unmatched),
         parts_(query, *layout_),
         filter_(layout_->info, parts_.rest),
-        partners_(*second.table, wish(!second.isOrdered)),
-        rows_(first_->read(parts_.first)) {
-    if (!filter_.hasOrder()) return;
-    while (findNext()) filter_.note(id(), cells());
-    RowQuery again = parts_.first;
-    again.ids = filter_.idsInOrder();
-    again.inOrderOfIds = true;
-    again.where.clear(), again.box.reset();
-    rows_ = first_->read(again);
-    isSorted_ = true;
-  }
+        rows_(first_->read(parts_.first)) {}
 
   bool next() override {
+    if (!partners_) begin();
     if (!isSorted_) return findNext();
     if (!rows_->next()) return false;
-    partners_.find(rows_->cell(layout_->firstKey));
+    before_.reset();
+    partners_->find(rows_->cell(layout_->firstKey));
     return true;
   }
   std::int64_t id() override { return rows_->id(); }
   Cell cell(std::int32_t field) override {
     const std::int32_t place = layout_->place(field);
-    return layout_->isOfFirst(field) ? rows_->cell(place) : partners_.cell(place);
+    return layout_->isOfFirst(field) ? rows_->cell(place) : partners_->cell(place);
   }
 
  private:
+  // In a file the reader stands at its first row while the partners are read, so both are of one state. A server has
+  // chosen the rows when it was asked, and is asked again.
+  void begin() {
+    const bool keepsState = first_->changesOfOthers().has_value();
+    if (keepsState)
+      ahead_ = rows_->next();
+    else
+      rows_.reset();
+    partners_.emplace(*second_.table, wish(!second_.isOrdered));
+    if (!keepsState) rows_ = first_->read(parts_.first);
+    if (filter_.hasOrder()) sort();
+  }
+  void sort() {
+    KeptState state(*first_);
+    while (findNext()) {
+      state.keep(id());
+      filter_.note(id(), cells());
+    }
+    RowQuery again = parts_.first;
+    again.ids = filter_.idsInOrder();
+    again.inOrderOfIds = again.areKept = true;
+    again.asOf = state.asOf();
+    again.box.reset();
+    rows_ = first_->read(again);
+    before_ = state.takeReader();
+    isSorted_ = true;
+  }
+
   PartnerRows::Wish wish(bool inOrderOfIds) {
     const auto typeOf = [](const TableInfo& table, std::int32_t field) {
       return table.fields[static_cast<std::size_t>(field)].type;
@@ -218,8 +241,8 @@ class JoinReader final : public RowReader {
     return [this](std::int32_t field) { return cell(field); };
   }
   bool findNext() {
-    while (rows_->next()) {
-      const bool found = partners_.find(rows_->cell(layout_->firstKey));
+    while (ahead_ ? *std::exchange(ahead_, std::nullopt) : rows_->next()) {
+      const bool found = partners_->find(rows_->cell(layout_->firstKey));
       if (!found && unmatched_ == JoinStore::Unmatched::go) continue;
       if (filter_.passes(rows_->id(), cells())) return true;
     }
@@ -227,13 +250,16 @@ class JoinReader final : public RowReader {
   }
 
   const std::shared_ptr<TableStore> first_;
+  const JoinStore::Side second_;
   const std::shared_ptr<const JoinStore::Layout> layout_;
   const JoinStore::Unmatched unmatched_;
   const Parts parts_;
   RowFilter filter_;
   std::vector<KeptCells> keys_;
-  PartnerRows partners_;
+  std::optional<PartnerRows> partners_;  // since the first row was wanted
   std::unique_ptr<RowReader> rows_;
+  std::unique_ptr<RowReader> before_;  // keeps the state in which they were sorted
+  std::optional<bool> ahead_;          // whether it stands at a row that nobody has seen yet
   bool isSorted_ = false;
 };
 

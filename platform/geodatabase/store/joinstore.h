@@ -33,6 +33,7 @@ class JoinStore final : public TableStore {
   bool isInPlace() override { return first_.table->isInPlace(); }  // its rows are those of the first
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
+  std::optional<std::int64_t> changesOfOthers() override { return first_.table->changesOfOthers(); }
   Box extent() override { return first_.table->extent(); }
 
   // What a join is made of, as long as neither table changes. Shapes and rasters of the second table and

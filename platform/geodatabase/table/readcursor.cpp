@@ -84,6 +84,7 @@ HRESULT ReadCursor::DeleteRow() {
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
     const auto held = row_->hold(false);
     table_->store().remove({&id, 1});
+    return row_->isGone() ? S_FALSE : S_OK;
   });
 }
 

@@ -105,7 +105,7 @@ void RowObject::show(store::RowReader& reader) {
   reader_ = &reader;
   id_ = reader.id();
   inTable_ = true;
-  isHeld_ = false;
+  isHeld_ = isGone_ = false;
   shape_.reset();
   for (Slot& slot : slots_) slot.read = slot.changed = false;
 }
@@ -120,6 +120,7 @@ std::shared_ptr<void> RowObject::hold(bool isToStay) {
       throw Failure{E_FAIL, L"Others have changed the " + row +
                                 L" meanwhile: it is none of those that were asked for any more."};
     if (isToStay) throw Failure{E_FAIL, L"The " + row + L" does not exist any more."};
+    isGone_ = true;
   }
   isHeld_ = true;
   return held;
@@ -415,6 +416,7 @@ HRESULT RowObject::Delete() {
     table_->store().remove({&id_, 1});
     table_->store().flush();
     inTable_ = false;
+    return isGone_ ? S_FALSE : S_OK;
   });
 }
 

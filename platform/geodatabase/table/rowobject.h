@@ -63,6 +63,9 @@ class RowObject final
   // Before its first change, while a cursor for changes stands at it: others change it no more as long as the answer
   // lives or the transaction lasts. Throws where they have before, so that it is not what was asked for any more.
   std::shared_ptr<void> hold(bool isToStay);
+  bool isGone() const {
+    return isGone_;
+  }  // others had deleted it by then: who deletes it, too, is answered S_FALSE
   bool isHeldByOthers();
   std::int64_t id() const { return id_; }
   const RowLayout& layout() const { return *layout_; }
@@ -143,6 +146,7 @@ class RowObject final
   std::int64_t id_ = store::noId;
   bool inTable_ = false;  // else it is new, or deleted
   bool isToChange_ = false;
+  bool isGone_ = false;
   bool isHeld_ = false;  // what is written to it here counts no more
   bool globalIdGiven_ = false;
 };

@@ -4,6 +4,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/rowinserts.h"
+#include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -108,27 +109,11 @@ class TableSort final : public Object<ITableSort> {
     return result;
   }
 
-  // Where readers keep a state of the table, the rows are read again in the one in which they are sorted.
-  struct State {
-    std::optional<std::int64_t> asOf;
-    std::unique_ptr<store::RowReader> reader;
-
-    void keep(TableObject& table, std::int64_t row) {
-      if (!asOf || reader) return;
-      store::RowQuery query;
-      query.fields = {std::max(table.info()->oid, 0)};
-      query.ids.emplace({row});
-      query.inOrderOfIds = true;
-      reader = table.store().read(query);
-      reader->next();
-    }
-  };
-
   ComPtr<ICursor> sortedRows(ICursor& rows) {
     const std::vector<SortField> fields = sortFields(rows);
     auto* const own = dynamic_cast<TableObject*>(table_.get());
-    State state;
-    if (own) state.asOf = own->store().changesOfOthers();
+    std::optional<store::KeptState> state;  // the rows are read again in the one in which they are sorted
+    if (own) state.emplace(own->store());
     std::vector<Entry> entries;
     ComPtr<IRow> row;
     HRESULT result = S_OK;
@@ -138,7 +123,7 @@ class TableSort final : public Object<ITableSort> {
         check(row->get_Value(field.index, entry.keys.emplace_back().out()));
       const auto ownRow = query<RowObject>(row);
       if (own && ownRow) entry.id = ownRow->id();
-      if (entry.id != store::noId) state.keep(*own, entry.id);
+      if (entry.id != store::noId) state->keep(entry.id);
       // A row that cannot be read again is kept; cursors may show all rows through one object.
       if (entry.id == store::noId) entry.row = ownRow ? query<IRow>(ownRow->copy()) : row;
       entries.push_back(std::move(entry));
@@ -154,7 +139,7 @@ class TableSort final : public Object<ITableSort> {
     const bool areKept =
         std::ranges::any_of(entries, [](const Entry& entry) { return entry.row.get() != nullptr; });
     const auto* const source = dynamic_cast<ReadCursor*>(&rows);
-    if (own && !areKept) return rowsOf(*own, entries, std::move(state), source && source->isUpdating());
+    if (own && !areKept) return rowsOf(*own, entries, *state, source && source->isUpdating());
     std::vector<ComPtr<IRow>> kept;
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;
@@ -163,7 +148,8 @@ class TableSort final : public Object<ITableSort> {
   }
 
   // The rows of a table are read again in their order, so that none must stay in memory.
-  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, State state, bool updating) {
+  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, store::KeptState& state,
+                         bool updating) {
     Search search(table.info(), filter_.get());
     search.query.order.clear();  // the condition stays: others may write before a row is read again
     search.query.box.reset();
@@ -171,9 +157,9 @@ class TableSort final : public Object<ITableSort> {
     search.query.ids.emplace();
     for (const Entry& entry : entries) search.query.ids->push_back(entry.id);
     search.query.inOrderOfIds = search.query.areKept = true;
-    search.query.asOf = state.asOf;
+    search.query.asOf = state.asOf();
     auto sorted = make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false, updating);
-    sorted->beginInStateOf(std::move(state.reader));
+    sorted->beginInStateOf(state.takeReader());
     return sorted;
   }
 

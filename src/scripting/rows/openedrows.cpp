@@ -120,7 +120,10 @@ HRESULT OpenedRows::update(const RowValues& changes) {
 HRESULT OpenedRows::remove() {
   if (!current_ || kind().purpose != RowPurpose::update) return E_FAIL;
   RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
-  return source_.access == RowAccess::byItself ? current_->Delete() : source_.cursor->DeleteRow();
+  const HRESULT removed =
+      source_.access == RowAccess::byItself ? current_->Delete() : source_.cursor->DeleteRow();
+  // Scripts that take jobs by deleting them must not both have the same.
+  return removed == S_FALSE ? reportError(E_FAIL, L"Others have deleted the row before.") : removed;
 }
 
 // Each changed row stands for itself: one that the data refuses does not take the others with it.

@@ -3,6 +3,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <optional>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -79,21 +80,26 @@ void UpdateQueryFilter(IQueryFilter* filter, const String& where) {
                                            : L"( ( " + before + L" ) AND ( " + where + L" ) )");
 }
 
-// Rows are written to the first table of a join, and only those that the layer shows. Answers whether it is one.
-bool goBehindJoin(ComPtr<ITable>& table, ComPtr<IQueryFilter>& filter) {
-  if (!query<IRelQueryTable>(table)) return false;
-  ComPtr<ISelectionSet> shown;
-  check(table->Select(filter.get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, shown.out()));
-  filter.reset();
-  check(query<IFilterFIDSet>(needFilter(filter))->putref_FIDSet(idSetOf(shown.get()).get()));
-  table = tablesIn(table).front();
-  return true;
-}
+// A layer with a join. Rows are written to its first table, and only those that it shows.
+struct JoinedRows {
+  ComPtr<ITable> table;
+  ComPtr<IQueryFilter> filter;
+
+  // For the first table.
+  HRESULT choose(ComPtr<IQueryFilter>& chosen) const {
+    ComPtr<ISelectionSet> shown;
+    RETURN_IF_FAILED(
+        table->Select(filter.get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, shown.out()));
+    chosen.reset();
+    return answer(
+        [&] { return query<IFilterFIDSet>(needFilter(chosen))->putref_FIDSet(idSetOf(shown.get()).get()); });
+  }
+};
 
 // The table behind the value; of features also what their shapes are like.
 HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
                     RowsKind& kind, ComPtr<ITable>& table, ComPtr<IFeatureClass>& features,
-                    ComPtr<IQueryFilter>& filter, bool& isBehindJoin) {
+                    ComPtr<IQueryFilter>& filter, std::optional<JoinedRows>& joined) {
   if (SUCCEEDED(utilities->DecodeFeatureLayer(query.value.get(), features.out(), filter.out())) && features) {
     table = qiro::query<ITable>(features);
     if (const auto layer = qiro::query<IGPFeatureLayer>(query.value))
@@ -112,7 +118,11 @@ HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnviro
   if (query.reference) kind.reference = query.reference;
   if (!table) return E_FAIL;
   if (kind.purpose != RowPurpose::search) {
-    RETURN_IF_FAILED(answer([&] { isBehindJoin = goBehindJoin(table, filter); }));
+    if (qiro::query<IRelQueryTable>(table)) {
+      joined = JoinedRows{table, filter};
+      RETURN_IF_FAILED(joined->choose(filter));
+      table = tablesIn(table).front();
+    }
     features = qiro::query<IFeatureClass>(table);
   }
   return table->get_Fields(kind.fields.out());
@@ -203,19 +213,24 @@ HRESULT refuseCommas(const SortItem& item) {
 
 using OpenCursor = std::function<HRESULT(ICursor** cursor)>;
 
-// Sorts with the first row that is wanted: others may write until then.
-class SortedLater final : public Object<ICursor> {
+// Chooses its rows with the first one that is wanted: others may write until then.
+class ChosenLater final : public Object<ICursor> {
  public:
-  // `rows`: those to sort, which tell the fields until then.
-  SortedLater(ComPtr<ITableSort> sorter, ComPtr<ICursor> rows, OpenCursor openAgain)
-      : sorter_(std::move(sorter)), rows_(std::move(rows)), openAgain_(std::move(openAgain)) {}
+  using Choose = std::function<HRESULT(ComPtr<ICursor>& rows)>;
+
+  // `rows`: tell the fields until then.
+  ChosenLater(ComPtr<ICursor> rows, Choose choose) : rows_(std::move(rows)), choose_(std::move(choose)) {}
 
   HRESULT get_Fields(IFields** fields) override { return rows_->get_Fields(fields); }
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
     return rows_->FindField(name, index);
   }
   HRESULT NextRow(IRow** row) override {
-    if (sorter_) RETURN_IF_FAILED(sort());
+    if (choose_) {
+      const ConditionTime same(readAt_);
+      RETURN_IF_FAILED(choose_(rows_));
+      choose_ = nullptr;
+    }
     return rows_->NextRow(row);
   }
   HRESULT UpdateRow(IRow* row) override { return rows_->UpdateRow(row); }
@@ -224,22 +239,12 @@ class SortedLater final : public Object<ICursor> {
   HRESULT Flush() override { return rows_->Flush(); }
 
  private:
-  HRESULT sort() {
-    const ConditionTime same(readAt_);
-    if (openAgain_) RETURN_IF_FAILED(openAgain_(rows_.out()));
-    RETURN_IF_FAILED(sorter_->putref_Cursor(rows_.get()));
-    const HRESULT hr = sorter_->Sort(nullptr);
-    if (hr == E_OUTOFMEMORY) tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, hr);
-    RETURN_IF_FAILED(hr);
-    return std::exchange(sorter_, nullptr)->get_Rows(rows_.out());
-  }
-
-  ComPtr<ITableSort> sorter_;  // until they are sorted
   ComPtr<ICursor> rows_;
-  const OpenCursor openAgain_;  // null where nobody else changes these rows
+  Choose choose_;  // null once they are chosen
   const ConditionTime::Moment readAt_ = ConditionTime::now();
 };
 
+// `openAgain`: null where nobody else changes these rows.
 HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities, OpenCursor openAgain,
                  OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
@@ -267,7 +272,16 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
         return reportError(E_INVALIDARG, L"The rows have no field '" + field.str() + L"'.");
     }
   }
-  rows.cursor = ComPtr<ICursor>(make<SortedLater>(sorter, rows.cursor, std::move(openAgain)));
+  const auto sort = [sorter, openAgain = std::move(openAgain)](ComPtr<ICursor>& chosen) {
+    if (openAgain) RETURN_IF_FAILED(openAgain(chosen.out()));
+    RETURN_IF_FAILED(sorter->putref_Cursor(chosen.get()));
+    const HRESULT sorted = sorter->Sort(nullptr);
+    if (sorted == E_OUTOFMEMORY)
+      tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, sorted);
+    RETURN_IF_FAILED(sorted);
+    return sorter->get_Rows(chosen.out());
+  };
+  rows.cursor = ComPtr<ICursor>(make<ChosenLater>(rows.cursor, sort));
   return S_OK;
 }
 
@@ -297,9 +311,8 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
   if (!utilities || !query.value) return E_FAIL;
   kind.purpose = purpose;
   RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(environments); }));
-  bool isBehindJoin = false;
-  RETURN_IF_FAILED(
-      decodeValue(query, utilities, environments, kind, rows.table, features, filter, isBehindJoin));
+  std::optional<JoinedRows> joined;
+  RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter, joined));
   if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
   if (purpose == RowPurpose::insert) {
     rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
@@ -308,7 +321,7 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
 
   RETURN_IF_FAILED(limit(query, update, rows.table.get(), kind.reference, features, filter));
   // The rows that a join shows are no selection of somebody's: they are written as those of a plain table.
-  const bool selected = HasSelection(rows.table.get(), isBehindJoin ? nullptr : filter.get());
+  const bool selected = HasSelection(rows.table.get(), joined ? nullptr : filter.get());
   constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
   rows.access =
       selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
@@ -319,17 +332,30 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
     return selected ? GetTableSearchCursor(table.get(), filter.get(), nullptr, recycling, cursor)
                     : table->Search(filter.get(), recycling, cursor);
   };
-  if (rows.access == RowAccess::byItself && update) {
-    needFilter(filter)->put_SubFields(L"*");
-    RETURN_IF_FAILED(openToStore(*rows.table, *filter, selected, rows.cursor.out()));
-  } else {
-    RETURN_IF_FAILED(update ? rows.table->Update(filter.get(), recycling, rows.cursor.out())
-                            : search(rows.cursor.out()));
-  }
+  const auto openToUpdate = [table = rows.table, access = rows.access, selected](ComPtr<IQueryFilter>& chosen,
+                                                                                 ICursor** cursor) {
+    if (access == RowAccess::throughCursor) return table->Update(chosen.get(), recycling, cursor);
+    needFilter(chosen)->put_SubFields(L"*");
+    return openToStore(*table, *chosen, selected, cursor);
+  };
+  RETURN_IF_FAILED(update ? openToUpdate(filter, rows.cursor.out()) : search(rows.cursor.out()));
   rows.asked = fieldsRead(*rows.table, *kind.fields, filter.get());
-  if (query.sort.IsEmpty()) return S_OK;
-  return update ? sortRows(query.sort, conditionOf(filter).get(), utilities, nullptr, rows)
-                : sortRows(query.sort, filter.get(), utilities, search, rows);
+  OpenCursor chooseAgain;
+  if (update && joined)
+    chooseAgain = [openToUpdate, asked = query, joined = *joined, table = rows.table, features,
+                   reference = kind.reference](ICursor** cursor) {
+      ComPtr<IQueryFilter> shown;
+      RETURN_IF_FAILED(joined.choose(shown));
+      RETURN_IF_FAILED(limit(asked, true, table.get(), reference, features, shown));
+      return openToUpdate(shown, cursor);
+    };
+  if (!query.sort.IsEmpty())
+    return update ? sortRows(query.sort, conditionOf(filter).get(), utilities, chooseAgain, rows)
+                  : sortRows(query.sort, filter.get(), utilities, search, rows);
+  if (chooseAgain)
+    rows.cursor = ComPtr<ICursor>(make<ChosenLater>(
+        rows.cursor, [chooseAgain](ComPtr<ICursor>& chosen) { return chooseAgain(chosen.out()); }));
+  return S_OK;
 }
 
 }  // namespace

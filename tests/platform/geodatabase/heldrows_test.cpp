@@ -3,6 +3,8 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/relationship.h"
 #include "tests/support/sharedjobs.h"
 
 namespace qiro::test {
@@ -30,12 +32,12 @@ void refresh(Jobs& jobs, int first) {
 }
 
 // The numbers of the rows that come, each taken on the way where `takes`; and why one was not.
-std::string go(ICursor& rows, bool takes = false) {
+std::string go(ICursor& rows, bool takes = false, const wchar_t* number = L"NUM") {
   std::string met;
   ComPtr<IRow> row;
   HRESULT next = S_OK;
   while ((next = rows.NextRow(row.out())) == S_OK) {
-    met += (met.empty() ? "" : " ") + std::to_string(valueOf(row.get(), L"NUM").integer());
+    met += (met.empty() ? "" : " ") + std::to_string(valueOf(row.get(), number).integer());
     if (!takes) continue;
     EXPECT_OK(setValue(row.get(), L"VAL", Variant(2)));
     if (SUCCEEDED(rows.UpdateRow(row.get()))) continue;
@@ -59,6 +61,22 @@ std::string goWith(Jobs& jobs, ICursor& rows, Jobs::Steps steps, int number) {
                                 ? "gone "
                                 : "changed ";
   return first + go(rows, true);
+}
+
+// Each job beside itself, as a join shows it.
+ComPtr<ICursor> searchJoined(Jobs& jobs, const wchar_t* order) {
+  ComPtr<IRelationshipClass> related;
+  ComPtr<ITable> joined;
+  ComPtr<ICursor> rows;
+  const auto both = query<IObjectClass>(jobs.table());
+  const auto filter = where(L"");
+  EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", both.get(), L"NUM", both.get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToOne, related.out()));
+  EXPECT_OK(joinTables(jobs.table(), related.get(), qiroLeftInnerJoin, joined.out()));
+  EXPECT_OK(filter->put_PostfixClause(order));
+  EXPECT_OK(joined->Search(filter.get(), VARIANT_FALSE, rows.out()));
+  return rows;
 }
 
 std::string withTaken(Jobs& jobs, const std::string& met) { return met + ", " + jobs.left(L"VAL = 2"); }
@@ -92,6 +110,14 @@ const Case cases[] = {
        return met + ", " + go(*some);
      },
      "20 21 22 23 24 25 26 27 28 29 30 31, 31 30 29 28 27 26 25 24 23 22 21 20"},
+    {"so have both sides of a join", allFiles,
+     [](Jobs& jobs) {
+       const auto all = searchJoined(jobs, L""), sorted = searchJoined(jobs, L"ORDER BY \"jobs_1.NUM\" DESC");
+       jobs.elsewhere(refresh, 20);
+       const std::string met = go(*all, false, L"jobs.NUM");
+       return met + ", " + go(*sorted, false, L"jobs.NUM");
+     },
+     "20 21 22 23 24 25 26 27 28 29 30 31, 31 30 29 28 27 26 25 24 23 22 21 20"},
     {"a search reads on in the state in which it began", geodatabase | onServer,
      [](Jobs& jobs) {
        const auto rows = jobs.search(L"VAL = 0", L"ORDER BY NUM DESC");
@@ -109,6 +135,18 @@ const Case cases[] = {
      geodatabase | shapefile | onServer,
      [](Jobs& jobs) { return withTaken(jobs, goWith(jobs, *jobs.update(L"NUM < 4"), erase, 0)); },
      "gone 1 2 3, 1 2 3"},
+    {"who deletes a row that others have deleted before hears that it was not he",
+     geodatabase | shapefile | onServer,
+     [](Jobs& jobs) -> std::string {
+       const auto rows = jobs.update(L"VAL = 0");
+       ComPtr<IRow> row;
+       EXPECT_OK(rows->NextRow(row.out()));
+       jobs.elsewhere(erase, 0);
+       const bool isFirst = rows->DeleteRow() == S_OK;
+       EXPECT_OK(rows->NextRow(row.out()));
+       return isFirst ? "deleted twice" : rows->DeleteRow() == S_OK ? jobs.left() : "none deleted";
+     },
+     "2 3 4 5 6 7 8 9 10 11"},
     {"what others change besides does not matter", geodatabase | shapefile | onServer,
      [](Jobs& jobs) { return withTaken(jobs, goWith(jobs, *jobs.update(L"NUM < 4"), take, 10)); },
      "taken 1 2 3, 0 1 2 3"},
