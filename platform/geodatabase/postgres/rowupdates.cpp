@@ -23,8 +23,7 @@ std::string unlessSameMoment(const ServerColumn& column, const std::string& valu
          areSame(old, given) + " END THEN " + old + " ELSE " + given + " END";
 }
 
-// The server's numbers and times are finer than ours. Whoever writes back what was read changes nothing.
-std::string unlessSame(const ServerColumn& column, const std::string& value) {
+std::string unlessSameValue(const ServerColumn& column, const std::string& value) {
   const bool isNumber = column.form == Form::int8 || column.form == Form::decimal;
   if (column.form == Form::zoned) return unlessSameMoment(column, value);
   if (!isNumber && column.form != Form::moment) return column.fromSent(value);
@@ -34,6 +33,15 @@ std::string unlessSame(const ServerColumn& column, const std::string& value) {
   };
   return "CASE WHEN " + asRead(column.asSent(old)) + " OPERATOR(pg_catalog.=) " + asRead(value) + " THEN " +
          old + " ELSE " + column.fromSent(value) + " END";
+}
+
+// The server's numbers and times are finer than ours, and its calendar goes on where ours ends: "infinity" comes as no
+// value. Whoever writes back what was read changes nothing.
+std::string unlessSame(const ServerColumn& column, const std::string& value) {
+  const std::string given = unlessSameValue(column, value), old = "changed." + column.name;
+  if (column.form != Form::day && column.form != Form::moment && column.form != Form::zoned) return given;
+  return "CASE WHEN " + value + " IS NULL AND (" + old + " OPERATOR(pg_catalog.<) '0001-01-01' OR " + old +
+         " OPERATOR(pg_catalog.>=) '10000-01-01') THEN " + old + " ELSE " + given + " END";
 }
 
 }  // namespace

@@ -153,6 +153,26 @@ TEST_F(MomentsOnServer, StayInTablesThatAreEdited) {
     EXPECT_EQ(moments(table), "01 09:00, 27 00:00, 27 00:30, 27 01:00, 27 01:30") << table;
 }
 
+// They come as no value, which leaves them alone, and takes others away.
+TEST_F(MomentsOnServer, StayWhereTheCalendarOfCellsEnds) {
+  const std::string rows = "SELECT at, clock, day FROM leases ORDER BY id";
+  ASSERT_EQ(
+      ask("CREATE TABLE leases (id int PRIMARY KEY, at timestamptz, clock timestamp, day date); INSERT INTO "
+          "leases VALUES (1, 'infinity', 'infinity', 'infinity'), (2, '-infinity', '-infinity', '-infinity'), "
+          "(3, '0044-03-15 BC', '0044-03-15 BC', '0044-03-15 BC'), (4, now(), now(), now())"),
+      "");
+  const std::string before = ask(rows);
+  const auto leases = open(*workspace, L"leases");
+  for (std::int32_t id = 1; id <= 4; ++id) {
+    ComPtr<IRow> row;
+    ASSERT_OK(leases->GetRow(id, row.out()));
+    for (const wchar_t* const field : {L"at", L"clock", L"day"})
+      ASSERT_OK(setValue(row.get(), field, id == 4 ? Variant::null() : valueOf(row.get(), field)));
+    ASSERT_OK(row->Store());
+  }
+  EXPECT_EQ(ask(rows), before.substr(0, before.rfind('\n') + 1) + "||");
+}
+
 // Also where other programs have written the file: some cells there know no zone, others one beside Greenwich's.
 TEST_F(MomentsOnServer, StayInFilesOfOthersThatAreEdited) {
   ASSERT_EQ(ask(kReadings), "");
