@@ -50,12 +50,12 @@ bool take(std::string_view& text, char c) {
   return true;
 }
 
-// "Z", "+02:00" or nothing: seconds before UTC. Long ago zones had seconds, too.
+// "Z", "+02:00", "+0200", "+02" or nothing: seconds before UTC. Long ago zones had seconds, too.
 int takeZone(std::string_view& text) {
   const bool east = take(text, '+');
   if (!east && !take(text, '-')) return take(text, 'Z'), 0;
   const int hours = takeDigits(text, 2);
-  const int minutes = take(text, ':') ? takeDigits(text, 2) : 0;
+  const int minutes = take(text, ':') || !text.empty() ? takeDigits(text, 2) : 0;
   const int seconds = take(text, ':') ? takeDigits(text, 2) : 0;
   if (hours < 0 || minutes < 0 || seconds < 0) text = "?";  // no zone, and no date
   return (east ? 1 : -1) * ((hours * 60 + minutes) * 60 + seconds);
