@@ -269,9 +269,10 @@ std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) co
 
 char TextRows::separatorIn(std::string_view names) const {
   const String path(source_->path());
-  const bool isCsv = path.EndsWithNoCase(L".csv");
-  if (path.EndsWithNoCase(L".tab") || (!isCsv && names.find('\t') != std::string_view::npos)) return '\t';
-  return names.find(';') != std::string_view::npos && names.find(',') == std::string_view::npos ? ';' : ',';
+  const auto has = [&](char c) { return names.find(c) != std::string_view::npos; };
+  const bool isOfCommas = path.EndsWithNoCase(L".csv") && (has(',') || has(';'));
+  if (path.EndsWithNoCase(L".tab") || (!isOfCommas && has('\t'))) return '\t';
+  return has(';') && !has(',') ? ';' : ',';
 }
 
 // A line end inside quotes belongs to its value; outside, CR ends a line as well as LF. Empty lines are no rows.

@@ -543,6 +543,17 @@ TEST_F(Folders, QuotesStandAroundWholeValuesOfTextTables) {
   EXPECT_EQ(valuesOf(pipes.get(), L"name"), "5\" pipe 6\" pipe 7;\n8 9\" pipe");
 }
 
+TEST_F(Folders, TabsSeparateValuesWhereNothingElseDoes) {
+  std::ofstream(folder.path() / "tabs.csv") << "name\tNUM\nA, B\t1\n";
+  std::ofstream(folder.path() / "commas.csv") << "a\tname,NUM\nC,1\n";
+  const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  for (const wchar_t* const name : {L"tabs.csv", L"commas.csv"}) {
+    ComPtr<ITable> table;
+    ASSERT_OK(workspace->OpenTable(name, table.out()));
+    EXPECT_EQ(valuesOf(table.get(), L"NUM"), "1");
+  }
+}
+
 TEST_F(Folders, ATextTableHasRows) {
   std::ofstream(folder.path() / "map.tab") << "!table\n!version 300\n\nDefinition Table\n";
   ComPtr<ITable> table;
