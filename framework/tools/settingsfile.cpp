@@ -1,5 +1,6 @@
 #include "framework/tools/settingsfile.h"
 
+#include "framework/environment/settings.h"
 #include "framework/environment/setvalues.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -7,8 +8,21 @@
 #include "platform/com/stream.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/told.h"
 
 namespace qiro {
+namespace {
+
+// What was not set when the file was written is not set afterwards. Files know no secrets.
+void forgetSetValues(IGPEnvironmentManager* environments) {
+  for (const auto& setting : setValuesOf(environments)) {
+    const SettingInfo* const info = findSetting(told(setting, &IGPEnvironment::get_Name));
+    if (!info || !info->secret) check(environments->Remove(setting.get()));
+  }
+}
+
+}  // namespace
+
 HRESULT saveSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
   if (!environments || !path) return E_POINTER;
   ComPtr<IStream> stream;
@@ -31,7 +45,10 @@ HRESULT loadSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
       !read)
     return reportError(E_FAIL, L"'" + std::wstring(path) + L"' holds no settings.");
   RETURN_IF_FAILED(takeFlags(read.get(), environments));
-  return answer([&] { takeSetValues(read.get(), environments); });
+  return answer([&] {
+    forgetSetValues(environments);
+    takeSetValues(read.get(), environments);
+  });
 }
 
 }  // namespace qiro

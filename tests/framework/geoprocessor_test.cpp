@@ -348,5 +348,24 @@ TEST_F(Geoprocessing, SavesSettingsWithoutSecrets) {
   EXPECT_TRUE(FAILED(main->LoadSettings(folder.file(L"none.bin").c_str())));
 }
 
+// Also those that another file had brought, and not the password, which no file has.
+TEST_F(Geoprocessing, LoadsSettingsAsTheyWereSaved) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  const std::wstring before = folder.file(L"before.bin"), after = folder.file(L"after.bin");
+  ASSERT_OK(main->SaveSettings(before.c_str()));
+  geoprocessor->SetEnvironment(L"XYTolerance", Variant(L"3 Meters"));
+  geoprocessor->SetEnvironment(L"processingServerPassword", Variant(L"s3cret"));
+  ASSERT_OK(main->SaveSettings(after.c_str()));
+  Variant tolerance, password;
+  ASSERT_OK(main->LoadSettings(after.c_str()));
+  geoprocessor->GetEnvironment(L"XYTolerance", tolerance.out());
+  EXPECT_EQ(tolerance.text(), L"3 Meters");
+  ASSERT_OK(main->LoadSettings(before.c_str()));
+  geoprocessor->GetEnvironment(L"XYTolerance", tolerance.out());
+  geoprocessor->GetEnvironment(L"processingServerPassword", password.out());
+  EXPECT_TRUE(tolerance.isEmpty()) << tolerance.text().str();
+  EXPECT_EQ(password.text(), L"s3cret");
+}
+
 }  // namespace
 }  // namespace qiro
