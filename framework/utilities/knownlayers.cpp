@@ -279,11 +279,6 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
   }
 }
 
-void deselect(IUnknown* object) {
-  if (const auto layer = query<ILayerSelection>(object)) layer->putref_SelectionSet(nullptr);
-  if (const auto table = query<ITableSelection>(object)) table->putref_SelectionSet(nullptr);
-}
-
 // Tools say in words of their own that they cannot use such an input.
 void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
   try {
@@ -415,12 +410,8 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     const Place output = placeOfWords(textOf(value.get()));
     const std::wstring place = identityOf(output);
     giveNameTo(output);
-    for (const Known& layer : layers) {
-      IUnknown* const object = layer->object.get();
-      if (!hasDataAt(*layer, place)) continue;
-      layer->isMade ? static_cast<void>(remove(layer))
-                    : deselect(object);  // a result may still mean the old rows
-    }
+    for (const Known& layer : layers)
+      if (layer->isMade && hasDataAt(*layer, place)) remove(layer);  // a result may still mean the old rows
   }
 }
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }

@@ -182,6 +182,34 @@ TEST_F(Selections, StayInDataThatIsRenamed) {
   }
 }
 
+// Whoever has selected a few rows in an application's layer does not mean all new ones, whoever wrote them.
+TEST_F(Selections, OfLayersOfAnApplicationNeverGrowToAllRowsOfNewData) {
+  const Variant all(path(L"all").c_str()), chosen(L"chosen");
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  for (const std::wstring& lots : {path(L"lots"), folder.file(L"lots.shp")}) {
+    ComPtr<IUnknown> data;
+    call(L"CopyFeatures_sample", {all, lots.c_str()});
+    ASSERT_OK(utilities->OpenDatasetFromPath(lots.c_str(), data.out()));
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    layer->putref_FeatureClass(query<IFeatureClass>(data).get());
+    query<ILayer>(layer)->put_Name(L"chosen");
+    ASSERT_OK(query<ILayerSelection>(layer)->SelectFeatures(where(L"NUM > 2").get(), qiroSelectionResultNew,
+                                                            VARIANT_FALSE));
+    ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+    data.reset();
+    call(L"CopyFeatures_sample", {all, lots.c_str()});
+    Variant result;
+    EXPECT_TRUE(FAILED(gp.call(L"DeleteFeatures_sample", {chosen}, result))) << narrow(lots);
+    EXPECT_NE(gp.thrown().view().find(L"Select them again"), std::wstring_view::npos)
+        << narrow(gp.thrown().view());
+    EXPECT_EQ(rows(lots), 6) << narrow(lots);
+    call(L"ClearSelection_management", {chosen});
+    call(L"DeleteFeatures_sample", {chosen});
+    EXPECT_EQ(rows(lots), 0) << narrow(lots);
+    utilities->RemoveLayer(L"chosen");
+  }
+}
+
 // A layer is no name for new data.
 TEST_F(Selections, AndTheirLayersTakeNoRowsWhenTheirDataIsDeleted) {
   const Variant all(path(L"all").c_str());
