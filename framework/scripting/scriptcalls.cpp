@@ -175,6 +175,7 @@ template <class Steps>
 std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   std::int32_t answered = kScriptDone;
   *result = {};
+  if (Turn::isOver()) return *result = valueOf(std::wstring_view(L"The script has ended.")), kScriptFailed;
   const HRESULT hr = answer([&] { answered = steps(); });
   if (SUCCEEDED(hr)) return answered;
   try {
@@ -215,12 +216,11 @@ void* tovask_start() {
 
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result) {
-  // Other threads may let go of it before the turn comes.
-  const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));
-  const Turn turn;
+  const Turn turn;  // until it comes, a script that ends may let go of the object
   return call(result, [&]() -> std::int32_t {
+    const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));
     const CancelOnInterrupt interruptible(trackerOf(object).get());
-    LateBound called(query<IDispatch>(static_cast<IUnknown*>(object)));
+    LateBound called(query<IDispatch>(kept));
     std::vector<Variant> given;
     Variant value;
     for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
@@ -254,7 +254,7 @@ void* tovask_create(const char* className) {
   const Turn turn;
   CLSID classId{};
   const std::wstring name = fromUtf8(className);
-  if (FAILED(CLSIDFromProgID(name.c_str(), &classId))) return nullptr;
+  if (Turn::isOver() || FAILED(CLSIDFromProgID(name.c_str(), &classId))) return nullptr;
   return create<IUnknown>(classId).detach();
 }
 
@@ -329,7 +329,9 @@ std::int32_t tovask_release(ScriptValue* value) {
   *value = {};
   if (!object) return kScriptDone;
   const Turn turn;
+  if (Turn::isOver()) return kScriptDone;
   const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
+  if (object == geoprocessorOfScript) Turn::last();
   object->Release();
   return ended;
 }

@@ -14,6 +14,7 @@ namespace {
 struct Turns {
   std::recursive_mutex mutex;
   const std::thread::id first = std::this_thread::get_id();
+  std::thread::id last;  // on which the script has ended
 };
 Turns& turns() {
   static auto& all = []() -> Turns& {
@@ -30,7 +31,7 @@ thread_local int depth = 0;
 
 Turn::Turn() {
   turns().mutex.lock();
-  if (depth++ > 0 || std::this_thread::get_id() == turns().first) return;
+  if (depth++ > 0 || std::this_thread::get_id() == turns().first || isOver()) return;
   first_.emplace(turns().first);
   script_ = GpScriptBase::GetGpScriptBase();
   ComPtr<IGPEnvironmentManager> shared;
@@ -46,6 +47,11 @@ Turn::~Turn() {
   first_.reset();
   --depth;
   turns().mutex.unlock();
+}
+
+void Turn::last() { turns().last = std::this_thread::get_id(); }
+bool Turn::isOver() {
+  return turns().last != std::thread::id() && turns().last != std::this_thread::get_id();
 }
 
 }  // namespace qiro

@@ -20,6 +20,11 @@ class Turn {
   Turn(const Turn&) = delete;
   Turn& operator=(const Turn&) = delete;
 
+  // The script ends on this thread. For others, which may go on until the process is gone, it is over: what they
+  // used is taken apart meanwhile, and must not be touched.
+  static void last();
+  static bool isOver();
+
  private:
   std::optional<WorkFor> first_;  // on other threads
   ComPtr<GpScriptBase> script_;

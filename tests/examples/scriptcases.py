@@ -1,4 +1,5 @@
 """Scripts that must print the same alone and behind a host: scriptcases.py CASE, in a folder with africa.gpkg and elevation.tif."""
+import atexit
 import contextlib
 import copy
 import datetime
@@ -10,7 +11,12 @@ import signal
 import sqlite3
 import subprocess
 import sys
+import threading
+import time
 from multiprocessing.pool import ThreadPool
+
+at_the_end = []
+atexit.register(lambda: [step() for step in at_the_end])  # after those of the module, which is imported later
 
 import tovask
 
@@ -185,6 +191,23 @@ def threads_in_places():
         with sqlite3.connect(place) as file:
             people += file.execute("select sum(population) from cities").fetchone()
     print([sum - people[0] for sum in people])
+
+
+def threads_after_the_end():
+    """Python lets them go on while it takes apart what they use."""
+    cities, seen, told = tovask.Describe(CITIES), [], []
+
+    def go_on():
+        while not told:
+            try:
+                seen.append(cities.ShapeType)
+            except tovask.ExecuteError as refusal:
+                told.append(refusal)
+    thread = threading.Thread(target=go_on, daemon=True)
+    thread.start()
+    while not seen:
+        time.sleep(0.01)
+    at_the_end.append(lambda: (thread.join(10), print(*told)))
 
 
 def released_while_read():

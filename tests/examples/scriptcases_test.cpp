@@ -73,6 +73,7 @@ constexpr Case kCases[] = {
      "44\n"
      "400 True\n"},
     {"threads_in_places", "[0, 30, 30, 30, 30, 30, 30, 30, 30]\n"},
+    {"threads_after_the_end", "The script has ended.\n"},
     {"released_while_read", "True\n"},
     {"processes",
      "fork [(44, 18), (18, 18), (10, 18), (3, 18), (3, 18), (3, 18)]\n"
