@@ -31,7 +31,7 @@ struct IScriptCarrier : IUnknown {
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",
   // "%scratchGDB%/roads", or a whole path; "__file__" stands for the place where a script was that does not lie
   // there any more,
-  // and "public.trees" for a server's table that has another name now. The answer: `text`; `stays`, {line, path} for what cannot change;
+  // and "public.trees" or "my lands" for a table that has another name now. The answer: `text`; `stays`, {line, path} for what cannot change;
   // and `addedAt` and `added`, the first of the lines that are new, and their number.
   virtual HRESULT Move(const wchar_t* text, IJSONObject* places, const wchar_t* home,
                        IJSONObject** moved) = 0;

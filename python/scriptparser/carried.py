@@ -329,11 +329,12 @@ class _Mover:
         return before == after
 
 
-def _without_owners(text, names):
-    """With other names for a server's tables, wherever a text says them: "/public.trees"."""
+def _with_new_names(text, names):
+    """With other names for tables, where a text says them: "/public.trees", also in a statement, or "my lands" alone."""
     if not names:
         return text
-    said = re.compile(r"(?<![\w.])(%s)(?![\w.])" % "|".join(map(re.escape, names)), re.IGNORECASE)
+    forms = (r"(?<![\w.])%s(?![\w.])" if "." in name else r"(?<=['\"/;])%s(?=['\";])" for name in names)
+    said = re.compile("|".join(form % re.escape(name) for form, name in zip(forms, names)), re.IGNORECASE)
     starts = list(itertools.accumulate((len(line) + 1 for line in text.split("\n")), initial=0))
     for start, end, _, _ in sorted(_Strings(text, starts).all, reverse=True):
         text = text[:start] + said.sub(lambda name: names[name[0].lower()], text[start:end]) + text[end:]
@@ -344,14 +345,14 @@ def moved(text, places, home, own=""):
     """`places`: by the paths that the script says, where their data is now: "%packageWorkspace%/roads.shp", or any text.
 
     `home`: what "packageWorkspace" is to the script as it stands. `own`: where a script was that does not lie there any
-    more. "stays" has the lines and paths that nobody can change. What is no path is a table's name with its owner.
+    more. "stays" has the lines and paths that nobody can change. What is no path is a table's name.
     """
-    owned = {name: places.pop(name) for name in list(places) if not name.startswith("/")}
+    tables = {name: places.pop(name) for name in list(places) if not name.startswith("/")}
     saidpaths.anywhere = not all(place.startswith("%") for place in places.values())
     mover = _Mover(text, places, home, own)
     new, (line, count) = mover.result()
     if not mover.is_same(new):
         said = [{"line": each.node.lineno, "path": path} for each in texts_of(ast.parse(text))
                 for _, path in said_paths(each.value, each.goes_on) if path in places]
-        return {"text": _without_owners(text, owned), "stays": said, "addedAt": 0, "added": 0}
-    return {"text": _without_owners(new, owned), "stays": mover.stays, "addedAt": line, "added": count}
+        return {"text": _with_new_names(text, tables), "stays": said, "addedAt": 0, "added": 0}
+    return {"text": _with_new_names(new, tables), "stays": mover.stays, "addedAt": line, "added": count}

@@ -19,7 +19,7 @@ from runknown import FILES, USERS, RunKnown, given_names, names_from, passed_pla
 from saidpaths import SHARED, database_of, is_here, said_paths
 from scriptfiles import read
 from scriptsecrets import secrets_in, secrets_of
-from silentcode import LOADERS, is_silent, stays_at_home
+from silentcode import LOADERS, is_silent, loads_all, stays_at_home
 from scripttexts import arguments_of, member_of, package_path, texts_of, tool_names
 from words import Words
 
@@ -145,7 +145,7 @@ class _Program:
                 self.loaders.add(script.path)
         elif isinstance(node, ast.ImportFrom):
             self.words.modules.update((node.module or "").split(".") + [alias.name for alias in node.names])
-            if node.module in LOADERS:
+            if node.module in LOADERS or loads_all(node):
                 self.loaders.add(script.path)
         elif isinstance(node, ast.Call):
             if (member_of(node.func, script.names) or "").lower() == "addtoolbox":

@@ -4,6 +4,7 @@ That is a hundred times as fast, and most of a large library is like this. Whoev
 """
 import os
 import re
+import sys
 
 from neighbours import is_pythons
 from saidpaths import said_paths
@@ -14,6 +15,12 @@ _CLIMBS = re.compile(r"\.\.|pardir|dirname\(.*dirname\(|\bparents?\b|def .*path"
 _INSTALLED = re.compile(r"/(site|dist)-packages/")
 # Who uses these may import what no text names.
 LOADERS = {"importlib", "imp", "pkgutil", "runpy", "__import__", "exec", "execfile"}
+
+
+def loads_all(node):
+    """Of "from plugins import *", which brings modules that the package names."""
+    first = (node.module or "").split(".")[0]
+    return node.names[0].name == "*" and first != "tovask" and first not in sys.stdlib_module_names
 
 
 def _text_of(path):

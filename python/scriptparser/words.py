@@ -24,7 +24,8 @@ class Words:
     def add(self, text, has_gaps=True):
         """`has_gaps`: "{}" in it stands for what only a run knows."""
         known = with_gaps(text) if has_gaps else text
-        for word in dict.fromkeys([text] + _SEPARATORS.split(known)):
+        parts = known.split("/") if "/" in known else []  # names with blanks: "my town/roads 2.shp"
+        for word in dict.fromkeys([text] + _SEPARATORS.split(known) + parts):
             if len(word) > 255:
                 continue
             name = os.path.splitext(word)[0].replace(GAP, "")

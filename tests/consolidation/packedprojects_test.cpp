@@ -220,6 +220,29 @@ TEST_F(PackedProjects, ReadOfLibrariesWhatTheyReach) {
   EXPECT_EQ(files, "2\n");
 }
 
+// Also what the package calls otherwise, and what a package of modules names.
+TEST_F(PackedProjects, FindNamesWithBlanksAndAllOfAPackage) {
+  fs::create_directories(project / "data/my town"), fs::create_directories(project / "tools/plugs");
+  const std::string from = " '" + (project / "data/city.gdb/geodatabase.gpkg").string() + "' points ";
+  run("cd '" + (project / "data").string() + "' && ogr2ogr town.gpkg" + from +
+      "-nln 'my lands' && ogr2ogr 'my town/lots 2.shp'" + from + "-where 'NUM < 3'");
+  write("tools/plugs/__init__.py", "__all__ = ['one']\n"), write("tools/plugs/one.py", "import helper\n");
+  write("tools/helper.py", "text = 'helped'\n");
+  write("tools/Blanks.py", inProject(std::string(kBefore) +
+                                     "from plugs import *\nfiles = dict(lots='my town/lots 2.shp')\n"
+                                     "def rows(data): return len(list(tovask.SearchCursor(data)))\n"
+                                     "told = [rows('PROJECT/data/%s' % files['lots']), one.helper.text,\n"
+                                     "        rows(os.path.join('PROJECT/data/town.gpkg', 'my lands'))]") +
+                               kBehind);
+  const auto toolbox = newToolbox(project / "tools", "Blanks");
+  addTool(*toolbox, "Blanks", project / "tools/Blanks.py");
+  const std::string before = runTool(project / "tools/Blanks.tbx", "Blanks");
+  EXPECT_EQ(before, "[3, 'helped', 5]");
+  const std::string told = pack(toolbox, package);
+  fs::remove_all(project);
+  EXPECT_EQ(runTool(package / "v105/Blanks.tbx", "Blanks"), before) << told;
+}
+
 class ScriptsWithServers : public ScriptPacking {
  protected:
   Kind kind() const override { return Kind::server; }

@@ -56,6 +56,11 @@ bool isPlainFolder(const String& path) {
 }
 bool isScript(const String& path) { return path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyw"); }
 
+std::wstring lowered(String text) {
+  text.MakeLower();
+  return text.str();
+}
+
 void makeFolder(const String& folder) {
   if (!CreateDirectories(folder.view()))
     throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
@@ -212,10 +217,18 @@ Program::Program(PackageRun& run, const String& path, const wchar_t* text)
       needs_(needsOf(run, home_, path_, text)) {
   for (const String& word : textsIn(needs_.get(), L"words")) words_.insert(word.str());
   for (const String& pattern : textsIn(needs_.get(), L"patterns")) patterns_.push_back(pattern.str());
+  for (const String& script : scripts()) read_.insert(script.str());
   for (const String& module : textsIn(needs_.get(), L"silent")) silent_.insert(module.str());
 }
 
 std::vector<String> Program::scripts() const { return textsIn(needs_.get(), L"scripts"); }
+
+String Program::placeInFolder(const String& script) const {
+  const bool isWhole = std::ranges::any_of(textsIn(needs_.get(), L"whole"), [&](const String& folder) {
+    return isWrittenIn(script.view(), folder.view());
+  });
+  return isWhole ? run_.folders.placeOf(script) : String();
+}
 
 String Program::nameOf(const String& script) const {
   return isKept_ && script == path_ ? String(FileSystemPath(script).GetFile()) : script;
@@ -324,9 +337,9 @@ void Program::bringFolder(const String& folder) {
       noteName(run_, path, packData(run_, path));
     else if (silent_.contains(path.str()))
       packSilentModule(run_, path);
-    else if (isScript(path))
+    else if (isScript(path) && !read_.contains(path.str()))  // its own are written with it
       packScript(run_, path);
-    else
+    else if (!isScript(path))
       bringFile(path);
   }
 }
@@ -391,8 +404,10 @@ void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatas
       if (const auto found = own == text.c_str() ? nullptr : datasetAt(run_, holder + L"/" + own))
         packData(run_, catalogPathOf(found.get()));
       const String copy = packData(run_, holder + L"/" + text.c_str());
-      for (const String& said : withOwner)
-        if (run_.folders.hold(copy)) owned_[said.str()] = FileSystemPath(copy).GetFile();
+      const String now = FileSystemPath(copy).GetFile();
+      if (!run_.folders.hold(copy)) continue;
+      for (const String& said : withOwner) tables_[said.str()] = now;
+      if (!hasConnectionFile(holder) && now.CompareNoCase(own) != 0) tables_[lowered(own)] = now;
     } else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
       bringNamed(holder + L"/" + text.c_str(), workspace, members.get());
   }
@@ -551,7 +566,7 @@ String Program::repointed(const String& script, const String& text) {
   const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
   if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release())
     check(places->AddText(L"__file__", asSeenInPackage(run_, own)));
-  for (const auto& [said, now] : owned_) check(places->AddText(said.c_str(), now));
+  for (const auto& [said, now] : tables_) check(places->AddText(said.c_str(), now));
   check(carrier_->Move(text, places.get(), home_, changed.out()));
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
     tellOf(textIn(stays.get(), L"path"), numberIn(*stays, L"line"));

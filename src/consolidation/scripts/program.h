@@ -25,6 +25,8 @@ class Program {
   void bring();
   // The script itself is the first.
   std::vector<String> scripts() const;
+  // Where one of them lies with its folder, when that comes whole; else empty.
+  String placeInFolder(const String& script) const;
   // Of one of them, as the package needs it. Warnings name the lines that go on naming this machine. A toolbox
   // that lies beside the others there goes on to see itself where it was.
   String repointed(const String& script, const String& text);
@@ -60,8 +62,8 @@ class Program {
   ComPtr<IJSONObject> needs_;
   std::set<std::wstring> words_, unread_;
   std::vector<std::wstring> patterns_;
-  std::set<std::wstring> silent_;          // modules that need nothing
-  std::map<std::wstring, String> owned_;   // the packed tables' names, by "public.trees" as scripts call them
+  std::set<std::wstring> read_, silent_;   // its scripts, and modules that need nothing
+  std::map<std::wstring, String> tables_;  // those with other names in the package, by what scripts call them
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
 

@@ -78,9 +78,10 @@ void copyProgram(PackageRun& run, const String& path, const String& copy) {
   program.bring();
   write(program, path, copy);
   for (const String& module : program.scripts()) {
-    const String place = module == path ? String() : placeOfModule(run, module, path, copy);
-    if (!place.IsEmpty() && !run.folders.hold(module) && mayBring(run, module) && isNew(run, module, place))
-      write(program, module, place);
+    if (module == path || run.folders.hold(module) || !mayBring(run, module)) continue;
+    // Also where its folder is looked for, when that comes whole.
+    for (const String& place : {placeOfModule(run, module, path, copy), program.placeInFolder(module)})
+      if (!place.IsEmpty() && isNew(run, module, place)) write(program, module, place);
   }
 }
 
