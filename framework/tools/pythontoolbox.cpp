@@ -17,6 +17,7 @@
 #include "framework/tools/filetool.h"
 #include "framework/tools/heldobjects.h"
 #include "framework/tools/scriptfindings.h"
+#include "framework/tools/toolboxmetadata.h"
 #include "framework/tools/workingpackage.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
@@ -135,7 +136,8 @@ class PythonTool final : public Object<ParameterizedTool, IGPScriptTool> {
   const String file_;
 };
 
-class PythonToolbox final : public Object<IGPToolbox, IScriptFileToolbox, ToolDataset<qiroDTToolbox>> {
+class PythonToolbox final
+    : public Object<IGPToolbox, IScriptFileToolbox, ToolDataset<qiroDTToolbox>, ToolboxMetadata> {
  public:
   explicit PythonToolbox(String path) : path_(std::move(path)) { said(); }
   ~PythonToolbox() override { held().forget(this); }
@@ -179,6 +181,7 @@ class PythonToolbox final : public Object<IGPToolbox, IScriptFileToolbox, ToolDa
   HRESULT DeleteTool(IGPTool*) override { return E_ACCESSDENIED; }
 
  private:
+  std::wstring_view toolboxFile() const override { return path_.view(); }
   ComPtr<IJSONObject> said() const { return readPythonToolbox(path_); }
   ComPtr<IJSONObject> about() const { return objectIn(said().get(), L"toolbox"); }
   ComPtr<IGPTool> toolOf(IJSONObject& said) {

@@ -9,6 +9,7 @@
 #include "framework/tools/pythontoolbox.h"
 #include "framework/tools/storedtools.h"
 #include "framework/tools/toolboxes.h"
+#include "framework/tools/toolboxmetadata.h"
 #include "framework/tools/tooldataset.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -17,6 +18,7 @@
 #include "platform/os/files.h"
 #include "platform/os/filestate.h"
 #include "platform/os/fileturn.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 
@@ -40,7 +42,8 @@ String installedNameOf(IGPFunction& function) {
   return withAlias(name, alias);
 }
 
-class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDataset<qiroDTToolbox>> {
+class ToolboxFile final
+    : public Object<IGPToolbox, IGPToolboxChanges, ToolDataset<qiroDTToolbox>, ToolboxMetadata> {
  public:
   explicit ToolboxFile(String path) : path_(std::move(path)) { read(); }
   ~ToolboxFile() override { heldToolboxes().forget(this); }
@@ -161,6 +164,7 @@ class ToolboxFile final : public Object<IGPToolbox, IGPToolboxChanges, ToolDatas
       tools.commit();
     });
   }
+  std::wstring_view toolboxFile() const override { return path_.view(); }
   ComPtr<IGPTool> toolOf(StoredTool tool) { return openFileTool(ComPtr<IGPToolbox>(this), std::move(tool)); }
 
   const FileSystemPath path_;
@@ -205,9 +209,11 @@ class ToolboxFolder final : public Object<IWorkspace, IToolboxWorkspace> {
   HRESULT DeleteToolbox(const wchar_t* name) override {
     return answer([&] {
       const String path = pathOf(name) + kEnding;
+      const bool ownsMetadata = !isLink(path.view());
       if (!DeleteFileW(path.view()))
         throw Failure{lastErrorCode(),
                       L"The toolbox '" + path.str() + L"' cannot be deleted: " + errorText(lastError())};
+      if (ownsMetadata) putMetadataBeside(path.view(), nullptr);
     });
   }
 

@@ -1,7 +1,6 @@
 #include "framework/values/dataelement.h"
 
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
@@ -61,40 +60,30 @@ HRESULT DataElement::put_CatalogPath(const wchar_t* path) {
   return S_OK;
 }
 
-HRESULT DataElement::openDocumented(ComPtr<IMetadataAccess>& data) {
+HRESULT DataElement::openDocumented(ComPtr<IMetadata>& data) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<IUnknown> opened;
   if (!utilities) return E_FAIL;
   RETURN_IF_FAILED(utilities->OpenDataset(this, opened.out()));
-  data = query<IMetadataAccess>(opened);
+  data = query<IMetadata>(opened);
   return data ? S_OK : S_FALSE;
 }
 HRESULT DataElement::get_Metadata(IPropertySet** metadata) {
   if (!metadata) return E_POINTER;
   *metadata = nullptr;
-  ComPtr<IMetadataAccess> data;
-  BString text;
-  const auto document = create<IXmlPropertySet>(CLSID_XmlPropertySet);
-  if (!document) return E_FAIL;
-  RETURN_IF_FAILED(openDocumented(data));
-  if (data) RETURN_IF_FAILED(data->get_Metadata(text.out()));
-  if (text.IsEmpty()) return S_FALSE;
-  RETURN_IF_FAILED(document->SetXml(text));
-  return query<IPropertySet>(document).copyTo(metadata);
+  ComPtr<IMetadata> data;
+  const HRESULT opened = openDocumented(data);
+  return data ? data->get_Metadata(metadata) : opened;
 }
 HRESULT DataElement::putref_Metadata(IPropertySet* metadata) {
-  ComPtr<IMetadataAccess> data;
-  BString text;
-  const auto document = query<IXmlPropertySet>(metadata);
-  if (metadata && !document) return E_INVALIDARG;
-  if (document) RETURN_IF_FAILED(document->GetXml(text.out()));
+  ComPtr<IMetadata> data;
   RETURN_IF_FAILED(openDocumented(data));
-  return data ? data->put_Metadata(text) : E_NOTIMPL;
+  return data ? data->putref_Metadata(metadata) : E_NOTIMPL;
 }
 HRESULT DataElement::Update(std::int32_t action, std::int32_t interval) {
-  ComPtr<IMetadataAccess> data;
+  ComPtr<IMetadata> data;
   const HRESULT opened = openDocumented(data);
-  return data ? data->Synchronize(action, interval) : opened;
+  return data ? data->Update(action, interval) : opened;
 }
 
 void DataElement::list(Members& members) {

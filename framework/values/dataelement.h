@@ -55,7 +55,7 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   bool isRelated(const MemberValue& other) const override {
     return dynamic_cast<const DataElement*>(&other) != nullptr;
   }
-  HRESULT openDocumented(ComPtr<IMetadataAccess>& data);
+  HRESULT openDocumented(ComPtr<IMetadata>& data);
   static HRESULT describeFlag(VARIANT_BOOL flag, VARIANT* value) {
     return Variant(flag != VARIANT_FALSE).copyTo(value);
   }

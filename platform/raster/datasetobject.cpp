@@ -258,21 +258,13 @@ HRESULT RasterDatasetObject::AppendBand(IRasterBand*) {
 HRESULT RasterDatasetObject::get_Metadata(BSTR* xml) {
   return answer([&] {
     if (isTable()) return answerText(storeOf(workspace_.get()).metadata(name_), xml);
-    std::string bytes;
-    const std::wstring raster = placeOfData(path());
-    readOwnFile(raster, raster + kMetadataEnding, bytes);
-    return answerText(fromUtf8(bytes), xml);
+    return answerText(metadataBeside(path()), xml);
   });
 }
 HRESULT RasterDatasetObject::put_Metadata(const wchar_t* xml) {
   return answer([&] {
     if (isTable()) return storeOf(workspace_.get()).putMetadata(name_, xml ? xml : L"");
-    const std::wstring file = placeOfData(path()) + kMetadataEnding;
-    if (!xml || !*xml) {
-      DeleteFileW(file);
-    } else if (!writeFileWhole(file, toUtf8(xml))) {
-      throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
-    }
+    putMetadataBeside(path(), xml);
   });
 }
 HRESULT RasterDatasetObject::AlterSpatialReference(ISpatialReference* reference) {

@@ -2,6 +2,7 @@
 // is changed.
 #pragma once
 
+#include "platform/geodatabase/metadata.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/storagedef.h"
@@ -9,7 +10,7 @@
 namespace qiro {
 
 class RasterDatasetObject final
-    : public Object<IRasterDataset, IDataset, IGeoDataset, IRasterBandCollection, IMetadataAccess,
+    : public Object<IRasterDataset, IDataset, IGeoDataset, IRasterBandCollection, DocumentedObject,
                     IDatasetSchemaEdit, IRasterDatasetEdit, IRasterPyramid, IRasterStatisticsCompute,
                     IRasterSaveAs, ITemporaryDataset> {
  public:

@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/metadata.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/transaction.h"

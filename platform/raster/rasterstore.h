@@ -82,8 +82,7 @@ struct IRasterStoreHolder : IUnknown {
 // Throws for a workspace that holds none.
 RasterStore& rastersOf(IWorkspace* workspace);
 
-// Files beside a raster that the library below knows nothing of: its attribute table and its metadata.
+// The attribute table beside a raster, which the library below knows nothing of.
 inline constexpr const wchar_t* kTableEnding = L".vat";  // and ".dbf"
-inline constexpr const wchar_t* kMetadataEnding = L".xml";
 
 }  // namespace qiro

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/metadata.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/fullname.h"

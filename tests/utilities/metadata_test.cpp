@@ -3,6 +3,7 @@
 #include "platform/com/backgrounduse.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "platform/objects/xmlpropertyset.h"
 #include "platform/os/files.h"
@@ -10,6 +11,7 @@
 #include "qiro/utilities/objectstate.h"
 #include "qiro/utilities/xmlfiles.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
 
 namespace qiro::test {
 namespace {
@@ -26,6 +28,12 @@ String titleOf(IPropertySet* metadata) {
   Variant title;
   if (metadata) metadata->GetProperty(L"title", title.out());
   return title.text();
+}
+
+void expectTitle(IUnknown* item, const wchar_t* title) {
+  ComPtr<IPropertySet> metadata;
+  ASSERT_OK(query<IMetadata>(item)->get_Metadata(metadata.out()));
+  EXPECT_EQ(titleOf(metadata.get()), title);
 }
 
 TEST(Metadata, StandsInAStreamBetweenOtherThings) {
@@ -91,17 +99,43 @@ using MetadataOfData = Geodatabase;
 TEST_F(MetadataOfData, IsThatOfItsElement) {
   const auto lots = createPoints(L"lots", 1);
   ComPtr<IDataElement> element;
-  ComPtr<IPropertySet> metadata;
-  ASSERT_OK(query<IMetadataAccess>(lots)->put_Metadata(L"<metadata><title>Lots</title></metadata>"));
   ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
                 ->MakeDataElement(folder.file(L"city.gdb/lots").c_str(), nullptr, element.out()));
-  const auto item = query<IMetadata>(element);
-  ASSERT_TRUE(item);
-  ASSERT_OK(item->get_Metadata(metadata.out()));
-  EXPECT_EQ(titleOf(metadata.get()), L"Lots");
-  EXPECT_OK(item->putref_Metadata(metadataOf(L"Parcels").get()));
-  ASSERT_OK(item->get_Metadata(metadata.out()));
-  EXPECT_EQ(titleOf(metadata.get()), L"Parcels");
+  EXPECT_OK(query<IMetadata>(lots)->putref_Metadata(metadataOf(L"Lots").get()));
+  expectTitle(element.get(), L"Lots");
+  EXPECT_OK(query<IMetadata>(element)->putref_Metadata(metadataOf(L"Parcels").get()));
+  expectTitle(lots.get(), L"Parcels");
+}
+
+using MetadataOfRasters = RasterFolderTest;
+TEST_F(MetadataOfRasters, LiesBesideThem) {
+  const auto heights = save(relief().get(), L"heights.tif", L"TIFF");
+  EXPECT_OK(query<IMetadata>(heights)->putref_Metadata(metadataOf(L"Heights").get()));
+  std::string text;
+  EXPECT_TRUE(readFile(folder.file(L"heights.tif.xml"), text));
+  EXPECT_NE(text.find("<title>Heights</title>"), std::string::npos) << text;
+  expectTitle(heights.get(), L"Heights");
+}
+
+TEST(MetadataOfToolboxes, LiesBesideThemAndGoesWithThem) {
+  const TemporaryFolder folder;
+  std::ofstream(folder.path() / "garden.pyt") << "toolbox = {'label': 'Garden'}\ntools = []\n";
+  ComPtr<IWorkspace> opened;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, opened.out()));
+  const auto toolboxes = query<IToolboxWorkspace>(opened);
+  ComPtr<IGPToolbox> towns, garden;
+  ComPtr<IPropertySet> none;
+  ASSERT_OK(toolboxes->CreateToolbox(L"Towns", L"", towns.out()));
+  ASSERT_OK(toolboxes->OpenToolbox(L"garden.pyt", garden.out()));
+  for (const auto& toolbox : {towns, garden}) {
+    EXPECT_EQ(query<IMetadata>(toolbox)->get_Metadata(none.out()), S_FALSE);
+    EXPECT_OK(query<IMetadata>(toolbox)->putref_Metadata(metadataOf(L"Tools").get()));
+    expectTitle(toolbox.get(), L"Tools");
+  }
+  EXPECT_TRUE(FileExists(folder.file(L"garden.pyt.xml")));
+  ASSERT_OK(toolboxes->DeleteToolbox(L"Towns"));
+  EXPECT_FALSE(FileExists(folder.file(L"Towns.tbx.xml"))) << "the next toolbox of the name would have it";
 }
 
 TEST(XmlFiles, HoldObjects) {

@@ -4,6 +4,7 @@
 // A table without shapes does not answer the interfaces of feature classes.
 #pragma once
 
+#include "platform/geodatabase/metadata.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/rowobject.h"
@@ -16,7 +17,7 @@ class WorkspaceObject;
 
 class TableObject final
     : public SharedObject<ITable, IFeatureClass, IDataset, IGeoDataset, ISubtypes, IClassSchemaEdit,
-                          IDatasetSchemaEdit, ISchemaLock, IMetadataAccess, IDatasetEditInfo, IDatasetEdit,
+                          IDatasetSchemaEdit, ISchemaLock, DocumentedObject, IDatasetEditInfo, IDatasetEdit,
                           ITableLoadMode, ITableKeepIds, ITableSetDelete, ITableWritePermission,
                           IGlobalIdDescription, IGeometryStorage, ITableStorageReference, ITableAttachments> {
  public:
