@@ -1,6 +1,7 @@
 #include "src/consolidation/scripts/program.h"
 
 #include <algorithm>
+#include <cwctype>
 #include <filesystem>
 #include <utility>
 
@@ -59,6 +60,12 @@ bool isScript(const String& path) { return path.EndsWithNoCase(L".py") || path.E
 std::wstring lowered(String text) {
   text.MakeLower();
   return text.str();
+}
+
+// "my_lands" for "my lands". A plain word may be more than a table to its script, and "dem.tif" is a file.
+bool isCorrected(const String& table, const String& now) {
+  const auto isPlain = [](wchar_t c) { return c == L'_' || std::iswalnum(static_cast<std::wint_t>(c)); };
+  return now.CompareNoCase(table) != 0 && now.Find(L'.') < 0 && !std::ranges::all_of(table.str(), isPlain);
 }
 
 void makeFolder(const String& folder) {
@@ -407,7 +414,7 @@ void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatas
       const String now = FileSystemPath(copy).GetFile();
       if (!run_.folders.hold(copy)) continue;
       for (const String& said : withOwner) tables_[said.str()] = now;
-      if (!hasConnectionFile(holder) && now.CompareNoCase(own) != 0) tables_[lowered(own)] = now;
+      if (!hasConnectionFile(holder) && isCorrected(own, now)) tables_[lowered(own)] = now;
     } else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
       bringNamed(holder + L"/" + text.c_str(), workspace, members.get());
   }
