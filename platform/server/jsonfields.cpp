@@ -5,7 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/worldtime.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -71,10 +71,8 @@ ComPtr<IField> fieldOf(IJSONObject& json) {
   // Texts of which no length is told may have any.
   if (length <= 0 && type == qiroFieldTypeString) length = std::numeric_limits<std::int32_t>::max();
   if (length > 0) check(field->put_Length(length));
-  if (type != qiroFieldTypeDate) return query<IField>(field);
-  store::FieldInfo date = infoOf(query<IField>(field).get());
-  date.column = store::ColumnKind::worldTime;
-  return query<IField>(make<Field>(std::move(date)));
+  const auto made = query<IField>(field);
+  return type == qiroFieldTypeDate ? inWorldTime(*made) : made;
 }
 
 }  // namespace

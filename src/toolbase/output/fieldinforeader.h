@@ -35,9 +35,10 @@ class FieldInfoReader {
   // have the names of the join's first table alone.
   std::int32_t find(IField* field, IField* first) const {
     const auto qualifierOf = [](IField* joined) {
-      return nameOf(joined).Left(nameOf(joined).GetLength() - nameInOwnTable(joined).GetLength());
+      return outputs::nameOf(joined).Left(outputs::nameOf(joined).GetLength() -
+                                          nameInOwnTable(joined).GetLength());
     };
-    const std::int32_t whole = find(nameOf(field));
+    const std::int32_t whole = find(outputs::nameOf(field));
     const String own = nameInOwnTable(field);
     const bool isOfFirst = !own.IsEmpty() && qualifierOf(field).CompareNoCase(qualifierOf(first)) == 0;
     return whole < 0 && isOfFirst ? find(own) : whole;
