@@ -1,13 +1,16 @@
 // Copy Features, Copy Rows, Append and Delete Features: tools whose work is done by the copy engine.
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/servicevalues.h"
+#include "platform/text/told.h"
 #include "qiro/copying/copyfeatures.h"
-#include "qiro/copying/selections.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/toolbase/newoutput.h"
 #include "qiro/toolbase/parameters.h"
@@ -67,10 +70,29 @@ HRESULT rowsToWorkOn(IArray* values, std::int32_t expression, ComPtr<IGPValue>& 
                                                                         : S_OK;
 }
 
+// Rows that came along with a call have no place that a layer could name, and nobody else changes them: those that
+// fulfil the condition are taken out.
+HRESULT rowsToCopy(IArray* values, std::int32_t expression, ComPtr<IGPValue>& input) {
+  BString clause;
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 0, input.out()));
+  const auto sent = told(query<IGPRecordSet>(input), &IGPRecordSet::get_RecordSet);
+  if (!sent || !GPFunctionBase::GetBSTRValue(values, expression, clause.out()))
+    return rowsToWorkOn(values, expression, input);
+  return answer([&] {
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    check(filter->put_WhereClause(clause));
+    const auto chosen = copyRecords(*told(sent, &IRecordSet::get_Table), filter.get());
+    const bool hasShapes = told(sent, &IRecordSet::get_IsFeatureCollection) != VARIANT_FALSE;
+    const auto value = create<IGPRecordSet>(hasShapes ? CLSID_GPFeatureRecordSetLayer : CLSID_GPRecordSet);
+    check(value->putref_RecordSet(chosen.get()));
+    input = query<IGPValue>(value);
+  });
+}
+
 // The rows of the first value that fulfil the third one, into a new output, the second.
 HRESULT copyToNew(IArray* values, DataKind kind, qiroCopyOutputKind copied, const Run& run) {
   ComPtr<IGPValue> input, output;
-  RETURN_IF_FAILED(rowsToWorkOn(values, 2, input));
+  RETURN_IF_FAILED(rowsToCopy(values, 2, input));
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, 1, output.out()));
   NewOutput made(output.get(), kind, run.environments, run.messages);
   RETURN_IF_FAILED(made.begin());
