@@ -350,7 +350,7 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
       return {};
     case Form::moment: {
       const std::int64_t microseconds = numberIn<std::int64_t>(bytes);
-      return momentCell((microseconds - (microseconds < 0 ? 999 : 0)) / 1000, buffer);
+      return momentCell(microseconds / 1000 - (microseconds % 1000 < 0), buffer);
     }
     case Form::zoned:
       return zonedCell(bytes, buffer);

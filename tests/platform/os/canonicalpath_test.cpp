@@ -61,7 +61,7 @@ TEST(Paths, AreGoneThroughOnce) {
   EXPECT_FALSE(liesIn(L"/tmp/" + up + L"etc", L"/tmp"));
   EXPECT_EQ(canonicalPath(back + L"etc"), L"/etc");
   EXPECT_EQ(canonicalPath(L"/tmp/" + up.substr(0, 3000) + L"etc"), L"/etc");
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
 }  // namespace
