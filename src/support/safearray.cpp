@@ -9,16 +9,21 @@ SafeArray::SafeArray(const VARIANT& source) : type_(source.vt) {
 }
 
 SafeArray::~SafeArray() {
+  while (accesses_ > 0) UnaccessData();
   if (array_) SafeArrayUnlock(array_);
 }
 
 void* SafeArray::AccessData() {
   void* data = nullptr;
-  return array_ && SUCCEEDED(SafeArrayAccessData(array_, &data)) ? data : nullptr;
+  if (!array_ || FAILED(SafeArrayAccessData(array_, &data))) return nullptr;
+  ++accesses_;
+  return data;
 }
 
 void SafeArray::UnaccessData() {
-  if (array_) SafeArrayUnaccessData(array_);
+  if (accesses_ == 0) return;
+  --accesses_;
+  SafeArrayUnaccessData(array_);
 }
 
 std::uint32_t SafeArray::GetCount() const {

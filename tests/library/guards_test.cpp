@@ -150,9 +150,9 @@ TEST(SafeArrayView, ShowsAnArrayAndLocksIt) {
     SafeArray view(*source);
     ASSERT_EQ(view.GetCount(), 3U);
     EXPECT_EQ(static_cast<const std::int32_t*>(view.AccessData())[2], 2);
-    view.UnaccessData();
     EXPECT_EQ(SafeArrayDestroy(value.parray), DISP_E_ARRAYISLOCKED);
   }
+  EXPECT_EQ(VariantClear(&value), S_OK);
   SafeArray none(Variant(5));
   EXPECT_EQ(none.AccessData(), nullptr);
   EXPECT_EQ(none.GetCount(), 0U);

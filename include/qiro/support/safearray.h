@@ -3,7 +3,6 @@
 //   SafeArray ids(value);
 //   const auto* const first = static_cast<const std::int32_t*>(ids.AccessData());
 //   for (std::uint32_t i = 0; i < ids.GetCount(); ++i) use(first[i]);
-//   ids.UnaccessData();
 //
 // A VARIANT without an array is seen as an empty one.
 #pragma once
@@ -19,7 +18,7 @@ class SafeArray {
   SafeArray(const SafeArray&) = delete;
   SafeArray& operator=(const SafeArray&) = delete;
 
-  void* AccessData();  // null for an empty view; UnaccessData ends it
+  void* AccessData();  // null for an empty view; UnaccessData or the view's end takes it back
   void UnaccessData();
   std::uint32_t GetCount() const;  // of the first dimension
   VARTYPE GetType() const { return type_; }
@@ -27,6 +26,7 @@ class SafeArray {
  private:
   VARTYPE type_;
   SAFEARRAY* array_ = nullptr;
+  int accesses_ = 0;
 };
 
 }  // namespace qiro
