@@ -59,5 +59,12 @@ void Copies::set(const wchar_t* name, const wchar_t* text) {
 
 std::string Copies::codes() const { return codesOf(messages.get()); }
 std::string Copies::textOf(std::int32_t message) const { return test::textOf(messages.get(), message); }
+std::string Copies::told() const {
+  std::string all;
+  std::int32_t count = 0;
+  messages->get_Count(&count);
+  for (std::int32_t i = 0; i < count; ++i) all += textOf(i) + "\n";
+  return all;
+}
 
 }  // namespace qiro::test

@@ -24,6 +24,7 @@ class Copies : public Geodatabase {
   void set(const wchar_t* setting, const wchar_t* text);
   std::string codes() const;
   std::string textOf(std::int32_t message) const;
+  std::string told() const;  // all messages, a line each
 
   ComPtr<IGPUtilities> utilities;
   ComPtr<IGPEnvironmentManager> environments;

@@ -24,13 +24,6 @@ class ForeignCopies : public Copies {
                                 false, false, qiroCopyToTable, L"", -1, -1, -1, messages.get(),
                                 environments.get(), cancel.get());
   }
-  std::string told() const {
-    std::string all;
-    std::int32_t count = 0;
-    messages->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) all += textOf(i) + "\n";
-    return all;
-  }
   void expectTold(std::initializer_list<const char*> clauses) const {
     for (const char* const clause : clauses)
       EXPECT_NE(told().find(clause), std::string::npos) << clause << told();

@@ -7,16 +7,7 @@
 namespace qiro::test {
 namespace {
 
-class RefusedRows : public OfEveryKind<Copies> {
- protected:
-  std::string told() const {
-    std::string all;
-    std::int32_t count = 0;
-    messages->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) all += textOf(i) + "\n";
-    return all;
-  }
-};
+using RefusedRows = OfEveryKind<Copies>;
 INSTANTIATE_FOR_KINDS(RefusedRows);
 
 TEST_P(RefusedRows, AreCountedAndAllOfThemAreAFailure) {
