@@ -255,8 +255,10 @@ TEST(Condition, OfAClientCostsLittle) {
   };
   const auto repeated = [](int times, const std::wstring& before, const std::wstring& middle,
                            const std::wstring& after) {
-    std::wstring text = middle;
-    for (int i = 0; i < times; ++i) text = before + text + after;
+    std::wstring text;
+    for (int i = 0; i < times; ++i) text += before;
+    text += middle;
+    for (int i = 0; i < times; ++i) text += after;
     return text;
   };
   for (const std::wstring& harmless :
