@@ -118,7 +118,8 @@ def interrupted_loops():
                         row.population
             except KeyboardInterrupt:
                 signal.setitimer(signal.ITIMER_REAL, 0)
-    print(len(heard))
+    print(len(heard), flush=True)
+    os._exit(0)  # what was cut off on its way from the library to Python goes with the process, and is no leak
 
 
 def settings():
