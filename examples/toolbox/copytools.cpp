@@ -80,8 +80,10 @@ HRESULT rowsToCopy(IArray* values, std::int32_t expression, ComPtr<IGPValue>& in
     return rowsToWorkOn(values, expression, input);
   return answer([&] {
     const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    ComPtr<ITable> rows;
     check(filter->put_WhereClause(clause));
-    const auto chosen = copyRecords(*told(sent, &IRecordSet::get_Table), filter.get());
+    check(sent->get_Table(rows.out()));
+    const auto chosen = copyRecords(*rows, filter.get());
     const bool hasShapes = told(sent, &IRecordSet::get_IsFeatureCollection) != VARIANT_FALSE;
     const auto value = create<IGPRecordSet>(hasShapes ? CLSID_GPFeatureRecordSetLayer : CLSID_GPRecordSet);
     check(value->putref_RecordSet(chosen.get()));

@@ -143,6 +143,22 @@ String textIn(IPropertySet* properties, const wchar_t* name) {
   return properties && SUCCEEDED(properties->GetProperty(name, value.out())) ? value.text() : String();
 }
 
+std::vector<Property> propertiesOf(IPropertySet& set) {
+  Variant names, values;
+  std::int32_t last = -1;
+  check(set.GetAllProperties(names.out(), values.out()));
+  SafeArrayGetUBound(names.parray, 1, &last);
+  std::vector<Property> properties;
+  for (std::int32_t i = 0; i <= last; ++i) {
+    BString name;
+    Variant value;
+    check(SafeArrayGetElement(names.parray, &i, name.out()));
+    check(SafeArrayGetElement(values.parray, &i, value.out()));
+    properties.push_back({String(name.c_str()), std::move(value)});
+  }
+  return properties;
+}
+
 HRESULT answerProperties(const std::vector<Property>& properties, VARIANT* names, VARIANT* values) {
   if (!names || !values) return E_POINTER;
   VariantInit(names);

@@ -16,6 +16,9 @@ struct Property {
 // Of a property set; empty for null, and where there is no such value.
 String textIn(IPropertySet* properties, const wchar_t* name);
 
+// All of a set, which is not null.
+std::vector<Property> propertiesOf(IPropertySet& set);
+
 // Two arrays of the same length, as IPropertySet::GetAllProperties answers them.
 HRESULT answerProperties(const std::vector<Property>& properties, VARIANT* names, VARIANT* values);
 

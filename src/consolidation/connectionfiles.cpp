@@ -10,6 +10,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/property.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/warnings.h"
@@ -25,20 +26,12 @@ void warnOfLogin(const String& connection) {
 // Also those that nobody here asks for: other programs write such files, too.
 ComPtr<IPropertySet> withoutSecrets(IPropertySet& connection, bool& hadSome) {
   const auto own = cloneOf(ComPtr<IPropertySet>(&connection));
-  Variant names, values;
-  std::int32_t last = -1;
-  check(connection.GetAllProperties(names.out(), values.out()));
-  SafeArrayGetUBound(names.parray, 1, &last);
-  for (std::int32_t i = 0; i <= last; ++i) {
-    BString name;
-    Variant value;
-    check(SafeArrayGetElement(names.parray, &i, name.out()));
-    check(connection.GetProperty(name, value.out()));
+  for (const auto& [name, value] : propertiesOf(connection)) {
     if (isSecretName(name.view()))
-      own->RemoveProperty(name),
+      own->RemoveProperty(name.c_str()),
           hadSome |= (value.vt & VT_ARRAY) || !value.text().IsEmpty();  // sealed ones are bytes
     else if (value.vt == VT_BSTR)
-      check(own->SetProperty(name, Variant(TravellingFolder::cleaned(value.text().str().c_str()))));
+      check(own->SetProperty(name.c_str(), Variant(TravellingFolder::cleaned(value.text().str().c_str()))));
   }
   return own;
 }

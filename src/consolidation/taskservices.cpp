@@ -14,6 +14,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
+#include "platform/text/property.h"
 #include "platform/text/variantvalue.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/tasks.h"
@@ -140,18 +141,10 @@ ComPtr<IGPToolbox> newToolbox(const FileSystemPath& path) {
 
 std::vector<std::pair<String, ComPtr<IUnknown>>> objectsIn(IPropertySet* set) {
   std::vector<std::pair<String, ComPtr<IUnknown>>> entries;
-  Variant names, values;
-  std::int32_t last = -1;
   if (!set) return entries;
-  check(set->GetAllProperties(names.out(), values.out()));
-  SafeArrayGetUBound(names.parray, 1, &last);
-  for (std::int32_t i = 0; i <= last; ++i) {
-    BString name;
-    Variant value;
-    check(SafeArrayGetElement(names.parray, &i, name.out()));
-    check(set->GetProperty(name, value.out()));
-    if (value.vt != VT_UNKNOWN) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' is no layer."};
-    entries.emplace_back(name.c_str(), value.punkVal);
+  for (const auto& [name, value] : propertiesOf(*set)) {
+    if (value.vt != VT_UNKNOWN) throw Failure{E_FAIL, L"'" + name.str() + L"' is no layer."};
+    entries.emplace_back(name, value.punkVal);
   }
   return entries;
 }

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/objects/encrypt.h"
 #include "platform/os/utf8.h"
+#include "platform/text/property.h"
 
 namespace qiro {
 namespace {
@@ -84,16 +85,8 @@ Variant encrypted(IPropertySet& connection, const Variant& password) {
 }
 
 std::vector<std::wstring> namesOf(IPropertySet& connection) {
-  Variant names, values;
-  check(connection.GetAllProperties(names.out(), values.out()));
-  std::int32_t last = -1;
-  SafeArrayGetUBound(names.parray, 1, &last);
   std::vector<std::wstring> result;
-  for (std::int32_t i = 0; i <= last; ++i) {
-    BString name;
-    check(SafeArrayGetElement(names.parray, &i, name.out()));
-    result.emplace_back(name.view());
-  }
+  for (const Property& property : propertiesOf(connection)) result.push_back(property.name.str());
   return result;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/stream.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/property.h"
 
 namespace qiro {
 
@@ -33,16 +34,8 @@ ComPtr<IPropertySet> propertiesIfKnown(const std::string& bytes) {
 
 std::vector<std::pair<std::wstring, std::wstring>> fieldsNamedIn(IPropertySet* properties) {
   std::vector<std::pair<std::wstring, std::wstring>> fields;
-  Variant names, values;
-  std::int32_t last = -1;
   if (!properties) return fields;
-  check(properties->GetAllProperties(names.out(), values.out()));
-  SafeArrayGetUBound(names.parray, 1, &last);
-  for (std::int32_t i = 0; i <= last; ++i) {
-    BString name;
-    Variant value;
-    check(SafeArrayGetElement(names.parray, &i, name.out()));
-    check(SafeArrayGetElement(values.parray, &i, value.out()));
+  for (const auto& [name, value] : propertiesOf(*properties)) {
     if (name.view().ends_with(L"Field") && value.isText())
       fields.emplace_back(name.view(), value.text().view());
   }
