@@ -31,6 +31,21 @@ TEST_P(RefusedRows, AreCountedAndAllOfThemAreAFailure) {
   EXPECT_EQ(ask("SELECT count(*) FROM target"), "20");
 }
 
+// RAISE(FAIL) lets a row stay that it refuses: it came twice, the second time as one that was tried again.
+using CopiesInFiles = OfEveryKind<Copies>;
+INSTANTIATE_TEST_SUITE_P(Kinds, CopiesInFiles, ::testing::Values(Kind::file));
+TEST_P(CopiesInFiles, HaveNoRowsThatATriggerHasRefused) {
+  createPoints(L"delivery", 20), createPoints(L"target", 0);
+  closeWorkspace();
+  ASSERT_EQ(
+      ask("CREATE TRIGGER no_fives AFTER INSERT ON target WHEN NEW.NUM = 5 BEGIN SELECT RAISE(FAIL, 'no'); END"),
+      "");
+  openWorkspace();
+  EXPECT_OK(copy(L"delivery", inCity(L"target"))) << told();
+  EXPECT_NE(told().find("1 of 20 rows were refused"), std::string::npos) << told();
+  EXPECT_EQ(ask("SELECT count(*), sum(NUM = 5) FROM target"), "19|0");
+}
+
 using CopiesOnServer = OfEveryKind<Copies>;
 INSTANTIATE_TEST_SUITE_P(Kinds, CopiesOnServer, ::testing::Values(Kind::server));
 
