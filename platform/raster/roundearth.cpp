@@ -13,15 +13,16 @@ namespace {
 
 class TurnedCells final : public CellSource {
  public:
-  TurnedCells(std::shared_ptr<CellSource> source, std::int32_t first)
+  // `shift`: how far it lies from the source; `first`: its first column there.
+  TurnedCells(std::shared_ptr<CellSource> source, double shift, std::int32_t first)
       : source_(std::move(source)), layout_(source_->layout()), first_(first) {
-    layout_.grid.xMin += first * layout_.grid.cellX;
+    layout_.grid.xMin += shift;
   }
   const Layout& layout() const override { return layout_; }
 
   // In two pieces where the window has the source's ends in its middle.
   void read(std::int32_t band, const Window& window, void* cells) override {
-    const std::int32_t turn = layout_.grid.columns, from = ((window.column + first_) % turn + turn) % turn;
+    const std::int32_t turn = layout_.grid.columns, from = (window.column + first_) % turn;
     const std::int32_t before = std::min(window.columns, turn - from);
     if (before == window.columns) return source_->read(band, {from, window.row, before, window.rows}, cells);
     copy(band, {from, window.row, before, window.rows}, 0, window.columns, cells);
@@ -41,15 +42,13 @@ class TurnedCells final : public CellSource {
 
   const std::shared_ptr<CellSource> source_;
   Layout layout_;
-  const std::int32_t first_;  // column of the source, counted on beyond its ends
+  const std::int32_t first_;
   std::vector<std::byte> piece_;
 };
 
-bool isAroundTheEarth(const Layout& layout) {
+// Whether it reaches once around the earth.
+bool isRound(const CellGrid& grid, double turn) {
   constexpr double kNearly = 1e-3;  // of a cell
-  const CellGrid& grid = layout.grid;
-  if (!layout.system || layout.system->kind() != CoordinateSystem::Kind::geographic) return false;
-  const double turn = 2 * std::numbers::pi / layout.system->unit();
   return std::abs(grid.columns * grid.cellX - turn) < kNearly * grid.cellX;
 }
 
@@ -64,17 +63,23 @@ std::shared_ptr<CellSource> beginningFor(const Layout& wanted, const std::shared
   const CellGrid& grid = layout.grid;
   const WKSEnvelope extent = wanted.grid.extent();
   const bool isCovered = extent.XMin >= grid.xMin && extent.XMax <= grid.extent().XMax;
-  if (isCovered || !isAroundTheEarth(layout)) return source;
+  if (isCovered || !layout.system || layout.system->kind() != CoordinateSystem::Kind::geographic)
+    return source;
   if (wanted.system && !wanted.system->sameAs(*layout.system)) return source;
   // What a mask hides would be numbers in other cells.
   const auto file = std::dynamic_pointer_cast<RasterFile>(source);
   if (file && file->hasMask()) return source;
-  // One turn around the middle of what is wanted.
-  const double shift = (extent.XMin + extent.XMax) / 2 - (grid.xMin + grid.extent().XMax) / 2;
-  const double first = std::round(shift / grid.cellX);
-  const bool hasMore = commonWidth(grid, grid.xMin + first * grid.cellX, extent) >
-                       commonWidth(grid, grid.xMin, extent) + grid.cellX / 2;
-  return hasMore ? std::make_shared<TurnedCells>(source, static_cast<std::int32_t>(first)) : source;
+  // As near to the middle of what is wanted as whole turns allow, or whole cells where it has no ends.
+  const double turn = 2 * std::numbers::pi / layout.system->unit();
+  const double step = isRound(grid, turn) ? grid.cellX : turn;
+  const double steps =
+      std::round(((extent.XMin + extent.XMax) / 2 - (grid.xMin + grid.extent().XMax) / 2) / step);
+  const bool hasMore = commonWidth(grid, grid.xMin + steps * step, extent) >
+                       std::max(commonWidth(grid, grid.xMin, extent), 0.0) + grid.cellX / 2;
+  if (!hasMore) return source;
+  const double first = isRound(grid, turn) ? std::fmod(steps, grid.columns) : 0;
+  return std::make_shared<TurnedCells>(source, steps * step,
+                                       static_cast<std::int32_t>(first < 0 ? first + grid.columns : first));
 }
 
 }  // namespace qiro::raster

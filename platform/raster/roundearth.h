@@ -1,5 +1,5 @@
 // A raster around the whole earth has no ends: where its longitudes begin is a matter of its file. Who wants cells
-// beyond its last column gets those of its first ones.
+// beyond its last column gets those of its first ones. A smaller one lies where whole turns bring it.
 //
 //   view.source = beginningFor(view.layout, view.source);
 #pragma once

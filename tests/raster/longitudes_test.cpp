@@ -89,6 +89,10 @@ TEST_F(RasterLongitudes, MeetInAllCellsWhereverTheyBegin) {
     ASSERT_EQ(tool(L"ZoneTable_raster", {zones, L"VALUE", values, L"zones.dbf"}), S_OK) << messages;
     EXPECT_EQ(cellsInZones(), "cells,zones\n\"43200\",\"1\"\n");
   }
+  run("gdal_create -outsize 20 20 -burn 5 -a_srs EPSG:4326 -a_ullr -120 20 -100 0 " + file("west.tif"));
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones0.tif", L"VALUE", L"west.tif", L"zones.dbf"}), S_OK)
+      << messages;
+  EXPECT_EQ(cellsInZones(), "cells,zones\n\"400\",\"1\"\n");
 }
 
 // Its numbers run from 179 to -179, and so does the extent that its layer tells.
