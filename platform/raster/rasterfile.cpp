@@ -245,6 +245,17 @@ ComPtr<IDataset> oldRaster(IWorkspace* workspace, const std::wstring& name) {
   return old;
 }
 
+// One that cannot be opened is somebody's all the same.
+bool isTaken(IWorkspace* workspace, const Place& place) {
+  if (rastersOf(workspace).hasDrafts() || Replacement::isNamesake(place)) return false;
+  try {
+    rastersOf(workspace).pathOf(place.name().view());
+    return true;
+  } catch (const Failure& failure) {
+    return failure.code != STG_E_FILENOTFOUND;
+  }
+}
+
 // While a tool runs, the raster that gives way must be able to come back, and a new one to go.
 Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::wstring& name,
                      const std::wstring& draft) {
@@ -252,13 +263,14 @@ Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::
   while (true) {
     Replacement replaced;
     const auto old = oldRaster(workspace, name);
-    if (old && !run.mayReplace(place))
+    const bool wasTaken = old || isTaken(workspace, place);
+    if (wasTaken && !run.mayReplace(place))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + place.path().str() + L"' exists already."};
     if (old)
       check(replaced.begin(old.get(), draft));
     else
       replaced.beginEmpty(place);
-    if (old || !oldRaster(workspace, name)) return replaced;
+    if (old || (!oldRaster(workspace, name) && isTaken(workspace, place) == wasTaken)) return replaced;
     replaced.giveUp();  // another one was quicker
   }
 }

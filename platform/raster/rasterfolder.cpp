@@ -75,8 +75,12 @@ class RasterFolder final : public RasterStore {
   }
   std::wstring begin(std::wstring_view name, const RasterFormat& format) override {
     const std::wstring full = fileName(name, format);
-    refuseForeign(full);
     auto draft = std::make_unique<DraftFiles>(toSystemPath(folder_));
+    {
+      // While another process puts a raster in the place of its old one, what lies there would be none.
+      const HiddenFolder::Turn turn(toSystemPath(folder_));
+      refuseForeign(full);
+    }
     const std::wstring path = fromUtf8((draft->place() / toUtf8(full)).string());
     const std::lock_guard lock(mutex_);
     drafts_[path] = std::move(draft);
@@ -180,7 +184,7 @@ class RasterFolder final : public RasterStore {
   }
   // A raster takes the place of a raster and of nothing else.
   void refuseForeign(std::wstring_view name) const {
-    if (FileExists(place(name)) && !isRasterFile(place(name)))
+    if (!isRasterFile(place(name)) && FileExists(place(name)))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + place(name) + L"' exists and is no raster."};
   }
   std::unique_ptr<DraftFiles> takeDraft(const std::wstring& path) {

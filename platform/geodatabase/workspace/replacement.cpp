@@ -127,11 +127,10 @@ void refuseEnded(store::WorkspaceStore& store, const AsideRow& row) {
                               L"has ended it."};
 }
 
+// A run may have decided, and left the rest to others, since the row was read.
 void endAbandoned(WorkspaceObject& workspace, const AsideRow& row) {
-  if (row.isDecided)
-    deleteOld(workspace, row);
-  else
-    comeBack(workspace, row);
+  for (const AsideRow& now : asideRows(workspace.store()))
+    if (now.hidden == row.hidden) now.isDecided ? deleteOld(workspace, now) : comeBack(workspace, now);
 }
 
 // Who has just got a place finds there what a dead run has left. Its old data would come back later, in place

@@ -476,14 +476,27 @@ TEST_F(SavedRasters, TakeNoPlaceThatAnotherProcessWasFasterToTake) {
         if (child == 0) {
           ReplacedOutputs run(overwrite);
           const auto cells = relief({.columns = size, .rows = size, .type = PixelU8, .noData = {}});
-          _exit(SUCCEEDED(run.finish(saveAs(name, cells.get()), nullptr)) ? 0 : 1);
+          const bool isSaved = SUCCEEDED(run.finish(saveAs(name, cells.get()), nullptr));
+          if (!isSaved) std::ofstream(file("said"), std::ios::app) << pendingError() + "\n";
+          _exit(isSaved ? 0 : 1);
         }
         children.push_back(child);
       }
       int done = 0, status = 0;
       for (const pid_t child : children) done += waitpid(child, &status, 0) == child && status == 0;
-      EXPECT_EQ(done, overwrite ? 4 : 1) << narrow(name);
+      EXPECT_EQ(done, overwrite ? 4 : 1) << narrow(name) << "\n" << std::ifstream(file("said")).rdbuf();
+      std::filesystem::remove(file("said"));
     }
+  }
+}
+
+// Nobody can open it, and yet it is not free.
+TEST_F(SavedRasters, TakeNoPlaceOfADamagedOne) {
+  std::ofstream(file("damaged.tif")) << "II*";
+  for (const bool overwrite : {false, true}) {
+    ReplacedOutputs run(overwrite);
+    EXPECT_EQ(SUCCEEDED(run.finish(saveAs(L"damaged.tif", source.get()), nullptr)), overwrite);
+    pendingError();
   }
 }
 
