@@ -20,17 +20,17 @@ class RefusedRows {
   RefusedRows(const RefusedRows&) = delete;
   RefusedRows& operator=(const RefusedRows&) = delete;
 
-  // For who writes the rows. What a trigger or rule has put elsewhere, or left out, is not refused.
+  // For who writes the rows. What a trigger or rule has put elsewhere is not refused; what it has left out is lost.
   static void add(std::int64_t rows, const std::wstring& why);
-  static void addDiverted(std::int64_t rows);
+  static void addDiverted(std::int64_t rows, bool areLost);
 
-  std::int64_t count() const { return count_; }
-  const std::wstring& why() const { return why_; }  // the first one was
-  void tell(std::int64_t given) const;              // to who hears of losses
+  std::int64_t count() const { return count_ + lost_; }
+  std::wstring why() const;             // the first one was
+  void tell(std::int64_t given) const;  // to who hears of losses
 
  private:
   RefusedRows* const outer_;
-  std::int64_t count_ = 0, diverted_ = 0;
+  std::int64_t count_ = 0, diverted_ = 0, lost_ = 0;  // the last two are of triggers and rules
   std::wstring why_;
 };
 

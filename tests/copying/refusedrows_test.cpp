@@ -58,6 +58,38 @@ TEST_P(CopiesOnServer, DoubleNoTableThatIsNamedByAnotherLogin) {
   EXPECT_EQ(ask("SELECT count(*) FROM places"), "3");
 }
 
+// A trigger or rule that leaves all rows out refuses them; one that does something with them has its own way.
+TEST_P(CopiesOnServer, FailWhereTheTableLeavesOutAllRows) {
+  createPoints(L"delivery", 3);
+  const struct {
+    const char* guard;
+    bool isFailure;
+  } cases[] = {{"BEGIN RETURN NULL; END", true},
+               {"", true},
+               {"BEGIN RETURN CASE WHEN new.\"NUM\" = 1 THEN new END; END", false},
+               {"BEGIN UPDATE target SET \"NUM\" = 9; RETURN NULL; END", false}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.guard);
+    ask("DROP TABLE IF EXISTS target");
+    const std::string guard =
+        *each.guard
+            ? std::string("CREATE OR REPLACE FUNCTION guard() RETURNS trigger LANGUAGE plpgsql AS '") +
+                  each.guard +
+                  "'; CREATE TRIGGER guard BEFORE INSERT ON target FOR EACH ROW EXECUTE FUNCTION guard()"
+            : "CREATE RULE guard AS ON INSERT TO target DO INSTEAD NOTHING";
+    ASSERT_EQ(
+        ask("CREATE TABLE target AS SELECT * FROM delivery WHERE \"NUM\" = 0; ALTER TABLE target ADD PRIMARY KEY "
+            "(\"OBJECTID\"); " +
+            guard),
+        "");
+    messages->Clear();
+    const HRESULT copied = copy(L"delivery", inCity(L"target"));
+    EXPECT_EQ(FAILED(copied), each.isFailure) << told();
+    EXPECT_NE(told().find("a trigger or rule of its own has decided so"), std::string::npos) << told();
+    pendingError();
+  }
+}
+
 // A selection that finds nothing in rows that only a number of ours tells apart.
 TEST_P(CopiesOnServer, FindNothingWhereNothingIsSelected) {
   ASSERT_EQ(

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <clocale>
 #include <fstream>
 #include <thread>
 
@@ -127,6 +128,19 @@ TEST_F(RastersOnServer, KnowMissingCellsByOddNumbers) {
     EXPECT_EQ(said(file("back.tif")), said(file("few.tif")));
     ASSERT_OK(query<IDataset>(datasetAt(folder.file(L"back.tif")))->Delete());
   }
+}
+
+// German numbers have a comma, and "-1.5" would be -1.
+TEST_F(RastersOnServer, KnowMissingCellsWhereNumbersHaveAComma) {
+  ASSERT_OK(save(relief({.type = PixelF32, .noData = -1.5}).get(), L"relief")) << pendingError();
+  run("localedef -i de_DE -f UTF-8 --no-archive '" + file("de_DE.UTF-8") + "' 2>/dev/null || true");
+  ::setenv("LOCPATH", folder.path().c_str(), 1);
+  const bool isGerman = std::setlocale(LC_NUMERIC, "de_DE.UTF-8") != nullptr;
+  ::unsetenv("LOCPATH");
+  const auto missing = cellsOf(open(path(L"relief")).get())->layout().noData;
+  std::setlocale(LC_NUMERIC, "C");
+  EXPECT_EQ(missing, -1.5);
+  if (!isGerman) GTEST_SKIP() << "this machine has no German settings";
 }
 
 // What raster2pgsql loads is a raster here too: listed, read by window, copied, renamed, replaced, deleted.

@@ -46,7 +46,7 @@ constexpr Explanation explanations[] = {
     {"XX000", E_INVALIDARG, L"The server refuses a value."},
 };
 
-constexpr std::string_view kMissingReference = "23503", kKnownValue = "23505";
+constexpr std::string_view kMissingReference = "23503", kKnownValue = "23505", kMissingValue = "23502";
 constexpr std::string_view kFailedBefore = "25P02";  // what a transaction answers after its first failure
 
 // PostGIS refuses shapes with the code of inner errors, triggers with one of their own; rules about rows are
@@ -68,6 +68,10 @@ std::string wholeText(const char* text) { return text ? text : ""; }
 std::string indexIn(const pg_result* result) {
   return identifier(wholeText(PQresultErrorField(result, PG_DIAG_SCHEMA_NAME))) + "." +
          identifier(wholeText(PQresultErrorField(result, PG_DIAG_CONSTRAINT_NAME)));
+}
+
+std::string columnIn(const pg_result* result) {
+  return identifier(wholeText(PQresultErrorField(result, PG_DIAG_COLUMN_NAME)));
 }
 
 Failure explained(std::string_view state, const std::wstring& server, const std::wstring& reason) {
@@ -329,7 +333,8 @@ void Connection::refuse(const pg_result* result) const {
   if (isOfValue(result, state) && !isLost()) {
     const std::wstring row = firstLineOf(PQresultErrorField(result, PG_DIAG_MESSAGE_DETAIL));
     throw RefusedValue{explained(state, server_, row.empty() ? reason : reason + L": " + row),
-                       state == kMissingReference, state == kKnownValue ? indexIn(result) : ""};
+                       state == kMissingReference, state == kKnownValue ? indexIn(result) : "",
+                       state == kMissingValue ? columnIn(result) : ""};
   }
   if (isLost() && state.empty())
     throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};

@@ -117,6 +117,7 @@ class Answer {
 struct RefusedValue : Failure {
   bool isOfReference = false;  // to a row that is not there yet
   std::string index;           // quoted: it has such a value already; empty where something else is wrong
+  std::string column;          // quoted: it lacks a value; empty as well
 };
 
 class Connection {

@@ -277,9 +277,33 @@ std::wstring RowExchange::toldOfLost() const {
          L" others";
 }
 
+// Nobody needs these fields, and they go; but somebody has filled them.
+std::wstring RowExchange::toldOfDropped() const {
+  std::vector<std::size_t> dropped;
+  std::string areFilled;
+  for (const std::size_t field : without_) {
+    if (!mayDrop(field) || !old_.columns[field].isWritten) continue;
+    dropped.push_back(field);
+    areFilled +=
+        (areFilled.empty() ? "SELECT " : ", ") + ("EXISTS (SELECT FROM " + old_.name.quoted() + " WHERE " +
+                                                  old_.columns[field].name + " IS NOT NULL)");
+  }
+  if (dropped.empty()) return {};
+  const Answer filled = connection_.ask(areFilled);
+  std::wstring names;
+  int count = 0;
+  for (std::size_t i = 0; i < dropped.size(); ++i)
+    if (filled[0].truth(static_cast<int>(i)))
+      names += (count++ ? L", '" : L"'") + old_.info.fields[dropped[i]].name + L"'";
+  if (count == 0) return {};
+  return L"the new data lacks " + names +
+         (count == 1 ? L": the field is gone, with what was in it"
+                     : L": the fields are gone, with what was in them");
+}
+
 void RowExchange::run() {
   refuseChanges();
-  const std::wstring lost = toldOfLost();
+  const std::wstring told[] = {toldOfLost(), toldOfDropped()};
   removeRows();
   const bool areChangedFirst = needsRoom();
   if (areChangedFirst) changeFields();
@@ -288,7 +312,8 @@ void RowExchange::run() {
   if (!areChangedFirst) changeFields();
   raiseSequence();
   const Losses list(old_.info.name);
-  if (!lost.empty()) Losses::tell(lost);
+  for (const std::wstring& lost : told)
+    if (!lost.empty()) Losses::tell(lost);
 }
 
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }

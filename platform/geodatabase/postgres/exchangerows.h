@@ -79,6 +79,7 @@ class RowExchange {
   };
   std::vector<Lacking> lacking() const;
   std::wstring toldOfLost() const;
+  std::wstring toldOfDropped() const;
 
   [[noreturn]] void refuseKept(const std::wstring& what, char event) const;
 

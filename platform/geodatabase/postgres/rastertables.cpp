@@ -9,6 +9,7 @@
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
+#include "platform/text/numbers.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -102,7 +103,7 @@ TiledRaster ServerStore::describeRaster(Connection& connection, const TableName&
   raster.tileRows = static_cast<std::int32_t>(row.integer(5));
   raster.cells = wordsOf(row.utf8(6));
   for (const std::string& value : wordsOf(row.utf8(7)))
-    raster.noData.push_back(value == "-" ? std::nullopt : std::optional(std::strtod(value.c_str(), nullptr)));
+    raster.noData.push_back(value == "-" ? std::nullopt : numberIn(value));
   for (const std::string& value : wordsOf(row.utf8(8))) raster.isElsewhere.push_back(value == "t");
   raster.xMin = row.real(9), raster.yMax = row.real(12);
   raster.columns = cellsIn(row.real(10) - row.real(9), raster.cellX);

@@ -8,6 +8,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/serverdialect.h"
+#include "platform/geodatabase/postgres/waitingrows.h"
 #include "platform/geodatabase/refusedrows.h"
 
 namespace qiro::store::postgres {
@@ -17,59 +18,6 @@ namespace {
 constexpr std::size_t bytesAtOnce = 4 << 20, bytesOfPiece = 1 << 16;
 // Ids are taken from a sequence in blocks that grow: few are left over when few rows come.
 constexpr std::int64_t growth = 8, mostIds = 32'768;
-// The first number of the locks of those who number rows; the other one is the table's.
-constexpr const char* numbering = "1903784560";
-
-// Rows in the form that COPY takes: the number of values, then each with its length in front.
-class WaitingRows {
- public:
-  std::string& bytes() { return bytes_; }
-  void endRow() { ends_.push_back(bytes_.size()); }
-  std::size_t size() const { return ends_.size(); }
-  bool empty() const { return ends_.empty(); }
-  void clear() { bytes_.clear(), ends_.clear(); }
-
-  std::string_view some(std::size_t first, std::size_t count) const {
-    const std::size_t start = first == 0 ? 0 : ends_[first - 1];
-    return std::string_view(bytes_).substr(start, ends_[first + count - 1] - start);
-  }
-  std::string_view from(std::size_t byte) const { return std::string_view(bytes_).substr(byte); }
-
-  // Whole numbers in a column, one for each row from `first` on.
-  void number(std::size_t first, std::size_t column, std::int64_t next) {
-    for (std::size_t row = first; row < size(); ++row, ++next) {
-      std::size_t at = (row == 0 ? 0 : ends_[row - 1]) + sizeof(std::int16_t);
-      for (std::size_t before = 0; before < column; ++before) at += sizeof(std::int32_t) + sizeAt(at);
-      for (std::size_t i = 0, bytes = sizeAt(at); i < bytes; ++i)
-        bytes_[at + sizeof(std::int32_t) + i] = static_cast<char>(next >> 8 * (bytes - 1 - i));
-    }
-  }
-
-  // The same as lists of values, one a column.
-  std::vector<std::string> columns(std::size_t first, std::size_t count, std::size_t columns) const {
-    std::vector<std::string> result(columns);
-    for (std::size_t row = first; row < first + count; ++row) {
-      std::size_t at = (row == 0 ? 0 : ends_[row - 1]) + sizeof(std::int16_t);
-      for (std::string& column : result) {
-        const std::size_t size = sizeof(std::int32_t) + sizeAt(at);
-        column.append(bytes_, at, size);
-        at += size;
-      }
-    }
-    return result;
-  }
-
- private:
-  std::size_t sizeAt(std::size_t at) const {  // of a value; none for a missing one
-    std::uint32_t size = 0;
-    for (std::size_t i = at; i < at + sizeof size; ++i)
-      size = size << 8 | static_cast<unsigned char>(bytes_[i]);
-    return static_cast<std::size_t>(std::max(static_cast<std::int32_t>(size), 0));
-  }
-
-  std::string bytes_;
-  std::vector<std::size_t> ends_;
-};
 
 class Writer final : public RowWriter, public UnsentRows {
  public:
@@ -90,19 +38,21 @@ class Writer final : public RowWriter, public UnsentRows {
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
     author_->tell();
     isCopied_ = Losses::areHeard();
-    const bool isNumbered = !id && schema_->newIds == NewIds::counted;
+    const Numbering numbering = id                                       ? Numbering::none
+                                : isCounted_                             ? Numbering::here
+                                : schema_->newIds == NewIds::fromTrigger ? Numbering::byTrigger
+                                                                         : Numbering::none;
     const bool isKnown = id || (tellsIds_ && schema_->newIds == NewIds::fromSequence);
-    const bool isAlone = tellsIds_ && !isKnown;
-    if (isNumbered != isNumbered_ && isWaiting_) session_->settle();
-    isNumbered_ = isNumbered;
-    chooseColumns(row, isKnown || isNumbered);
-    if (isAlone && isWaiting_) session_->settle();
+    const bool isAlone = tellsIds_ && (!isKnown || mayGetAnother());
+    if (isWaiting_ && (numbering != numbering_ || isAlone || hasUsedNumbers())) session_->settle();
+    numbering_ = numbering;
+    chooseColumns(row, isKnown || numbering != Numbering::none);
     makePlaceForShape(row);
     if (!isWaiting_) wait(), author_->tell();  // the connection of earlier rows may have gone
     const std::int64_t newId = id ? *id : isKnown ? idOfSequence() : noId;
-    append(row, isKnown ? newId : 0);
+    append(row, numbering == Numbering::byTrigger ? Cell() : Cell::of(isKnown ? newId : 0));
     if (id) largestGiven_ = std::max(largestGiven_, *id);
-    if (isAlone) return insertAlone();
+    if (isAlone) return insertAlone(newId);
     if (schema_->takesCopies && rows_.bytes().size() - sent_ > bytesOfPiece) sendPiece();
     if (rows_.bytes().size() > bytesAtOnce) {
       hasMore_ = true;
@@ -143,6 +93,7 @@ class Writer final : public RowWriter, public UnsentRows {
   void flushAll() {
     if (session_) session_->flush();
     session_.reset();
+    writtenBefore_.reset();
     table_->store().flush();
   }
 
@@ -168,14 +119,14 @@ class Writer final : public RowWriter, public UnsentRows {
     hasCasts_ = needsCasts;
   }
 
-  void append(std::span<const Cell> row, std::int64_t id) {
+  void append(std::span<const Cell> row, const Cell& id) {
     std::string& bytes = rows_.bytes();
     const std::size_t start = bytes.size();
     try {
       appendNumber(bytes, static_cast<std::int16_t>(std::ranges::count(isSent_, true)));
       for (std::size_t i = 0; i < row.size(); ++i) {
         const bool isId = static_cast<std::int32_t>(i) == schema_->info.oid;
-        if (isSent_[i]) appendCell(bytes, isId ? Cell::of(id) : row[i], i);
+        if (isSent_[i]) appendCell(bytes, isId ? id : row[i], i);
       }
     } catch (...) {
       bytes.resize(start);
@@ -236,6 +187,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   void wait() {
     session_ = table_->store().writing();
+    if (isCopied_ && !schema_->leavesOutKnown && !writtenBefore_) writtenBefore_ = writtenRows(), taken_ = 0;
     session_->enlist(*this);
     isWaiting_ = true;
   }
@@ -257,8 +209,9 @@ class Writer final : public RowWriter, public UnsentRows {
   // Many rows are on their way while the next ones are made.
   void sendPiece() {
     if (!takesCopies()) return;
+    constexpr std::size_t more = 8;  // rows to come, for which nobody can be asked
     if (!isCopying_) table_->store().postponeIndexes(*session_, schema_->name);
-    numberRows();
+    numberRows(more);
     if (!isCopying_) {
       session_->push(Session::Names::users);
       try {
@@ -341,8 +294,8 @@ class Writer final : public RowWriter, public UnsentRows {
       }
       taken = 0;
       if (isHeld) *schema_->checkedIn = session_->lockPeriod();
-      if (isNumberTaken(*refusal))
-        numberAnew(first);
+      if (getsOtherNumbers(first, *refusal))
+        refusal.reset();
       else if (count == 1)
         leaveOut(first++, *refusal);
       else if (sendNew(first, count, *refusal))
@@ -367,7 +320,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   // Where the table has some of the rows already, one statement takes the others. False where it does not.
   bool sendNew(std::size_t first, std::size_t count, const RefusedValue& refusal) {
-    if (refusal.index.empty() || !schema_->leavesOutKnown || isNumbered_) return false;
+    if (refusal.index.empty() || !schema_->leavesOutKnown || numbering_ != Numbering::none) return false;
     std::int64_t taken = 0;
     try {
       session_->together(
@@ -411,6 +364,17 @@ class Writer final : public RowWriter, public UnsentRows {
   // Triggers and rules of a table may leave rows out, or put them into other tables.
   void countDiverted(std::size_t sent, std::int64_t taken) {
     diverted_ += std::max<std::int64_t>(static_cast<std::int64_t>(sent) - taken, 0);
+    taken_ += taken;
+  }
+
+  // All rows that the transaction has written, whoever wanted them.
+  std::int64_t writtenRows() {
+    return session_
+        ->ask(
+            "SELECT sum(pg_stat_get_xact_tuples_inserted(oid) + pg_stat_get_xact_tuples_updated(oid) + "
+            "pg_stat_get_xact_tuples_deleted(oid))::int8 FROM pg_class WHERE relkind = 'r' AND relnamespace <> "
+            "'pg_catalog'::regnamespace")[0]
+        .integer(0);
   }
 
   // It may have stored such a row elsewhere, or put it together with another one.
@@ -422,7 +386,8 @@ class Writer final : public RowWriter, public UnsentRows {
   void tellRefused() {
     const std::int64_t diverted = std::exchange(diverted_, 0);
     const bool isForCopy = isCopied_ && Losses::areHeard();
-    if (diverted > 0 && isForCopy) RefusedRows::addDiverted(diverted);
+    if (diverted > 0 && isForCopy)  // they are lost where nothing else was written
+      RefusedRows::addDiverted(diverted, writtenBefore_ && writtenRows() == *writtenBefore_ + taken_);
     const std::int64_t refused = std::exchange(refused_, 0);
     if (refused == 0 && diverted > 0 && !isForCopy && !schema_->movesRows)
       throw Failure{E_ACCESSDENIED,
@@ -458,9 +423,11 @@ class Writer final : public RowWriter, public UnsentRows {
     return session_->connection().ask(into + rows + returning, parameters);
   }
 
-  // A row whose id only the server knows.
-  std::int64_t insertAlone() {
-    std::int64_t id = noId;
+  // A row whose id only the server knows. Triggers may change one that was given.
+  bool mayGetAnother() const {
+    return schema_->newIds == NewIds::fromServer || schema_->newIds == NewIds::fromTrigger;
+  }
+  std::int64_t insertAlone(std::int64_t id) {
     session_->leave(*this);
     isWaiting_ = false;
     const auto send = [&] {
@@ -477,8 +444,7 @@ class Writer final : public RowWriter, public UnsentRows {
           session_->together(send, Session::Names::users);
           isTaken = false;
         } catch (const RefusedValue& refusal) {
-          if (!isNumberTaken(refusal)) throw;
-          numberAnew(0);
+          if (!getsOtherNumbers(0, refusal)) throw;
         }
       }
     } catch (...) {
@@ -487,6 +453,7 @@ class Writer final : public RowWriter, public UnsentRows {
       throw;
     }
     clear();
+    keepSequenceAhead();
     tellRefused();
     return id;
   }
@@ -520,34 +487,53 @@ class Writer final : public RowWriter, public UnsentRows {
     }
   }
 
-  // Rows of a table that gives no numbers get theirs when they are sent. Others who number rows wait from then on
-  // until these are there, and nobody else does.
-  void numberRows() {
-    if (!isNumbered_ || numbered_ == rows_.size()) return;
-    if (countedIn_ != session_->lockPeriod()) {
-      session_->ask(std::string("SELECT pg_advisory_xact_lock(") + numbering + ", " +
-                    std::to_string(static_cast<std::int32_t>(schema_->name.id)) + ")");
-      lastNumber_ = largestId();
-      countedIn_ = session_->lockPeriod();
+  // Rows of a table that gives no numbers get theirs when they are sent.
+  void numberRows(std::size_t times = 1) {
+    if (numbering_ != Numbering::here || numbered_ == rows_.size()) return;
+    if (!isCopying_)
+      session_->connection().settle();  // another cursor may be in the middle of a copy, and need some
+    RowNumbers& numbers = session_->numbers();
+    while (numbered_ < rows_.size()) {
+      const std::size_t wanted = rows_.size() - numbered_;
+      if (numbers.left(*schema_) == 0)
+        numbers.take(*schema_, static_cast<std::int64_t>(wanted * times), largestGiven_ + 1);
+      const std::size_t count = std::min(wanted, static_cast<std::size_t>(numbers.left(*schema_)));
+      rows_.number(numbered_, count, columnOfIds(), numbers.use(*schema_, static_cast<std::int64_t>(count)));
+      numbered_ += count;
     }
-    giveNumbers(numbered_, lastNumber_ + 1);
   }
-  std::int64_t largestId() {
-    if (!schema_->columns[static_cast<std::size_t>(schema_->info.oid)].mayRead) return largestGiven_;
-    const Answer found =
-        session_->ask("SELECT max(" + schema_->key.columns[0] + ") FROM " + schema_->name.quoted());
-    return std::max(found[0].integer(0), largestGiven_);
+  // Others are taken between two copies: who is in the middle of one cannot ask.
+  bool hasUsedNumbers() const {
+    return isCopying_ && numbering_ == Numbering::here &&
+           session_->numbers().left(*schema_) <= static_cast<std::int64_t>(rows_.size() - numbered_);
   }
-  void giveNumbers(std::size_t first, std::int64_t next) {
-    const auto id = isSent_.begin() + schema_->info.oid;
-    rows_.number(first, static_cast<std::size_t>(std::count(isSent_.begin(), id, true)), next);
-    numbered_ = rows_.size();
-    lastNumber_ = next + static_cast<std::int64_t>(numbered_ - first) - 1;
+  std::size_t columnOfIds() const {  // of those that are sent
+    return static_cast<std::size_t>(std::count(isSent_.begin(), isSent_.begin() + schema_->info.oid, true));
   }
 
+  // Whether rows were refused for their numbers alone. They have others then.
+  bool getsOtherNumbers(std::size_t first, const RefusedValue& refusal) {
+    const ServerColumn& ids = schema_->columns[static_cast<std::size_t>(schema_->info.oid)];
+    const bool isOfTrigger = numbering_ != Numbering::none && schema_->newIds == NewIds::fromTrigger;
+    if (isOfTrigger && refusal.column == ids.name && rows_.lacks(first, columnOfIds())) {
+      isCounted_ = true;  // the trigger has something else to do
+      numbering_ = Numbering::here;
+      std::string number;
+      appendValue(number, Cell::of(std::int64_t{0}), ids.form, shapeForm_);
+      rows_.fill(columnOfIds(), number);
+      numbered_ = first;
+    } else if (isNumberTaken(refusal)) {
+      numberAnew(first);
+    } else {
+      return false;
+    }
+    numberRows();
+    return true;
+  }
   // Whether somebody who asks nobody has used the number of a row meanwhile.
   bool isNumberTaken(const RefusedValue& refusal) {
-    if (!isNumbered_ || refusal.index.empty() || refusal.index == indexOfOthers_) return false;
+    if (numbering_ != Numbering::here || refusal.index.empty() || refusal.index == indexOfOthers_)
+      return false;
     const std::string key = toUtf8(schema_->info.fields[static_cast<std::size_t>(schema_->info.oid)].name);
     const Answer found = session_->ask(
         "SELECT FROM pg_index i JOIN pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = i.indkey[0] "
@@ -558,10 +544,11 @@ class Writer final : public RowWriter, public UnsentRows {
   }
   // Also behind rows that the user may not see.
   void numberAnew(std::size_t first) {
-    const std::int64_t next = largestId() + 1;
-    const std::int64_t before = lastNumber_ - static_cast<std::int64_t>(rows_.size() - 1 - first);
-    hidden_ = next > before ? 1 : 2 * hidden_;
-    giveNumbers(first, next > before ? next : before + hidden_);
+    const std::int64_t taken = rows_.numberOf(first, columnOfIds()),
+                       largest = largestNumber(*session_, *schema_);
+    hidden_ = largest >= taken ? 1 : 2 * hidden_;
+    session_->numbers().goOnBehind(*schema_, largest >= taken ? largest : taken + hidden_ - 1);
+    numbered_ = first;
   }
 
   // Ids that callers give are not given again.
@@ -588,15 +575,18 @@ class Writer final : public RowWriter, public UnsentRows {
   // What was not told yet: rows that the server has refused, and the words for the first.
   std::int64_t refused_ = 0, diverted_ = 0;
   RefusedValue refusal_;
+  std::optional<std::int64_t> writtenBefore_;  // in the transaction, by whomever
+  std::int64_t taken_ = 0;                     // since then, by the table
   const std::shared_ptr<Author> author_ = std::make_shared<Author>();
   bool isCopied_ = false;          // the rows that wait
   std::vector<std::int64_t> ids_;  // taken from the sequence; the next is the last
   std::int64_t idsAtOnce_ = 1;
-  bool isNumbered_ = false;   // the rows that wait get their numbers here
-  std::size_t numbered_ = 0;  // so many of them have one
-  std::int64_t lastNumber_ = 0, hidden_ = 1;
-  std::uint64_t countedIn_ = 0;  // the period of locks in which that holds
-  std::string indexOfOthers_;    // that is unique, and not the numbers'
+  bool isCounted_ = schema_->newIds == NewIds::counted;  // who has no id gets one here
+  enum class Numbering : std::uint8_t { none, here, byTrigger };
+  Numbering numbering_ = Numbering::none;  // of the rows that wait
+  std::size_t numbered_ = 0;               // so many of them have their numbers
+  std::int64_t hidden_ = 1;
+  std::string indexOfOthers_;  // that is unique, and not the numbers'
   std::int64_t largestGiven_ = 0, keptAhead_ = 0;
 };
 

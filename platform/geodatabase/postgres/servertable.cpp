@@ -82,12 +82,12 @@ struct KeptRows : Failure {};
 // where nobody can tell. Triggers that mark rows as deleted have moved them: `places` are those of before.
 void requireGone(Session& session, const ServerSchema& schema, const std::string& rows,
                  const std::optional<std::vector<std::string>>& places) {
-  if (!schema.key.isUnique) refuseUnknownRows(schema);
   std::string sql = "SELECT pg_catalog.count(*)" + rows;
   if (places)
     sql += " AND " + placeOfRow() + " OPERATOR(pg_catalog.=) ANY (" + literal(arrayText(*places)) +
            "::pg_catalog.text[])";
   const Answer left = session.connection().ask(sql);
+  if (left[0].integer(0) == 0 && !schema.key.isUnique) refuseUnknownRows(schema);
   if (left[0].integer(0) == 0) return;
   throw KeptRows{{E_ACCESSDENIED, left[0].text(0) + L" of the rows to delete from '" + schema.info.name +
                                       L"' would stay: a trigger, rule or policy of the table keeps them."}};

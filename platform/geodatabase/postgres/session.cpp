@@ -27,6 +27,7 @@ void Session::tellAll(const std::exception_ptr& news) {
 void Session::beginLockPeriod() {
   static std::atomic<std::uint64_t> periods = 0;
   lockPeriod_ = ++periods;
+  numbers_.forget();
 }
 
 void Session::push(Names names) {

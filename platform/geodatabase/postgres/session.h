@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/geodatabase/postgres/connection.h"
+#include "platform/geodatabase/postgres/rownumbers.h"
 #include "platform/os/workingthread.h"
 
 namespace qiro::store::postgres {
@@ -117,6 +118,7 @@ class Session {
   void leave(UnsentRows& rows) { std::erase(unsent_, &rows); }
   void noteAuthor(const std::shared_ptr<Author>& author);  // of rows that this transaction keeps
   RowUpdates& updates() { return *updates_; }
+  RowNumbers& numbers() { return numbers_; }
   void defer(const NewIndexes& indexes) { deferred_.push_back({indexes, depth_, 0}); }
   std::string awaitedKey(std::uint32_t table) const;  // the column, where the table is still to get its key
 
@@ -149,6 +151,7 @@ class Session {
   std::vector<UnsentRows*> unsent_;
   std::vector<std::shared_ptr<Author>> authors_;  // who have written in the transaction
   std::unique_ptr<RowUpdates> updates_;
+  RowNumbers numbers_{*this};
   std::vector<Deferred> deferred_;
   std::pair<std::int64_t, std::string> place_;
   std::vector<OpenRows*> open_;

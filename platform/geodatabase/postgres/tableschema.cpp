@@ -230,6 +230,8 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<NamedRo
   schema.returnsRows = schema.returnsRows && column.mayRead;
   if (key.isWhole() && !column.hasDefault && !facts.hasTriggers)
     schema.newIds = NewIds::counted;
+  else if (key.isWhole() && !column.hasDefault && column.mayFill)
+    schema.newIds = NewIds::fromTrigger;
   else if (!column.sequence.empty() && !facts.hasTriggers && column.mayFill &&
            column.form != Form::int2)  // small ones run out
     schema.newIds = NewIds::fromSequence;

@@ -39,6 +39,7 @@ struct ServerColumn {
 enum class NewIds : std::uint8_t {
   fromSequence,  // some can be taken from it before the rows are sent
   fromServer,    // by a default, a trigger: it knows them when the row is there
+  fromTrigger,   // if it gives any: else they are counted
   counted        // nobody gives any: they go on from the last one
 };
 

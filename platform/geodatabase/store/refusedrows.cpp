@@ -9,6 +9,8 @@ namespace {
 
 thread_local RefusedRows* current = nullptr;
 
+constexpr const wchar_t* kDecided = L"a trigger or rule of its own has decided so";
+
 std::wstring rowsWere(std::int64_t rows, const std::wstring& among, bool isOne) {
   return std::to_wstring(rows) + among + (isOne ? L" row was " : L" rows were ");
 }
@@ -17,9 +19,7 @@ void tellRefused(std::int64_t rows, std::int64_t given, const std::wstring& why)
   if (rows > 0) Losses::tell(rowsWere(rows, among, (given > 0 ? given : rows) == 1) + L"refused: " + why);
 }
 void tellDiverted(std::int64_t rows) {
-  if (rows > 0)
-    Losses::tell(rowsWere(rows, L"", rows == 1) +
-                 L"not put into the table: a trigger or rule of its own has decided so");
+  if (rows > 0) Losses::tell(rowsWere(rows, L"", rows == 1) + L"not put into the table: " + kDecided);
 }
 
 }  // namespace
@@ -32,10 +32,13 @@ void RefusedRows::add(std::int64_t rows, const std::wstring& why) {
   if (current->count_ == 0) current->why_ = why;
   current->count_ += rows;
 }
-void RefusedRows::addDiverted(std::int64_t rows) {
+void RefusedRows::addDiverted(std::int64_t rows, bool areLost) {
   if (!current) return tellDiverted(rows);
   current->diverted_ += rows;
+  if (areLost) current->lost_ += rows;
 }
+
+std::wstring RefusedRows::why() const { return count_ > 0 ? why_ : std::wstring(kDecided) + L"."; }
 
 void RefusedRows::tell(std::int64_t given) const {
   tellRefused(count_, given, why_);

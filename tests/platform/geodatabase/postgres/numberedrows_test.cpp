@@ -115,7 +115,68 @@ TEST_F(NumberedRowsOnServer, GoOnBehindThoseOfOthers) {
     }
   }
   EXPECT_OK(own.cursor->Flush());
-  EXPECT_EQ(ask("SELECT count(*), max(id) FROM signs"), "3002|5900");
+  EXPECT_EQ(ask("SELECT count(*), max(id) - 2900 - count(*) FILTER (WHERE id > 2900) FROM signs"), "3002|0");
+}
+
+// Also where both have taken many, and where the first one gives up.
+TEST_F(NumberedRowsOnServer, DoNotWaitForThoseOfAnother) {
+  ASSERT_EQ(ask("ALTER ROLE " + member() + " SET lock_timeout = '5s'"), "");
+  for (const bool isKept : {true, false}) {
+    makeSigns("ALTER TABLE signs DROP CONSTRAINT signs_name_key");
+    const auto transaction = query<IWorkspaceTransaction>(workspace);
+    ComPtr<ITable> table;
+    ASSERT_OK(features->OpenTable(L"signs", table.out()));
+    ASSERT_OK(transaction->StartTransaction());
+    {
+      Signs first(table), second(openSigns(lots()));
+      std::string heard;
+      for (int round = 0; round < 5; ++round) {
+        heard += first.add(L"abc", true);
+        first.add(std::wstring(500, L'd'), false);
+        second.add(L"xyz", round % 2 == 0);
+        second.add(std::wstring(500, L'u'), false);
+        ASSERT_OK(second.cursor->Flush());
+      }
+      ASSERT_OK(first.cursor->Flush());
+      EXPECT_EQ(isKept ? transaction->CommitTransaction() : transaction->AbortTransaction(), S_OK);
+      if (isKept) {
+        EXPECT_EQ(ask("SELECT string_agg(id || name, ' ' ORDER BY id) || ' ' FROM signs WHERE name IN "
+                      "('a', 'b', 'c')"),
+                  heard);
+      }
+    }
+    EXPECT_EQ(ask("SELECT count(*), max(id) < 15000 FROM signs"),
+              std::to_string(1 + 5 * 503 * (isKept ? 2 : 1)) + "|t");
+  }
+}
+
+// A trigger may give them, or do something else. The row tells which number it got.
+TEST_F(NumberedRowsOnServer, HaveTheNumberThatATriggerGives) {
+  const struct {
+    const char* steps;
+    const char* numbers;
+  } cases[] = {{"new.name = upper(new.name)", "2A 3B 4C 5D 6E"},
+               {"new.id = nextval(''own'')", "100a 101b 102c 103d 104e"},
+               {"new.id = coalesce(new.id, nextval(''own''))", "100a 101b 102c 103d 104e"}};
+  for (const auto& each : cases) {
+    for (const bool asksForIds : {true, false}) {
+      SCOPED_TRACE(std::string(each.steps) + (asksForIds ? ", with ids" : ""));
+      makeSigns(
+          std::string(
+              "DROP SEQUENCE IF EXISTS own; CREATE SEQUENCE own START 100; GRANT USAGE ON own TO PUBLIC; "
+              "CREATE OR REPLACE FUNCTION sign() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN ") +
+          each.steps +
+          "; RETURN new; END'; CREATE TRIGGER sign BEFORE INSERT ON signs FOR EACH ROW EXECUTE FUNCTION sign()");
+      Signs own(openSigns(lots()));
+      const std::string heard = own.add(L"abc", asksForIds);
+      own.add(L"de", false);
+      EXPECT_OK(own.cursor->Flush());
+      const std::string there = signs();
+      EXPECT_EQ(there, each.numbers);
+      for (std::size_t i = 0; i < heard.size(); ++i)
+        EXPECT_EQ(std::tolower(heard[i]), std::tolower(there[i]));
+    }
+  }
 }
 
 // A row with a name that is there is refused, whatever its number; the others come.

@@ -371,6 +371,22 @@ TEST_F(OverwritingOnServer, RemarksStayInRowsThatAreTheSame) {
   }
 }
 
+// Fields that nobody else needs go, also required ones. Who has filled them is told.
+TEST_F(OverwritingOnServer, NamesTheFieldsThatAreGone) {
+  static std::vector<std::string> told;
+  told.clear();
+  makeTable(
+      "ALTER TABLE lots ADD code text, ADD remark text, ADD plan text, ADD twice int GENERATED ALWAYS AS (2 * pop) "
+      "STORED; UPDATE lots SET code = 'c' || id, remark = CASE id WHEN 1 THEN 'mine' END; ALTER TABLE lots ALTER code "
+      "SET NOT NULL");
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(narrow(sentence)); });
+  EXPECT_OK(answer([&] { overwrite({}); }));
+  Losses::tellThrough(nullptr);
+  ASSERT_EQ(told.size(), 1U);
+  EXPECT_NE(told[0].find("lacks 'code', 'remark': the fields are gone"), std::string::npos) << told[0];
+  EXPECT_EQ(ask("SELECT count(*) FROM lots"), "3");
+}
+
 // A colleague has a transaction open.
 TEST_F(OverwritingOnServer, LeavesWritersTheTableWhileItWaits) {
   const std::pair<const char*, const char*> cases[] = {

@@ -88,6 +88,32 @@ TEST_F(WithheldRowsOnServer, TheMessageSaysWhatStays) {
   }
 }
 
+// Whatever tells them apart.
+TEST_F(WithheldRowsOnServer, ThoseToDeleteAreTold) {
+  for (const std::string key : {"id serial PRIMARY KEY, n int", "id text PRIMARY KEY, n int", "n int"}) {
+    SCOPED_TRACE(key);
+    ASSERT_EQ(
+        ask("SET client_min_messages = warning; DROP TABLE IF EXISTS fixed; CREATE TABLE fixed (" + key +
+            "); INSERT INTO fixed SELECT " + (key == "n int" ? "" : "n, ") +
+            "n FROM generate_series(1, 3) n; CREATE OR REPLACE FUNCTION fix() RETURNS trigger LANGUAGE plpgsql AS "
+            "'BEGIN RETURN CASE WHEN old.n <> 2 THEN old END; END'; CREATE TRIGGER fix BEFORE DELETE ON fixed FOR "
+            "EACH ROW EXECUTE FUNCTION fix()"),
+        "");
+    ComPtr<ITable> table;
+    ASSERT_OK(features->OpenTable(L"fixed", table.out()));
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(table->Update(where(L"n = 2").get(), VARIANT_TRUE, cursor.out()));
+    ASSERT_OK(cursor->NextRow(row.out()));
+    EXPECT_LT(cursor->DeleteRow(), 0);
+    EXPECT_NE(pendingError().find("policy of the table keeps them"), std::string::npos);
+    cursor.reset();
+    EXPECT_LT(table->DeleteSearchedRows(nullptr), 0);
+    EXPECT_NE(pendingError().find("policy of the table keeps them"), std::string::npos);
+    EXPECT_EQ(ask("SELECT count(*) FROM fixed"), "3") << "all or nothing";
+  }
+}
+
 TEST_F(WithheldRowsOnServer, ChangedOnesAreTold) {
   for (const std::string condition : {"", " WHERE old.n = 1"}) {
     SCOPED_TRACE(condition);

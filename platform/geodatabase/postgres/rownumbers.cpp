@@ -1,0 +1,77 @@
+#include "platform/geodatabase/postgres/rownumbers.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "platform/geodatabase/postgres/tableschema.h"
+
+namespace qiro::store::postgres {
+namespace {
+
+// One takes numbers at a time. That is over at once, whatever becomes of the transaction.
+class Turn {
+ public:
+  Turn(Session& session, const std::string& table) : session_(session), keys_("(1903784560, " + table + ")") {
+    session_.ask("SELECT pg_advisory_lock" + keys_);
+  }
+  ~Turn() {
+    try {
+      session_.ask("SELECT pg_advisory_unlock" + keys_);
+    } catch (...) {  // the connection has gone, and the lock with it
+    }
+  }
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+ private:
+  Session& session_;
+  const std::string keys_;
+};
+
+}  // namespace
+
+std::int64_t largestNumber(Session& session, const ServerSchema& table) {
+  if (!table.columns[static_cast<std::size_t>(table.info.oid)].mayRead) return 0;
+  return session.ask("SELECT max(" + table.key.columns[0] + ") FROM " + table.name.quoted())[0].integer(0);
+}
+
+std::int64_t RowNumbers::left(const ServerSchema& table) const {
+  const auto found = tables_.find(table.name.id);
+  return found == tables_.end() ? 0 : found->second.end - found->second.next;
+}
+
+std::int64_t RowNumbers::use(const ServerSchema& table, std::int64_t count) {
+  Taken& taken = tables_[table.name.id];
+  taken.used += count;
+  return std::exchange(taken.next, taken.next + count);
+}
+
+void RowNumbers::take(const ServerSchema& table, std::int64_t count, std::int64_t least) {
+  constexpr std::int64_t growth = 8, most = 1 << 18;
+  const std::string id = std::to_string(static_cast<std::int32_t>(table.name.id));
+  largestNumber(session_, table);  // who changes the table is waited for before others wait behind us
+  const Turn turn(session_, id);
+  // First the locks: whose lock has gone has his rows in the table.
+  const std::int64_t ofOthers =
+      session_
+          .ask(
+              "SELECT coalesce(max(objid::bigint), 0) FROM pg_locks WHERE locktype = "
+              "'advisory' AND objsubid = 2 AND pid <> pg_backend_pid() AND classid = " +
+              std::to_string(table.name.id) +
+              " AND database = (SELECT oid FROM pg_database WHERE datname = "
+              "current_database())")[0]
+          .integer(0);
+  Taken& taken = tables_[table.name.id];
+  taken.next = std::max({largestNumber(session_, table) + 1, ofOthers + 1, least, taken.next});
+  taken.end = taken.next + std::max(count, std::min(growth * taken.used, most));
+  const std::int64_t last = std::min<std::int64_t>(taken.end - 1, std::numeric_limits<std::int32_t>::max());
+  session_.ask("SELECT pg_try_advisory_xact_lock_shared(" + id + ", " + std::to_string(last) + ")");
+}
+
+void RowNumbers::goOnBehind(const ServerSchema& table, std::int64_t number) {
+  Taken& taken = tables_[table.name.id];
+  taken.next = std::max(taken.next, number + 1);
+  taken.end = std::max(taken.end, taken.next);
+}
+
+}  // namespace qiro::store::postgres

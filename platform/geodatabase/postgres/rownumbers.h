@@ -1,0 +1,41 @@
+// Numbers for new rows of tables that give none.
+//
+// A transaction takes some at a time, and others go on behind them without waiting for its end: an advisory lock, which
+// nobody waits for, tells how far its numbers go. Few are left over, as a transaction takes more only when it has used
+// many; and where no other has come, the next one begins with those.
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+namespace qiro::store::postgres {
+
+class Session;
+struct ServerSchema;
+
+class RowNumbers {
+ public:
+  explicit RowNumbers(Session& session) : session_(session) {}
+
+  // So many can be used of a table without asking the server.
+  std::int64_t left(const ServerSchema& table) const;
+  std::int64_t use(const ServerSchema& table, std::int64_t count);  // of those; the first one
+
+  // Takes `count` numbers or more, from `least` on.
+  void take(const ServerSchema& table, std::int64_t count, std::int64_t least = 0);
+  void goOnBehind(const ServerSchema& table, std::int64_t number);
+  void forget() { tables_.clear(); }  // locks may have gone
+
+ private:
+  struct Taken {
+    std::int64_t next = 0, end = 0, used = 0;
+  };
+
+  Session& session_;
+  std::map<std::uint32_t, Taken> tables_;
+};
+
+// The largest number of a row; 0 for who may not read them.
+std::int64_t largestNumber(Session& session, const ServerSchema& table);
+
+}  // namespace qiro::store::postgres
