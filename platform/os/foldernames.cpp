@@ -3,11 +3,12 @@
 #include <dirent.h>
 
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <deque>
 #include <mutex>
 #include <string_view>
-#include <unordered_map>
+#include <utility>
 
 #include "platform/base/characters.h"
 #include "platform/os/filestate.h"
@@ -32,6 +33,10 @@ std::string smallLettersOf(std::string name) {
   std::wstring text = fromUtf8(name);
   std::ranges::transform(text, text.begin(), lowerOf);
   return toUtf8(text);
+}
+
+std::size_t chainOf(const std::string& inSmallLetters, std::size_t chains) {
+  return std::hash<std::string>()(inSmallLetters) & (chains - 1);
 }
 
 // What was read of the folders that were asked about last.
@@ -105,30 +110,28 @@ const std::vector<std::wstring>& FolderNames::files() const {
   return files_;
 }
 
-const FolderNames::Entries& FolderNames::inSmallLetters() const {
-  std::call_once(entryAsked_, [&] {
-    inSmallLetters_.reserve(entries_.size());
-    for (std::size_t i = 0; i < entries_.size(); ++i)
-      inSmallLetters_.try_emplace(smallLettersOf(entries_[i].name), Found{i, false}).first->second.isFile |=
-          entries_[i].isFile;
-  });
-  return inSmallLetters_;
+void FolderNames::chain() const {
+  chains_.assign(std::bit_ceil(entries_.size() + 1), entries_.size());
+  next_.resize(entries_.size());
+  for (std::size_t i = entries_.size(); i-- > 0;) {  // so that the first is found first
+    next_[i] = std::exchange(chains_[chainOf(smallLettersOf(entries_[i].name), chains_.size())], i);
+  }
 }
 
-const FolderNames::Found* FolderNames::find(const std::string& name) const {
-  const Entries& entries = inSmallLetters();
-  const auto found = entries.find(smallLettersOf(name));
-  return found == entries.end() ? nullptr : &found->second;
+const FolderNames::Entry* FolderNames::find(const std::string& name, bool mustBeFile) const {
+  std::call_once(entryAsked_, [&] { chain(); });
+  const std::string wanted = smallLettersOf(name);
+  for (std::size_t i = chains_[chainOf(wanted, chains_.size())]; i < entries_.size(); i = next_[i])
+    if ((entries_[i].isFile || !mustBeFile) && smallLettersOf(entries_[i].name) == wanted)
+      return &entries_[i];
+  return nullptr;
 }
 
 std::string FolderNames::entryNoCase(const std::string& name) const {
-  const Found* const found = find(name);
-  return found ? entries_[found->first].name : std::string();
+  const Entry* const found = find(name, false);
+  return found ? found->name : std::string();
 }
-bool FolderNames::hasFileNoCase(const std::string& name) const {
-  const Found* const found = find(name);
-  return found && found->isFile;
-}
+bool FolderNames::hasFileNoCase(const std::string& name) const { return find(name, true); }
 
 void FolderNames::eachFileNoCase(const std::function<void(std::string_view)>& visit) const {
   for (const Entry& entry : entries_)

@@ -9,7 +9,6 @@
 #include <string>
 #include <string_view>
 #include <system_error>
-#include <unordered_map>
 #include <vector>
 
 namespace qiro {
@@ -33,19 +32,16 @@ class FolderNames {
     std::string name;
     bool isFile;
   };
-  // Those that are called so apart from letter case: the first, and whether any is a file.
-  struct Found {
-    std::size_t first;
-    bool isFile;
-  };
-  using Entries = std::unordered_map<std::string, Found>;
-  const Entries& inSmallLetters() const;
-  const Found* find(const std::string& name) const;
+  // The first that is called so apart from letter case; null for none.
+  const Entry* find(const std::string& name, bool mustBeFile) const;
+  void chain() const;
 
   std::vector<Entry> entries_;
   mutable std::once_flag filesAsked_, entryAsked_;  // what nobody asks for is not made
   mutable std::vector<std::wstring> files_;
-  mutable Entries inSmallLetters_;
+  // By names in small letters: the first entry of each chain, and the one after each entry. Folders that change
+  // with each question are chained as often, so this is less than a map of their names.
+  mutable std::vector<std::size_t> chains_, next_;
 };
 
 using FileNames = std::shared_ptr<const std::vector<std::wstring>>;
