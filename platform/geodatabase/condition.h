@@ -66,6 +66,18 @@ enum class CastType : std::uint8_t { integer, real, numeric, text };
 // What a date was before it was worked out. Now and today are the user's.
 enum class DateSource : std::uint8_t { written, now, today };
 
+// What a value is. Trees have it from typedCondition on (store/typedcondition.h).
+enum class ValueType : std::uint8_t {
+  open,    // NULL, and what nobody knows
+  number,  // conditions, too
+  truth,   // a field that has nothing else
+  text,
+  date,
+  guid,
+  other,  // shapes, bytes
+  mixed,  // one of these in one row, and another in the next
+};
+
 struct Expression {
   enum class Kind : std::uint8_t {
     none,       // no condition: all rows
@@ -88,6 +100,7 @@ struct Expression {
   Operator operation{};
   CastType type{};
   DateSource source{};
+  ValueType valueType{};
   std::wstring text;
   std::vector<std::wstring> name;
   std::vector<Expression> parts;

@@ -14,15 +14,8 @@ namespace {
 
 using Kind = Expression::Kind;
 
-enum class Type : std::uint8_t { unknown, number, text, date, other };
+using Type = ValueType;
 
-// What a value is. A column turns what it is compared with into its own type.
-struct Nature {
-  Type type = Type::unknown;
-  bool isColumn = false;
-};
-
-constexpr std::wstring_view functionsOfDates[] = {kMoment, kMomentIn, kDaysLater};
 // Which turn a number into a text, and a text into a number.
 constexpr std::wstring_view functionsOnTexts[] = {L"upper", L"lower", L"substr", L"trim",  L"ltrim",
                                                   L"rtrim", L"hex",   L"length", L"instr", L"replace"};
@@ -31,6 +24,7 @@ constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif
 
 constexpr std::wstring_view functionsOfWholes[] = {
     L"length", L"instr", L"unicode", L"count", ServerDialect::kWholeQuotient, ServerDialect::kNumberOfTruth};
+constexpr std::wstring_view functionsThatKeepWholes[] = {L"abs", L"floor", L"ceil"};
 // Whole where the texts that they were made of are.
 constexpr std::wstring_view functionsOfNumerals[] = {ServerDialect::kBeginning,
                                                      ServerDialect::kNumeralQuotient};
@@ -41,12 +35,44 @@ bool isOneOf(const List& list, const T& wanted) {
   return std::ranges::find(list, wanted) != std::end(list);
 }
 
-Expression call(const wchar_t* function, Expression argument) {
+Expression call(const wchar_t* function, Expression argument, Type type = Type::number) {
   Expression result;
   result.kind = Kind::call;
+  result.valueType = type;
   result.text = function;
   result.parts.push_back(std::move(argument));
   return result;
+}
+
+bool isNumber(Type type) { return type == Type::number || type == Type::truth; }
+bool isKnown(Type type) { return type != Type::open && type != Type::mixed; }
+bool areMixed(const Expression& one, const Expression& other) {
+  const Type a = one.valueType, b = other.valueType;
+  if (!isKnown(a) || !isKnown(b)) return false;
+  return isNumber(a) != isNumber(b) || (a == Type::date && b == Type::text) ||
+         (a == Type::text && b == Type::date);
+}
+
+// A column turns what it is compared with into its own type.
+bool hasOwnType(const Expression& value) {
+  if (value.kind == Kind::query) {
+    const std::vector<Expression>& columns = value.query.front().columns;
+    return !columns.empty() && hasOwnType(columns.front());
+  }
+  const bool isOrdered = value.kind == Kind::operation && value.operation >= Operator::noCase;
+  return value.kind == Kind::column || value.kind == Kind::cast || (isOrdered && hasOwnType(value.parts[0]));
+}
+
+bool isCondition(const Expression& value) {
+  return value.kind == Kind::operation && value.operation <= Operator::exists;
+}
+// Whether a part stands where conditions belong, and not their numbers.
+bool asksCondition(const Expression& whole, std::size_t part) {
+  if (whole.kind == Kind::choice) return part % 2 == 0 && part + 1 < whole.parts.size();
+  return whole.kind == Kind::operation && whole.operation <= Operator::no;
+}
+void makeNumber(Expression& value) {
+  if (isCondition(value)) value = call(ServerDialect::kNumberOfTruth, std::move(value));
 }
 
 // Written out where it can be: then an index of the column helps.
@@ -64,7 +90,7 @@ Expression numberOf(Expression text) {
   Expression number;
   number.kind = Kind::number;
   number.text = fromUtf8(std::string_view(first, end));
-  return number;
+  return typed(std::move(number));
 }
 
 Expression castOf(Expression value, CastType type) {
@@ -72,16 +98,21 @@ Expression castOf(Expression value, CastType type) {
   result.kind = Kind::cast;
   result.type = type;
   result.parts.push_back(std::move(value));
-  return result;
+  return typed(std::move(result));
 }
 
 class Comparisons {
  public:
   explicit Comparisons(const ServerDialect& dialect) : dialect_(dialect) {}
 
-  void fit(Expression& expression) {
-    for (Expression& part : expression.parts) fit(part);
-    for (Query& query : expression.query) fit(query);
+  void fit(Expression& expression, bool asksRows = false) {
+    if (expression.kind == Kind::column) return fitColumn(expression);
+    for (std::size_t i = 0; i < expression.parts.size(); ++i) {
+      fit(expression.parts[i], asksRowsOf(expression, i));
+      if (!asksCondition(expression, i)) makeNumber(expression.parts[i]);
+    }
+    for (Query& query : expression.query) fit(query, asksRows);
+    expression.valueType = valueTypeOf(expression);
     if (expression.kind == Kind::cast) return fitCast(expression);
     // Where types meet, the server would bring numbers to the precision of a column.
     const bool meetsOthers = expression.kind == Kind::call || expression.kind == Kind::choice ||
@@ -91,7 +122,7 @@ class Comparisons {
         expression.parts[i] = castOf(std::move(expression.parts[i]), CastType::real);
     }
     if (isMixedChoice(expression))
-      expression = plainChoice(std::move(expression), [&](Expression& each) { fitOperation(each); });
+      expression = typed(plainChoice(std::move(expression), [&](Expression& each) { fitOperation(each); }));
     if (expression.kind == Kind::call) fitCall(expression);
     if (expression.kind == Kind::call && (expression.text == L"min" || expression.text == L"max"))
       return inOrderOfLetters(expression.parts);
@@ -101,6 +132,7 @@ class Comparisons {
   void fit(std::vector<OrderTerm>& order) {
     for (OrderTerm& term : order) {
       fit(term.value);
+      makeNumber(term.value);
       if (isMixedChoice(term.value)) term.value = textOf(std::move(term.value));
       inOrderOfLetters({&term.value, 1});
     }
@@ -118,12 +150,13 @@ class Comparisons {
       case Operator::equal:
       case Operator::unequal:
       case Operator::same:
-        return fitPair(parts[0], natureOf(parts[0]), parts[1], natureOf(parts[1]));
+      case Operator::inQuery:
+        return fitPair(parts[0], parts[1]);
       case Operator::less:
       case Operator::atMost:
       case Operator::more:
       case Operator::atLeast:
-        fitPair(parts[0], natureOf(parts[0]), parts[1], natureOf(parts[1]));
+        fitPair(parts[0], parts[1]);
         return inOrderOfLetters(parts);
       case Operator::add:
       case Operator::subtract:
@@ -157,7 +190,7 @@ class Comparisons {
   }
 
   static bool compares(Operator operation) {
-    return operation >= Operator::equal && operation <= Operator::inList && operation != Operator::like &&
+    return operation >= Operator::equal && operation <= Operator::inQuery && operation != Operator::like &&
            operation != Operator::glob;
   }
   void compareApart(Expression& comparison, Expression& mixed) {
@@ -173,51 +206,48 @@ class Comparisons {
   }
 
   // Whether it is a number in one row and a text or a date in another.
-  bool isMixedChoice(const Expression& value) const {
+  static bool isMixedChoice(const Expression& value) {
     if (!isChoice(value)) return false;
     const std::vector<Expression>& parts = value.parts;
     const auto results = resultsOf(value);
-    const auto differs = [&](const Expression& a, const Expression& b) {
-      return isMixed(natureOf(a), natureOf(b));
-    };
-    if (value.kind == Kind::call && value.text == L"nullif") return differs(parts[0], parts[1]);
+    if (value.kind == Kind::call && value.text == L"nullif") return areMixed(parts[0], parts[1]);
     for (std::size_t i = 1; value.kind == Kind::match && i + 1 < parts.size(); i += 2)
-      if (differs(parts[0], parts[i])) return true;
-    return std::ranges::any_of(
-        results, [&](const Expression* each) { return differs(*results[0], *each) || isMixedChoice(*each); });
+      if (areMixed(parts[0], parts[i])) return true;
+    return std::ranges::any_of(results, [&](const Expression* each) {
+      return areMixed(*results[0], *each) || isMixedChoice(*each);
+    });
   }
 
   // Indexes have the database's order: for equality these columns are left as they are.
-  void inOrderOfLetters(std::span<Expression> values) const {
+  static void inOrderOfLetters(std::span<Expression> values) {
     for (const Expression& value : values) {
-      if (natureOf(value).type != Type::text) return;
+      if (value.valueType != Type::text) return;
     }
-    values[0] = operationOn({std::move(values[0])}, Operator::binary);
+    values[0] = typed(operationOn({std::move(values[0])}, Operator::binary));
   }
 
-  static bool isTruth(const Expression& value) {
-    return value.kind == Kind::operation && value.operation <= Operator::exists;
-  }
-  Expression numberAtBeginning(Expression value) const {
-    if (isTruth(value)) return call(ServerDialect::kNumberOfTruth, std::move(value));
-    return natureOf(value).type == Type::text ? call(ServerDialect::kBeginning, std::move(value)) : value;
+  static Expression numberAtBeginning(Expression value) {
+    return value.valueType == Type::text ? call(ServerDialect::kBeginning, std::move(value)) : value;
   }
   // As files write it. Numbers with a point show it, also where nothing stands behind.
-  Expression textOf(Expression value) const {
+  Expression textOf(Expression value) {
+    if (value.kind == Kind::query) {
+      change(value, [&](Expression found) { return textOf(std::move(found)); });
+      return value;
+    }
     if (isMixedChoice(value)) {
       changeResults(value, [&](Expression& each) { each = castOf(textOf(std::move(each)), CastType::text); });
       return value;
     }
-    const Type type = natureOf(value).type;
-    const Form form = value.kind == Kind::column ? dialect_.formOf(value.name, around_) : Form::other;
-    const bool isDay = form == Form::day;
-    if (form == Form::uuid) return call(kGuidIn, std::move(value));
-    if (type == Type::date) return call(isDay ? ServerDialect::kTextOfDay : kTextOfMoment, std::move(value));
-    const bool isReal = type == Type::number && !isWhole(value);
-    return isReal ? call(ServerDialect::kTextOfReal, std::move(value)) : value;
+    const auto as = [&](const wchar_t* function) { return call(function, std::move(value), Type::text); };
+    if (value.valueType == Type::guid) return as(kGuidIn);
+    const bool isDay = value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::day;
+    if (value.valueType == Type::date) return as(isDay ? ServerDialect::kTextOfDay : kTextOfMoment);
+    const bool isReal = isNumber(value.valueType) && !isWhole(value);
+    return isReal ? as(ServerDialect::kTextOfReal) : value;
   }
 
-  void fitCall(Expression& expression) const {
+  void fitCall(Expression& expression) {
     std::vector<Expression>& parts = expression.parts;
     if (expression.text == L"typeof" && parts.size() == 1) return fitTypeOf(expression);
     if (parts.empty()) return;
@@ -234,34 +264,34 @@ class Comparisons {
   }
 
   // As files keep the value.
-  void fitTypeOf(Expression& expression) const {
+  void fitTypeOf(Expression& expression) {
     const Expression value = expression.parts[0];
     const auto word = [](const wchar_t* text) {
       Expression result;
       result.kind = Kind::text;
       result.text = text;
-      return result;
+      return typed(std::move(result));
     };
-    const Type type = natureOf(value).type;
-    if (type == Type::unknown) return;
+    const Type type = value.valueType;
+    if (!isKnown(type)) return;
     expression.kind = Kind::choice;
     expression.parts = {operationOn({value}, Operator::isNull), word(L"null"),
-                        word(type == Type::number  ? isWhole(value) ? L"integer" : L"real"
+                        word(isNumber(type)        ? isWhole(value) ? L"integer" : L"real"
                              : type == Type::other ? L"blob"
                                                    : L"text")};
   }
 
   // The number that a text begins with.
-  void fitCast(Expression& cast) const {
+  void fitCast(Expression& cast) {
     Expression& value = cast.parts[0];
-    if (cast.type == CastType::text || natureOf(value).type == Type::date) value = textOf(std::move(value));
-    if (cast.type != CastType::text && natureOf(value).type == Type::text)
+    if (cast.type == CastType::text || value.valueType == Type::date) value = textOf(std::move(value));
+    if (cast.type != CastType::text && value.valueType == Type::text)
       value =
           call(cast.type == CastType::integer ? ServerDialect::kWholeBeginning : ServerDialect::kBeginning,
                std::move(value));
   }
 
-  void fitArithmetic(Expression& expression) const {
+  void fitArithmetic(Expression& expression) {
     std::vector<Expression>& parts = expression.parts;
     for (Expression& part : parts) part = numberAtBeginning(std::move(part));
     if (!isWhole(parts[0], true) || !isWhole(parts[1], true)) return fitRange(expression);
@@ -276,7 +306,7 @@ class Comparisons {
     }
   }
 
-  void fitRange(Expression& expression) const {
+  void fitRange(Expression& expression) {
     const std::vector<Expression>& parts = expression.parts;
     const bool isProduct = expression.operation == Operator::multiply;
     const bool mayBeEndless = isProduct ? !isModest(parts[0]) && !isModest(parts[1]) : !isModest(parts[1]);
@@ -294,7 +324,7 @@ class Comparisons {
 
   // Whether division cuts off what is behind the point. Of a text that only its row can tell: `orNumeral`
   // counts it.
-  bool isWhole(const Expression& value, bool orNumeral = false) const {
+  bool isWhole(const Expression& value, bool orNumeral = false) {
     const auto areAll = [&](std::size_t first, std::size_t step) {
       for (std::size_t i = first; i < value.parts.size(); i += step) {
         if (value.parts[i].kind != Kind::null && !isWhole(value.parts[i], orNumeral)) return false;
@@ -313,7 +343,7 @@ class Comparisons {
       case Kind::operation:
         return value.operation > Operator::exists && value.operation != Operator::joined && areAll(0, 1);
       case Kind::call:
-        if (value.text == L"abs") return isWhole(value.parts[0]);  // of a text it is never whole
+        if (isOneOf(functionsThatKeepWholes, value.text)) return isWhole(value.parts[0]);  // of a text never
         return isOneOf(functionsOfWholes, value.text) ||
                (orNumeral && isOneOf(functionsOfNumerals, value.text)) ||
                ((isOneOf(functionsOfTheirArguments, value.text) || value.text == L"sum") && areAll(0, 1));
@@ -321,34 +351,85 @@ class Comparisons {
       case Kind::match:
         return std::ranges::all_of(resultsOf(value),
                                    [&](const Expression* each) { return isWhole(*each, orNumeral); });
+      case Kind::query: {
+        const Query& query = value.query.front();
+        bool are = false;
+        within(query, [&] { are = !query.columns.empty() && isWhole(query.columns.front(), orNumeral); });
+        return are;
+      }
       default:
         return false;
     }
   }
 
-  void fit(Query& query) {
+  // An enumeration or a time of day is a text to callers alone.
+  void fitColumn(Expression& column) {
+    if (column.valueType != Type::text) return;
+    const Form form = dialect_.formOf(column.name, around_);
+    if (form == Form::other || form == Form::json) column.valueType = Type::other;
+  }
+
+  // As a value, a query is what its first row has: the server refuses more rows there.
+  void fit(Query& query, bool asksRows) {
+    if (!asksRows) query.limit = std::min<std::int64_t>(query.limit.value_or(1), 1);
+    within(query, [&] {
+      fit(query.where), fit(query.having);
+      for (std::vector<Expression>* list : {&query.columns, &query.groups})
+        for (Expression& each : *list) fit(each), makeNumber(each);
+      fit(query.order);
+    });
+    for (Expression& column : query.columns) {
+      countOwnRows(column, query);
+      if (query.distinct && !query.order.empty())
+        inOrderOfLetters({&column, 1});  // has to be that of the order
+    }
+    countOwnRows(query.having, query);
+  }
+  static bool asksRowsOf(const Expression& whole, std::size_t part) {
+    const bool isOfRows = whole.operation == Operator::exists || whole.operation == Operator::inQuery;
+    return whole.kind == Kind::operation && isOfRows && part + 1 == whole.parts.size();
+  }
+  // Functions that are written as queries would count their own row by count(*).
+  void countOwnRows(Expression& value, const Query& query) const {
+    for (Expression& part : value.parts) {
+      const bool isCount = part.kind == Kind::call && part.text == L"count" && part.parts.empty();
+      if (!isCount) countOwnRows(part, query);
+      if (!isCount || query.from.empty()) continue;
+      const TableUse& use = query.from.front();
+      const auto table = dialect_.tables()(use.name);
+      const std::size_t field = table->oid == 0 && table->fields.size() > 1 ? 1 : 0;
+      Expression column;
+      column.kind = Kind::column;
+      column.name = {use.alias.empty() ? use.name.back() : use.alias, table->fields[field].name};
+      part.parts.push_back(operationOn({std::move(column)}, Operator::isNull));
+    }
+  }
+
+  template <class Steps>
+  void within(const Query& query, const Steps& steps) {
     around_.insert(around_.begin(), query.from.begin(), query.from.end());
-    fit(query.where), fit(query.having);
-    for (std::vector<Expression>* list : {&query.columns, &query.groups})
-      for (Expression& each : *list) fit(each);
-    fit(query.order);
+    steps();
     around_.erase(around_.begin(), around_.begin() + static_cast<std::ptrdiff_t>(query.from.size()));
   }
 
-  bool isSingle(const Expression& value) const {
+  // Of a query each value that it finds.
+  template <class How>
+  void change(Expression& value, const How& how) {
+    if (value.kind == Kind::query) {
+      Query& query = value.query.front();
+      within(query, [&] { change(query.columns.front(), how); });
+      value.valueType = valueTypeOf(value);
+    } else {
+      value = how(std::move(value));
+    }
+  }
+
+  bool isSingle(const Expression& value) {
     return value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::float4;
   }
 
-  static bool isMixed(Nature a, Nature b) {
-    const auto has = [&](Type one, auto isOther) {
-      return (a.type == one && isOther(b.type)) || (b.type == one && isOther(a.type));
-    };
-    return has(Type::number, [](Type type) { return type > Type::number; }) ||
-           has(Type::date, [](Type type) { return type == Type::text; });
-  }
-
   // Servers keep microseconds, cells do not: a moment is all of its millisecond. Written so, an index serves.
-  bool fitMoments(Expression& comparison) const {
+  bool fitMoments(Expression& comparison) {
     const std::vector<Expression>& parts = comparison.parts;
     const bool isTurned = parts.size() == 2 && parts[0].kind == Kind::date;
     const std::size_t value = isTurned ? 1 : 0;
@@ -400,27 +481,30 @@ class Comparisons {
     }
   }
 
-  void fitPair(Expression& a, Nature ofA, Expression& b, Nature ofB) const {
-    if (isTruth(a) && ofB.type == Type::number) a = numberAtBeginning(std::move(a));
-    if (isTruth(b) && ofA.type == Type::number) b = numberAtBeginning(std::move(b));
-    if (!isMixed(ofA, ofB)) return;
+  // Members of a list do not change the value.
+  void fitPair(Expression& a, Expression& b, bool isMember = false) {
+    if (!areMixed(a, b)) return;
+    const auto toText = [&](Expression value) { return castOf(textOf(std::move(value)), CastType::text); };
     // What is a date in one row and another text in the next.
-    if (ofA.type == Type::date && ofB.type == Type::text) return void(a = textOf(std::move(a)));
-    if (ofB.type == Type::date && ofA.type == Type::text) return void(b = textOf(std::move(b)));
-    if (ofB.type == Type::number) return fitPair(b, ofB, a, ofA);
-    if (ofB.type == Type::text && ofA.isColumn)
-      b = numberOf(std::move(b));
-    else if (ofB.type == Type::text && ofB.isColumn)
-      a = castOf(std::move(a), CastType::text);
+    if (a.valueType == Type::date && b.valueType == Type::text) return change(a, toText);
+    if (b.valueType == Type::date && a.valueType == Type::text) return change(b, toText);
+    const bool isFirst = isNumber(a.valueType);
+    Expression &number = isFirst ? a : b, &other = isFirst ? b : a;
+    const auto hasType = [&](const Expression& value) {
+      return hasOwnType(value) && !(isMember && &value == &b);
+    };
+    if (other.valueType == Type::text && hasType(number))
+      change(other, numberOf);
+    else if (other.valueType == Type::text && hasType(other))
+      change(number, toText);
     else
-      b = call(ServerDialect::kBeyondNumbers, std::move(b));
+      change(other, [](Expression value) { return call(ServerDialect::kBeyondNumbers, std::move(value)); });
   }
 
   // One value and several others: where they mix, each comparison stands for itself.
   void fitList(Expression& expression) {
     std::vector<Expression>& parts = expression.parts;
-    const Nature nature = natureOf(parts[0]);
-    const auto isOther = [&](const Expression& part) { return isMixed(nature, natureOf(part)); };
+    const auto isOther = [&](const Expression& part) { return areMixed(parts[0], part); };
     const bool isRange = expression.operation == Operator::between;
     if (std::none_of(parts.begin() + 1, parts.end(), isOther)) {
       if (isRange) inOrderOfLetters(parts);
@@ -429,95 +513,12 @@ class Comparisons {
     std::vector<Expression> comparisons;
     for (std::size_t i = 1; i < parts.size(); ++i) {
       Expression value = parts[0], other = parts[i];
-      Nature ofOther = natureOf(other);
-      ofOther.isColumn = ofOther.isColumn && isRange;  // members of a list do not change the value
-      fitPair(value, nature, other, ofOther);
+      fitPair(value, other, !isRange);
       const Operator compares = !isRange ? Operator::equal : i == 1 ? Operator::atLeast : Operator::atMost;
       comparisons.push_back(operationOn({std::move(value), std::move(other)}, compares));
       if (isRange) inOrderOfLetters(comparisons.back().parts);
     }
     expression = operationOn(std::move(comparisons), isRange ? Operator::allOf : Operator::anyOf);
-  }
-
-  Nature natureOf(const Expression& expression) const {
-    switch (expression.kind) {
-      case Kind::number:
-      case Kind::truth:
-        return {Type::number};
-      case Kind::text:
-        return {Type::text};
-      case Kind::date:
-        return {Type::date};
-      case Kind::column:
-        return natureOf(dialect_.formOf(expression.name, around_));
-      case Kind::cast:
-        return {expression.type == CastType::text ? Type::text : Type::number, true};
-      case Kind::call:
-        return {typeOfCall(expression)};
-      case Kind::operation:
-        return natureOfOperation(expression);
-      case Kind::choice:
-      case Kind::match:
-        return {typeOfChoice(expression)};
-      default:
-        return {};
-    }
-  }
-
-  static Nature natureOf(Form form) {
-    switch (form) {
-      case Form::boolean:
-      case Form::int2:
-      case Form::int4:
-      case Form::int8:
-      case Form::float4:
-      case Form::float8:
-      case Form::decimal:
-        return {Type::number, true};
-      case Form::text:
-        return {Type::text, true};
-      case Form::day:
-      case Form::moment:
-      case Form::zoned:
-        return {Type::date, true};
-      default:
-        return {Type::other, true};
-    }
-  }
-
-  Nature natureOfOperation(const Expression& expression) const {
-    switch (expression.operation) {
-      case Operator::noCase:
-      case Operator::binary:
-        return natureOf(expression.parts[0]);
-      case Operator::joined:
-        return {Type::text};
-      default:
-        return {expression.operation > Operator::exists ? Type::number : Type::unknown};
-    }
-  }
-
-  Type typeOfCall(const Expression& expression) const {
-    if (answersText(expression.text) || expression.text == ServerDialect::kTextOfReal ||
-        expression.text == ServerDialect::kTextOfDay)
-      return Type::text;
-    if (isOneOf(functionsOfDates, expression.text)) return Type::date;
-    if (expression.text.starts_with(L"st_")) return Type::unknown;
-    if (!isOneOf(functionsOfTheirArguments, expression.text)) return Type::number;
-    Type common = natureOf(expression.parts[0]).type;
-    for (const Expression& part : expression.parts) {
-      if (natureOf(part).type != common) common = Type::unknown;
-    }
-    return common;
-  }
-
-  // That of all its results, where they share one.
-  Type typeOfChoice(const Expression& choice) const {
-    const auto results = resultsOf(choice);
-    const Type first = results.empty() ? Type::unknown : natureOf(*results[0]).type;
-    const bool areAlike =
-        std::ranges::all_of(results, [&](const Expression* each) { return natureOf(*each).type == first; });
-    return areAlike ? first : Type::unknown;
   }
 
   const ServerDialect& dialect_;

@@ -33,12 +33,12 @@ std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fi
   std::string result;
   for (const std::int32_t at : fields) {
     const FieldInfo& field = table.fields[static_cast<std::size_t>(at)];
-    const bool isNumber = (field.type >= qiroFieldTypeSmallInteger && field.type <= qiroFieldTypeDouble) ||
-                          field.type == qiroFieldTypeOID;
+    const ValueType type = valueTypeOf(field);
+    const bool isNumber = type == ValueType::number || type == ValueType::truth;
     const std::string cell = "qiro_cell(" + std::to_string(at) + ")";
-    result += ", " + (isNumber                            ? "CAST(" + cell + " AS NUMERIC)"
-                      : field.type == qiroFieldTypeString ? "CAST(" + cell + " AS TEXT)"
-                                                          : cell);
+    result += ", " + (isNumber                  ? "CAST(" + cell + " AS NUMERIC)"
+                      : type == ValueType::text ? "CAST(" + cell + " AS TEXT)"
+                                                : cell);
     result += " AS " + identifier(field.name);
   }
   return result;

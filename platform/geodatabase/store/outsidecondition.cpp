@@ -29,10 +29,9 @@ void refuseQueries(const Expression& condition) {
 }
 
 // Where a text is no date, the refusal tells it: also that of a row which the sender does not see.
-void refuseReadTexts(const TableInfo& shown, const Expression& typed) {
-  const auto refuseText = [&](const Expression& part) {
-    const std::int32_t field = part.kind == Expression::Kind::column ? shown.find(part.name.back()) : -1;
-    if (field >= 0 && shown.fields[static_cast<std::size_t>(field)].type == qiroFieldTypeString)
+void refuseReadTexts(const Expression& typed) {
+  const auto refuseText = [](const Expression& part) {
+    if (part.kind == Expression::Kind::column && part.valueType == ValueType::text)
       throw Failure{E_INVALIDARG,
                     L"A condition from outside compares no texts with dates: '" + part.name.back() + L"'."};
   };
@@ -57,14 +56,14 @@ void requireHarmless(std::wstring_view condition) {
 std::wstring conditionOver(const TableInfo& shown, std::wstring_view condition) {
   const Expression parsed = parsedCondition(condition);
   refuseQueries(parsed);
-  refuseReadTexts(shown, typedCondition(condition, shown));
+  refuseReadTexts(typedCondition(condition, shown));
   return fromUtf8(sqlOf(parsed, ShownFields(shown)));
 }
 
 std::wstring orderOver(const TableInfo& shown, std::wstring_view order) {
   const std::vector<OrderTerm> terms = parsedOrder(order);
   for (const OrderTerm& term : terms) refuseQueries(term.value);
-  for (const OrderTerm& term : typedOrder(order, shown)) refuseReadTexts(shown, term.value);
+  for (const OrderTerm& term : typedOrder(order, shown)) refuseReadTexts(term.value);
   return fromUtf8(sqlOf(terms, ShownFields(shown)));
 }
 

@@ -20,7 +20,7 @@ namespace {
 
 using Kind = Expression::Kind;
 
-enum class Type : std::uint8_t { open, number, truth, text, date, guid, other };
+using Type = ValueType;
 
 constexpr std::wstring_view functionsOfTexts[] = {
     L"upper",    L"lower",    L"substr",       L"trim",       L"ltrim",   L"rtrim",
@@ -39,12 +39,12 @@ Expression leaf(Kind kind, std::wstring text) {
   Expression result;
   result.kind = kind;
   result.text = std::move(text);
-  return result;
+  return typed(std::move(result));
 }
 Expression call(const wchar_t* function, std::vector<Expression> parts) {
   Expression result = leaf(Kind::call, function);
   result.parts = std::move(parts);
-  return result;
+  return typed(std::move(result));
 }
 Expression call(const wchar_t* function, Expression part) {
   return call(function, std::vector<Expression>{std::move(part)});
@@ -73,9 +73,10 @@ std::wstring truthIn(std::wstring_view text) {
 }
 
 // The values that one is chosen from; none where it is computed.
-std::vector<Expression*> choicesOf(Expression& value) {
-  std::vector<Expression*> choices;
-  std::vector<Expression>& parts = value.parts;
+template <class Value>
+std::vector<Value*> choicesOf(Value& value) {
+  std::vector<Value*> choices;
+  auto& parts = value.parts;
   const bool isMatch = value.kind == Kind::match;
   if (isMatch || value.kind == Kind::choice) {
     for (std::size_t i = isMatch ? 1 : 0; i < parts.size(); i += 2)
@@ -89,6 +90,24 @@ std::vector<Expression*> choicesOf(Expression& value) {
   return choices;
 }
 
+bool isDate(const std::wstring& text) { return parseWrittenMoment(toUtf8(text)).has_value(); }
+
+// Among dates, texts that are dates are dates, too.
+template <class Value>
+Type commonType(const std::vector<Value*>& values) {
+  Type last = Type::open;
+  bool areMixed = false, areDates = true;
+  for (const Expression* const value : values) {
+    const Type type = value->valueType;
+    if (type == Type::open) continue;
+    areMixed = areMixed || (last != Type::open && last != type);
+    areDates = areDates && (type == Type::date || (value->kind == Kind::text && isDate(value->text)));
+    last = std::max(last, type);
+  }
+  if (!areMixed) return last;
+  return areDates ? Type::date : last <= Type::truth ? Type::number : Type::mixed;
+}
+
 class Typing {
  public:
   Typing(std::wstring_view text, const TableInfo& table, const TableCalled& others)
@@ -97,6 +116,25 @@ class Typing {
   void settle(Expression& part) {
     for (Expression& each : part.parts) settle(each);
     for (Query& query : part.query) within(query, [&] { settle(query); });
+    settleItself(part);
+    part.valueType = valueTypeOf(part);
+  }
+
+  // A field of dates goes by its text, so that an index serves.
+  void settle(std::vector<OrderTerm>& order) {
+    for (OrderTerm& term : order) {
+      settle(term.value);
+      if (term.value.kind != Kind::column && term.value.valueType == Type::date) makeMoment(term.value);
+    }
+  }
+
+ private:
+  struct Scope {
+    TableUse use;
+    std::shared_ptr<const TableInfo> table;  // null: not known
+  };
+
+  void settleItself(Expression& part) {
     switch (part.kind) {
       case Kind::column:
         return nameField(part);
@@ -117,21 +155,6 @@ class Typing {
         return;
     }
   }
-
-  // A field of dates goes by its text, so that an index serves.
-  void settle(std::vector<OrderTerm>& order) {
-    for (OrderTerm& term : order) {
-      settle(term.value);
-      if (term.value.kind != Kind::column && typeOf(term.value) == Type::date) makeMoment(term.value);
-    }
-  }
-
- private:
-  struct Scope {
-    TableUse use;
-    std::shared_ptr<const TableInfo> table;  // null: not known
-  };
-
   void settle(Query& query) {
     for (Expression* const part : {&query.where, &query.having}) settle(*part);
     for (std::vector<Expression>* const list : {&query.columns, &query.groups})
@@ -160,9 +183,11 @@ class Typing {
 
   void nameField(Expression& column) const {
     const TableInfo* const table = tableOf(column);
-    const std::int32_t field = table ? fieldMeant(*table, column.name.back()) : -1;
-    if (field < 0) return;
-    column.name.back() = table->fields[static_cast<std::size_t>(field)].name;
+    const std::int32_t at = table ? fieldMeant(*table, column.name.back()) : -1;
+    if (at < 0) return;
+    const FieldInfo& field = table->fields[static_cast<std::size_t>(at)];
+    column.valueType = valueTypeOf(field);
+    column.name.back() = field.name;
     if (around_.empty() && isCalled(table_.name, column.name)) column.name = {column.name.back()};
   }
   // "roads.NAME" for a file "roads.shp".
@@ -172,75 +197,6 @@ class Typing {
     return equalNoCase(owner, table) ||
            equalNoCase(owner, table.substr(0, table.size() - formatOf(table).ending.size()));
   }
-
-  Type typeOfField(const Expression& column) const {
-    const TableInfo* const table = tableOf(column);
-    const std::int32_t at = table ? table->find(column.name.back()) : -1;
-    if (at < 0) return Type::open;
-    const FieldInfo& field = table->fields[static_cast<std::size_t>(at)];
-    if (field.column == ColumnKind::boolean) return Type::truth;
-    switch (field.type) {
-      case qiroFieldTypeDate:
-        return Type::date;
-      case qiroFieldTypeGUID:
-      case qiroFieldTypeGlobalID:
-        return Type::guid;
-      case qiroFieldTypeString:
-        return Type::text;
-      default:
-        return field.type <= qiroFieldTypeDouble || field.type == qiroFieldTypeOID ? Type::number
-                                                                                   : Type::other;
-    }
-  }
-
-  Type typeOf(Expression& value) {
-    switch (value.kind) {
-      case Kind::number:
-      case Kind::truth:
-        return Type::number;
-      case Kind::text:
-        return Type::text;
-      case Kind::date:
-        return Type::date;
-      case Kind::column:
-        return typeOfField(value);
-      case Kind::cast:
-        return value.type == CastType::text ? Type::text : Type::number;
-      case Kind::query: {
-        Query& query = value.query.front();
-        Type type = Type::open;
-        if (!query.columns.empty()) within(query, [&] { type = typeOf(query.columns.front()); });
-        return type;
-      }
-      case Kind::choice:
-      case Kind::match:
-        return commonType(choicesOf(value));
-      case Kind::operation:
-        if (value.operation >= Operator::noCase) return typeOf(value.parts[0]);
-        return value.operation == Operator::joined ? Type::text : Type::number;
-      case Kind::call:
-        if (isOneOf(functionsOfDates, value.text)) return Type::date;
-        if (isOneOf(functionsOfTheirArguments, value.text)) return commonType(choicesOf(value));
-        return answersText(value.text) ? Type::text : Type::number;
-      default:
-        return Type::open;
-    }
-  }
-  // Among dates, texts that are dates are dates, too.
-  Type commonType(const std::vector<Expression*>& values) {
-    Type last = Type::open;
-    bool areMixed = false, areDates = true;
-    for (Expression* const value : values) {
-      const Type type = typeOf(*value);
-      if (type == Type::open) continue;
-      areMixed = areMixed || (last != Type::open && last != type);
-      areDates = areDates && (type == Type::date || (value->kind == Kind::text && isDate(value->text)));
-      last = std::max(last, type);
-    }
-    if (!areMixed) return last;
-    return areDates ? Type::date : last <= Type::truth ? Type::number : Type::text;
-  }
-  static bool isDate(const std::wstring& text) { return parseWrittenMoment(toUtf8(text)).has_value(); }
 
   // Comparisons
 
@@ -291,7 +247,7 @@ class Typing {
   // A range or a list whose dates differ in their zones: each is compared by its own.
   bool comparesApart(Expression& operation) {
     std::vector<Expression>& parts = operation.parts;
-    if (typeOf(parts[0]) != Type::date) return false;
+    if (parts[0].valueType != Type::date) return false;
     for (Expression& part : parts)
       if (part.kind == Kind::text) makeMoment(part, parts.data());
     std::set<std::string> zones;
@@ -302,7 +258,7 @@ class Typing {
     std::vector<Expression> comparisons;
     for (std::size_t i = 1; i < parts.size(); ++i) {
       const Operator compares = !isRange ? Operator::equal : i == 1 ? Operator::atLeast : Operator::atMost;
-      comparisons.push_back(operationOn({parts[0], std::move(parts[i])}, compares));
+      comparisons.push_back(typed(operationOn({parts[0], std::move(parts[i])}, compares)));
       compare(allOf(comparisons.back().parts));
     }
     operation = operationOn(std::move(comparisons), isRange ? Operator::allOf : Operator::anyOf);
@@ -310,15 +266,15 @@ class Typing {
   }
 
   void compare(const std::vector<Expression*>& values) {
-    std::vector<Type> types;
-    for (Expression* const value : values) types.push_back(typeOf(*value));
-    const auto has = [&](Type type) { return std::ranges::find(types, type) != types.end(); };
+    const auto first = [&](Type type) {
+      return std::ranges::find(values, type, [](Expression* value) { return value->valueType; });
+    };
+    const auto has = [&](Type type) { return first(type) != values.end(); };
     if (has(Type::date)) {
-      const Expression known =
-          *values[static_cast<std::size_t>(std::ranges::find(types, Type::date) - types.begin())];
+      const Expression known = **first(Type::date);
       compareMoments(values, &known);
     } else if (has(Type::guid)) {
-      makeGuids(values, types);
+      makeGuids(values);
     } else if (has(Type::truth)) {
       for (Expression* const value : values) makeTruth(*value);
     }
@@ -327,7 +283,7 @@ class Typing {
   // Where the first moment of a month counts, the month says it.
   void compareWithMonth(Expression& date, Expression& month) {
     constexpr std::size_t monthLength = 7;
-    if (month.kind != Kind::text || month.text.size() != monthLength || typeOf(date) != Type::date) return;
+    if (month.kind != Kind::text || month.text.size() != monthLength || date.valueType != Type::date) return;
     const std::wstring firstDay = month.text + month.text[4] + L"01";
     if (isDate(firstDay)) month.text = firstDay;
   }
@@ -341,6 +297,10 @@ class Typing {
   // `beside`: the date that it is compared with.
   void makeMoment(Expression& value, const Expression* beside = nullptr) {
     if (value.kind == Kind::null) return;
+    makeItMoment(value, beside);
+    value.valueType = Type::date;
+  }
+  void makeItMoment(Expression& value, const Expression* beside) {
     if (value.kind == Kind::text) {
       const bool isNow = equalNoCase(value.text, L"now");
       const auto moment = isNow ? std::nullopt : writtenMoment(toUtf8(value.text));
@@ -362,7 +322,7 @@ class Typing {
       value = std::move(part);
       return makeMoment(value, beside);
     }
-    const Type type = typeOf(value);
+    const Type type = value.valueType;
     const std::vector<Expression*> choices = choicesOf(value);
     if (!choices.empty() && (type == Type::date || value.text != L"nullif")) {
       for (Expression* const choice : choices) makeMoment(*choice, beside);
@@ -373,7 +333,7 @@ class Typing {
         value = momentOf(std::move(value));
       else if (!zone_.empty())
         bringIntoZone(value);
-    } else if (type == Type::text || type == Type::open) {
+    } else if (type == Type::text || type == Type::mixed || type == Type::open) {
       value = besideUsers(call(kMomentIn, std::move(value)));
     } else {
       refuseDate((beside ? written(*beside) + L" is a date, and " : L"") + written(value) + L" is none.");
@@ -410,7 +370,7 @@ class Typing {
     return value.kind == Kind::call && (hasCompared || isOneOf(functionsOfDates, value.text));
   }
   void makeText(Expression& value) {
-    if (typeOf(value) != Type::date) return;
+    if (value.valueType != Type::date) return;
     if (value.kind == Kind::date) {
       value = leaf(Kind::text, fromUtf8(clockIn(toUtf8(value.text))));
     } else if (value.kind == Kind::column && kindOf(value) == ColumnKind::moment) {
@@ -423,26 +383,35 @@ class Typing {
     } else {
       for (Expression* const choice : choicesOf(value)) makeText(*choice);
     }
+    value.valueType = valueTypeOf(value);
   }
   void makeTexts(std::vector<Expression>& values) {
     for (Expression& value : values) makeText(value);
   }
 
-  void makeGuids(const std::vector<Expression*>& values, const std::vector<Type>& types) const {
-    bool areRead = false;
-    for (std::size_t i = 0; i < values.size(); ++i)
-      areRead = areRead || (types[i] == Type::text && values[i]->kind != Kind::text);
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      Expression& value = *values[i];
-      if (types[i] == Type::number || types[i] == Type::truth) refuse(written(value) + L" is no GUID.");
+  void makeGuids(const std::vector<Expression*>& values) const {
+    const auto isRead = [](Expression* value) {
+      const Expression& found = foundBy(*value);
+      return found.kind != Kind::text && (found.valueType == Type::text || found.valueType == Type::mixed);
+    };
+    const bool areRead = std::ranges::any_of(values, isRead);
+    for (Expression* const each : values) {
+      Expression& value = foundBy(*each);
+      if (value.valueType == Type::number || value.valueType == Type::truth)
+        refuse(written(value) + L" is no GUID.");
       if (value.kind == Kind::text) {
         const std::wstring guid = guidIn(value.text);
         if (guid.empty()) refuse(L"'" + value.text + L"' is no GUID.");
         value.text = guid;
-      } else if (areRead && types[i] != Type::open) {
+      } else if (areRead && value.valueType != Type::open) {
         value = call(kGuidIn, std::move(value));
       }
     }
+  }
+  // Of a query what its rows have, else the value itself.
+  static Expression& foundBy(Expression& value) {
+    const bool isQuery = value.kind == Kind::query && !value.query.front().columns.empty();
+    return isQuery ? foundBy(value.query.front().columns.front()) : value;
   }
 
   void makeTruth(Expression& value) const {
@@ -466,7 +435,7 @@ class Typing {
 
   // With others among them, dates stay the texts that cells have.
   void settleChoice(Expression& choice) {
-    if (typeOf(choice) == Type::date) return;
+    if (valueTypeOf(choice) == Type::date) return;
     for (Expression* const value : choicesOf(choice)) makeText(*value);
   }
 
@@ -543,7 +512,7 @@ class Typing {
       case Operator::minus:
       case Operator::bitNot:
         for (Expression& part : parts)
-          if (typeOf(part) == Type::date)
+          if (part.valueType == Type::date)
             refuse(written(part) + L" is a date: only days can be added to it.");
         return;
       default:
@@ -554,7 +523,7 @@ class Typing {
   // Dates and days: a date ± days is a date, a date - a date is a number of days.
   void countDays(Expression& operation) {
     std::vector<Expression>& parts = operation.parts;
-    const Type first = typeOf(parts[0]), second = typeOf(parts[1]);
+    const Type first = parts[0].valueType, second = parts[1].valueType;
     if (first != Type::date && second != Type::date) return;
     const bool isSum = operation.operation == Operator::add;
     const auto isDays = [](Type type) { return type == Type::number || type == Type::open; };
@@ -568,7 +537,7 @@ class Typing {
     if (!isDays(isTurned ? first : second))
       refuse(written(parts[1]) + L" is no number of days that can be added to a date.");
     makeMoment(parts[0]);
-    if (!isSum) parts[1] = operationOn({std::move(parts[1])}, Operator::minus);
+    if (!isSum) parts[1] = typed(operationOn({std::move(parts[1])}, Operator::minus));
     const auto days = numberIn(parts[1]);
     if (parts[0].kind == Kind::date && days)
       operation = dateOf(parts[0].source, laterBy(toUtf8(parts[0].text), millisecondsIn(*days)));
@@ -618,7 +587,53 @@ std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column) {
   return field < 0 && isId ? table.oid : field;
 }
 
-bool answersText(std::wstring_view function) { return isOneOf(functionsOfTexts, function); }
+ValueType valueTypeOf(const FieldInfo& field) {
+  if (field.column == ColumnKind::boolean) return Type::truth;
+  switch (field.type) {
+    case qiroFieldTypeDate:
+      return Type::date;
+    case qiroFieldTypeGUID:
+    case qiroFieldTypeGlobalID:
+      return Type::guid;
+    case qiroFieldTypeString:
+    case qiroFieldTypeXML:
+      return Type::text;
+    default:
+      return field.type <= qiroFieldTypeDouble || field.type == qiroFieldTypeOID ? Type::number : Type::other;
+  }
+}
+
+ValueType valueTypeOf(const Expression& value) {
+  switch (value.kind) {
+    case Kind::number:
+    case Kind::truth:
+      return Type::number;
+    case Kind::text:
+      return Type::text;
+    case Kind::date:
+      return Type::date;
+    case Kind::column:
+      return value.valueType;
+    case Kind::cast:
+      return value.type == CastType::text ? Type::text : Type::number;
+    case Kind::query: {
+      const std::vector<Expression>& columns = value.query.front().columns;
+      return columns.empty() ? Type::open : columns.front().valueType;
+    }
+    case Kind::choice:
+    case Kind::match:
+      return commonType(choicesOf(value));
+    case Kind::operation:
+      if (value.operation >= Operator::noCase) return value.parts[0].valueType;
+      return value.operation == Operator::joined ? Type::text : Type::number;
+    case Kind::call:
+      if (isOneOf(functionsOfDates, value.text)) return Type::date;
+      if (isOneOf(functionsOfTheirArguments, value.text)) return commonType(choicesOf(value));
+      return isOneOf(functionsOfTexts, value.text) ? Type::text : Type::number;
+    default:
+      return Type::open;
+  }
+}
 
 Expression typedCondition(std::wstring_view text, const TableInfo& table, const TableCalled& others) {
   const ConditionTime time;  // one for all of it

@@ -43,7 +43,14 @@ std::vector<OrderTerm> typedOrder(std::wstring_view text, const TableInfo& table
 // The field that a column means: databases have names for the ids of rows that no list shows. -1 for none.
 std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column);
 
-bool answersText(std::wstring_view function);
+ValueType valueTypeOf(const FieldInfo& field);
+// What a value is by what its parts are: who changes these asks again. A field stays what it was found to be.
+ValueType valueTypeOf(const Expression& value);
+inline Expression typed(Expression value) {
+  value.valueType = valueTypeOf(value);
+  return value;
+}
+
 // In braces and large letters, as cells have it; empty for a text that is no GUID.
 std::wstring guidIn(std::wstring_view text);
 

@@ -10,11 +10,25 @@ namespace {
 class TypedConditions {
  public:
   std::wstring truth(int depth) {
-    switch (below(depth > 0 ? 12 : 9)) {
+    switch (below(depth > 0 ? 17 : 9)) {
+      case 12:
+        return any() + pick({L" IN ", L" NOT IN "}) + L"(SELECT " + any() + rows(depth) + L")";
+      case 13:
+        return any() + pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) + L"(SELECT " +
+               pick({L"max(", L"min(", L"count("}) + any() + L")" + rows(depth) + L")";
+      case 14:
+        return number(depth) + L" IN (SELECT " + number(depth - 1) + rows(depth) + L")";
+      case 15:
+        return L"EXISTS (SELECT *" + rows(depth) + L")";
+      case 16:
+        return L"DAY " +
+               pick(
+                   {L"IN (SELECT DAY", L"NOT IN (SELECT DAY", L"< (SELECT max(DAY)", L"= (SELECT min(DAY)"}) +
+               rows(depth) + L")";
       case 8:
         return pick({L"NAME", L"NUM", L"VAL", L"'2'", L"upper(NAME)"}) +
                pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) +
-               pick({L"2", L"'1'", L"'x'", L"NAME", L"NUM", L"(NUM + 1)"});
+               pick({L"2", L"'1'", L"'x'", L"NAME", L"NUM", L"(NUM + 1)", L"(VAL * 2)"});
       case 0:
         return number(depth) + pick({L" = ", L" <> ", L" < ", L" <= ", L" > ", L" >= "}) + number(depth);
       case 1:
@@ -43,8 +57,25 @@ class TypedConditions {
   }
 
  private:
+  std::wstring any() {
+    return pick({L"NUM", L"VAL", L"ONE", L"NAME", L"upper(NAME)", L"(NUM + 1)", L"(VAL * 2)", L"2", L"'2'",
+                 L"CAST(NUM AS TEXT)"});
+  }
+  // What stands behind the columns of a query; it may go with the row outside.
+  std::wstring rows(int depth) {
+    const std::wstring own =
+        pick({L"NUM = things.NUM", L"NAME < things.NAME", L"VAL IN (things.NUM, 1)", L""});
+    return own.empty() ? L" FROM things WHERE " + truth(depth - 1) : L" FROM things t WHERE t." + own;
+  }
   std::wstring number(int depth) {
-    switch (below(depth > 0 ? 12 : 4)) {
+    switch (below(depth > 0 ? 14 : 4)) {
+      case 12:
+        return L"(" + truth(depth - 1) + L")";
+      case 13:
+        return L"(SELECT " +
+               pick({L"max(NUM)", L"avg(VAL)", L"sum(NUM) / 2", L"sum(VAL) / count(*)",
+                     L"count(DISTINCT NAME)"}) +
+               rows(depth) + L")";
       case 0:
         return L"NUM";
       case 1:
@@ -146,6 +177,9 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"NUM = (SELECT max(NUM) FROM things)",
         L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
         L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)",
+        L"NUM IN (SELECT count(*) FROM things GROUP BY VAL HAVING sum(VAL) / count(*) > 0)",
+        L"NAME IN (SELECT DISTINCT NAME FROM things ORDER BY NAME DESC LIMIT 3)",
+        L"NAME = (SELECT NUM FROM things WHERE NUM > 1 ORDER BY OBJECTID)",
         // letters in the order of their numbers, whatever the database's is
         L"NAME < 'a'", L"NAME BETWEEN 'A' AND 'a_'",
         L"NAME = (SELECT min(NAME) FROM things WHERE NAME > '3')",
@@ -188,6 +222,14 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"substr(NAME, -2, 1) = 'a'", L"substr(NAME, 0, 2) = 'a'", L"substr(NAME, -9, 8) = 'a'",
         L"NUM << 1 = 4", L"NUM << 70 = 0", L"NUM << -1 = 1", L"-NUM >> 1 = -1", L"-NUM >> 99 = -1"})
     expectSame(text);
+  for (const wchar_t* const text :
+       {L"NUM IN (SELECT DAY FROM things)", L"DAY > (SELECT max(VAL) FROM things)"}) {
+    for (ITable* const table : {there.get(), inFile.get()}) {
+      ComPtr<ICursor> cursor;
+      EXPECT_NE(table->Search(where(text).get(), VARIANT_TRUE, cursor.out()), S_OK) << narrow(text);
+      EXPECT_NE(pendingError().find("is a date"), std::string::npos) << narrow(text);
+    }
+  }
   const auto ordered = where(L"NUM > 0");
   ordered->put_PostfixClause(L"ORDER BY NAME DESC, OBJECTID");
   EXPECT_EQ(valuesOf(there.get(), L"OBJECTID", ordered.get()),
