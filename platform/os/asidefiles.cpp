@@ -18,6 +18,7 @@
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/draftfiles.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
 #include "platform/os/unfinished.h"
@@ -227,10 +228,6 @@ std::vector<std::wstring> AsideFiles::newFiles() const {
 
 namespace {
 
-void save(const std::vector<std::wstring>& files) {
-  if (const std::wstring lost = saveTogether(files); !lost.empty())
-    throw Failure{lastErrorCode(), L"'" + lost + L"' cannot be saved: " + errorText(lastError())};
-}
 // With what was deleted or renamed there.
 void saveFolder(const fs::path& folder) { saveTogether({fromUtf8(folder.string())}); }
 
@@ -240,7 +237,7 @@ void saveFolder(const fs::path& folder) { saveTogether({fromUtf8(folder.string()
 void AsideFiles::drop() {
   refuseEnded();
   const auto files = isDecided_ ? std::vector<std::wstring>() : newFiles();
-  save(files);
+  requireSaved(files);
   std::error_code error;
   fs::remove(hidden_.path() / kNames, error);
   if (error) refuseForRoom(hidden_.path(), error);
@@ -260,7 +257,7 @@ void AsideFiles::decide(const std::vector<AsideFiles*>& together) {
       std::ranges::copy(each->newFiles(), std::back_inserter(files));
       text += each->hidden_.path().filename().string() + '\0';
     }
-    save(files);
+    requireSaved(files);
     const fs::path& last = all.front()->hidden_.path();
     writeAtOnce(last, kUnfinishedDecided, kDecided, text);
     saveFolder(last);

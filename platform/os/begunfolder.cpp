@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/com/answer.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/hiddenfolder.h"
 #include "platform/os/unfinished.h"
@@ -173,8 +174,7 @@ BegunFolder::~BegunFolder() { release(); }
 void BegunFolder::end() {
   struct stat mark = {};
   if (lock_ < 0 || ::fstat(lock_, &mark) != 0) return;
-  if (const std::wstring lost = saveTogether(changedSince(folder_, mark)); !lost.empty())
-    throw Failure{E_FAIL, L"'" + lost + L"' cannot be saved: " + errorText(lastError())};
+  requireSaved(changedSince(folder_, mark));
   if (::unlink((folder_ / kMark).c_str()) != 0 && errno != ENOENT)
     throw Failure{E_FAIL, L"'" + fromUtf8(folder_.string()) +
                               L"' cannot be finished: the file '.begun' in it cannot be deleted. Use a "

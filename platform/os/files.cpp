@@ -35,6 +35,11 @@ bool done(int result) {
   return result == 0;
 }
 
+std::string nameBeside(const fs::path& target) {
+  static std::atomic<unsigned> number = 0;
+  return target.string() + "." + std::to_string(::getpid()) + "-" + std::to_string(number++);
+}
+
 // What is there under another letter case, else the name itself.
 fs::path findEntry(const fs::path& folder, const fs::path& name) {
   const std::string found = entryNoCase(folder.empty() ? "." : folder, name.string());
@@ -92,8 +97,16 @@ bool removeTree(std::wstring_view path) {
 bool DeleteFileW(std::wstring_view path) { return done(::unlink(toSystemPath(path).c_str())); }
 
 bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists) {
-  return done(copyPlainFile(toSystemPath(from), toSystemPath(to),
-                            failIfExists ? fs::copy_options::none : fs::copy_options::overwrite_existing));
+  const fs::path source = toSystemPath(from), target = toSystemPath(to);
+  std::error_code error = copyPlainFile(source, target), ignored;
+  if (failIfExists || error != std::errc::file_exists || fs::equivalent(source, target, ignored))
+    return done(error);
+  if (::access(target.c_str(), W_OK) != 0) return done(-1);
+  const fs::path place = fs::canonical(target), copy = nameBeside(place);
+  error = copyPlainFile(source, copy);
+  if (!error) error = takePlace(copy, place);
+  if (error) fs::remove(copy, ignored);
+  return done(error);
 }
 
 bool MoveFileW(std::wstring_view from, std::wstring_view to) {
@@ -147,11 +160,6 @@ std::wstring currentDirectory() {
 bool setCurrentDirectory(std::wstring_view path) { return done(::chdir(toSystemPath(path).c_str())); }
 
 namespace {
-
-std::string nameBeside(const fs::path& target) {
-  static std::atomic<unsigned> number = 0;
-  return target.string() + "." + std::to_string(::getpid()) + "-" + std::to_string(number++);
-}
 
 // Opens a new file beside the target, with the rights that the target has or would be given.
 int createBeside(const fs::path& target, std::string& name) {

@@ -15,6 +15,7 @@
 #include "platform/com/answer.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/begunfolder.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
 #include "platform/os/unfinished.h"
@@ -144,8 +145,7 @@ class UnpackedFiles {
   static void save(const std::vector<fs::path>& paths) {
     std::vector<std::wstring> all;
     for (const fs::path& path : paths) all.push_back(fromUtf8(path.string()));
-    if (const std::wstring lost = saveTogether(all); !lost.empty())
-      throw Failure{lastErrorCode(), L"'" + lost + L"' cannot be saved: " + errorText(lastError())};
+    requireSaved(all);
   }
 
   // What a dead program has left there comes back first.

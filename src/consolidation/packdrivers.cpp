@@ -1,9 +1,9 @@
 // The drivers that pack one thing into a folder.
-#include <filesystem>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/support/sxsregkey.h"
@@ -213,9 +213,7 @@ HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String 
     run_->options = {};
     run_->packageItemName = path.GetBaseName();
     copyResult(*run_, *result, written);
-    std::error_code error;
-    std::filesystem::rename(toSystemPath(written.view()), toSystemPath(path.view()), error);
-    if (error)
+    if (const std::error_code error = takePlace(toSystemPath(written.view()), toSystemPath(path.view())))
       throw Failure{E_FAIL, L"'" + path.str() + L"' cannot be written: " + fromUtf8(error.message())};
   });
 }

@@ -22,9 +22,8 @@ namespace fs = std::filesystem;
 
 std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
 
-void copyOrThrow(const fs::path& from, const fs::path& to, fs::copy_options options = {}) {
-  if (const std::error_code error = copyPlainFile(from, to, options))
-    throw fs::filesystem_error("", from, to, error);
+void copyOrThrow(const fs::path& from, const fs::path& to) {
+  if (const std::error_code error = copyPlainFile(from, to)) throw fs::filesystem_error("", from, to, error);
 }
 
 void copyDatabase(const fs::path& from, const fs::path& to) {
@@ -33,7 +32,8 @@ void copyDatabase(const fs::path& from, const fs::path& to) {
   } catch (const Failure& failure) {
     // The name alone makes no database.
     if (failure.code != STG_E_INVALIDHEADER || isWorkspaceOpen(textOf(from))) throw;
-    copyOrThrow(from, to, fs::copy_options::overwrite_existing);
+    fs::remove(to);
+    copyOrThrow(from, to);
   }
 }
 
@@ -209,7 +209,7 @@ void copyFile(std::wstring_view source, std::wstring_view target) {
     else
       copyOrThrow(from, copy);
     if (isDatabaseFile(textOf(to))) clearPlaceOfDatabase(textOf(to));
-    fs::rename(copy, to);
+    if ((error = takePlace(copy, to))) throw fs::filesystem_error("", from, to, error);
   });
 }
 

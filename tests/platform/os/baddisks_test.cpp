@@ -11,8 +11,10 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 #include "platform/com/answer.h"
+#include "platform/geodatabase/filecopy.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
@@ -30,6 +32,8 @@ int lockError = 0;
 int looksUntilOneFails = -1;  // none does
 int renamesUntilDeath = -1;
 bool goesClockBack = false;
+std::set<ino_t> saved;  // files that are on the disk
+bool wasSaved = false;  // the one that got its name last
 
 template <class Function>
 Function* systemsOwn(Function*, const char* name) {
@@ -64,7 +68,16 @@ extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
 extern "C" int rename(const char* from, const char* to) noexcept {
   static auto* const own = systemsOwn(&rename, "rename");
   if (renamesUntilDeath >= 0 && renamesUntilDeath-- == 0) ::_exit(1);
+  struct stat made = {};
+  wasSaved = ::stat(from, &made) == 0 && saved.contains(made.st_ino);
   return own(from, to);
+}
+
+extern "C" int fsync(int file) {
+  static auto* const own = systemsOwn(&fsync, "fsync");
+  struct stat status = {};
+  if (::fstat(file, &status) == 0) saved.insert(status.st_ino);
+  return own(file);
 }
 
 namespace qiro {
@@ -147,6 +160,23 @@ TEST(BadDisks, NothingIsLeftWhereFilesCannotBeLocked) {
   }
   lockError = 0;
   EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST(BadDisks, FilesAreSavedBeforeTheyTakeThePlaceOfOlderOnes) {
+  const test::TemporaryFolder folder;
+  const std::wstring made = folder.file(L"made.txt"), plan = folder.file(L"plan.txt");
+  write(toUtf8(made), "new");
+  saved.clear();
+  copyFile(made, plan);
+  EXPECT_FALSE(wasSaved) << "many new files would wait long";
+  write(toUtf8(plan), "old");
+  copyFile(made, plan);
+  EXPECT_TRUE(wasSaved);
+  write(toUtf8(plan), "old"), saved.clear();
+  EXPECT_TRUE(CopyFileW(made, plan, false));
+  EXPECT_TRUE(wasSaved);
+  EXPECT_EQ(textOf(toUtf8(plan)), "new");
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
 }
 
 TEST(BadDisks, FoldersGoInTheStepInWhichOthersTakeTheirPlace) {
