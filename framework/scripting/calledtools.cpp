@@ -5,6 +5,7 @@
 #include "framework/scripting/scriptmembers.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/arguments.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/scripting/commandline.h"
@@ -54,12 +55,12 @@ bool CalledTools::makesDatabase(const String& tool) {
 
 bool CalledTools::makesUnnamed(const String& tool, std::int32_t arguments) {
   for (ComPtr<IGPParameter> next; (next = parameterOf(tool, arguments)); ++arguments)
-    if (isOutput(*next)) return true;
+    if (isOutput(next.get())) return true;
   return false;
 }
 bool CalledTools::changes(const String& tool, std::int32_t argument) {
   const auto given = parameterOf(tool, argument);
-  if (!given || isOutput(*given) || tool.StartsWithNoCase(L"CalculateField")) return given != nullptr;
+  if (!given || isOutput(given.get()) || tool.StartsWithNoCase(L"CalculateField")) return given != nullptr;
   IArray* const parameters = parameters_[tool].get();
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IArray> sources;
@@ -69,11 +70,6 @@ bool CalledTools::changes(const String& tool, std::int32_t argument) {
       if (isSameObject(source, given)) return true;
   }
   return false;
-}
-bool CalledTools::isOutput(IGPParameter& parameter) {
-  auto direction = qiroGPParameterDirectionInput;
-  check(parameter.get_Direction(&direction));
-  return direction == qiroGPParameterDirectionOutput;
 }
 
 std::int32_t CalledTools::argumentOf(IJSONObject& use) {

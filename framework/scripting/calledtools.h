@@ -39,7 +39,6 @@ class CalledTools {
   bool makesUnnamed(const String& tool, std::int32_t arguments);
   // Tools hand on what they have changed: as an output that nobody names, and that depends on that input.
   bool changes(const String& tool, std::int32_t argument);
-  static bool isOutput(IGPParameter& parameter);
 
   // Which argument is meant; it may be given by the name of its parameter. Behind all others for a name that no
   // tool knows.

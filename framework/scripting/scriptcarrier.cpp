@@ -10,6 +10,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/carriedscripts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/json/textlist.h"
 #include "platform/text/variantvalue.h"
 
@@ -30,7 +31,7 @@ class Uses {
     if (CalledTools::reads(member) || member.CompareNoCase(L"Exists") == 0) return argument == 0;
     if (!CalledTools::isTool(member)) return false;
     const auto parameter = tools_.parameterOf(member, argument);
-    return !parameter || (!CalledTools::isOutput(*parameter) && takesData(*parameter));
+    return !parameter || (!isOutput(parameter.get()) && takesData(*parameter));
   }
 
   // The same for writing, with the arguments of a call that do not lead elsewhere.

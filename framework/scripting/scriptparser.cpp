@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/tooledit.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -70,7 +71,7 @@ std::int32_t useOf(IJSONObject& said, CalledTools& tools, ComPtr<IGPDataType>& t
     if (const auto parameter = tools.parameterOf(member, argument)) {
       check(parameter->get_DataType(type.out()));
       const bool isHome = argument == 0 && CalledTools::makesDatabase(member);
-      if (isHome || CalledTools::isOutput(*parameter)) flags |= qiroScriptFindingOutput;
+      if (isHome || isOutput(parameter.get())) flags |= qiroScriptFindingOutput;
     }
     return flags;
   }

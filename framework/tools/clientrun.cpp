@@ -13,12 +13,6 @@
 namespace qiro {
 namespace {
 
-bool isOutput(IGPParameter& parameter) {
-  auto direction = qiroGPParameterDirectionInput;
-  check(parameter.get_Direction(&direction));
-  return direction == qiroGPParameterDirectionOutput;
-}
-
 // Values that the server has made are offered, and so is the data behind them.
 void take(ClientWords& words, IGPValue* value) {
   const auto takePart = [&](const ValuePart& part) -> ComPtr<IGPValue> {
@@ -37,7 +31,7 @@ std::shared_ptr<ClientWords> wordsIn(IGPTool* tool, IArray* parameters, IGPEnvir
   auto words = std::make_shared<ClientWords>();
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
-    if (!parameter || isOutput(*parameter)) continue;
+    if (!parameter || isOutput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     take(*words, value.get());
   }
@@ -67,7 +61,7 @@ void ClientRun::succeeded() {
   if (!words) return;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
     ComPtr<IGPValue> value;
-    if (!parameter || !isOutput(*parameter)) continue;
+    if (!parameter || !isOutput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     for (const ValuePart& part : membersOf(value.get()))
       if (query<IDataElement>(part.value)) words->offer(textOf(part.value.get()));

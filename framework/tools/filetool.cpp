@@ -166,8 +166,8 @@ HRESULT ParameterizedTool::putref_Parameters(IArray* parameters) {
   });
 }
 
-HRESULT ParameterizedTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
-                                    IGPEnvironmentManager* environments, IGPMessages** messages) {
+HRESULT FileTool::Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
+                           IGPMessages** messages) {
   ComPtr<IArray> own;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (!utilities) return E_FAIL;

@@ -49,6 +49,8 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
   HRESULT get_Toolbox(IGPToolbox** toolbox) override { return toolbox_.copyTo(toolbox); }
   HRESULT get_StoreRelativePaths(VARIANT_BOOL* relative) override { return answerBool(true, relative); }
   HRESULT put_StoreRelativePaths(VARIANT_BOOL) override { return S_FALSE; }  // there are no others
+  HRESULT Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
+                   IGPMessages** messages) override;
   HRESULT GetRenderer(IGPParameter* parameter, IUnknown** renderer) override;
   HRESULT Store() override;
   HRESULT CopyTo(IGPToolbox* target, IGPTool** copy) override;
@@ -87,8 +89,6 @@ class ParameterizedTool : public FileTool, public IGPToolParameters {
 
   HRESULT get_ParameterInfo(IArray** parameters) override;
   HRESULT putref_Parameters(IArray* parameters) override;
-  HRESULT Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
-                   IGPMessages** messages) override;
   HRESULT SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) override;
   HRESULT GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) override;
 

@@ -16,7 +16,6 @@
 #include "platform/com/elements.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tables.h"
-#include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
@@ -52,14 +51,12 @@ ComPtr<IGPValue> inFull(const ComPtr<IGPValue>& value, const String& workspace, 
 
 // What a task presets lies in the workspace of its process; its user has another.
 void nameInFull(IGPParameter& parameter, const String& workspace) {
-  auto direction = qiroGPParameterDirectionInput;
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> value;
-  check(parameter.get_Direction(&direction));
   check(parameter.get_DataType(type.out()));
   check(parameter.get_Value(value.out()));
   const auto change = [&](const ValuePart& part) {
-    return inFull(part.value, workspace, direction == qiroGPParameterDirectionOutput);
+    return inFull(part.value, workspace, isOutput(&parameter));
   };
   if (!value || !namesData(type.get()) || changeMembers(value.get(), change)) return;
   if (const auto named = change({value, type}))
@@ -130,15 +127,6 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
       return shown.copyTo(parameters);
     });
   }
-  HRESULT Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnvironmentManager* environments,
-                   IGPMessages** messages) override {
-    ComPtr<IArray> own;
-    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-    if (!utilities) return E_FAIL;
-    RETURN_IF_FAILED(get_ParameterInfo(own.out()));
-    return utilities->InternalValidate(own.get(), parameters, updateValues, VARIANT_TRUE, environments,
-                                       messages);
-  }
   HRESULT Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
     return answer([&] {
@@ -156,9 +144,7 @@ class TaskTool final : public Object<FileTool, IGPTask, IGPTaskText> {
                                settingsWithin(environments, settings.get()).get(), messages));
       for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
         ComPtr<IGPValue> made;
-        auto direction = qiroGPParameterDirectionInput;
-        check(parameter->get_Direction(&direction));
-        if (direction != qiroGPParameterDirectionOutput) continue;
+        if (!isOutput(parameter.get())) continue;
         check(run->GetValue(nameOf(parameter.get()), made.out()));
         if (made) check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
       }

@@ -57,12 +57,6 @@ ComPtr<IGPVariable> nameOnly(IGPVariable* variable) {
   return reference;
 }
 
-bool isOutput(IGPParameter& parameter) {
-  auto direction = qiroGPParameterDirectionInput;
-  check(parameter.get_Direction(&direction));
-  return direction == qiroGPParameterDirectionOutput;
-}
-
 }  // namespace
 
 ToolModel::ToolModel() : settings_(create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager)) {}
@@ -229,7 +223,7 @@ void ToolModel::takeScratchNames(IGPEnvironmentManager* settings) {
     const String text = textOf(value.get());
     const bool isScratch =
         text.StartsWithNoCase(L"%scratchGDB%/") || text.StartsWithNoCase(L"%scratchFolder%/");
-    if (isScratch && isOutput(parameter) && !names.contains(text)) names.emplace(text, freeName(text));
+    if (isScratch && isOutput(&parameter) && !names.contains(text)) names.emplace(text, freeName(text));
   });
   forEachValue([&](const ComPtr<IGPValue>& value, IGPParameter& parameter) {
     const auto found = names.find(textOf(value.get()));
@@ -277,7 +271,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
   }
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> made;
-    const auto variable = isOutput(*parameter) ? variableOf(parameter.get()) : nullptr;
+    const auto variable = isOutput(parameter.get()) ? variableOf(parameter.get()) : nullptr;
     if (variable) check(GPFunctionBase::UnpackGPValue(variable.get(), made.out()));
     if (made) check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
   }

@@ -67,19 +67,13 @@ class TaskCopy {
   }
 
  private:
-  static bool isOutput(IGPParameter& parameter) {
-    auto direction = qiroGPParameterDirectionInput;
-    check(parameter.get_Direction(&direction));
-    return direction == qiroGPParameterDirectionOutput;
-  }
-
   static void moveOutput(IMdProcess& process, IGPParameter& parameter) {
     BString name;
     ComPtr<IGPValue> value;
     check(parameter.get_Name(name.out()));
     if (const auto edit = query<IGPParameterEdit>(&parameter)) check(edit->put_Altered(VARIANT_TRUE));
     check(process.GetValue(name, value.out()));
-    if (value && isOutput(parameter) && query<IDataElement>(value)) {
+    if (value && isOutput(&parameter) && query<IDataElement>(value)) {
       ComPtr<IGPMessage> refusal;
       check(value->SetAsText(pathOnServer(textOf(value.get())), refusal.out()));
     }
@@ -91,7 +85,7 @@ class TaskCopy {
     BString name;
     check(parameter.get_Name(name.out()));
     if (const auto old = query<IGPTask>(from_)) takeChoices(*old, name);
-    const auto& layers = isOutput(parameter) ? tasks_.outputLayers : tasks_.inputLayers;
+    const auto& layers = isOutput(&parameter) ? tasks_.outputLayers : tasks_.inputLayers;
     if (const auto layer = layerOf(layers.get(), name_, name)) check(task_->putref_Layer(name, layer.get()));
   }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "platform/base/wildcard.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -71,23 +72,6 @@ bool isCorrected(const String& table, const String& now) {
 void makeFolder(const String& folder) {
   if (!CreateDirectories(folder.view()))
     throw Failure{lastErrorCode(), L"The folder '" + folder.str() + L"' cannot be made."};
-}
-
-// "lots_*" for "lots_2024".
-bool isLike(std::wstring_view text, std::wstring_view pattern) {
-  std::size_t at = 0, in = 0, star = pattern.npos, again = 0;
-  while (at < text.size()) {
-    if (in < pattern.size() && pattern[in] == L'*') {
-      star = in++, again = at;
-    } else if (in < pattern.size() && (pattern[in] == L'?' || pattern[in] == text[at])) {
-      ++in, ++at;
-    } else if (star != pattern.npos) {
-      in = star + 1, at = ++again;
-    } else {
-      return false;
-    }
-  }
-  return pattern.find_first_not_of(L'*', in) == pattern.npos;
 }
 
 void warnOfOldPlace(const String& script, const String& path, std::int32_t line) {
@@ -450,8 +434,8 @@ bool Program::isSaid(const String& name) const {
   String lower = name;
   lower.MakeLower();
   return words_.contains(lower.str()) || isMadeOfWords(lower.view(), numberIn(*needs_, L"pieces")) ||
-         std::ranges::any_of(patterns_,
-                             [&](const std::wstring& pattern) { return isLike(lower.view(), pattern); });
+         std::ranges::any_of(
+             patterns_, [&](const std::wstring& pattern) { return matchesWildcard(lower.view(), pattern); });
 }
 
 // One that is not here is not here for the script either.

@@ -7,6 +7,7 @@
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/result.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
@@ -25,11 +26,9 @@ std::vector<ModelValue> valuesIn(IToolModel& model) {
     ComPtr<IArray> parameters;
     check(process->get_Parameters(parameters.out()));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      auto direction = qiroGPParameterDirectionInput;
       ComPtr<IGPValue> value;
-      check(parameter->get_Direction(&direction));
       check(parameter->get_Value(value.out()));
-      values.push_back({value, direction == qiroGPParameterDirectionOutput});
+      values.push_back({value, isOutput(parameter.get())});
     }
   }
   return values;

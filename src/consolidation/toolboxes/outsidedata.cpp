@@ -75,11 +75,8 @@ class OutsideData {
         [&](const String& text) { return add(text), text; });
   }
   void addParameters(IArray* parameters) {
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      auto direction = qiroGPParameterDirectionInput;
-      check(parameter->get_Direction(&direction));
-      if (direction == qiroGPParameterDirectionInput) addValue(told(parameter, &IGPParameter::get_Value));
-    }
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+      if (isInput(parameter.get())) addValue(told(parameter, &IGPParameter::get_Value));
   }
   void addProcess(IMdProcess& process) {
     ComPtr<IArray> parameters;

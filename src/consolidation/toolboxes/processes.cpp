@@ -30,19 +30,11 @@ namespace {
 
 // The tool says where it lies, not its user.
 bool isMadeByTool(IGPParameter& parameter) {
-  auto direction = qiroGPParameterDirectionInput;
   auto need = qiroGPParameterTypeRequired;
   VARIANT_BOOL managed = VARIANT_FALSE;
-  check(parameter.get_Direction(&direction));
   check(parameter.get_ParameterType(&need));
   if (const auto more = query<IGPParameter3>(&parameter)) check(more->get_Managed(&managed));
-  return (direction == qiroGPParameterDirectionOutput && need == qiroGPParameterTypeDerived) || managed;
-}
-
-bool isInput(IGPParameter& parameter) {
-  auto direction = qiroGPParameterDirectionInput;
-  check(parameter.get_Direction(&direction));
-  return direction == qiroGPParameterDirectionInput;
+  return (isOutput(&parameter) && need == qiroGPParameterTypeDerived) || managed;
 }
 
 }  // namespace
@@ -85,21 +77,23 @@ struct Given {
 
 bool staysHere(const Given& given) { return given.processUse == ProcessUse::StaysHere; }
 bool isMadeAnew(const Given& given) {
-  return (given.processUse == ProcessUse::Runs && !isInput(given.parameter)) || isMadeByTool(given.parameter);
+  return (given.processUse == ProcessUse::Runs && !isInput(&given.parameter)) ||
+         isMadeByTool(given.parameter);
 }
 bool isMadeBefore(const Given& given) {
-  return isInput(given.parameter) && given.run.inHand.madeHere.contains(placeOf(given.value));
+  return isInput(&given.parameter) && given.run.inHand.madeHere.contains(placeOf(given.value));
 }
-bool isOpenInput(const Given& given) { return isInput(given.parameter) && isOpen(given.run, given.value); }
+bool isOpenInput(const Given& given) { return isInput(&given.parameter) && isOpen(given.run, given.value); }
 bool isListOfInputs(const Given& given) {
-  return isInput(given.parameter) && (query<IGPMultiValue>(given.value) || query<IGPValueTable>(given.value));
+  return isInput(&given.parameter) &&
+         (query<IGPMultiValue>(given.value) || query<IGPValueTable>(given.value));
 }
 bool isLostOutput(const Given& given) {
-  return !isInput(given.parameter) && query<IDataElement>(given.value) && !exists(given.run, given.value);
+  return !isInput(&given.parameter) && query<IDataElement>(given.value) && !exists(given.run, given.value);
 }
 bool hasNoVariables(const Given& given) { return textOf(given.value.get()).Find(L'%') < 0; }
 bool isThereOnceFilled(const Given& given) {
-  return isInput(given.parameter) && exists(given.run, withVariables(given.run, given.value));
+  return isInput(&given.parameter) && exists(given.run, withVariables(given.run, given.value));
 }
 bool isAnyOther(const Given&) { return true; }
 
@@ -143,7 +137,7 @@ std::set<std::wstring> packValuesOf(PackageRun& run, IMdProcess& process, Proces
     VARIANT_BOOL altered = VARIANT_FALSE;
     check(parameter->get_Altered(&altered));
     check(parameter->get_Value(value.out()));
-    if (value && use == ProcessUse::Runs && !isInput(*parameter))
+    if (value && use == ProcessUse::Runs && !isInput(parameter.get()))
       if (const std::wstring place = placeOf(value); !place.empty()) made.insert(place);
     if (!value || query<IGPVariable>(value)) continue;  // variables are their model's
     const ValueUse valueUse{.parameter = nameOf(parameter.get()),
@@ -209,7 +203,7 @@ void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     check(parameter->get_Value(value.out()));
-    if (!value || isInput(*parameter)) continue;
+    if (!value || isInput(parameter.get())) continue;
     const String name = nameOf(parameter.get()), text = textOf(value.get());
     const auto layer = query<IGPLayer>(value) ? mapLayer(run, text) : nullptr;
     if (told(layer, &ILayer::get_Valid))

@@ -176,12 +176,10 @@ void packDataOf(PackageRun& run, IGPTask& task) {
     ComPtr<IGPParameter> parameter;
     ComPtr<IGPDomain> domain;
     ComPtr<IGPValue> value;
-    auto direction = qiroGPParameterDirectionInput;
     std::int32_t answer = 0;
     const String name = nameOf(ofProcess.get());
-    check(ofProcess->get_Direction(&direction));
     check(task.GetParameter(name, &answer, parameter.out(), domain.out()));
-    if (!parameter || direction == qiroGPParameterDirectionOutput) continue;
+    if (!parameter || isOutput(ofProcess.get())) continue;
     check(parameter->get_Value(value.out()));
     packValue(run, value, {.parameter = name, .mayBeMissing = true});
     for (const auto& choice : choicesIn(domain.get())) packValue(run, choice, {.mayBeMissing = true});

@@ -6,6 +6,7 @@
 #include "platform/com/elements.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/tooledit.h"
+#include "platform/gp/valuetext.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
@@ -56,12 +57,9 @@ ComPtr<IGPDomain> packChoices(PackageRun& run, const ComPtr<IGPDomain>& domain) 
 // What its user does not give.
 ComPtr<IGPValue> packDefault(PackageRun& run, IGPParameter& parameter, const ComPtr<IGPValue>& value) {
   BString name;
-  auto direction = qiroGPParameterDirectionInput;
   check(parameter.get_DisplayName(name.out()));
-  check(parameter.get_Direction(&direction));
   if (run.inHand.outputPlaces.contains(name.c_str())) return scratchPlaceLike(value);
-  return direction == qiroGPParameterDirectionOutput ? inScratchPlace(run, value)
-                                                     : packValue(run, value, {.mayBeMissing = true});
+  return isOutput(&parameter) ? inScratchPlace(run, value) : packValue(run, value, {.mayBeMissing = true});
 }
 
 }  // namespace
