@@ -57,7 +57,7 @@ class ListTypeName final : public Object<IName, IGPDataTypeName,
     for (const auto& member : members_) RETURN_IF_FAILED(SaveObject(member.get(), stream, true));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint8_t isList = 0;
     std::uint32_t count = 0;
     RETURN_IF_FAILED(ReadString(stream, text_));

@@ -57,7 +57,7 @@ HRESULT GPEnvironment::saveState(IStream* stream) {
   return SaveObject(secret ? nullptr : value_.get(), stream, true);
 }
 
-HRESULT GPEnvironment::loadState(IStream* stream, short) {
+HRESULT GPEnvironment::loadState(IStream* stream) {
   for (String* text : {&name_, &displayName_, &dataType_}) RETURN_IF_FAILED(ReadString(stream, *text));
   RETURN_IF_FAILED(KelStreamRead(stream, &isSet_));
   RETURN_IF_FAILED(LoadObject(value_, stream));

@@ -30,7 +30,7 @@ class GPEnvironment final : public Object<IGPEnvironment, IGPEnvironmentSetFlag,
   void linkTo(const ComPtr<IUnknown>& owner) { owner_ = owner; }
 
   HRESULT saveState(IStream* stream);
-  HRESULT loadState(IStream* stream, short version);
+  HRESULT loadState(IStream* stream);
   bool hasSameState(const GPEnvironment& other) const;
 
  private:

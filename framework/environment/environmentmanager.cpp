@@ -242,7 +242,7 @@ class EnvironmentManager final
     for (const auto& setting : settings_) RETURN_IF_FAILED(SaveObject(setting.get(), stream, true));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     for (auto& flag : flags_) RETURN_IF_FAILED(KelStreamRead(stream, &flag.emplace()));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));

@@ -71,7 +71,7 @@ class GPMessage final
     RETURN_IF_FAILED(KelStreamWrite(stream, code_));
     return WriteString(stream, description_);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::int32_t type = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &type));
     type_ = static_cast<qiroGPMessageType>(type);
@@ -197,7 +197,7 @@ class GPMessages final
     for (const auto& message : messages_) RETURN_IF_FAILED(SaveObject(message.get(), stream, true));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {

@@ -9,6 +9,7 @@
 #include "platform/gp/messages.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 #include "qiro/values/clonecompare.h"
 #include "qiro/values/gpdomain.h"
 
@@ -76,7 +77,7 @@ class ListedDomain : public GPDomain {
 
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     const auto size = [](const auto& list) { return static_cast<std::uint32_t>(list.size()); };
-    RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(KelStreamWrite(stream, size(texts_)));
     for (const String& text : texts_) RETURN_IF_FAILED(WriteString(stream, text));
     RETURN_IF_FAILED(KelStreamWrite(stream, size(numbers_)));
@@ -87,9 +88,7 @@ class ListedDomain : public GPDomain {
     return S_OK;
   }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kStreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(loadList(stream, texts_, [&](String& text) { return ReadString(stream, text); }));
     RETURN_IF_FAILED(loadList(stream, numbers_, [&](std::int32_t& n) { return KelStreamRead(stream, &n); }));
     RETURN_IF_FAILED(
@@ -151,7 +150,6 @@ class ListedDomain : public GPDomain {
   std::vector<ComPtr<IUnknown>> objects_;
 
  private:
-  static constexpr short kStreamVersion = 1;
   static constexpr std::int32_t kNoMember = 192;
 
   template <class T, class Read>

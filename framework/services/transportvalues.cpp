@@ -61,7 +61,7 @@ class GDSData final : public Object<IGDSData, PersistentValue<GDSData, CLSID_GDS
     RETURN_IF_FAILED(KelStreamWrite(stream, count));
     return KelStreamWrite(stream, bytes_->data(), count);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint8_t filled = 0;
     std::uint32_t count = 0;
     ULARGE_INTEGER left = 0;

@@ -56,7 +56,7 @@ class FunctionName final
     RETURN_IF_FAILED(KelStreamWrite(stream, helpContext_));
     return KelStreamWrite(stream, factoryClass_);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     for (String* text : texts()) RETURN_IF_FAILED(ReadString(stream, *text));
     RETURN_IF_FAILED(KelStreamRead(stream, &helpContext_));
     return KelStreamRead(stream, &factoryClass_);

@@ -49,11 +49,9 @@ struct KeptValue {
     RETURN_IF_FAILED(KelStreamWrite(stream, altered));
     return SaveObject(storedForm(value).get(), stream, false);
   }
-  HRESULT load(IStream* stream, short version) {
-    if (version > 1) {
-      RETURN_IF_FAILED(ReadString(stream, name));
-      RETURN_IF_FAILED(KelStreamRead(stream, &direction));
-    }
+  HRESULT load(IStream* stream) {
+    RETURN_IF_FAILED(ReadString(stream, name));
+    RETURN_IF_FAILED(KelStreamRead(stream, &direction));
     RETURN_IF_FAILED(KelStreamRead(stream, &altered));
     RETURN_IF_FAILED(LoadObject(value, stream));
     return findPaths(value.get()), S_OK;
@@ -75,7 +73,7 @@ struct KeptValue {
 };
 
 class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMessages, IMdProcessText,
-                                    IMdProcessToolReplace, PersistentValue<Process, CLSID_MdProcess, 3>> {
+                                    IMdProcessToolReplace, PersistentValue<Process, CLSID_MdProcess>> {
  public:
   Process() = default;
   Process(IGPTool* tool, IArray* parameters, IGPMessages* messages, IGPEnvironmentManager* environments)
@@ -172,20 +170,17 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
       return SaveObject(messages_.get(), stream, false);
     });
   }
-  HRESULT loadState(IStream* stream, short version) {
+  HRESULT loadState(IStream* stream) {
     std::int32_t count = 0;
     RETURN_IF_FAILED(ReadString(stream, toolName_.installed));
-    if (version > 2) {
-      RETURN_IF_FAILED(ReadString(stream, toolName_.toolbox));
-      RETURN_IF_FAILED(ReadString(stream, toolName_.name));
-      RETURN_IF_FAILED(ReadString(stream, name_));
-      toolName_.toolbox = StorageFolder::found(toolName_.toolbox);
-    }
+    RETURN_IF_FAILED(ReadString(stream, toolName_.toolbox));
+    RETURN_IF_FAILED(ReadString(stream, toolName_.name));
+    RETURN_IF_FAILED(ReadString(stream, name_));
+    toolName_.toolbox = StorageFolder::found(toolName_.toolbox);
     RETURN_IF_FAILED(LoadObject(environments_, stream));
     findPaths(environments_.get());
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
-    for (; count > 0; --count) RETURN_IF_FAILED(unread_.emplace_back().load(stream, version));
-    if (version < 2) return S_OK;
+    for (; count > 0; --count) RETURN_IF_FAILED(unread_.emplace_back().load(stream));
     RETURN_IF_FAILED(ReadString(stream, text_));
     return LoadObject(messages_, stream);
   }

@@ -69,7 +69,7 @@ class ToolboxName final : public Object<IName, IGPInstalledToolbox, ThingName<qi
     RETURN_IF_FAILED(WriteString(stream, name_));
     return WritePath(stream, path_);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(ReadString(stream, name_));
     return ReadPath(stream, path_);
   }

@@ -2,12 +2,9 @@
 
 #include <typeinfo>
 
+#include "platform/text/streamversion.h"
+
 namespace qiro {
-namespace {
-
-constexpr short kStreamVersion = 1;
-
-}  // namespace
 
 Members MemberValue::members() {
   Members all;
@@ -37,16 +34,14 @@ HRESULT MemberValue::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 }
 
 HRESULT MemberValue::Save(IStream* stream, BOOL clearDirty) {
-  RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
   return members().save(stream, clearDirty);
 }
 
 HRESULT MemberValue::Load(IStream* stream) {
   const auto load = [&]() -> HRESULT {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kStreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(GPValue::Load(stream));
     return members().load(stream);
   };

@@ -9,12 +9,11 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/ownwords.h"
 #include "platform/gp/parameter.h"
+#include "platform/text/streamversion.h"
 #include "qiro/values/clonecompare.h"
 
 namespace qiro {
 namespace {
-
-constexpr short kStreamVersion = 2;  // 1 kept the name of the member type alone
 
 class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
  public:
@@ -106,7 +105,7 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
   }
 
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
     RETURN_IF_FAILED(SaveObject(memberName().get(), stream, clearDirty));
     RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(values_.size())));
@@ -114,12 +113,12 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
     return S_OK;
   }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
     std::uint32_t count = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kStreamVersion) return E_FAIL;
+    ComPtr<IName> member;
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(GPValue::Load(stream));
-    RETURN_IF_FAILED(version == 1 ? loadPlainMemberType(stream) : loadMemberType(stream));
+    RETURN_IF_FAILED(LoadObject(member, stream));
+    RETURN_IF_FAILED(openMemberType(member.get()));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     values_.clear();
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -173,17 +172,6 @@ class GPMultiValue final : public Object<GPValue, IGPMultiValue> {
     if (name) RETURN_IF_FAILED(name->Open(type.out()));
     member_ = query<IGPDataType>(type);
     return S_OK;
-  }
-  HRESULT loadMemberType(IStream* stream) {
-    ComPtr<IName> name;
-    RETURN_IF_FAILED(LoadObject(name, stream));
-    return openMemberType(name.get());
-  }
-  HRESULT loadPlainMemberType(IStream* stream) {
-    String type;
-    RETURN_IF_FAILED(ReadString(stream, type));
-    member_ = dataTypeByName(type);
-    return type.IsEmpty() || member_ ? S_OK : E_FAIL;
   }
   bool isMember(std::int32_t index) const {
     return index >= 0 && static_cast<std::size_t>(index) < values_.size();

@@ -4,10 +4,10 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/gp/messages.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
-constexpr short kStreamVersion = 1;
 constexpr std::int32_t kWrongValue = 1;
 }  // namespace
 
@@ -83,18 +83,16 @@ HRESULT TextValue::IsEqual(IClone* other, VARIANT_BOOL* equal) {
 }
 
 HRESULT TextValue::Save(IStream* stream, BOOL clearDirty) {
-  RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(GPValue::Save(stream, clearDirty));
   RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint8_t>(!empty_)));
   return WriteString(stream, empty_ ? String() : stored());
 }
 
 HRESULT TextValue::Load(IStream* stream) {
-  short version = 0;
   std::uint8_t filled = 0;
   String text;
-  RETURN_IF_FAILED(KelStreamRead(stream, &version));
-  if (version < 1 || version > kStreamVersion) return E_FAIL;
+  RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(GPValue::Load(stream));
   RETURN_IF_FAILED(KelStreamRead(stream, &filled));
   RETURN_IF_FAILED(ReadString(stream, text));

@@ -19,7 +19,7 @@ class FeatureLayer final
     : public Object<ILayer, IFeatureLayer, IGeoFeatureLayer, ILayerEffects, ILayerDescription,
                     DataLayer<ILayerSelection, ILayerDefinition, ITableDefinition>, ILayerSelectionUse,
                     IFeatureSearch, ILabelClassCollection, ILabelClassCollectionEdit, ILegendInfo,
-                    IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer, LayerSource::kVersion>> {
+                    IGeoDataset, PersistentValue<FeatureLayer, CLSID_FeatureLayer>> {
  public:
   FeatureLayer() = default;
   FeatureLayer(const FeatureLayer& other) : Object(other) { copyState(other); }
@@ -130,7 +130,7 @@ class FeatureLayer final
     RETURN_IF_FAILED(SaveObject(labels_.get(), stream, false));
     return SaveObject(legend_.get(), stream, false);
   }
-  HRESULT loadState(IStream* stream, short version) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(ReadString(stream, name_));
     RETURN_IF_FAILED(ReadString(stream, description_));
     RETURN_IF_FAILED(KelStreamRead(stream, &effects_.visible));
@@ -138,8 +138,7 @@ class FeatureLayer final
     RETURN_IF_FAILED(KelStreamRead(stream, &effects_.brightness));
     RETURN_IF_FAILED(KelStreamRead(stream, &effects_.contrast));
     RETURN_IF_FAILED(LoadObject(renderer_, stream));
-    RETURN_IF_FAILED(source_.load(stream, version));
-    if (version < 2) return S_OK;
+    RETURN_IF_FAILED(source_.load(stream));
     RETURN_IF_FAILED(LoadObject(labels_, stream));
     return LoadObject(legend_, stream);
   }
@@ -168,9 +167,8 @@ class FeatureLayer final
   ComPtr<ILegendGroup> legend_;  // null until somebody asks
 };
 
-class StandaloneTable final
-    : public Object<IStandaloneTable, DataLayer<ITableSelection, ITableDefinition>,
-                    PersistentValue<StandaloneTable, CLSID_StandaloneTable, LayerSource::kVersion>> {
+class StandaloneTable final : public Object<IStandaloneTable, DataLayer<ITableSelection, ITableDefinition>,
+                                            PersistentValue<StandaloneTable, CLSID_StandaloneTable>> {
  public:
   HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
@@ -184,9 +182,9 @@ class StandaloneTable final
     RETURN_IF_FAILED(WriteString(stream, name_));
     return source_.save(stream);
   }
-  HRESULT loadState(IStream* stream, short version) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(ReadString(stream, name_));
-    return source_.load(stream, version);
+    return source_.load(stream);
   }
   bool hasSameState(const StandaloneTable& other) const {
     return name_ == other.name_ && source_ == other.source_;

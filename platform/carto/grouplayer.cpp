@@ -55,7 +55,7 @@ class GroupLayer final
     for (const auto& layer : layers_) RETURN_IF_FAILED(SaveObject(layer.get(), stream, false));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(ReadString(stream, name_));
     RETURN_IF_FAILED(KelStreamRead(stream, &visible_));

@@ -331,14 +331,13 @@ HRESULT LayerSource::save(IStream* stream) {
   return saveLinks(stream);
 }
 
-HRESULT LayerSource::load(IStream* stream, short version) {
+HRESULT LayerSource::load(IStream* stream) {
   RETURN_IF_FAILED(LoadObject(name_, stream));
-  RETURN_IF_FAILED(version < 2 ? ReadString(stream, relativeBase) : ReadPath(stream, relativeBase));
+  RETURN_IF_FAILED(ReadPath(stream, relativeBase));
   RETURN_IF_FAILED(ReadString(stream, definition));
   RETURN_IF_FAILED(selection_.load(stream));
   RETURN_IF_FAILED(definitionSelection_.load(stream));
   RETURN_IF_FAILED(LoadObject(fieldInfo, stream));
-  if (version < 2) return S_OK;
   RETURN_IF_FAILED(ReadString(stream, labelField));
   return loadLinks(stream);
 }

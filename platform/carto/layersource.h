@@ -85,8 +85,7 @@ class LayerSource {
   ComPtr<IGPFieldInfo> fieldInfo;
 
   HRESULT save(IStream* stream);
-  HRESULT load(IStream* stream, short version);
-  static constexpr short kVersion = 2;  // of the layers that hold it
+  HRESULT load(IStream* stream);
   friend bool operator==(const LayerSource& a, const LayerSource& b);
 
  private:

@@ -120,7 +120,7 @@ class Map final : public Object<IMap, IMapEdit, IStandaloneTableCollection, Pers
     RETURN_IF_FAILED(save(layers_, stream));
     return save(tables_, stream);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(ReadString(stream, name_));
     RETURN_IF_FAILED(KelStreamRead(stream, &referenceScale_));
     RETURN_IF_FAILED(load(layers_, stream));

@@ -13,7 +13,7 @@ class PictureElement final
   HRESULT get_FilePath(BSTR* path) override { return answerText(path_.view(), path); }
   HRESULT put_FilePath(const wchar_t* path) override { return path_ = path, S_OK; }
   HRESULT saveState(IStream* stream) { return WritePath(stream, path_); }
-  HRESULT loadState(IStream* stream, short) { return ReadPath(stream, path_); }
+  HRESULT loadState(IStream* stream) { return ReadPath(stream, path_); }
   bool hasSameState(const PictureElement& other) const { return path_ == other.path_; }
 
  private:
@@ -46,7 +46,7 @@ class PageLayout final
   }
 
   HRESULT saveState(IStream* stream) { return SaveObject(elements_.get(), stream, false); }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(LoadObject(elements_, stream));
     return elements_ ? S_OK : E_FAIL;
   }

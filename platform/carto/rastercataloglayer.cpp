@@ -8,7 +8,7 @@ namespace {
 
 class RasterCatalogLayer final
     : public Object<ILayer, IRasterCatalogLayer, DataLayer<ITableSelection, ITableDefinition>,
-                    PersistentValue<RasterCatalogLayer, CLSID_RasterCatalogLayer, LayerSource::kVersion>> {
+                    PersistentValue<RasterCatalogLayer, CLSID_RasterCatalogLayer>> {
  public:
   HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
@@ -29,10 +29,10 @@ class RasterCatalogLayer final
     RETURN_IF_FAILED(KelStreamWrite(stream, visible_));
     return source_.save(stream);
   }
-  HRESULT loadState(IStream* stream, short version) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(ReadString(stream, name_));
     RETURN_IF_FAILED(KelStreamRead(stream, &visible_));
-    return source_.load(stream, version);
+    return source_.load(stream);
   }
   bool hasSameState(const RasterCatalogLayer& other) const {
     return name_ == other.name_ && visible_ == other.visible_ && source_ == other.source_;

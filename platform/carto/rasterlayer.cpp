@@ -40,8 +40,8 @@ class RasterLayer final
     relativeBase_ = folder;
     return result;
   }
-  HRESULT loadState(IStream* stream, short version) {
-    RETURN_IF_FAILED(MemberObject::loadState(stream, version));
+  HRESULT loadState(IStream* stream) {
+    RETURN_IF_FAILED(MemberObject::loadState(stream));
     relativeBase_ = pathInDocument(relativeBase_);
     return S_OK;
   }

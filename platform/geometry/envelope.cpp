@@ -168,7 +168,7 @@ class Envelope final : public Object<IEnvelope, IGeometry, IRelationalOperator, 
     for (const auto& [name, value] : values()) RETURN_IF_FAILED(KelStreamWrite(stream, *value));
     return SaveObject(reference_.get(), stream, false);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     for (const auto& [name, value] : values()) RETURN_IF_FAILED(KelStreamRead(stream, value));
     becomeAware();
     return LoadObject(reference_, stream);

@@ -121,7 +121,7 @@ class GeometryBag final : public Object<IGeometryBag, IGeometry, IGeometryCollec
     for (const auto& member : members_.list) RETURN_IF_FAILED(SaveObject(member.get(), stream, false));
     return SaveObject(reference_.get(), stream, false);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {

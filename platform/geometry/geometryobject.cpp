@@ -9,6 +9,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/files.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
@@ -47,8 +48,6 @@ bool readIds(const std::string& text, Shape& shape) {
   }
   return at == end;
 }
-
-constexpr short kStreamVersion = 1;
 
 }  // namespace
 
@@ -138,7 +137,7 @@ HRESULT GeometryObject::Save(IStream* stream, BOOL) {
   const auto count = [&](std::size_t value) {
     return KelStreamWrite(stream, static_cast<std::uint32_t>(value));
   };
-  RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   const auto aware = static_cast<std::uint8_t>(shape_.hasZ + 2 * shape_.hasM + 4 * shape_.hasIds);
   RETURN_IF_FAILED(KelStreamWrite(stream, aware));
   RETURN_IF_FAILED(count(shape_.size()));
@@ -159,12 +158,10 @@ HRESULT GeometryObject::Save(IStream* stream, BOOL) {
 
 HRESULT GeometryObject::Load(IStream* stream) {
   return answer([&]() -> HRESULT {
-    short version = 0;
     std::uint8_t aware = 0;
     std::uint32_t count = 0, parts = 0;
     ULARGE_INTEGER left = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version != kStreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(KelStreamRead(stream, &aware));
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     RETURN_IF_FAILED(bytesLeft(stream, &left));

@@ -275,7 +275,7 @@ class SpatialReference final
     for (const auto& [axisName, axis] : axes()) RETURN_IF_FAILED(KelStreamWrite(stream, axis, sizeof(Axis)));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     thread_local StoredSystem last;
     EncodedText text;
     VARIANT_BOOL high = VARIANT_TRUE;

@@ -49,7 +49,7 @@ class DataTypeName final : public Object<IName, IGPDataTypeName,
     return S_OK;
   }
   HRESULT saveState(IStream* stream) { return WriteString(stream, name_); }
-  HRESULT loadState(IStream* stream, short) { return ReadString(stream, name_); }
+  HRESULT loadState(IStream* stream) { return ReadString(stream, name_); }
   bool hasSameState(const DataTypeName& other) const { return name_ == other.name_; }
 
  private:

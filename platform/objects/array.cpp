@@ -104,7 +104,7 @@ class Array final
       RETURN_IF_FAILED(SaveObject(element.get(), stream, false));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -188,7 +188,7 @@ class TextArray final
     for (const String& text : texts_) RETURN_IF_FAILED(WriteString(stream, text));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {

@@ -57,7 +57,7 @@ class Uid final : public Object<IUID, IUidGuid, PersistentValue<Uid, CLSID_UID>,
   }
 
   HRESULT saveState(IStream* stream) { return KelStreamWrite(stream, guid_); }
-  HRESULT loadState(IStream* stream, short) { return KelStreamRead(stream, &guid_); }
+  HRESULT loadState(IStream* stream) { return KelStreamRead(stream, &guid_); }
   bool hasSameState(const Uid& other) const { return guid_ == other.guid_; }
 
  private:

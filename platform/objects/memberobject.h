@@ -62,7 +62,7 @@ class MemberObject : public PersistentValue<Self, kClassId>, public IXMLSerializ
   }
 
   HRESULT saveState(IStream* stream) { return membersOf(self()).save(stream, false); }
-  HRESULT loadState(IStream* stream, short) { return membersOf(self()).load(stream); }
+  HRESULT loadState(IStream* stream) { return membersOf(self()).load(stream); }
   bool hasSameState(const Self& other) {
     return membersOf(self()).equals(membersOf(const_cast<Self&>(other)));  // which is only looked at
   }

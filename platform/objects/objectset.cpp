@@ -54,7 +54,7 @@ class ObjectSet final : public Object<ISet, PersistentValue<ObjectSet, CLSID_Set
     for (const auto& object : objects_) RETURN_IF_FAILED(SaveObject(object.get(), stream, false));
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {

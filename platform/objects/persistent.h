@@ -2,7 +2,7 @@
 // a dirty mark, and cloning by copy.
 //
 //   class Thing final : public Object<IThing, PersistentValue<Thing, CLSID_Thing>> {
-//     HRESULT saveState(IStream*) const; HRESULT loadState(IStream*, short version);
+//     HRESULT saveState(IStream*) const; HRESULT loadState(IStream*);
 //     bool hasSameState(const Thing&) const;
 #pragma once
 
@@ -11,10 +11,11 @@
 #include "platform/com/object.h"
 #include "platform/com/stream.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 
-template <class Self, const CLSID& kClassId, short kVersion = 1>
+template <class Self, const CLSID& kClassId>
 class PersistentValue : public IClone, public IPersistStream {
  public:
   using Interfaces = InterfaceList<IClone, IPersistStream>;
@@ -49,20 +50,18 @@ class PersistentValue : public IClone, public IPersistStream {
   }
   HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kVersion) return E_FAIL;
+    RETURN_IF_FAILED(ReadVersion(stream));
     return answer([&] {
       // Read into a new object, so that a damaged stream leaves this one as it was.
       const ComPtr<Self> loaded = make<Self>();
-      RETURN_IF_FAILED(loaded->loadState(stream, version));
+      RETURN_IF_FAILED(loaded->loadState(stream));
       self() = std::move(*loaded);
       dirty_ = false;
       return S_OK;
     });
   }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(KelStreamWrite(stream, kVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(self().saveState(stream));
     if (clearDirty) dirty_ = false;
     return S_OK;

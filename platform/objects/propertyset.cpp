@@ -108,7 +108,7 @@ class PropertySet final
     }
     return S_OK;
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     std::uint32_t count = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &count));
     for (std::uint32_t i = 0; i < count; ++i) {

@@ -5,27 +5,17 @@
 
 namespace qiro {
 namespace {
-constexpr std::uint16_t mark = 0xFFFF;
+constexpr short kVersion = 1;
 }
 
-HRESULT writeLateVersion(IStream* stream, short version) {
-  RETURN_IF_FAILED(KelStreamWrite(stream, version));
-  return KelStreamWrite(stream, mark);
-}
+HRESULT WriteVersion(IStream* stream) { return KelStreamWrite(stream, kVersion); }
 
-HRESULT readLateVersion(IStream* stream, short newest, short* version) {
-  struct {
-    short version;
-    std::uint16_t mark;
-  } head{};
-  RETURN_IF_FAILED(KelStreamRead(stream, &head, sizeof head));
-  *version = 0;
-  if (head.mark != mark) return stream->Seek(-LARGE_INTEGER{sizeof head}, STREAM_SEEK_CUR, nullptr);
-  if (head.version < 1 || head.version > newest) {
-    return reportError(E_FAIL, L"The stored object comes from a newer release of this software.");
-  }
-  *version = head.version;
-  return S_OK;
+HRESULT ReadVersion(IStream* stream) {
+  short version = 0;
+  RETURN_IF_FAILED(KelStreamRead(stream, &version));
+  return version == kVersion
+             ? S_OK
+             : reportError(E_FAIL, L"The stored object comes from a newer release of this software.");
 }
 
 }  // namespace qiro

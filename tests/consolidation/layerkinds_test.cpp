@@ -32,7 +32,7 @@ class Marked final : public Object<ILayer, Mark, PersistentValue<Marked<Mark, kC
  public:
   explicit Marked(const wchar_t* name = L"") : name_(name) {}
   HRESULT saveState(IStream* stream) const { return WriteString(stream, name_.c_str()); }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     String name;
     RETURN_IF_FAILED(ReadString(stream, name));
     return name_ = name.str(), S_OK;

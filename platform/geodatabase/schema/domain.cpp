@@ -5,6 +5,7 @@
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/schema/domainobject.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
@@ -16,7 +17,6 @@ const ClassRegistration rangeRegistration =
 const XmlTypeRegistration codedXml(L"CodedValueDomain", CLSID_CodedValueDomain);
 const XmlTypeRegistration rangeXml(L"RangeDomain", CLSID_RangeDomain);
 
-constexpr std::uint16_t streamVersion = 1;
 constexpr std::int32_t mostCodes = 1 << 20;
 
 }  // namespace
@@ -47,7 +47,7 @@ bool DomainBase::sameHead(const DomainBase& other) const {
 }
 
 HRESULT DomainBase::saveHead(IStream* stream) const {
-  RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, description_.c_str()));
   RETURN_IF_FAILED(KelStreamWrite(stream, fieldType_));
@@ -56,10 +56,8 @@ HRESULT DomainBase::saveHead(IStream* stream) const {
 }
 
 HRESULT DomainBase::loadHead(IStream* stream) {
-  std::uint16_t version = 0;
   BString name, description;
-  RETURN_IF_FAILED(KelStreamRead(stream, &version));
-  if (version != streamVersion) return reportError(E_FAIL, L"The domain comes from a newer release.");
+  RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(ReadString(stream, description));
   RETURN_IF_FAILED(KelStreamRead(stream, &fieldType_));

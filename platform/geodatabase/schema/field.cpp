@@ -4,6 +4,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
@@ -37,8 +38,6 @@ const FieldTypeTraits& traitsOf(qiroFieldType type) {
   const auto found = std::ranges::find(fieldTypes, type, &FieldTypeTraits::type);
   return found == std::end(fieldTypes) ? fieldTypes[qiroFieldTypeString] : *found;
 }
-
-constexpr std::uint16_t streamVersion = 1;
 
 // The switches of a field as bits of its stream.
 enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8 };
@@ -132,13 +131,11 @@ HRESULT Field::putref_RasterDef(IRasterDef* definition) {
 }
 
 HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
-  // Earlier releases read two of the three bits: a moment is a plain date there, as this one must be.
-  const bool isWorldTime = info_.column == store::ColumnKind::worldTime;
-  const auto column = isWorldTime ? std::uint8_t{0} : static_cast<std::uint8_t>(info_.column);
+  const auto column = static_cast<std::uint8_t>(info_.column);
   const auto switches = static_cast<std::uint8_t>(
       (info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
       (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0) | column << columnShift);
-  RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, info_.name.c_str()));
   RETURN_IF_FAILED(WriteString(stream, info_.alias.c_str()));
   RETURN_IF_FAILED(KelStreamWrite(stream, info_.type));
@@ -153,12 +150,10 @@ HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
 }
 
 HRESULT Field::Load(IStream* stream) {
-  std::uint16_t version = 0;
-  RETURN_IF_FAILED(KelStreamRead(stream, &version));
-  if (version != streamVersion) return reportError(E_FAIL, L"The field comes from a newer release.");
   store::FieldInfo info;
   BString name, alias;
   std::uint8_t switches = 0;
+  RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(ReadString(stream, alias));
   RETURN_IF_FAILED(KelStreamRead(stream, &info.type));

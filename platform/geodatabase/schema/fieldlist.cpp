@@ -8,14 +8,13 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
 
 const ClassRegistration registration = registerClass<Fields>(CLSID_Fields, L"qiro.Fields");
 const XmlTypeRegistration xmlRegistration(L"Fields", CLSID_Fields);
-
-constexpr std::uint16_t streamVersion = 1;
 
 // The part of "owner.table.field" that names the field.
 std::wstring_view lastPart(std::wstring_view name) {
@@ -139,20 +138,17 @@ HRESULT Fields::putref_Field(std::int32_t index, IField* field) {
 }
 
 HRESULT Fields::Save(IStream* stream, BOOL clearDirty) {
-  RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(fields_.size())));
   for (const ComPtr<IField>& field : fields_) RETURN_IF_FAILED(SaveObject(field.get(), stream, clearDirty));
   return S_OK;
 }
 
 HRESULT Fields::Load(IStream* stream) {
-  std::uint16_t version = 0;
   std::int32_t count = 0;
-  RETURN_IF_FAILED(KelStreamRead(stream, &version));
+  RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(KelStreamRead(stream, &count));
-  if (version != streamVersion || count < 0 || count > kMost) {
-    return reportError(E_FAIL, L"The stream holds no list of fields that this release knows.");
-  }
+  if (count < 0 || count > kMost) return reportError(E_FAIL, L"The stream holds no list of fields.");
   std::vector<ComPtr<IField>> fields;
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;

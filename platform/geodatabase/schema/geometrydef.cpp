@@ -83,7 +83,7 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_GeometryDef, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(KelStreamWrite(stream, type_));
     const int aware = (z_ ? 1 : 0) | (m_ ? 2 : 0) | (mayLackZ_ ? 4 : 0) | (mayLackM_ ? 8 : 0);
     RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint8_t>(aware)));
@@ -93,9 +93,8 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
     return KelStreamWrite(stream, grids_.data(), sizeof grids_);
   }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
     std::uint8_t aware = 0;
-    RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(KelStreamRead(stream, &type_));
     RETURN_IF_FAILED(KelStreamRead(stream, &aware));
     z_ = aware & 1;
@@ -103,7 +102,6 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
     mayLackZ_ = aware & 4;
     mayLackM_ = aware & 8;
     RETURN_IF_FAILED(LoadObject(reference_, stream));
-    if (version == 0) return S_OK;
     std::int32_t grids = 0;
     RETURN_IF_FAILED(KelStreamRead(stream, &points_));
     RETURN_IF_FAILED(KelStreamRead(stream, &grids));
@@ -148,7 +146,6 @@ class GeometryDef final : public ValueObject<GeometryDef, IGeometryDef, IGeometr
     ComPtr<ISpatialReference> reference;
   };
 
-  static constexpr short streamVersion = 1;
   static constexpr std::int32_t mostGrids = 3;
   bool isGrid(std::int32_t index) const { return index >= 0 && index < mostGrids; }
 
@@ -189,13 +186,11 @@ class RasterDef final : public ValueObject<RasterDef, IRasterDef, IPersistStream
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_RasterDef, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(KelStreamWrite(stream, streamVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     return members().save(stream, clearDirty);
   }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version != streamVersion) return reportError(E_FAIL, L"The raster field comes from a newer release.");
+    RETURN_IF_FAILED(ReadVersion(stream));
     return members().load(stream);
   }
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
@@ -203,7 +198,6 @@ class RasterDef final : public ValueObject<RasterDef, IRasterDef, IPersistStream
   HRESULT Deserialize(IXMLSerializeData* data) override { return data ? members().read(data) : E_POINTER; }
 
  private:
-  static constexpr short streamVersion = 1;
   Members members() {
     return {{L"Description", description_}, {L"IsManaged", managed_}, {L"SpatialReference", reference_}};
   }

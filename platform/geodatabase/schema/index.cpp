@@ -6,7 +6,6 @@
 
 namespace qiro {
 namespace {
-constexpr short streamVersion = 1;
 const ClassRegistration registration = registerClass<Index>(CLSID_Index, L"qiro.Index");
 }  // namespace
 
@@ -36,7 +35,7 @@ HRESULT Index::putref_Fields(IFields* fields) {
 }
 
 HRESULT Index::Save(IStream* stream, BOOL clearDirty) {
-  RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(KelStreamWrite(stream, unique_));
   RETURN_IF_FAILED(KelStreamWrite(stream, ascending_));
@@ -44,11 +43,10 @@ HRESULT Index::Save(IStream* stream, BOOL clearDirty) {
 }
 
 HRESULT Index::Load(IStream* stream) {
-  short version = 0;
   BString name;
   bool unique = false, ascending = false;
   ComPtr<IFields> fields;
-  RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
+  RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(KelStreamRead(stream, &unique));
   RETURN_IF_FAILED(KelStreamRead(stream, &ascending));

@@ -15,9 +15,6 @@
 namespace qiro {
 namespace {
 
-// Ids that have no room in 32 bits make it a stream of eight bytes an id, which older releases refuse.
-constexpr short shortIds = 1, longIds = 2;
-
 const ClassRegistration registration = registerClass<FIDSet>(CLSID_FIDSet, L"qiro.FIDSet");
 const XmlTypeRegistration xmlRegistration(L"FIDSet", CLSID_FIDSet);
 
@@ -151,46 +148,25 @@ HRESULT FIDSet::Difference(IFIDSet* other, IFIDSet** result) {
   return combine(other, qiroSetDifference, result);
 }
 
-namespace {
-
-template <class Id>
-HRESULT writeIds(IStream* stream, short version, const std::vector<std::int64_t>& all) {
-  const std::vector<Id> ids(all.begin(), all.end());
-  RETURN_IF_FAILED(writeLateVersion(stream, version));
-  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(ids.size())));
-  return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(Id)));
-}
-
-template <class Id>
-std::vector<std::int64_t> readIds(IStream* stream) {
-  std::int32_t count = 0;
-  ULARGE_INTEGER left = 0;
-  check(KelStreamRead(stream, &count));
-  check(bytesLeft(stream, &left));
-  if (count < 0 || static_cast<ULARGE_INTEGER>(count) * sizeof(Id) > left)
-    throw Failure{E_FAIL, L"The stream holds no set of object ids."};
-  std::vector<Id> ids(static_cast<std::size_t>(count));
-  check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof(Id))));
-  return {ids.begin(), ids.end()};
-}
-
-bool isShort(std::int64_t id) { return id == static_cast<std::int32_t>(id); }
-
-}  // namespace
-
 HRESULT FIDSet::Save(IStream* stream, BOOL) {
-  return answer([&] {
-    const auto& ids = ids_.list();
-    return std::ranges::all_of(ids, isShort) ? writeIds<std::int32_t>(stream, shortIds, ids)
-                                             : writeIds<std::int64_t>(stream, longIds, ids);
-  });
+  const auto& ids = ids_.list();
+  RETURN_IF_FAILED(WriteVersion(stream));
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::int32_t>(ids.size())));
+  return KelStreamWrite(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof ids[0]));
 }
 
 HRESULT FIDSet::Load(IStream* stream) {
-  short version = 0;
-  RETURN_IF_FAILED(readLateVersion(stream, longIds, &version));
   return answer([&] {
-    ids_ = SortedIds(version < longIds ? readIds<std::int32_t>(stream) : readIds<std::int64_t>(stream));
+    std::int32_t count = 0;
+    ULARGE_INTEGER left = 0;
+    check(ReadVersion(stream));
+    check(KelStreamRead(stream, &count));
+    check(bytesLeft(stream, &left));
+    if (count < 0 || static_cast<ULARGE_INTEGER>(count) * sizeof(std::int64_t) > left)
+      throw Failure{E_FAIL, L"The stream holds no set of object ids."};
+    std::vector<std::int64_t> ids(static_cast<std::size_t>(count));
+    check(KelStreamRead(stream, ids.data(), static_cast<ULONG>(ids.size() * sizeof ids[0])));
+    ids_ = SortedIds(std::move(ids));
     selectedIn_.reset();
     next_ = 0;
   });

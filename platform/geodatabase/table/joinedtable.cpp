@@ -8,6 +8,7 @@
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 
 namespace qiro {
 namespace {
@@ -77,15 +78,13 @@ class JoinedTableName final
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_JoinedTableName, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Save(IStream* stream, BOOL) override {
-    RETURN_IF_FAILED(KelStreamWrite(stream, kVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(SaveObject(first_.get(), stream, false));
     RETURN_IF_FAILED(relationship_.save(stream));
     return KelStreamWrite(stream, type_);
   }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version != kVersion) return E_FAIL;
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(LoadObject(first_, stream));
     RETURN_IF_FAILED(relationship_.load(stream));
     return KelStreamRead(stream, &type_);
@@ -93,7 +92,6 @@ class JoinedTableName final
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
-  static constexpr short kVersion = 1;
   static HRESULT refuse() { return reportError(E_NOTIMPL, L"The name of a join follows from its tables."); }
   const ComPtr<IName>& second() const {
     return relationship_.origin ? relationship_.origin : relationship_.destination;

@@ -15,12 +15,11 @@
 #include "platform/text/base64.h"
 #include "platform/text/bstring.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/streamversion.h"
 #include "platform/xml/xmlserialize.h"
 
 namespace qiro {
 namespace {
-
-constexpr short streamVersion = 1;
 
 class RecordSet final
     : public Object<IRecordSet, IRecordSetInit, IRecordSetExport, IClone, IPersistStream, IXMLSerialize>,
@@ -113,7 +112,7 @@ class RecordSet final
   HRESULT Save(IStream* stream, BOOL) override {
     if (!stream) return E_POINTER;
     return answer([&] {
-      check(KelStreamWrite(stream, streamVersion));
+      check(WriteVersion(stream));
       check(KelStreamWrite(stream, static_cast<std::uint8_t>(table_ ? 1 : 0)));
       if (!table_) return;
       ComPtr<IFields> fields;
@@ -125,11 +124,8 @@ class RecordSet final
   }
   HRESULT Load(IStream* stream) override {
     return answer([&] {
-      short version = 0;
       std::uint8_t filled = 0;
-      check(KelStreamRead(stream, &version));
-      if (version < 1 || version > streamVersion)
-        throw Failure{E_FAIL, L"The record set comes from a newer release of this software."};
+      check(ReadVersion(stream));
       check(KelStreamRead(stream, &filled));
       const auto loaded = make<RecordSet>();  // a damaged stream leaves this one as it was
       if (filled) loadRecords(*stream, *loaded);

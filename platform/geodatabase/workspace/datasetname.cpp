@@ -13,8 +13,6 @@
 namespace qiro {
 namespace {
 
-constexpr short streamVersion = 1;
-
 struct NameKind {
   qiroDatasetType type;
   CLSID classId;
@@ -262,7 +260,7 @@ HRESULT DatasetName::Open(IUnknown** object) {
 
 HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
   recall();
-  RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
+  RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, category_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, shapeField_.c_str()));
@@ -274,9 +272,8 @@ HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
 }
 
 HRESULT DatasetName::Load(IStream* stream) {
-  short version = 0;
   BString name, category, shapeField, rasterField;
-  RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
+  RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(ReadString(stream, category));
   RETURN_IF_FAILED(ReadString(stream, shapeField));
@@ -284,7 +281,7 @@ HRESULT DatasetName::Load(IStream* stream) {
   RETURN_IF_FAILED(KelStreamRead(stream, &shapeType_));
   RETURN_IF_FAILED(LoadObject(workspace_, stream));
   RETURN_IF_FAILED(LoadObject(featureDataset_, stream));
-  if (version > 0) RETURN_IF_FAILED(ReadString(stream, rasterField));
+  RETURN_IF_FAILED(ReadString(stream, rasterField));
   return answer([&] {
     name_ = name.view(), category_ = category.view();
     shapeField_ = shapeField.view(), rasterField_ = rasterField.view();

@@ -74,7 +74,7 @@ class XYEventSourceName final : public Object<IXYEventSourceName, IName, IDatase
     RETURN_IF_FAILED(SaveObject(fields_.get(), stream, 0));
     return SaveObject(reference_.get(), stream, 0);
   }
-  HRESULT loadState(IStream* stream, short) {
+  HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(LoadObject(table_, stream));
     RETURN_IF_FAILED(LoadObject(fields_, stream));
     return LoadObject(reference_, stream);

@@ -49,21 +49,18 @@ class FileName final : public ValueObject<FileName, IFileName, IName, IPersistSt
   HRESULT GetClassID(CLSID* classId) override { return answerValue(CLSID_FileName, classId); }
   HRESULT IsDirty() override { return S_FALSE; }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
     BString path;
-    RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(ReadString(stream, path));
     return put_Path(path);
   }
   HRESULT Save(IStream* stream, BOOL) override {
-    RETURN_IF_FAILED(writeLateVersion(stream, streamVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     return WriteString(stream, path_.c_str());
   }
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  private:
-  static constexpr short streamVersion = 1;
-
   std::wstring path_;
 };
 const ClassRegistration registration = registerClass<FileName>(CLSID_FileName, L"qiro.FileName");

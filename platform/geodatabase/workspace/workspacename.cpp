@@ -12,7 +12,6 @@
 namespace qiro {
 namespace {
 
-constexpr short streamVersion = 2;  // 2: with a path as seen from the document; 1 where there is none
 constexpr const wchar_t* kServerProgId = L"qiroDataSourcesGDB.PldWorkspaceFactory";
 
 class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, IName, IPersistStream> {
@@ -122,24 +121,23 @@ class WorkspaceName final : public ValueObject<WorkspaceName, IWorkspaceName2, I
       const bool isForOthers = isOnServer() && TravellingFolder::isSaved();  // the connection says it all
       const StoredPath stored(isForOthers ? L"" : path().c_str());
       const bool isRelative = !stored.relative.IsEmpty();
-      check(writeLateVersion(stream, isRelative ? streamVersion : 1));
+      check(WriteVersion(stream));
       check(WriteString(stream, stored.full));
       check(WriteString(stream, progId_.c_str()));
       check(WriteString(stream, browseName_.c_str()));
       check(SaveObject(storedConnection(isRelative).get(), stream, clearDirty));
-      return isRelative ? WriteString(stream, stored.relative) : S_OK;
+      return WriteString(stream, stored.relative);
     });
   }
   HRESULT Load(IStream* stream) override {
-    short version = 0;
     StoredPath stored;
     BString progId, browseName;
-    RETURN_IF_FAILED(readLateVersion(stream, streamVersion, &version));
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(ReadString(stream, stored.full));
     RETURN_IF_FAILED(ReadString(stream, progId));
     RETURN_IF_FAILED(ReadString(stream, browseName));
     RETURN_IF_FAILED(LoadObject(connection_, stream));
-    if (version > 1) RETURN_IF_FAILED(ReadString(stream, stored.relative));
+    RETURN_IF_FAILED(ReadString(stream, stored.relative));
     return answer(
         [&] { path_ = stored.found().str(), progId_ = progId.view(), browseName_ = browseName.view(); });
   }

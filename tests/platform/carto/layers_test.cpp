@@ -179,23 +179,6 @@ TEST_F(Layers, RelativeSourcesMoveAlongWithTheFile) {
   EXPECT_EQ(pathAfterOpening(), elsewhere);
 }
 
-TEST_F(Layers, FilesOfTheFirstReleaseOpen) {
-  ComPtr<ILayer> group, layer;
-  ComPtr<IName> source;
-  ComPtr<IWorkspaceName> place;
-  BString name, data, path;
-  copyData("firstrelease/countries", folder.path());
-  ASSERT_OK(openLayerFile(folder.file(L"countries.lyr").c_str(), group.out()));
-  ASSERT_OK(query<ICompositeLayer>(group)->get_Layer(0, layer.out()));
-  ASSERT_OK(query<IDataLayer>(layer)->get_DataSourceName(source.out()));
-  ASSERT_OK(query<IDatasetName>(source)->get_WorkspaceName(place.out()));
-  layer->get_Name(name.out()), query<IDatasetName>(source)->get_Name(data.out()),
-      place->get_PathName(path.out());
-  EXPECT_EQ(name, L"Countries");
-  EXPECT_EQ(data, L"countries.shp");
-  EXPECT_EQ(path, L"/tmp/town");
-}
-
 TEST_F(Layers, DamagedFilesAreRefused) {
   const auto layer = pointLayer();
   ASSERT_OK(select(layer.get(), L"NUM < 3"));

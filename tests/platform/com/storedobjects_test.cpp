@@ -161,8 +161,7 @@ TEST(StoredObjects, EveryClassBeginsWithAVersionAndRefusesANewerOne) {
   }
 }
 
-// Their streams had no version in the first release.
-std::vector<ComPtr<IUnknown>> lateVersioned() {
+std::vector<ComPtr<IUnknown>> namesAndDefinitions() {
   std::vector<ComPtr<IUnknown>> objects;
   const auto file = create<IFileName>(CLSID_FileName);
   file->put_Path(L"/town/plan.txt");
@@ -198,22 +197,8 @@ std::vector<ComPtr<IUnknown>> lateVersioned() {
   return objects;
 }
 
-TEST(StoredObjects, OfTheFirstReleaseAreReadAsTheyAre) {
-  std::string content;
-  ComPtr<IUnknown> loaded;
-  const test::TemporaryFolder folder;
-  test::copyData("firstrelease/objects", folder.path());
-  ASSERT_TRUE(readFile(folder.file(L"objects.stored"), content));
-  const Bytes bytes(content.begin(), content.end());
-  ASSERT_EQ(load(bytes, bytes.size(), loaded), S_OK);
-  const auto list = query<IArray>(loaded);
-  const auto expected = lateVersioned();
-  ASSERT_EQ(countOf(list.get()), static_cast<std::int32_t>(expected.size()));
-  for (std::int32_t i = 0; i < countOf(list.get()); ++i) {
-    const auto& wanted = expected[static_cast<std::size_t>(i)];
-    EXPECT_TRUE(isEqualObject(elementAt<IUnknown>(list.get(), i).get(), wanted.get())) << i;
-    roundTrip(wanted.get());
-  }
+TEST(StoredObjects, NamesAndDefinitionsComeBackAsTheyWere) {
+  for (const auto& object : namesAndDefinitions()) roundTrip(object.get());
 }
 
 TEST(StoredObjects, NeedADocumentToWriteTo) {

@@ -5,12 +5,11 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/objects/member.h"
+#include "platform/text/streamversion.h"
 #include "qiro/values/gplayerbase.h"
 
 namespace qiro {
 namespace {
-
-constexpr std::uint16_t kStreamVersion = 1;
 
 class GPRasterLayer final : public Object<GPLayerBase, IGPRasterLayer> {
  public:
@@ -58,16 +57,14 @@ class GPRasterLayer final : public Object<GPLayerBase, IGPRasterLayer> {
   }
 
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
-    RETURN_IF_FAILED(KelStreamWrite(stream, kStreamVersion));
+    RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(GPLayerBase::Save(stream, false));
     RETURN_IF_FAILED(members().save(stream, clearDirty));
     if (clearDirty) SetClean();
     return S_OK;
   }
   HRESULT Load(IStream* stream) override {
-    std::uint16_t version = 0;
-    RETURN_IF_FAILED(KelStreamRead(stream, &version));
-    if (version < 1 || version > kStreamVersion) return E_FAIL;
+    RETURN_IF_FAILED(ReadVersion(stream));
     RETURN_IF_FAILED(GPLayerBase::Load(stream));
     layer_.reset();
     return members().load(stream);
