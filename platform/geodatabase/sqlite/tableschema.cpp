@@ -254,7 +254,8 @@ Cell TableSchema::asRead(std::int32_t field, const Cell& cell, std::string& room
   const bool isOfOthers = column == ColumnKind::worldTime && !zoneIn(cell.data).empty();
   if (!isOfOthers && !cell.data.ends_with('Z')) return cell;
   if (!parseMoment(cell.data)) return cell;
-  return Cell::text(room = inZone(cell.data, kGreenwich));
+  // Whoever has asked for it before still has the bytes.
+  return Cell::text(room.assign(std::string_view(inZone(cell.data, kGreenwich))));
 }
 
 std::shared_ptr<SpatialIndex> spatialIndexOf(Database& database, const TableInfo& info) {
