@@ -26,7 +26,7 @@ std::vector<Description> all();  // that scripts can call
 
 // --- What goes in; arguments that are left out are empty, 0 or null ------------------------------------
 
-// "yes" is no flag, and must not pass for a false one.
+// "maybe" is no flag, and must not pass for a false one.
 template <class T>
 T converted(const Arguments& given, std::size_t index, VARTYPE type, T VARIANT::*content, T missing) {
   const bool isGiven = index < given.size() && given[index].vt != VT_EMPTY && given[index].vt != VT_NULL &&

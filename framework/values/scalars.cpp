@@ -3,6 +3,7 @@
 #include "framework/values/membervalue.h"
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
+#include "platform/com/varianttext.h"
 
 namespace qiro {
 namespace {
@@ -110,10 +111,9 @@ class GPBoolean final : public Object<TextValue, IGPBoolean> {
  protected:
   String format() const override { return value_ ? L"true" : L"false"; }
   bool parse(const String& text) override {
-    const bool yes = text.CompareNoCase(L"true") == 0 || text == L"1" || text == L"-1";
-    const bool no = text.CompareNoCase(L"false") == 0 || text == L"0";
-    if (yes || no) value_ = yes ? VARIANT_TRUE : VARIANT_FALSE;
-    return yes || no;
+    const auto truth = variant::truthIn(text.view());
+    if (truth) value_ = *truth ? VARIANT_TRUE : VARIANT_FALSE;
+    return truth.has_value();
   }
 
  private:

@@ -4,10 +4,10 @@
 #include <string>
 #include <utility>
 
-#include "platform/base/characters.h"
 #include "platform/com/comptr.h"
 #include "platform/com/dispatch.h"
 #include "platform/com/varianttext.h"
+#include "platform/com/writtendate.h"
 
 namespace qiro {
 namespace {
@@ -113,19 +113,28 @@ HRESULT putCurrency(const VARIANT& source, std::int64_t& target) {
 
 HRESULT putBoolean(const VARIANT& source, VARIANT_BOOL& target) {
   double value = 0;
-  const std::wstring_view word = source.vt == VT_BSTR ? trimmed(textOf(source.bstrVal)) : std::wstring_view();
-  if (equalNoCase(word, L"True")) {
-    value = 1;
-  } else if (!equalNoCase(word, L"False")) {
+  if (source.vt == VT_BSTR) {
+    const auto truth = truthIn(textOf(source.bstrVal));
+    if (!truth) return DISP_E_TYPEMISMATCH;
+    value = *truth;
+  } else {
     RETURN_IF_FAILED(toReal(source, value));
   }
   target = value != 0 ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;
 }
 
+// In whole seconds, where a text has a fraction.
 HRESULT putDate(const VARIANT& source, DATE& target) {
-  if (source.vt == VT_BSTR && parseDate(textOf(source.bstrVal), target)) return S_OK;
-  RETURN_IF_FAILED(toReal(source, target));
+  if (source.vt == VT_BSTR) {
+    constexpr std::int64_t second = 1000;
+    const auto date = dateIn(textOf(source.bstrVal));
+    if (!date) return DISP_E_TYPEMISMATCH;
+    const std::int64_t clock = date->inGreenwich();
+    target = dateAt(clock - (clock % second + second) % second);
+  } else {
+    RETURN_IF_FAILED(toReal(source, target));
+  }
   SYSTEMTIME ignored;
   return VariantTimeToSystemTime(target, &ignored) ? S_OK : DISP_E_OVERFLOW;
 }

@@ -5,6 +5,7 @@
 #include <clocale>
 #include <cmath>
 #include <cwchar>
+#include <span>
 
 #include "platform/base/characters.h"
 
@@ -50,50 +51,6 @@ HRESULT parseNumber(const std::string& plain, T& value) {
                                                      : DISP_E_TYPEMISMATCH;
 }
 
-// Takes a time from the front of the text; false, and the text as it was, when none stands there.
-bool takeTime(std::wstring& text, SYSTEMTIME& time) {
-  int hour = 0, minute = 0, seconds = 0, used = 0, more = 0;
-  if (std::swscanf(text.c_str(), L" %2d:%2d%n", &hour, &minute, &used) != 2) return false;
-  if (std::swscanf(text.c_str() + used, L":%2d%n", &seconds, &more) == 1) used += more;
-  std::wstring rest = text.substr(static_cast<std::size_t>(used));
-  // Dates hold whole seconds; a fraction is cut off.
-  if (rest.starts_with(L'.')) rest.erase(0, std::min(rest.find_first_not_of(L"0123456789", 1), rest.size()));
-
-  const std::wstring_view half = trimmed(rest);
-  const bool afternoon = equalNoCase(half, L"PM");
-  if (afternoon || equalNoCase(half, L"AM")) {
-    if (hour < 1 || hour > 12) return false;
-    hour = hour % 12 + (afternoon ? 12 : 0);
-    rest.clear();
-  }
-  if (hour < 0 || hour > 23 || minute < 0 || minute > 59 || seconds < 0 || seconds > 59) return false;
-  time.wHour = static_cast<std::uint16_t>(hour);
-  time.wMinute = static_cast<std::uint16_t>(minute);
-  time.wSecond = static_cast<std::uint16_t>(seconds);
-  text = rest;
-  return true;
-}
-
-// Takes a date from the front of the text. The year comes first when it has more than two digits
-// there; the day comes before the month in "5.3.2013" and where no month can stand.
-bool takeDate(std::wstring& text, SYSTEMTIME& time) {
-  int a = 0, b = 0, c = 0, used = 0;
-  wchar_t separator = 0, second = 0;
-  if (std::swscanf(text.c_str(), L" %4d%lc%2d%lc%4d%n", &a, &separator, &b, &second, &c, &used) != 5 ||
-      separator != second || (separator != L'-' && separator != L'/' && separator != L'.') || a < 0 ||
-      b < 0 || c < 0) {
-    return false;
-  }
-  const bool yearFirst = a > 31;
-  const bool dayFirst = separator == L'.' || a > 12;
-  const int year = yearFirst ? a : c;
-  time.wYear = static_cast<std::uint16_t>(year < 30 ? year + 2000 : year < 100 ? year + 1900 : year);
-  time.wMonth = static_cast<std::uint16_t>(yearFirst || dayFirst ? b : a);
-  time.wDay = static_cast<std::uint16_t>(yearFirst ? c : dayFirst ? a : b);
-  text.erase(0, static_cast<std::size_t>(used));
-  return true;
-}
-
 }  // namespace
 
 std::wstring realText(double value) { return shortestText(value); }
@@ -133,15 +90,16 @@ HRESULT parseReal(std::wstring_view text, double& value) {
   return parseNumber(plainNumber(text, true), value);
 }
 
-bool parseDate(std::wstring_view view, DATE& date) {
-  std::wstring text(trimmed(view));
-  SYSTEMTIME time;
-  const bool dated = takeDate(text, time);
-  if (!dated) time.wYear = 1899, time.wMonth = 12, time.wDay = 30;
-  if (dated && text.starts_with(L"T")) text.erase(0, 1);
-  const bool timed = takeTime(text, time);
-  if (timed && text == L"Z") text.clear();
-  return (dated || timed) && trimmed(text).empty() && SystemTimeToVariantTime(&time, &date);
+std::optional<bool> truthIn(std::wstring_view text) {
+  constexpr std::wstring_view yes[] = {L"true", L"t", L"yes", L"y", L"on"};
+  constexpr std::wstring_view no[] = {L"false", L"f", L"no", L"n", L"off"};
+  const auto isOneOf = [word = trimmed(text)](std::span<const std::wstring_view> words) {
+    return std::ranges::any_of(words, [&](std::wstring_view each) { return equalNoCase(each, word); });
+  };
+  double number = 0;
+  if (isOneOf(yes)) return true;
+  if (isOneOf(no)) return false;
+  return SUCCEEDED(parseReal(text, number)) ? std::optional(number != 0) : std::nullopt;
 }
 
 }  // namespace qiro::variant

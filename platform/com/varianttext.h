@@ -1,7 +1,8 @@
-// Numbers and dates as texts, for the conversions of a VARIANT. They have a point in every locale: texts go into
+// Numbers, dates and truths as texts, for the conversions of a VARIANT. They have a point in every locale: texts go into
 // files and to other programs.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,7 +23,8 @@ std::wstring_view trimmed(std::wstring_view text);
 HRESULT parseWhole(std::wstring_view text, std::int64_t& value);
 HRESULT parseWhole(std::wstring_view text, std::uint64_t& value);
 HRESULT parseReal(std::wstring_view text, double& value);
-// Dates as "2013-03-05", "2013/3/5 10:11:12", "5.3.2013", "3/5/2013 1:30 PM" and times "10:11".
-bool parseDate(std::wstring_view text, DATE& date);
+// "true", "yes", "on", the first letters of the first two, and any number but 0; likewise for false. No other text
+// is a truth.
+std::optional<bool> truthIn(std::wstring_view text);
 
 }  // namespace qiro::variant

@@ -32,7 +32,7 @@ void makeWorldTime(IRow& row, std::int32_t field, Variant& date) {
   const auto own = query<RowObject>(&row);
   if (!own || date.vt != VT_DATE) return;
   const std::string cell(own->cell(field).data);
-  if (store::zoneIn(cell).empty()) return;
+  if (zoneIn(cell).empty()) return;
   date.VARIANT::date = store::parseDate(store::inZone(cell, store::kGreenwich)).value_or(date.VARIANT::date);
 }
 

@@ -10,6 +10,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/varianttext.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
 #include "platform/xml/document.h"
@@ -171,10 +172,9 @@ class ElementData final : public Object<IXMLSerializeData> {
   HRESULT GetBoolean(std::int32_t index, VARIANT_BOOL* value) override {
     xmlNode* const child = at(index);
     if (!child || !value) return E_INVALIDARG;
-    const std::string text = content(child);
-    const bool yes = text == "true" || text == "1" || text == "-1";
-    if (!yes && text != "false" && text != "0") return DISP_E_TYPEMISMATCH;
-    *value = yes ? VARIANT_TRUE : VARIANT_FALSE;
+    const auto truth = variant::truthIn(fromUtf8(content(child)));
+    if (!truth) return DISP_E_TYPEMISMATCH;
+    *value = *truth ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
   }
   HRESULT GetObject(std::int32_t index, const wchar_t* typeNamespace, const wchar_t* typeName,
@@ -294,7 +294,9 @@ class ElementData final : public Object<IXMLSerializeData> {
     if (isRead) return value->vt = type, S_OK;
     Variant text(std::wstring_view(decoded(written)));
     if (type != VT_BSTR) {
-      RETURN_IF_FAILED(VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, plainType(type)));
+      const VARTYPE plain = plainType(type);
+      const bool isPlain = SUCCEEDED(VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, plain));
+      if (!isPlain) RETURN_IF_FAILED(VariantChangeTypeEx(&text, &text, LOCALE_INVARIANT, 0, type));
       text.vt = type;
     }
     *value = text.detach();

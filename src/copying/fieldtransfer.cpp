@@ -103,6 +103,7 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
     field->get_Editable(&editable);
     target.editable = editable != VARIANT_FALSE;
     target.isWhole = target.type == VT_I2 || target.type == VT_I4 || holdsLargeNumbers(field.get());
+    target.readsTexts = target.type == VT_DATE || holdsTruth(field.get());
     if (target.type == VT_BSTR) field->get_Length(&target.length);
   }
   return target;
@@ -187,6 +188,7 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
   }
   const VARTYPE kind = kindOf(target.type);
   if (kind == VT_EMPTY || value.vt == kind || (value.vt == VT_I8 && kind == VT_R8)) return S_OK;
+  if (isReadByField(target, value)) return S_OK;
   Variant changed(value);
   if (FAILED(changed.ChangeType(kind))) return refuse(target, value, row);
   // A double would round whole numbers of so many digits.
@@ -195,10 +197,16 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
   return S_OK;
 }
 
+// A date keeps its fraction and its zone on that way.
+bool FieldTransfer::isReadByField(const Target& target, const Variant& value) {
+  return target.readsTexts && target.sources.size() == 1 && value.vt == VT_BSTR;
+}
+
 HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, String& notes) {
   Variant checked(result);
   const bool isLargeNumber = checked.vt == VT_I8 && target.type == VT_R8;
-  if (!checked.isEmpty() && checked.vt != target.type && kindOf(target.type) != VT_EMPTY && !isLargeNumber) {
+  if (!checked.isEmpty() && checked.vt != target.type && kindOf(target.type) != VT_EMPTY && !isLargeNumber &&
+      !isReadByField(target, checked)) {
     if (FAILED(checked.ChangeType(target.type))) return refuse(target, result, row);
   }
   if (target.isWhole && result.vt == VT_R8 && result.dblVal != std::nearbyint(result.dblVal))

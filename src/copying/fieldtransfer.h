@@ -45,6 +45,7 @@ class FieldTransfer {
     std::int32_t length = 0;
     bool editable = true;
     bool isWhole = false;       // it rounds numbers
+    bool readsTexts = false;    // as dates or truths
     bool rejectsNull = false;   // an earlier row has shown it
     bool holdsDefault = false;  // the buffer has the field's default from an earlier row
   };
@@ -55,6 +56,7 @@ class FieldTransfer {
   void divide(IRow* row);
   HRESULT transfer(Target& target, IRow* row, String& notes);
   HRESULT sourceValue(const Target& target, const FieldMapObject& source, IRow* row, Variant& value) const;
+  static bool isReadByField(const Target& target, const Variant& value);
   HRESULT store(Target& target, const Variant& result, IRow* row, String& notes);
   void putDefault(Target& target);
   void putOwnDefault(const Target& target);

@@ -51,7 +51,7 @@ std::vector<Call> everyMember(const String& folder) {
       {L"SaveSettings", {missing + L"/all.settings"}},
       {L"LoadSettings", {settings}},
       {L"OverwriteOutput", {Variant(true)}, Way::put},
-      {L"OverwriteOutput", {L"yes"}, Way::put},
+      {L"OverwriteOutput", {L"maybe"}, Way::put},
       {L"OverwriteOutput"},
       {L"AddOutputsToMap", {Variant(false)}, Way::put},
       {L"AddOutputsToMap"},
@@ -187,7 +187,7 @@ TEST_F(EveryMember, AnswersTheSame) {
   calls.push_back({L"IsScriptTool"});  // tells the one way from the other
   EXPECT_EQ(forgotten(calls), "") << "no call for the members with these numbers";
   EXPECT_HAS(told, "GetMessages(3:1, ) = 8:unlucky");
-  EXPECT_HAS(told, "OverwriteOutput := 8:yes ! 'yes' is given where true or false is expected.");
+  EXPECT_HAS(told, "OverwriteOutput := 8:maybe ! 'maybe' is given where true or false is expected.");
   EXPECT_HAS(told, "TestSchemaLock(8:DATA/city.gdb/points, ) = 8:TRUE");
 }
 

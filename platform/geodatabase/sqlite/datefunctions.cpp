@@ -30,8 +30,8 @@ void clockInText(sqlite3_context* context, int, sqlite3_value** values) {
   const std::string_view text = sqlite3_value_type(values[0]) == SQLITE_TEXT ? textOf(values[0]) : "";
   constexpr std::size_t month = std::string_view("2024-07").size();
   const bool isClock = text.size() > month && text[month] == '-' && text.ends_with('Z');
-  const auto clock = isClock ? std::nullopt : parseWrittenClock(text);
-  clock ? answerText(context, formatMoment(*clock)) : sqlite3_result_value(context, values[0]);
+  const auto date = isClock ? std::nullopt : dateInCondition(text);
+  date ? answerText(context, formatMoment(date->clock)) : sqlite3_result_value(context, values[0]);
 }
 
 // For a column of moments: who writes back the clock that he has read leaves its zone to it.
@@ -46,8 +46,10 @@ void newMoment(sqlite3_context* context, int, sqlite3_value** values) {
 void momentInText(sqlite3_context* context, int count, sqlite3_value** values) {
   const std::string_view text = textOf(values[0]);
   if (text.find_first_not_of(' ') == std::string_view::npos) return;
-  const std::int64_t east = count > 1 && tellsZone(text) ? sqlite3_value_int64(values[1]) * 1000 : 0;
-  if (const auto moment = parseWrittenMoment(text)) return sqlite3_result_int64(context, *moment + east);
+  if (const auto date = dateInCondition(text)) {
+    const std::int64_t east = count > 1 && date->zone ? sqlite3_value_int64(values[1]) * 1000 : 0;
+    return sqlite3_result_int64(context, date->inGreenwich() + east);
+  }
   const std::string words =
       "'" + std::string(text) + "' is no date. Dates are written as 2024-07-05 or 2024-07-05 12:30:00.";
   sqlite3_result_error(context, words.c_str(), -1);

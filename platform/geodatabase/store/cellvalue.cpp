@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/com/losses.h"
 #include "platform/com/stream.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/os/utf8.h"
@@ -156,20 +157,40 @@ Cell guidCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) 
 }
 
 Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
-  if (value.vt == VT_BSTR) {
-    constexpr std::size_t kDayLength = 10;
-    std::string text = toUtf8(qiro::textOf(value.bstrVal));
-    const bool isOfDays = field.column == ColumnKind::day && parseDate(text);
-    if (isOfDays) text.resize(kDayLength);  // the day as it is written, whatever the zone
-    if (const auto moment = parseMoment(text)) {
-      const bool keepsZone = field.column >= ColumnKind::moment && tellsZone(text);
-      bytes = formatMoment(*moment, keepsZone ? kGreenwich : "Z");
-      return Cell::text(bytes);
-    }
+  if (value.vt != VT_BSTR) {
+    const bool isDate = value.vt == VT_DATE;
+    bytes =
+        formatDate(isDate ? value.date : static_cast<const VARIANT&>(converted(value, field, VT_DATE)).date);
+    return Cell::text(bytes);
   }
-  bytes = formatDate(
-      value.vt == VT_DATE ? value.date : static_cast<const VARIANT&>(converted(value, field, VT_DATE)).date);
+  const std::wstring_view text = qiro::textOf(value.bstrVal);
+  const auto date = dateIn(text);
+  if (!date) {
+    const std::wstring reason = L"'" + std::wstring(text) +
+                                L"' is no date. Dates are written as 2024-07-05 or " +
+                                L"2024-07-05 12:30:00.";
+    refuse(field, DISP_E_TYPEMISMATCH, reason.c_str());
+  }
+  if (field.column == ColumnKind::day) {  // as it is written, whatever the zone
+    constexpr std::size_t dayLength = 10;
+    bytes = formatMoment(date->clock).substr(0, dayLength);
+  } else {
+    const bool keepsZone = field.column >= ColumnKind::moment && date->zone;
+    bytes = formatMoment(date->inGreenwich(), keepsZone ? kGreenwich : "Z");
+  }
   return Cell::text(bytes);
+}
+
+// Yes is 1, or -1 as scripts have it. Other numbers become yes, as on servers.
+Cell truthCell(const VARIANT& value, const FieldInfo& field) {
+  Variant truth, number;
+  if (FAILED(VariantChangeType(&truth, &value, 0, VT_BOOL)))
+    refuse(field, DISP_E_TYPEMISMATCH,
+           (L"'" + Variant(value).text().str() + L"' is neither true nor false.").c_str());
+  const bool isNumber = SUCCEEDED(VariantChangeType(&number, &value, 0, VT_R8));
+  if (isNumber && number.dblVal != 0 && std::fabs(number.dblVal) != 1)
+    Losses::count(field.name, L"neither 0 nor 1, and became 1");
+  return Cell::of(std::int64_t{truth.boolVal ? 1 : 0});
 }
 
 Cell blobCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) {
@@ -212,7 +233,7 @@ bool isWithinLimits(const FieldInfo& field, const Cell& cell) {
   };
   switch (field.type) {
     case qiroFieldTypeSmallInteger:
-      return isWhole(INT16_MIN, INT16_MAX);
+      return field.column == ColumnKind::boolean ? isWhole(0, 1) : isWhole(INT16_MIN, INT16_MAX);
     case qiroFieldTypeInteger:
       return isWhole(INT32_MIN, INT32_MAX);
     case qiroFieldTypeDouble:
@@ -291,7 +312,8 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
   if (value.vt == VT_EMPTY || value.vt == VT_NULL) return {};
   switch (field.type) {
     case qiroFieldTypeSmallInteger:
-      return Cell::of(wholeNumber(value, field, INT16_MIN, INT16_MAX));
+      return field.column == ColumnKind::boolean ? truthCell(value, field)
+                                                 : Cell::of(wholeNumber(value, field, INT16_MIN, INT16_MAX));
     case qiroFieldTypeInteger:
     case qiroFieldTypeOID:
       return Cell::of(wholeNumber(value, field, INT32_MIN, INT32_MAX));

@@ -27,7 +27,7 @@ class Key {
           setReal(*number);
         break;
       case KeyKind::moment:
-        if (const auto clock = parseWrittenClock(cell.data)) setWhole(*clock);
+        if (const auto date = dateInCondition(cell.data)) setWhole(date->clock);
         break;
       case KeyKind::guid:
         own_ = cell.data;

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "platform/base/characters.h"
+#include "platform/com/varianttext.h"
 #include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/conditionwords.h"
@@ -62,16 +63,6 @@ Expression momentNow() { return dateOf(DateSource::now, usersClockAt(ConditionTi
 std::wstring timeNow() { return fromUtf8(clockIn(usersClockAt(ConditionTime::now()))); }
 constexpr std::size_t kDayLength = 10, kTimeLength = 8;  // of "2024-05-31" and "10:20:30"
 
-// 1, 0, or nothing for what is no truth.
-std::wstring truthIn(std::wstring_view text) {
-  constexpr std::wstring_view truths[] = {L"true", L"t", L"yes", L"y", L"on", L"1"};
-  constexpr std::wstring_view opposites[] = {L"false", L"f", L"no", L"n", L"off", L"0"};
-  const auto isIn = [&](std::span<const std::wstring_view> words) {
-    return std::ranges::any_of(words, [&](std::wstring_view word) { return equalNoCase(word, text); });
-  };
-  return isIn(truths) ? L"1" : isIn(opposites) ? L"0" : L"";
-}
-
 // The values that one is chosen from; none where it is computed.
 template <class Value>
 std::vector<Value*> choicesOf(Value& value) {
@@ -90,7 +81,7 @@ std::vector<Value*> choicesOf(Value& value) {
   return choices;
 }
 
-bool isDate(const std::wstring& text) { return parseWrittenMoment(toUtf8(text)).has_value(); }
+bool isDate(const std::wstring& text) { return dateInCondition(toUtf8(text)).has_value(); }
 
 // Among dates, texts that are dates are dates, too.
 template <class Value>
@@ -416,9 +407,9 @@ class Typing {
 
   void makeTruth(Expression& value) const {
     if (value.kind != Kind::text) return;
-    const std::wstring truth = truthIn(value.text);
-    if (truth.empty()) refuse(L"'" + value.text + L"' is neither true nor false.");
-    value = leaf(Kind::number, truth);
+    const auto truth = variant::truthIn(value.text);
+    if (!truth) refuse(L"'" + value.text + L"' is neither true nor false.");
+    value = leaf(Kind::number, *truth ? L"1" : L"0");
   }
 
   // Parts
