@@ -223,10 +223,11 @@ Box GeoPackageTable::readExtent(const TableSchema& schema) {
   const Box indexed = schema.index->extent();
   if (indexed.IsEmpty()) return {};
   const std::string& shape = schema.columns[static_cast<std::size_t>(schema.info.shape)];
+  // A join: SQLite makes a table of its own for each list of ids that an IN looks into.
   const auto side = [&](const std::string& outermost, const std::string& reaches) {
-    return "(SELECT " + outermost + "(" + shape + ")) FROM " + identifier(schema.name) + " WHERE " +
-           schema.key + " IN (SELECT id FROM " + identifier(schema.index->rtree()) + " WHERE " + reaches +
-           "))";
+    return "(SELECT " + outermost + "(rows." + shape + ")) FROM " + identifier(schema.index->rtree()) +
+           " AS found CROSS JOIN " + identifier(schema.name) + " AS rows ON rows." + schema.key +
+           " = found.id WHERE found." + reaches + ")";
   };
   Statement sides = store_->database().prepare(
       "SELECT " + side("min(ST_MinX", "minx <= ?1") + ", " + side("min(ST_MinY", "miny <= ?2") + ", " +
