@@ -13,6 +13,7 @@
 
 #include <cstdint>
 #include <numeric>
+#include <tuple>
 
 #include "platform/geometry/boxtree.h"
 #include "platform/os/sortedruns.h"
@@ -118,8 +119,13 @@ class Paging_quad_tree {
     std::uint64_t key;
     Entry entry;
   };
+  // Of pieces in one place the first leaf has those that win against the others.
   struct ByKey {
-    bool operator()(const Placed& a, const Placed& b) const { return a.key < b.key; }
+    bool operator()(const Placed& a, const Placed& b) const {
+      if constexpr (requires { a.entry.piece.rank; })
+        return std::tie(a.key, a.entry.piece.rank) < std::tie(b.key, b.entry.piece.rank);
+      return a.key < b.key;
+    }
   };
   static constexpr std::size_t kLeaf = 32;
   static constexpr std::uint64_t kPoll = 256;
