@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
@@ -173,7 +174,25 @@ HRESULT FieldTransfer::transfer(Target& target, IRow* row, String& notes) {
     RETURN_IF_FAILED(sourceValue(target, *source, row, value));
     if (!merged.add(value)) return refuse(target, value, row);
   }
-  return store(target, merged.result(), row, notes);
+  const Variant result = merged.result();
+  return takeStoredDate(target, result, row) ? S_OK : store(target, result, row, notes);
+}
+
+// A merged date that is one of its sources goes over as it is stored, like a single one: with its zone.
+bool FieldTransfer::takeStoredDate(Target& target, const Variant& date, IRow* row) {
+  if (target.type != VT_DATE || date.isEmpty() || !copier_) return false;
+  std::optional<FieldPair> stored;
+  for (const FieldMapObject* const source : target.sources) {
+    const FieldPair pair{source->sourceFieldIndex, target.field};
+    Variant value;
+    const bool isMeant = !stored || target.first->mergeRule == qiroGPFieldMapMergeRuleLast;
+    if (isMeant && source->startTextPosition == -1 && SUCCEEDED(row->get_Value(pair.source, value.out())) &&
+        value.vt == VT_DATE && value.number() == date.number() && copier_->CanTakeValue(row, pair) == S_OK)
+      stored = pair;
+  }
+  if (!stored || FAILED(copier_->TakeValues(row, 1, &*stored))) return false;
+  target.holdsDefault = false;
+  return true;
 }
 
 // The value of one source, cut and changed to the kind of the output field.

@@ -55,6 +55,7 @@ class FieldTransfer {
   bool isCopyable(const Target& target, IRow* row) const;
   void divide(IRow* row);
   HRESULT transfer(Target& target, IRow* row, String& notes);
+  bool takeStoredDate(Target& target, const Variant& date, IRow* row);
   HRESULT sourceValue(const Target& target, const FieldMapObject& source, IRow* row, Variant& value) const;
   static bool isReadByField(const Target& target, const Variant& value);
   HRESULT store(Target& target, const Variant& result, IRow* row, String& notes);

@@ -135,6 +135,34 @@ TEST_F(FieldTransfer, KeepsLargeNumbersThatItMerges) {
   EXPECT_EQ(askSqlite(file(), "SELECT x FROM b"), "9007199254740993");
 }
 
+// Of those that it chooses; who works one out has a clock.
+TEST_F(FieldTransfer, KeepsTheZoneOfDatesThatItMerges) {
+  createTable(L"merged",
+              makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"AT", qiroFieldTypeDate)}));
+  closeWorkspace();
+  askSqlite(file(),
+            "CREATE TABLE a (id INTEGER PRIMARY KEY, x DATETIME, y DATETIME); "
+            "INSERT INTO a VALUES (1, '2024-07-01T10:00:00.000+02:00', '2024-07-02T10:00:00.000+02:00')");
+  openWorkspace();
+  const std::pair<std::int32_t, const char*> cases[] = {
+      {qiroGPFieldMapMergeRuleFirst, "2024-07-01T08:00:00.000+00:00"},
+      {qiroGPFieldMapMergeRuleLast, "2024-07-02T08:00:00.000+00:00"},
+      {qiroGPFieldMapMergeRuleMin, "2024-07-01T08:00:00.000+00:00"},
+      {qiroGPFieldMapMergeRuleMax, "2024-07-02T08:00:00.000+00:00"},
+      {qiroGPFieldMapMergeRuleMean, "2024-07-01T20:00:00.000Z"},
+  };
+  for (const auto& [rule, cell] : cases) {
+    BaseArray<FieldMapObject*> records;
+    const AutoCleanupFieldMapObject cleanup(records);
+    for (const std::int32_t field : {1, 2})
+      records.Add(new FieldMapObject(L"x", 0, field, 1, false, false, rule, L"", -1, -1));
+    ASSERT_OK(open(L"merged")->DeleteSearchedRows(nullptr));
+    ASSERT_OK(GPPerformCopy(nullptr, open(L"a").get(), nullptr, nullptr, open(L"merged").get(), VARIANT_FALSE,
+                            0, records, false, messages.get(), environments.get(), nullptr, nullptr));
+    EXPECT_EQ(ask("SELECT AT FROM merged"), cell) << rule;
+  }
+}
+
 TEST_F(FieldTransfer, KeepsTheDigitsOfLargeNumbers) {
   closeWorkspace();
   askSqlite(
