@@ -1,5 +1,5 @@
 // The fields, then for each row a 1 and its values, then a 0. Shapes are well-known binary: their coordinate
-// system stands once, with the field.
+// system stands once, with the field. Dates that know their zone are the texts of their cells.
 #include "platform/geodatabase/transfer/recordstream.h"
 
 #include "platform/com/createinstance.h"
@@ -7,9 +7,12 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/table/rowobject.h"
 #include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
+#include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 #include "platform/text/objectstream.h"
 
@@ -58,6 +61,20 @@ Variant loadShape(IStream& stream, ISpatialReference* reference) {
   return Variant(makeGeometry(std::move(shape), reference).get());
 }
 
+void saveDate(IStream& stream, IRow& row, std::int32_t field, const Variant& date) {
+  const auto own = query<RowObject>(&row);
+  const std::string_view cell = own ? own->cell(field).data : std::string_view();
+  check(Write(&stream, zoneIn(cell).empty() ? date : Variant(fromUtf8(cell).c_str())));
+}
+
+void putDate(RowObject& row, std::int32_t field, const Variant& date) {
+  const std::string cell = date.vt == VT_BSTR ? toUtf8(date.text().view()) : "";
+  if (store::parseMoment(cell))
+    row.setCell(field, store::Cell::text(cell));
+  else
+    check(row.put_RawValue(field, date));
+}
+
 }  // namespace
 
 void saveRecords(IStream& stream, IFields& fields, ICursor& rows) {
@@ -71,6 +88,8 @@ void saveRecords(IStream& stream, IFields& fields, ICursor& rows) {
       check(row->get_Value(static_cast<std::int32_t>(i), value.out()));
       if (columns[i].type == qiroFieldTypeGeometry)
         saveShape(stream, value);
+      else if (columns[i].type == qiroFieldTypeDate)
+        saveDate(stream, *row, static_cast<std::int32_t>(i), value);
       else
         check(Write(&stream, value));
     }
@@ -90,7 +109,7 @@ void loadRecords(IStream& stream, RecordTarget& target) {
   ComPtr<IRowBuffer> buffer;
   check(table->Insert(VARIANT_TRUE, inserts.out()));
   check(table->CreateRowBuffer(buffer.out()));
-  const auto direct = query<IRowBufferDirect>(buffer);
+  const auto direct = query<RowObject>(buffer);
   for (std::uint8_t more = 0;;) {
     check(KelStreamRead(&stream, &more));
     if (more == 0) break;
@@ -104,6 +123,8 @@ void loadRecords(IStream& stream, RecordTarget& target) {
         check(Read(&stream, value.out()));
       if (columns[i].type == qiroFieldTypeOID)
         check(direct->put_ObjectID(value.integer()));
+      else if (columns[i].type == qiroFieldTypeDate)
+        putDate(*direct, at, value);
       else
         check(direct->put_RawValue(at, value));
     }

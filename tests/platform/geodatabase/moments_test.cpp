@@ -4,9 +4,11 @@
 
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/newdata.h"
+#include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/storedform.h"
 
 namespace qiro::test {
 namespace {
@@ -63,6 +65,14 @@ class MomentsOnServer : public GeodatabaseOnServer {
     const std::string command = "ogr2ogr " + arguments + " 2>&1";
     EXPECT_EQ(std::system(command.c_str()), 0) << command;
   }
+  // As a record set travels.
+  static ComPtr<ITable> inStream(ITable& table) {
+    const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+    ComPtr<ITable> arrived;
+    EXPECT_OK(records->SetSourceTable(&table, nullptr));
+    EXPECT_OK(query<IRecordSet>(fromStoredForm(storedForm(records.get())))->get_Table(arrived.out()));
+    return arrived;
+  }
   std::string copiesFile() const { return (folder.path() / "copies.gdb" / "geodatabase.gpkg").string(); }
 
   // As Greenwich's clock shows them.
@@ -99,6 +109,7 @@ TEST_F(MomentsOnServer, StayTheSameOnEveryRoadToAnotherServer) {
       {"within a database", own, "timestamp with time zone"},
       {"from another server", source, "timestamp with time zone"},
       {"over a geodatabase", copyTable(*source, L"copy", *geodatabase), "timestamp with time zone"},
+      {"in a stream", inStream(*source), "timestamp with time zone"},
       {"from a GeoPackage of others", written, "timestamp without time zone"},
       {"from one with zones, and an alias that was set here", open(*inBerlin, L"readings"),
        "timestamp without time zone"},

@@ -1,6 +1,7 @@
 // Record sets that travel: through streams and documents, and as copies.
 #include "platform/geodatabase/recordset.h"
 
+#include "platform/geodatabase/transfer/copiedrows.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/storedform.h"
 
@@ -94,6 +95,26 @@ TEST_F(RecordSets, KeepLargeNumbersDaysAndTruthValues) {
     EXPECT_EQ(count(arrived.get(), where(L"big = 9007199254740993").get()), 1);
     for (const wchar_t* const name : {L"born", L"real"})
       EXPECT_EQ(valuesOf(arrived.get(), name), valuesOf(people.get(), name));
+  }
+}
+
+// Those that know their zone: a clock alone would be another moment elsewhere.
+TEST_F(RecordSets, KeepMoments) {
+  createTable(L"readings",
+              makeFields({makeField(L"id", qiroFieldTypeOID), makeField(L"at", qiroFieldTypeDate)}));
+  createTable(L"arrived",
+              makeFields({makeField(L"id", qiroFieldTypeOID), makeField(L"at", qiroFieldTypeDate)}));
+  const std::string cells = "2024-07-01T10:00:00.000+02:00\n2024-07-01T10:00:00.000Z";
+  ask("INSERT INTO readings (at) VALUES ('2024-07-01T10:00:00.000+02:00'), ('2024-07-01T10:00:00.000Z'), (NULL)");
+  ComPtr<ITable> readings, arrived, target;
+  ASSERT_OK(features->OpenTable(L"readings", readings.out()));
+  ASSERT_OK(features->OpenTable(L"arrived", target.out()));
+  const auto records = recordsOf(readings.get(), nullptr);
+  for (const auto& object : {fromStoredForm(storedForm(records.get())), throughXml(records.get())}) {
+    ASSERT_OK(query<IRecordSet>(object)->get_Table(arrived.out()));
+    ASSERT_OK(target->DeleteSearchedRows(nullptr));
+    copyRows(*arrived, *target, {});
+    EXPECT_EQ(ask("SELECT at FROM arrived ORDER BY id"), cells);
   }
 }
 
