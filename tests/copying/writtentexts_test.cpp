@@ -233,5 +233,27 @@ TEST_F(WrittenTexts, AreTheSameTruthOnEveryRoad) {
   }
 }
 
+class WrittenTextsOnServer : public Copies {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+
+// A moment keeps its zone on the way, and a day is the one that is written.
+TEST_F(WrittenTextsOnServer, AreWhatTheirColumnsHold) {
+  ASSERT_EQ(ask("CREATE TABLE texts (id int PRIMARY KEY, at text, day text, paved text); "
+                "INSERT INTO texts VALUES (1, '2024-07-05 08:30:15.5+02', '2024-07-05 23:30-08:00', 'yes'); "
+                "CREATE TABLE said (id serial PRIMARY KEY, at timestamptz, day date, paved boolean)"),
+            "");
+  BaseArray<FieldMapObject*> records;
+  const AutoCleanupFieldMapObject cleanup(records);
+  for (const std::int32_t field : {1, 2, 3})
+    records.Add(
+        new FieldMapObject(L"", 0, field, field, false, false, qiroGPFieldMapMergeRuleFirst, L"", -1, -1));
+  EXPECT_OK(GPPerformCopy(nullptr, open(L"texts").get(), nullptr, nullptr, open(L"said").get(), VARIANT_FALSE,
+                          0, records, false, messages.get(), environments.get(), nullptr, nullptr))
+      << told();
+  EXPECT_EQ(ask("SELECT at AT TIME ZONE 'UTC', day, paved FROM said"), "2024-07-05 06:30:15.5|2024-07-05|t");
+}
+
 }  // namespace
 }  // namespace qiro::test

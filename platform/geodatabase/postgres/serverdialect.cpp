@@ -73,9 +73,10 @@ constexpr Function functions[] = {
     {"with zone", 1, "(%1)::timestamptz"},
     {"clock in", 1, "%1"},
     {"moment in", 1,
-     "(SELECT CASE WHEN btrim(v) = '' THEN NULL WHEN v !~ '^ *\\d{4}([-/]\\d{1,2}[-/]\\d{1,2}|\\d{4})([T "
-     "]|$)' THEN ('''' || v || ''' is no date')::timestamp WHEN v ~ ':.*([-+]\\d|Z)' THEN v::timestamptz AT "
-     "TIME ZONE 'UTC' ELSE v::timestamp END FROM (SELECT (%1)::text AS v) given)"},
+     "(SELECT CASE WHEN btrim(v) = '' THEN NULL WHEN v !~ '^\\s*\\d{4}([-/]\\d{1,2}[-/]\\d{1,2}|\\d{4})"
+     "([T\\s]|$)' THEN ('''' || v || ''' is no date')::timestamp WHEN v ~ ':.*([-+]\\d|Z)' THEN v::timestamptz AT "
+     "TIME ZONE 'UTC' ELSE v::timestamp END FROM (SELECT regexp_replace((%1)::text, "
+     "'^(\\s*\\d{4})[.](\\d{1,2})[.]', '\\1-\\2-') AS v) given)"},
     {"days later", 2, "((%1)::timestamp + round((%2)::float8 * 86400000) * interval '1 millisecond')"},
     {"days between", 2, "(extract(epoch FROM (%1)::timestamp - (%2)::timestamp)::float8 / 86400)"},
     {"guid in", 1,

@@ -71,8 +71,9 @@ HRESULT Field::CheckValue(const VARIANT& value, VARIANT_BOOL* valid) {
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return answerBool(info_.nullable, valid);
   if (info_.domain) return info_.domain->MemberOf(value, valid);
   Variant converted;
-  const VARTYPE type = traitsOf(info_.type).variant;
-  const bool plain = type <= VT_BSTR;
+  const bool isTruth = info_.column == store::ColumnKind::boolean;
+  const VARTYPE type = isTruth ? VARTYPE{VT_BOOL} : traitsOf(info_.type).variant;
+  const bool plain = isTruth || type <= VT_BSTR;
   return answerBool(!plain || SUCCEEDED(VariantChangeType(&converted, &value, 0, type)), valid);
 }
 

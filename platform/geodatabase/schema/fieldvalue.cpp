@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/cellvalue.h"
 
@@ -9,6 +10,7 @@ namespace qiro {
 
 HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
   if (!field || !kept) return E_POINTER;
+  const Losses::Unheard untilItIsWritten;
   return answer([&] {
     store::FieldInfo info = infoOf(field);
     if (info.type == qiroFieldTypeDate)

@@ -38,7 +38,7 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
             "INSERT INTO events (num, d, t, code, day_text, ts, day, g, bo) VALUES "
             "(1, 0.5, 'tree', 'a', '2024/07/05', '2024-07-05', '2024-07-05', "
             "'6f9619ff-8b86-d011-b42d-00cf4fc964ff', true), "
-            "(2, 1.5, 'trunk', 'b', '2024-7-6 8:30', '2024-07-05 08:30:15.5', '2024-07-05', "
+            "(2, 1.5, 'trunk', 'b', '2024.7.6 8:30', '2024-07-05 08:30:15.5', '2024-07-05', "
             "'6f9619ff-8b86-d011-b42d-00cf4fc964fe', false), "
             "(3, 2.5, 'leaf', 'ab', '20240707', '2024-07-05 12:00', '2024-07-05', NULL, true), "
             "(4, 3.26, 'tr', 'a b', ' ', '2024-07-05 23:59:59.654321', '2024-07-05', NULL, false), "
