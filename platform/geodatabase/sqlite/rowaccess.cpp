@@ -3,6 +3,10 @@
 // First hold, then choose. Opening a reader only prepares its statements: others may write until its first row is
 // wanted. From then on ids say where to look, and no more. As soon as others have written again, the condition decides
 // once more which of the chosen rows still come.
+//
+// Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; without
+// one they would keep writers out. There up to 32 MB of rows are in memory from the first one on, and who then still
+// reads rows behind them hears of it when others have written.
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
 #include <algorithm>
@@ -17,6 +21,7 @@ namespace {
 
 // Finding so many rows by an index, one after the other, costs no more than reading the whole table.
 constexpr std::size_t kFewRows = 10'000;
+constexpr std::size_t kMostInMemory = 32 << 20;
 
 class Reader final : public RowReader, public OpenReader {
  public:
@@ -47,11 +52,8 @@ class Reader final : public RowReader, public OpenReader {
       letGo();
     }
     kept_.reset();
-    if (!rest_.empty()) {
-      kept_ = std::move(rest_.front());
-      rest_.pop_front();
-      return true;
-    }
+    if (!keepsState_) state_ = {};
+    if (takeKept()) return true;
     beginToRead();
     try {
       return holds_ = findNext();
@@ -75,6 +77,7 @@ class Reader final : public RowReader, public OpenReader {
   // Nobody else writes as long as the transaction lasts.
   std::shared_ptr<void> hold(std::vector<std::int64_t>& rows) override {
     const auto turn = store_->beginWriting();
+    leaveMoment();
     if (learnTable()) letGo(), statement_ = {};
     if (store_->database().rowState().others == others_ || !selection_.hasCondition()) return nullptr;
     rows = stillMeant(rows);
@@ -160,13 +163,38 @@ class Reader final : public RowReader, public OpenReader {
   // The row at which the reader stands is kept, and the ids of those that follow. Rows that have none are
   // all kept.
   void keepRest() {
-    kept_ = keptRow();
+    if (!kept_) kept_ = keptRow();
+    leaveMoment();
     while (!byId_ && statement_.step()) {
       if (hasKey())
         chosen_.push_back(statement_.integer(0));
       else
-        rest_.push_back(keptRow());
+        rest_.push_back({keptRow()});
     }
+  }
+  bool takeKept() {
+    if (isOfOneMoment_ && store_->database().rowState().own != own_) leaveMoment();
+    if (rest_.empty()) return false;
+    kept_ = std::move(rest_.front().cells);
+    nextGiven_ = rest_.front().next;
+    rest_.pop_front();
+    return true;
+  }
+  // Who writes himself sees what he has written: he reads on by ids.
+  void leaveMoment() {
+    if (!std::exchange(isOfOneMoment_, false) || rest_.empty()) return;
+    nextChosen_ = nextGiven_;
+    rest_.clear();
+  }
+  void keepMoment() {
+    nextGiven_ = nextChosen_;
+    for (std::size_t size = 0; size < kMostInMemory && findChosen();) {
+      rest_.push_back({keptRow(), nextChosen_});
+      for (const Cell& cell : rest_.back().cells->cells()) size += sizeof(Cell) + cell.data.size();
+    }
+    statement_.reset();
+    own_ = store_->database().rowState().own;
+    isOfOneMoment_ = true;
   }
   std::unique_ptr<KeptCells> keptRow() const {
     auto row = std::make_unique<KeptCells>();
@@ -176,6 +204,7 @@ class Reader final : public RowReader, public OpenReader {
 
   bool findNext() {
     if (!isBegun_) begin();
+    if (takeKept()) return true;  // others may begin to read in the same state, until the second row
     const bool isFound = byId_ || isScanOver_ ? findChosen() : scanOn();
     if (state_ && !(isFound && keepsState_)) state_ = {};
     return isFound;
@@ -191,7 +220,9 @@ class Reader final : public RowReader, public OpenReader {
     if (choice_) choose();
     if (!byId_) return;
     // Those who search read on in it, where that keeps nobody from writing.
-    keepsState_ = state_ && !isStable_ && store_->database().keepsLog();
+    const bool keepsLog = !isStable_ && store_->database().keepsLog();
+    keepsState_ = state_ && keepsLog;
+    if (!isStable_ && !keepsLog && chosen_.size() > 1) keepMoment();
     if ((isListed_ || !order_.empty()) && chosen_.size() > kFewRows)
       store_->database().keepManyPages();  // each is met again and again
   }
@@ -219,9 +250,11 @@ class Reader final : public RowReader, public OpenReader {
 
   bool scanOn() {
     isScanOver_ = !statement_.step();
-    if (isScanOver_ && !store_->database().isAsOpened())
-      throw Failure{E_FAIL, L"'" + store_->path() + L"' was changed while it was read; read it again."};
+    if (isScanOver_ && !store_->database().isAsOpened()) refuseChanged();
     return !isScanOver_;
+  }
+  [[noreturn]] void refuseChanged() const {
+    throw Failure{E_FAIL, L"'" + store_->path() + L"' was changed while it was read; read it again."};
   }
 
   bool findChosen() {
@@ -234,7 +267,7 @@ class Reader final : public RowReader, public OpenReader {
       statement_.reset();  // others may write here
       const std::int64_t id = chosen_[nextChosen_];
       const bool isThere = id != noId && statement_.bind(1, id).step();  // else it is gone
-      if (isThere && haveOthersWritten()) continue;
+      if ((isThere || isOfOneMoment_) && haveOthersWritten()) continue;
       ++nextChosen_;
       if (isThere) return true;
     }
@@ -267,6 +300,7 @@ class Reader final : public RowReader, public OpenReader {
     constexpr std::size_t kMostAtOnce = 1024;
     Database& database = store_->database();
     const std::int64_t others = database.rowState().others;
+    if (isOfOneMoment_ && others != others_) refuseChanged();
     if (std::exchange(others_, others) != others) sure_ = nextChosen_, atOnce_ = 1;
     if (nextChosen_ < sure_ || !selection_.hasCondition()) return;
     keepState();
@@ -312,9 +346,16 @@ class Reader final : public RowReader, public OpenReader {
   std::size_t sure_ = std::string::npos;  // up to here they still are what was asked for
   std::size_t atOnce_ = 1;
 
-  std::unique_ptr<KeptCells> kept_;              // the row of a reader that has let go
-  std::deque<std::unique_ptr<KeptCells>> rest_;  // rows behind it that have no id
-  std::exception_ptr failure_;                   // that comes after them
+  struct KeptRow {
+    std::unique_ptr<KeptCells> cells;
+    std::size_t next = 0;  // of the chosen ones, behind it
+  };
+  std::unique_ptr<KeptCells> kept_;  // the row in hand, where no statement stands at it
+  std::deque<KeptRow> rest_;         // rows behind it that are in memory
+  std::size_t nextGiven_ = 0;        // of the chosen ones, behind the row in hand
+  bool isOfOneMoment_ = false;       // without a log
+  std::int64_t own_ = -1;            // what this program had written when they were kept
+  std::exception_ptr failure_;       // that comes after them
 };
 
 }  // namespace

@@ -186,10 +186,7 @@ class JoinReader final : public RowReader {
   }
   void sort() {
     KeptState state(*first_);
-    while (findNext()) {
-      state.keep(id());
-      filter_.note(id(), cells());
-    }
+    while (findNext()) filter_.note(id(), cells());
     RowQuery again = parts_.first;
     again.ids = filter_.idsInOrder();
     again.inOrderOfIds = again.areKept = true;

@@ -35,6 +35,7 @@ class JoinStore final : public TableStore {
   std::int64_t count(const RowQuery& query) override;
   std::optional<std::int64_t> changesOfOthers() override { return first_.table->changesOfOthers(); }
   Box extent() override { return first_.table->extent(); }
+  TableStore& first() const { return *first_.table; }
 
   // What a join is made of, as long as neither table changes. Shapes and rasters of the second table and
   // rasters of the first are left out.

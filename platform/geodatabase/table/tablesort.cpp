@@ -123,7 +123,6 @@ class TableSort final : public Object<ITableSort> {
         check(row->get_Value(field.index, entry.keys.emplace_back().out()));
       const auto ownRow = query<RowObject>(row);
       if (own && ownRow) entry.id = ownRow->id();
-      if (entry.id != store::noId) state->keep(entry.id);
       // A row that cannot be read again is kept; cursors may show all rows through one object.
       if (entry.id == store::noId) entry.row = ownRow ? query<IRow>(ownRow->copy()) : row;
       entries.push_back(std::move(entry));

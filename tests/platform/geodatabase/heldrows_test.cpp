@@ -46,7 +46,10 @@ std::string go(ICursor& rows, bool takes = false, const wchar_t* number = L"NUM"
            : why.find("none of those") != why.npos         ? " changed"
                                                            : why;
   }
-  EXPECT_EQ(next, S_FALSE);
+  if (FAILED(next)) {
+    const std::string why = pendingError();
+    return met + (why.find("was changed while it was read") != why.npos ? ", changed" : why);
+  }
   EXPECT_OK(rows.Flush());
   return met;
 }
@@ -77,6 +80,31 @@ ComPtr<ICursor> searchJoined(Jobs& jobs, const wchar_t* order) {
   EXPECT_OK(filter->put_PostfixClause(order));
   EXPECT_OK(joined->Search(filter.get(), VARIANT_FALSE, rows.out()));
   return rows;
+}
+
+ComPtr<ICursor> sorted(Jobs& jobs) {
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  ComPtr<ICursor> rows;
+  EXPECT_OK(sort->putref_Table(jobs.table()));
+  EXPECT_OK(sort->put_Fields(L"NUM"));
+  EXPECT_OK(sort->put_Ascending(L"NUM", VARIANT_FALSE));
+  EXPECT_OK(sort->Sort(nullptr));
+  EXPECT_OK(sort->get_Rows(rows.out()));
+  return rows;
+}
+ComPtr<ICursor> sortedByIndex(Jobs& jobs) {
+  const auto index = create<IIndexEdit>(CLSID_Index);
+  index->put_Name(L"by_number");
+  index->putref_Fields(makeFields({makeField(L"NUM", qiroFieldTypeInteger)}).get());
+  EXPECT_OK(jobs.table()->AddIndex(query<IIndex>(index).get()));
+  return jobs.search(L"", L"ORDER BY NUM DESC");
+}
+// What comes when the other program has refreshed the table behind the second row.
+std::string behindRefresh(Jobs& jobs, ICursor& rows) {
+  ComPtr<IRow> row;
+  for (int i = 0; i < 2; ++i) EXPECT_OK(rows.NextRow(row.out()));
+  jobs.elsewhere(refresh, 20);
+  return go(rows);
 }
 
 std::string withTaken(Jobs& jobs, const std::string& met) { return met + ", " + jobs.left(L"VAL = 2"); }
@@ -127,6 +155,23 @@ const Case cases[] = {
        return go(*rows);
      },
      "10 9 8 7 6 5 4 3 2 1 0"},
+    {"without a log it does, too, and keeps nobody from writing", withoutLog,
+     [](Jobs& jobs) {
+       const std::string first = behindRefresh(jobs, *sortedByIndex(jobs));
+       return first + ", " + behindRefresh(jobs, *sorted(jobs));
+     },
+     "9 8 7 6 5 4 3 2 1 0, 29 28 27 26 25 24 23 22 21 20"},
+    {"there it is told when others have written before all of much data was read", withoutLog,
+     [](Jobs& jobs) {
+       constexpr int length = 4 << 20;  // the last of twelve have no room in memory
+       EXPECT_OK(jobs.table()->AddField(makeField(L"TEXT", qiroFieldTypeString, length).get()));
+       ComPtr<IRowBuffer> row;
+       EXPECT_OK(jobs.table()->CreateRowBuffer(row.out()));
+       EXPECT_OK(setValue(row.get(), L"TEXT", Variant(std::wstring(length, L'x').c_str())));
+       EXPECT_OK(jobs.table()->UpdateSearchedRows(nullptr, row.get()));
+       return behindRefresh(jobs, *sortedByIndex(jobs));
+     },
+     "9 8 7 6 5 4, changed"},
     {"the row in hand is refused when others have taken it, and so are those to come",
      geodatabase | shapefile | onServer,
      [](Jobs& jobs) { return withTaken(jobs, goWith(jobs, *jobs.update(L"VAL = 0"), take, 10)); },
@@ -192,14 +237,8 @@ const Case cases[] = {
      "0 1 2 3 4 5 6 7 8 9"},
     {"sorted rows are of the state in which they were sorted", geodatabase,
      [](Jobs& jobs) {
-       const auto sort = create<ITableSort>(CLSID_TableSort);
-       ComPtr<ICursor> rows;
-       EXPECT_OK(sort->putref_Table(jobs.table()));
-       EXPECT_OK(sort->put_Fields(L"NUM"));
-       EXPECT_OK(sort->put_Ascending(L"NUM", VARIANT_FALSE));
-       EXPECT_OK(sort->Sort(nullptr));
+       const auto rows = sorted(jobs);
        jobs.elsewhere(refresh, 20);
-       EXPECT_OK(sort->get_Rows(rows.out()));
        return go(*rows);
      },
      "11 10 9 8 7 6 5 4 3 2 1 0"},
