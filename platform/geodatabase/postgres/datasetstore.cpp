@@ -1,38 +1,15 @@
 // Datasets that are not tables on the server, and what belongs to datasets: feature datasets, relationships,
 // metadata, objects that extensions keep.
+#include "platform/geodatabase/postgres/attachments.h"
 #include "platform/geodatabase/postgres/owntables.h"
-#include "platform/geodatabase/postgres/servertable.h"
-#include "platform/geodatabase/postgres/standins.h"
+#include "platform/geodatabase/postgres/serverstore.h"
 
 namespace qiro::store::postgres {
-namespace {
-
-// "name", "owner.name" or "database.owner.name", as tables are found.
-constexpr const char* isNamed =
-    " WHERE lower($1) IN (lower(name), lower(owner || '.' || name), "
-    "lower(current_database() || '.' || owner || '.' || name)) "
-    "ORDER BY array_position($2::name[], owner::name) LIMIT 1";
-
-[[noreturn]] void throwMissing(std::wstring_view what, std::wstring_view name) {
-  throw Failure{STG_E_FILENOTFOUND,
-                L"There is no " + std::wstring(what) + L" '" + std::wstring(name) + L"'."};
-}
-
-Answer findNamed(Connection& connection, const char* columns, const char* table, const wchar_t* what,
-                 std::wstring_view name) {
-  if (!hasOwnTables(connection)) throwMissing(what, name);
-  Answer found = connection.ask(std::string("SELECT ") + columns + " FROM qiro_catalog." + table + isNamed,
-                                {name, connection.schemas()});
-  if (found.empty()) throwMissing(what, name);
-  return found;
-}
-
-}  // namespace
 
 void ServerStore::createFeatureDataset(std::wstring_view name, ISpatialReference* reference) {
   change([&](Connection& connection) {
     needOwnTables(connection, L"A feature dataset");
-    const TableName made = newName(connection, name);
+    const TableName made = names_.forNew(connection, name);
     connection.ask(
         "INSERT INTO qiro_catalog.feature_datasets (owner, name, srid, reference_settings) "
         "VALUES ($1, $2, $3, $4)",
@@ -43,23 +20,14 @@ void ServerStore::createFeatureDataset(std::wstring_view name, ISpatialReference
 
 ComPtr<ISpatialReference> ServerStore::featureDatasetReference(std::wstring_view name) {
   const auto session = this->session();
-  const Answer found = findNamed(session->connection(), "srid, array_to_string(reference_settings, ' ')",
-                                 "feature_datasets", L"feature dataset", name);
+  Connection& connection = session->connection();
+  const Answer found = connection.ask(
+      "SELECT srid, array_to_string(reference_settings, ' ') FROM qiro_catalog.feature_datasets WHERE id = $1",
+      {names_.featureDataset(connection, name)});
+  if (found.empty())
+    throw Failure{STG_E_FILENOTFOUND, L"There is no feature dataset '" + std::wstring(name) + L"'."};
   return References::withSettings(
-      found[0].bytes(1),
-      references_.read(session->connection(), static_cast<std::int32_t>(found[0].integer(0))));
-}
-
-Parameter ServerStore::featureDatasetId(Connection& connection, std::wstring_view name) const {
-  if (name.empty()) return std::nullopt;
-  return findNamed(connection, "id", "feature_datasets", L"feature dataset", name)[0].integer(0);
-}
-
-Parameter ServerStore::relationshipId(Connection& connection, std::wstring_view name) const {
-  const TableName place = checkedName(connection, name);
-  const bool isOfDraft = StandIns::on(identity_).nameFor(place.owner, place.table).has_value();
-  const std::wstring own = isOfDraft ? fullNameOnServer(place.owner, place.table) : std::wstring(name);
-  return findNamed(connection, "id", "relationships", L"relationship class", own)[0].integer(0);
+      found[0].bytes(1), references_.read(connection, static_cast<std::int32_t>(found[0].integer(0))));
 }
 
 std::vector<RelationshipInfo> ServerStore::relationships() {
@@ -72,32 +40,24 @@ std::vector<RelationshipInfo> ServerStore::relationships() {
            "WHERE oid = b.relnamespace), b.relname, cardinality, primary_key, foreign_key, forward_label, "
            "backward_label, attachments FROM qiro_catalog.relationships r JOIN pg_class a ON a.oid = origin "
            "JOIN pg_class b ON b.oid = destination ORDER BY r.owner, r.name")) {
-    if (isHidden(row.bytes(2), row.bytes(3)) || isHidden(row.bytes(4), row.bytes(5))) continue;
-    result.push_back({fullName(row.bytes(0), row.bytes(1)), fullName(row.bytes(2), row.bytes(3)),
-                      fullName(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
+    if (names_.standIns().hide(row.bytes(2), row.bytes(3)) ||
+        names_.standIns().hide(row.bytes(4), row.bytes(5)))
+      continue;
+    result.push_back({names_.full(row.bytes(0), row.bytes(1)), names_.full(row.bytes(2), row.bytes(3)),
+                      names_.full(row.bytes(4), row.bytes(5)), static_cast<std::int32_t>(row.integer(6)),
                       row.text(7), row.text(8), row.text(9), row.text(10), row.truth(11)});
   }
   return result;
 }
 
-namespace {
-
-std::string attach(const TableName& attachments, const std::string& foreignKey, const TableName& table,
-                   const std::string& key) {
-  return "ALTER TABLE " + attachments.quoted() + " ADD FOREIGN KEY (" + foreignKey + ") REFERENCES " +
-         table.quoted() + " (" + key + ") ON DELETE CASCADE DEFERRABLE INITIALLY DEFERRED";
-}
-
-}  // namespace
-
 void ServerStore::createRelationship(const RelationshipInfo& relationship) {
   change([&](Connection& connection) {
     needOwnTables(connection, L"A relationship");
-    const TableName name = newName(connection, relationship.name);
+    const TableName name = names_.forNew(connection, relationship.name);
     // Answers the table and the field as the server calls it.
     const auto ends = [&](const std::wstring& table, const std::wstring& field) {
-      const TableName found = tableNamed(connection, table);
-      const ServerSchema schema = readTableSchema(*this, connection, found);
+      const TableName found = names_.table(connection, table);
+      const ServerSchema schema = readTableSchema(*session(), names_, references_, found);
       const std::int32_t at = schema.info.find(field);
       if (at < 0) throw Failure{E_INVALIDARG, L"The table '" + table + L"' has no field '" + field + L"'."};
       return std::pair(found, schema.info.fields[static_cast<std::size_t>(at)].name);
@@ -115,66 +75,9 @@ void ServerStore::createRelationship(const RelationshipInfo& relationship) {
     // that may be new.
     session()->buildIndexes();
     connection.run("CREATE INDEX ON " + destination.quoted() + " (" + identifier(foreignKey) + "); " +
-                   attach(destination, identifier(foreignKey), origin, identifier(key)));
+                   tieToRows(destination, identifier(foreignKey), origin, identifier(key)));
     shareWithRows(connection, origin);
   });
-}
-
-void ServerStore::shareWithRows(Connection& connection, const TableName& table) {
-  for (const std::uint32_t each : attachmentsOf(connection, table.id)) {
-    const TableName attachments = tableNumbered(connection, each);
-    if (const std::string rights = rightsOf(connection, table, attachments, false); !rights.empty())
-      connection.run(rights);
-    const Answer guarded = connection.ask(
-        "SELECT quote_ident(p.attname), quote_ident(f.attname) FROM pg_class c JOIN pg_constraint k ON confrelid = "
-        "c.oid AND conrelid = $2 JOIN pg_attribute p ON p.attrelid = c.oid AND p.attnum = confkey[1] JOIN pg_attribute "
-        "f ON f.attrelid = conrelid AND f.attnum = conkey[1] WHERE c.oid = $1 AND relrowsecurity",
-        {table.id, each});
-    if (guarded.empty()) continue;
-    // Who does not see a row does not see what is attached to it.
-    connection.run("DROP POLICY IF EXISTS of_rows ON " + attachments.quoted() +
-                   "; CREATE POLICY of_rows ON " + attachments.quoted() + " USING (EXISTS (SELECT FROM " +
-                   table.quoted() + " AS rows WHERE rows." + guarded[0].utf8(0) + " = " + guarded[0].utf8(1) +
-                   ")); ALTER TABLE " + attachments.quoted() + " ENABLE ROW LEVEL SECURITY");
-  }
-}
-
-void ServerStore::takeBelongings(Connection& connection, const ServerSchema& old, const ServerSchema& made) {
-  const std::string oldId = std::to_string(old.name.id), newId = std::to_string(made.name.id);
-  renameAttachments(connection, made.name, old.name.table);
-  for (const std::uint32_t each : attachmentsOf(connection, made.name.id)) {
-    const TableName attachments = tableNumbered(connection, each);
-    const Answer key = connection.ask(
-        "SELECT k.conname, a.attname FROM pg_constraint k JOIN pg_attribute a ON attrelid = conrelid AND attnum = "
-        "conkey[1] WHERE contype = 'f' AND conrelid = $1 AND confrelid = $2",
-        {each, made.name.id});
-    if (key.empty()) continue;
-    connection.run("SET CONSTRAINTS ALL IMMEDIATE; ALTER TABLE " + attachments.quoted() +
-                   " DROP CONSTRAINT " + identifier(key[0].bytes(0)) + "; " +
-                   attach(attachments, identifier(key[0].bytes(1)), old.name, old.key.columns[0]));
-    connection.ask("UPDATE qiro_catalog.relationships SET primary_key = $1 WHERE destination = $2",
-                   {old.info.fields[static_cast<std::size_t>(old.info.oid)].name, each});
-  }
-  std::string statements;
-  for (const char* const list : {"metadata", "objects"})
-    statements += std::string("DELETE FROM qiro_catalog.") + list + " WHERE table_id = " + oldId +
-                  "; UPDATE qiro_catalog." + list + " SET table_id = " + oldId +
-                  " WHERE table_id = " + newId + "; ";
-  for (const char* const end : {"origin", "destination"})
-    statements += std::string("UPDATE qiro_catalog.relationships SET ") + end + " = " + oldId + " WHERE " +
-                  end + " = " + newId + "; ";
-  connection.run(statements);
-  shareWithRows(connection, old.name);
-}
-
-std::vector<std::uint32_t> ServerStore::attachmentsOf(Connection& connection, std::uint32_t table) const {
-  std::vector<std::uint32_t> result;
-  if (!hasOwnTables(connection)) return result;
-  for (const AnswerRow row : connection.ask(
-           "SELECT destination::oid FROM qiro_catalog.relationships WHERE origin = $1 AND attachments",
-           {table}))
-    result.push_back(static_cast<std::uint32_t>(row.integer(0)));
-  return result;
 }
 
 namespace {
@@ -223,8 +126,8 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
            "ORDER BY id",
            {kind})) {
     // What is said of an old table is not said of the draft that has its name, and keeps its own.
-    const bool isOfNone = row.isNull(2) || isHidden(row.bytes(1), row.bytes(2));
-    result.push_back({row.text(0), isOfNone ? std::wstring() : fullName(row.bytes(1), row.bytes(2)),
+    const bool isOfNone = row.isNull(2) || names_.standIns().hide(row.bytes(1), row.bytes(2));
+    result.push_back({row.text(0), isOfNone ? std::wstring() : names_.full(row.bytes(1), row.bytes(2)),
                       row.blob(3), row.text(4)});
   }
   return result;
@@ -238,14 +141,14 @@ void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
           comment(connection, tableNumbered(connection, static_cast<std::uint32_t>(row.integer(2))), "");
       }
       if (object.bytes.empty()) return;
-      const auto about = findTable(connection, object.name);
+      const auto about = names_.find(connection, object.name);
       if (about) return note(connection, *about, kind, object);
     }
     if (!hasPlaceFor(connection, L"What belongs to '" + object.name + L"'")) return;
     connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND lower(name) = lower($2)",
                    {kind, object.name});
     if (object.bytes.empty()) return;
-    const auto table = object.table.empty() ? std::nullopt : findTable(connection, object.table);
+    const auto table = object.table.empty() ? std::nullopt : names_.find(connection, object.table);
     connection.ask(
         "INSERT INTO qiro_catalog.objects (kind, name, table_id, value) VALUES ($1, $2, $3, $4)",
         {kind, object.name, table ? Parameter(table->id) : std::nullopt, Parameter::bytes(object.bytes)});
@@ -254,7 +157,7 @@ void ServerStore::keepObject(std::wstring_view kind, const KeptObject& object) {
 
 std::string ServerStore::stateOf(std::wstring_view table) {
   const auto session = this->session();
-  const auto found = findTable(session->connection(), table);
+  const auto found = names_.find(session->connection(), table);
   return found ? std::to_string(found->id) : std::string();
 }
 
@@ -263,7 +166,7 @@ std::wstring ServerStore::metadata(std::wstring_view dataset) {
   const auto session = this->session();
   Connection& connection = session->connection();
   if (!hasOwnTables(connection)) return {};
-  const auto table = findTable(connection, dataset);
+  const auto table = names_.find(connection, dataset);
   const Answer found = connection.ask(
       "SELECT document FROM qiro_catalog.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)",
       {table ? Parameter(table->id) : std::nullopt, table ? std::nullopt : Parameter(dataset)});
@@ -273,7 +176,7 @@ std::wstring ServerStore::metadata(std::wstring_view dataset) {
 void ServerStore::putMetadata(std::wstring_view dataset, std::wstring_view xml) {
   change([&](Connection& connection) {
     if (!hasPlaceFor(connection, L"Metadata")) return;
-    const auto table = findTable(connection, dataset);
+    const auto table = names_.find(connection, dataset);
     const Parameter id = table ? Parameter(table->id) : std::nullopt;
     const Parameter name = table ? std::nullopt : Parameter(dataset);
     connection.ask("DELETE FROM qiro_catalog.metadata WHERE table_id = $1 OR lower(dataset) = lower($2)",

@@ -36,6 +36,18 @@ constexpr const char* shapeNames[] = {"",           "Point",           "LineStri
 
 }  // namespace
 
+// Days alone may have got a time.
+void keepDates(TableInfo& made, const TableInfo& old) {
+  const auto hasTime = [](const FieldInfo& field) {
+    return field.type == qiroFieldTypeDate && field.column != ColumnKind::day;
+  };
+  for (FieldInfo& field : made.fields) {
+    const std::int32_t same = old.find(field.name);
+    const FieldInfo* const its = same < 0 ? nullptr : &old.fields[static_cast<std::size_t>(same)];
+    if (its && hasTime(*its) && hasTime(field)) field.column = its->column;
+  }
+}
+
 RowExchange::RowExchange(Session& session, const ServerSchema& old, const ServerSchema& made)
     : session_(session), connection_(session.connection()), old_(old), made_(made) {
   pairFields();

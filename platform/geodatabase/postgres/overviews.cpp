@@ -1,6 +1,7 @@
 #include "platform/geodatabase/postgres/overviews.h"
 
-#include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/tablerights.h"
 
 namespace qiro::store::postgres {
 
@@ -74,7 +75,7 @@ void ServerStore::removeOverviews(const TiledRaster& raster) {
   change([&](Connection& connection) {
     const TableName whole = tableNumbered(connection, raster.table);
     for (const Overview& overview : overviewsOf(connection, whole))
-      dropTable(connection, overview.table, fromUtf8(overview.table.table));
+      wholeTables(*session()).drop(overview.table, fromUtf8(overview.table.table));
   });
 }
 

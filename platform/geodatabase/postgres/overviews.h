@@ -2,7 +2,7 @@
 // names it. They belong to it: whoever renames or drops the raster does so with them.
 #pragma once
 
-#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/tablename.h"
 
 namespace qiro::store::postgres {
 

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/postgres/datasetnames.h"
 #include "platform/geodatabase/postgres/domainrecords.h"
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/references.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 #include "platform/geodatabase/postgres/tableschema.h"
 #include "platform/geodatabase/store/domaincells.h"
@@ -50,12 +52,12 @@ void addDomainOf(Connection& connection, IJSONObject& object, IDomain* domain) {
   addText(object, L"domain", name);
 }
 
-ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const TableInfo& info) {
+ComPtr<IJSONObject> knownOf(Connection& connection, const DatasetNames& names, const TableInfo& info) {
   const auto known = create<IJSONObject>(CLSID_JSONObject);
   if (info.alias != info.name && !info.name.ends_with(L"." + info.alias))
     addText(*known, L"alias", info.alias);
   if (!info.featureDataset.empty() && makeOwnTables(connection)) {
-    const Parameter id = store.featureDatasetId(connection, info.featureDataset);
+    const Parameter id = names.featureDataset(connection, info.featureDataset);
     addWhole(*known, L"dataset", std::stoi(id.value().value_or("0")));
   }
   if (info.featureType != qiroFTSimple) addWhole(*known, L"featureType", info.featureType);
@@ -94,7 +96,7 @@ void addRules(Connection& connection, IJSONObject& known, const TableInfo& info,
   if (count > 0) check(known.AddArray(L"rules", rules.get()));
 }
 
-ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const FieldInfo& field) {
+ComPtr<IJSONObject> knownOf(Connection& connection, References& references, const FieldInfo& field) {
   const auto known = create<IJSONObject>(CLSID_JSONObject);
   if (field.alias != field.name) addText(*known, L"alias", field.alias);
   constexpr qiroFieldType hidden[] = {qiroFieldTypeGlobalID, qiroFieldTypeRaster, qiroFieldTypeXML};
@@ -114,17 +116,17 @@ ComPtr<IJSONObject> knownOf(ServerStore& store, Connection& connection, const Fi
     // Its column may become one for any shapes.
     const ShapeColumn shape = shapeColumnOf(field.geometry.get());
     check(known->AddLong(L"shapes", shape.type));
-    const Parameter settings = store.references().settingsBeside(connection, shape.reference.get());
+    const Parameter settings = references.settingsBeside(connection, shape.reference.get());
     if (const auto& list = settings.value())  // an array, with its braces
       addText(*known, L"settings", fromUtf8(std::string_view(*list).substr(1, list->size() - 2)));
   }
   return known;
 }
 
-void readTable(ServerStore& store, Connection& connection, ServerSchema& schema, IJSONObject* known) {
+void readTable(Connection& connection, const DatasetNames& names, ServerSchema& schema, IJSONObject* known) {
   TableInfo& info = schema.info;
   info.alias = textIn(known, L"alias");
-  info.featureDataset = store.featureDatasetNumbered(connection, wholeIn(known, L"dataset"));
+  info.featureDataset = names.featureDatasetNumbered(connection, wholeIn(known, L"dataset"));
   info.featureType = static_cast<qiroFeatureType>(wholeIn(known, L"featureType", qiroFTSimple));
   info.rowClass = guidFromText(textIn(known, L"rowClass"));
   info.extensionClass = guidFromText(textIn(known, L"extensionClass"));
@@ -173,24 +175,24 @@ bool isStillTrue(qiroFieldType column, qiroFieldType noted) {
   return column == noted || std::ranges::find(alike, std::pair(column, noted)) != std::end(alike);
 }
 
-void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema) {
+void readOwnSchema(Connection& connection, const DatasetNames& names, ServerSchema& schema) {
   const KnownOfTable known = readKnown(connection, schema.name.id);
   if (known.empty()) return;
   DomainsOfTable domains(connection);
   if (const auto own = known.find(0); own != known.end())
-    readTable(store, connection, schema, own->second.get());
+    readTable(connection, names, schema, own->second.get());
   for (std::size_t i = 0; i < schema.columns.size(); ++i) {
     if (const auto own = known.find(schema.columns[i].number); own != known.end() && own->first > 0)
       readField(schema, i, own->second.get(), domains);
   }
 }
 
-void writeOwnSchema(ServerStore& store, Connection& connection, const TableName& name,
-                    const TableInfo& info) {
-  KnownToWrite known{{L"", knownOf(store, connection, info)}};
+void writeOwnSchema(Connection& connection, const DatasetNames& names, References& references,
+                    const TableName& name, const TableInfo& info) {
+  KnownToWrite known{{L"", knownOf(connection, names, info)}};
   for (const FieldInfo& field : info.fields) {
     if (field.type == qiroFieldTypeOID && field.computed) continue;  // the numbers that rows have here alone
-    auto& own = known[field.name] = knownOf(store, connection, field);
+    auto& own = known[field.name] = knownOf(connection, references, field);
     addRules(connection, *own, info, field);
   }
   writeKnown(connection, name, known);

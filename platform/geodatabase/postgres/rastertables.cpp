@@ -64,8 +64,8 @@ TiledRaster ServerStore::describeRaster(std::wstring_view name) {
   session->together([&] {
     Connection& connection = session->connection();
     // Nobody puts another raster in its place between two questions: who looks at a table keeps it there.
-    connection.run("SELECT FROM " + tableNamed(connection, name).quoted() + " LIMIT 0");
-    raster = describeRaster(connection, tableNamed(connection, name));
+    connection.run("SELECT FROM " + names_.table(connection, name).quoted() + " LIMIT 0");
+    raster = describeRaster(connection, names_.table(connection, name));
   });
   return raster;
 }
@@ -93,7 +93,7 @@ TiledRaster ServerStore::describeRaster(Connection& connection, const TableName&
                       L"have in common."};
   const AnswerRow row = found[0];
   TiledRaster raster;
-  raster.name = fullName(table.owner, table.table);
+  raster.name = names_.full(table.owner, table.table);
   raster.table = table.id;
   raster.column = row.utf8(0);
   raster.srid = static_cast<std::int32_t>(row.integer(1));
@@ -152,13 +152,13 @@ TableName ServerStore::writeTiles(Connection& connection, const TableName& table
   connection.run("CREATE INDEX ON " + table.quoted() + " USING gist (" + postgis + "st_convexhull(" + kTiles +
                  "))");
   addConstraints(connection, table);
-  return tableNamed(connection, fullName(table.owner, table.table));
+  return names_.table(connection, names_.full(table.owner, table.table));
 }
 
 void ServerStore::createRaster(std::wstring_view name, ISpatialReference* reference, const NextTile& next) {
   change([&](Connection& connection) {
     needRasters(connection);
-    const TableName table = newName(connection, name);
+    const TableName table = names_.forNew(connection, name);
     writeTiles(connection, table, reference ? references_.idOf(connection, reference) : 0, next);
   });
 }
@@ -167,7 +167,7 @@ void ServerStore::hideRaster(std::wstring_view name) {
   change([&](Connection& connection) {
     const auto known = create<IJSONObject>(CLSID_JSONObject);
     check(known->AddBoolean(kOfRow, VARIANT_TRUE));
-    writeKnown(connection, tableNamed(connection, name), {{L"", known}});
+    writeKnown(connection, names_.table(connection, name), {{L"", known}});
   });
 }
 
@@ -176,7 +176,7 @@ std::vector<std::wstring> ServerStore::hiddenRasters() {
   std::vector<std::wstring> names;
   for (const auto& [id, known] : findKnown(session->connection(), "\"ofRow\"")) {
     const TableName table = tableNumbered(session->connection(), id);
-    names.push_back(fullName(table.owner, table.table));
+    names.push_back(names_.full(table.owner, table.table));
   }
   return names;
 }
@@ -194,7 +194,7 @@ void ServerStore::keepBeside(std::wstring_view name, const std::string& bytes) {
     if (bytes.empty() && !hasOwnTables(connection)) return;
     // A new raster has no name yet that anybody knows; who hears of it has been told which one it is.
     if (!hasPlaceFor(connection, L"What belongs to the raster beside its cells")) return;
-    const TableName table = tableNamed(connection, name);
+    const TableName table = names_.table(connection, name);
     connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND table_id = $2", {kBeside, table.id});
     if (bytes.empty()) return;
     // Tables change their names, and objects need one that no other has.

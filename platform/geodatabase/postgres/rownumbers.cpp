@@ -47,25 +47,29 @@ std::int64_t RowNumbers::use(const ServerSchema& table, std::int64_t count) {
 }
 
 void RowNumbers::take(const ServerSchema& table, std::int64_t count, std::int64_t least) {
-  constexpr std::int64_t growth = 8, most = 1 << 18;
+  constexpr std::int64_t most = 1 << 18;
   const std::string id = std::to_string(static_cast<std::int32_t>(table.name.id));
   largestNumber(session_, table);  // who changes the table is waited for before others wait behind us
   const Turn turn(session_, id);
   // First the locks: whose lock has gone has his rows in the table.
-  const std::int64_t ofOthers =
-      session_
-          .ask(
-              "SELECT coalesce(max(objid::bigint), 0) FROM pg_locks WHERE locktype = "
-              "'advisory' AND objsubid = 2 AND pid <> pg_backend_pid() AND classid = " +
-              std::to_string(table.name.id) +
-              " AND database = (SELECT oid FROM pg_database WHERE datname = "
-              "current_database())")[0]
-          .integer(0);
+  const Answer locks = session_.ask(
+      "SELECT coalesce(max(objid::bigint) FILTER (WHERE pid <> pg_backend_pid()), 0), coalesce(max(objid::bigint) "
+      "FILTER (WHERE pid = pg_backend_pid()), 0) FROM pg_locks WHERE locktype = 'advisory' AND objsubid = 2 AND "
+      "classid = " +
+      std::to_string(table.name.id) +
+      " AND database = (SELECT oid FROM pg_database WHERE datname = current_database())");
+  const std::int64_t ofOthers = locks[0].integer(0), own = locks[0].integer(1);
   Taken& taken = tables_[table.name.id];
   taken.next = std::max({largestNumber(session_, table) + 1, ofOthers + 1, least, taken.next});
-  taken.end = taken.next + std::max(count, std::min(growth * taken.used, most));
+  const bool areEnough = taken.next + count <= own + 1;  // of those that were taken before
+  taken.end = areEnough ? own + 1 : taken.next + std::max(count, std::min(taken.used, most));
   const std::int64_t last = std::min<std::int64_t>(taken.end - 1, std::numeric_limits<std::int32_t>::max());
-  session_.ask("SELECT pg_try_advisory_xact_lock_shared(" + id + ", " + std::to_string(last) + ")");
+  if (last > own)
+    session_.ask("SELECT pg_try_advisory_xact_lock_shared(" + id + ", " + std::to_string(last) + ")");
+}
+
+void RowNumbers::forgetLocks() {
+  for (auto& [id, taken] : tables_) taken.next = taken.end = 0;
 }
 
 void RowNumbers::goOnBehind(const ServerSchema& table, std::int64_t number) {

@@ -1,8 +1,8 @@
 // Numbers for new rows of tables that give none.
 //
 // A transaction takes some at a time, and others go on behind them without waiting for its end: an advisory lock, which
-// nobody waits for, tells how far its numbers go. Few are left over, as a transaction takes more only when it has used
-// many; and where no other has come, the next one begins with those.
+// nobody waits for, tells how far its numbers go. It takes as many again as it has used: fewer are left over than there
+// are rows, and where no other has come, the next transaction begins with those.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,8 @@ class RowNumbers {
   // Takes `count` numbers or more, from `least` on.
   void take(const ServerSchema& table, std::int64_t count, std::int64_t least = 0);
   void goOnBehind(const ServerSchema& table, std::int64_t number);
-  void forget() { tables_.clear(); }  // locks may have gone
+  void forgetLocks();  // some may have gone
+  void forget() { tables_.clear(); }
 
  private:
   struct Taken {

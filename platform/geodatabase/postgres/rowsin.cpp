@@ -177,7 +177,7 @@ class Writer final : public RowWriter, public UnsentRows {
     const std::int32_t shape = schema_->info.shape;
     if (shape < 0 || takesAnyShapes_ || takes(shapeForm_, row[static_cast<std::size_t>(shape)])) return;
     takesAnyShapes_ = true;
-    if (table_->store().takeAnyShapes(*table_->store().writing(), *schema_)) shapeForm_.kind = 0;
+    if (table_->store().newTables().takeAnyShapes(*table_->store().writing(), *schema_)) shapeForm_.kind = 0;
   }
 
   void clear() noexcept {
@@ -209,8 +209,8 @@ class Writer final : public RowWriter, public UnsentRows {
   // Many rows are on their way while the next ones are made.
   void sendPiece() {
     if (!takesCopies()) return;
-    constexpr std::size_t more = 8;  // rows to come, for which nobody can be asked
-    if (!isCopying_) table_->store().postponeIndexes(*session_, schema_->name);
+    constexpr std::size_t more = 4;  // rows to come, for which nobody can be asked
+    if (!isCopying_) table_->store().newTables().postponeIndexes(*session_, schema_->name);
     numberRows(more);
     if (!isCopying_) {
       session_->push(Session::Names::users);

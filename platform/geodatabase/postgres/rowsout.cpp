@@ -323,7 +323,7 @@ class Reader final : public RowReader, public OpenRows {
       throw Failure{E_INVALIDARG, L"The condition '" + query.where + L"' is not valid: " + failure.words};
     }
     session_->enter(*this);
-    table_->store().enter(*this);
+    table_->store().readers().enter(*this);
     try {
       requireSame(*next_);
     } catch (...) {
@@ -399,7 +399,7 @@ class Reader final : public RowReader, public OpenRows {
 
   std::shared_ptr<Session> leave() {
     session_->leave(*this);
-    table_->store().leave(*this);
+    table_->store().readers().leave(*this);
     return std::exchange(session_, nullptr);
   }
 

@@ -2,6 +2,7 @@
 // case, nothing fails for a division by zero, truths are numbers.
 #pragma once
 
+#include "platform/geodatabase/postgres/serverstore.h"
 #include "platform/geodatabase/postgres/tableschema.h"
 #include "platform/geodatabase/store/typedcondition.h"
 

@@ -16,32 +16,19 @@
 #include <set>
 #include <thread>
 
+#include "platform/geodatabase/postgres/awaitedtables.h"
+#include "platform/geodatabase/postgres/datasetnames.h"
+#include "platform/geodatabase/postgres/newtables.h"
+#include "platform/geodatabase/postgres/opentables.h"
 #include "platform/geodatabase/postgres/references.h"
-#include "platform/geodatabase/postgres/serverlocks.h"
-#include "platform/geodatabase/postgres/session.h"
+#include "platform/geodatabase/postgres/wholetables.h"
 #include "platform/geodatabase/store/rastertables.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/store/tablestates.h"
 
 namespace qiro::store::postgres {
 
-class ServerTable;
-struct ServerSchema;
-
-// A table, and the number that the server knows it by.
-struct TableName {
-  std::uint32_t id = 0;
-  std::string owner;
-  std::string table;
-  std::string kind = "TABLE";  // as statements call it: a view is a table too
-
-  std::string quoted() const { return identifier(owner) + "." + identifier(table); }
-};
-
-// Who has which rights on a table, as statements for another one (takename.cpp). Rights on columns come along
-// where that has them.
-std::string rightsOf(Connection& connection, const TableName& old, const TableName& draft,
-                     bool withPolicies = true);
+class PlaceTaking;
 
 class ServerStore final : public WorkspaceStore,
                           public TableStates,
@@ -134,34 +121,10 @@ class ServerStore final : public WorkspaceStore,
   std::uint64_t lockPeriod() const;
   // A change of schema, done as a whole or not at all.
   void change(const std::function<void(Connection&)>& steps);
-  // A table that this program has just made gets its indexes behind its first rows, when these are many.
-  void postponeIndexes(Session& session, const TableName& table);
-  // The same table has a column for what its class should hold, and others may bring curves: then it becomes
-  // one for any shapes. Answers whether it is one now.
-  bool takeAnyShapes(Session& session, const ServerSchema& schema);
-  // Before a table changes, this thread's readers let go of it; the server waits for those of others.
-  void enter(OpenRows& rows);
-  void leave(OpenRows& rows);
-  void stopReaders(std::uint32_t table);
-
-  std::wstring fullName(std::string_view owner, std::string_view name) const;
-  // A name may mean a draft to this process (standins.h): then the old table is hidden, and no list shows it.
-  bool isHidden(std::string_view owner, std::string_view name) const;
-  // Finds a table by its full name or the end of it; letter case decides only between several.
-  std::optional<TableName> findTable(Connection& connection, std::wstring_view name) const;
-  TableName tableNamed(Connection& connection, std::wstring_view name) const;  // throws when missing
-  // When it is gone, the one that has its name by now.
-  TableName tableNumbered(Connection& connection, std::uint32_t id, std::wstring_view name = {}) const;
-  // What the server would call a new dataset, with its owner; throws when it has no room for the name.
-  TableName checkedName(Connection& connection, std::wstring_view name) const;
-  // The name of a dataset that is about to be made; throws when it is taken.
-  TableName newName(Connection& connection, std::wstring_view name) const;
-  // Null for an empty name; throws when missing.
-  Parameter featureDatasetId(Connection& connection, std::wstring_view name) const;
-  std::wstring featureDatasetNumbered(Connection& connection,
-                                      std::int32_t id) const;  // empty for none
-  // The column that will be the key of a table which this thread's transaction has made; empty for others.
-  std::string awaitedKey(std::uint32_t table) const;
+  // Before a table changes, the thread's readers let go of it.
+  OpenReaders& readers() { return readers_; }
+  NewTables& newTables() { return new_; }
+  const DatasetNames& names() const { return names_; }
   References& references() { return references_; }
   // Counts up when this program may have changed a schema.
   std::uint64_t generation() const { return generation_; }
@@ -169,65 +132,36 @@ class ServerStore final : public WorkspaceStore,
  private:
   class Turn;
 
-  // The same as long as no name means a draft.
-  std::wstring fullNameOnServer(std::string_view owner, std::string_view name) const;
-  std::optional<TableName> findOnServer(Connection& connection, std::wstring_view name) const;
-  TableName placeFor(Connection& connection, std::wstring_view name) const;
-
   std::shared_ptr<Session> ownSession() const;         // of this thread's transaction, else null
   void keep(const std::shared_ptr<Session>& session);  // for this thread, while its transaction is open
   std::unique_ptr<Session> takeFree();                 // null for none
   void giveBack(std::unique_ptr<Session> session);
-  // Of all tables and whatever else there is, or of those that are called like one of some names.
-  struct Called {
-    std::vector<std::string> names;
-    bool isInAnyCase = false;  // the names are in small letters
-  };
-  std::vector<DatasetInfo> readDatasets(Connection& connection, const Called* called = nullptr) const;
-  Parameter relationshipId(Connection& connection, std::wstring_view name) const;
-  std::vector<std::uint32_t> attachmentsOf(Connection& connection, std::uint32_t table) const;
-  std::shared_ptr<ServerTable> openTable(std::uint32_t id) const;  // null where nobody has it open
-  void unfollowTables();
   TiledRaster describeRaster(Connection& connection, const TableName& table);
   // A new table of tiles, with the constraints that tell what they have in common.
   TableName writeTiles(Connection& connection, const TableName& table, std::int32_t srid,
                        const NextTile& next) const;
-  TableName hold(Connection& connection, std::wstring_view name,
-                 const char* mode);                                        // until the transaction ends
   std::shared_ptr<const ServerSchema> awaitedFor(const TableName& draft);  // null where it is for none
-  void refuseReplacing(Connection& connection, const TableName& table) const;
-  void refuseReferred(Connection& connection, const TableName& table) const;
-  void takeName(Connection& connection, const TableName& next, std::wstring_view name,
-                std::wstring_view aside);
-  std::optional<TableName> exchangeRows(Connection& connection, const TableName& next,
-                                        std::wstring_view name);
-  // Attachments, metadata and relationships of a new table become those of the one that has its rows.
-  void takeBelongings(Connection& connection, const ServerSchema& old, const ServerSchema& made);
-  // Attachments have the owner and the rights of the rows that they belong to.
-  void shareWithRows(Connection& connection, const TableName& table);
-  void renameAttachments(Connection& connection, const TableName& table, const std::string& newName);
-  void dropAttachments(Connection& connection, const TableName& table);
-  void dropTable(Connection& connection, const TableName& table, std::wstring_view name);
-  void renameTable(Connection& connection, const TableName& table, const std::string& newName);
+  // Within the session's transaction.
+  WholeTables wholeTables(Session& session);
+  PlaceTaking placeTaking(Session& session);
 
   const ServerLogin login_;
   const std::string connectionFile_;  // which one it was, and when it was written
   ServerInfo info_;
   std::wstring identity_;
+  DatasetNames names_;
   ServerLocks locks_;
   References references_;
+  OpenTables open_;
+  OpenReaders readers_;
+  NewTables new_;
+  AwaitedTables awaited_;
   std::atomic<std::uint64_t> generation_ = 1;
   std::atomic<bool> hasCleared_ = false;  // notes of dropped tables, since it was opened
   mutable std::mutex mutex_;              // for what follows
   std::vector<std::unique_ptr<Session>> free_;
   std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
-  std::vector<OpenRows*> readers_;
-  std::set<std::uint32_t> made_;               // tables that were made here
-  std::set<std::uint32_t> awaitedInVain_;      // others were changing them
-  std::map<std::uint32_t, NewIndexes> empty_;  // those of them that nobody has written to
-  std::map<std::uint32_t, std::weak_ptr<ServerTable>> tables_;
-  // Tables that drafts are for, until these are made.
-  std::map<std::string, std::shared_ptr<const ServerSchema>> awaited_;
+  std::set<std::uint32_t> awaitedInVain_;  // others were changing them
 };
 
 }  // namespace qiro::store::postgres

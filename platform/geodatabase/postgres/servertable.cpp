@@ -99,7 +99,7 @@ ServerTable::ServerTable(std::shared_ptr<ServerStore> store, const TableName& na
     : store_(std::move(store)),
       id_(name.id),
       openedAs_(name.quoted()),
-      name_(store_->fullName(name.owner, name.table)) {
+      name_(store_->names().full(name.owner, name.table)) {
   opened_ = schema()->identity;
   store_->schemaLocks().opened(id_);
 }
@@ -119,7 +119,7 @@ std::shared_ptr<const ServerSchema> ServerTable::schema() {
   const bool holds = schema_ && !*schema_->isOutdated;
   if (holds && generation == generation_ && now - lookedAt_ < trust) return schema_;
   const auto session = store_->session();
-  const auto read = [&] { readSchema(session->connection()); };
+  const auto read = [&] { readSchema(*session); };
   for (bool isRead = false; !isRead;) {
     try {
       // What cannot be read must not end the caller's transaction.
@@ -139,17 +139,18 @@ std::shared_ptr<const ServerSchema> ServerTable::schema() {
 
 // Somebody may put another table in the place of this one while it is read.
 bool ServerTable::isReplaced(Session& session) const {
-  return store_->tableNumbered(session.connection(), id_, name_).id != id_;
+  return store_->names().numbered(session.connection(), id_, name_).id != id_;
 }
 
-void ServerTable::readSchema(Connection& connection) {
+void ServerTable::readSchema(Session& session) {
+  Connection& connection = session.connection();
   Version version = versionOf(connection, id_, openedAs_);
   isNameTaken_ = version.isNameTaken;
   // A draft is called by another name as long as its run lasts.
   const bool isCalledSo =
-      schema_ && schema_->info.name == store_->fullName(schema_->name.owner, schema_->name.table);
+      schema_ && schema_->info.name == store_->names().full(schema_->name.owner, schema_->name.table);
   if (isCalledSo && version.text == version_ && !*schema_->isOutdated) return;
-  const TableName name = store_->tableNumbered(connection, id_, name_);
+  const TableName name = store_->names().numbered(connection, id_, name_);
   if (name.id != id_) {  // somebody has dropped it and made it anew
     if (schema_) store_->schemaLocks().closed(id_);
     id_ = name.id;
@@ -157,8 +158,8 @@ void ServerTable::readSchema(Connection& connection) {
     version = versionOf(connection, id_, openedAs_);
   }
   if (openedAs_.empty()) openedAs_ = name.quoted();
-  auto schema =
-      std::make_shared<const ServerSchema>(readTableSchema(*store_, connection, name, schema_.get()));
+  auto schema = std::make_shared<const ServerSchema>(
+      readTableSchema(session, store_->names(), store_->references(), name, schema_.get()));
   std::erase_if(earlier_, [](const auto& each) { return each.expired(); });
   if (schema_) earlier_.push_back(schema_);
   schema_ = std::move(schema);

@@ -3,6 +3,7 @@
 
 #include <chrono>
 
+#include "platform/geodatabase/postgres/serverstore.h"
 #include "platform/geodatabase/postgres/tableschema.h"
 
 namespace qiro::store::postgres {
@@ -48,7 +49,7 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   void moveTo(const TableName& name);
 
  private:
-  void readSchema(Connection& connection);  // unless it is the same
+  void readSchema(Session& session);  // unless it is the same
   // Writes for this thread, which hears first what became of its earlier changes. What fails leaves no
   // transaction open that nobody has begun.
   void write(const std::function<void(Session&, const std::shared_ptr<Author>&)>& steps);

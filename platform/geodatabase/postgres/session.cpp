@@ -27,7 +27,7 @@ void Session::tellAll(const std::exception_ptr& news) {
 void Session::beginLockPeriod() {
   static std::atomic<std::uint64_t> periods = 0;
   lockPeriod_ = ++periods;
-  numbers_.forget();
+  numbers_.forgetLocks();
 }
 
 void Session::push(Names names) {
@@ -35,7 +35,7 @@ void Session::push(Names names) {
   const bool isOther = names == Names::users && usersLevel_ == 0;
   connection_.run((depth_ == 0 ? "BEGIN" : "SAVEPOINT level" + std::to_string(depth_)) +
                   (isOther ? "; " + connection_.asUser() : ""));
-  if (depth_ == 0) beginLockPeriod();
+  if (depth_ == 0) beginLockPeriod(), numbers_.forget();
   ++depth_;
   if (isOther) usersLevel_ = depth_;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/momentarytruth.h"
+#include "platform/geodatabase/postgres/references.h"
 
 namespace qiro::store::postgres {
 namespace {

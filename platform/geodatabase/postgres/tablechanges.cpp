@@ -39,7 +39,7 @@ std::string indexName(const ServerSchema& schema, const std::wstring& name) {
 void ServerTable::changeSchema(const std::function<void(Connection&, const ServerSchema&)>& steps) {
   const auto current = schema();
   store_->schemaLocks().refuseExcluded(id_, current->info.name);
-  store_->stopReaders(id_);
+  store_->readers().stop(id_);
   store_->change([&](Connection& connection) { steps(connection, *current); });
 }
 
@@ -59,7 +59,7 @@ void ServerTable::addField(const FieldInfo& field) {
                                         identifier(field.name) + " DROP DEFAULT");
     TableInfo info = current.info;
     info.fields.push_back(field);
-    writeOwnSchema(*store_, connection, current.name, info);
+    writeOwnSchema(connection, store_->names(), store_->references(), current.name, info);
   });
 }
 
@@ -81,7 +81,7 @@ void ServerTable::alter(const TableInfo& info) {
   store_->change([&](Connection& connection) {
     const bool hasDomain = std::ranges::any_of(info.fields, [](const auto& field) { return !!field.domain; });
     if (hasDomain && !hasPlaceFor(connection, L"What is said of '" + current->info.name + L"'")) return;
-    writeOwnSchema(*store_, connection, current->name, info);
+    writeOwnSchema(connection, store_->names(), store_->references(), current->name, info);
   });
 }
 
@@ -100,7 +100,7 @@ void ServerTable::setReference(ISpatialReference* reference) {
     ShapeColumn changed = current.shape;
     changed.reference = ComPtr<ISpatialReference>(reference);
     info.fields[static_cast<std::size_t>(info.shape)].geometry = definitionOf(changed);
-    writeOwnSchema(*store_, connection, current.name, info);
+    writeOwnSchema(connection, store_->names(), store_->references(), current.name, info);
   });
 }
 

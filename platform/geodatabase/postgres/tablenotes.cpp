@@ -42,7 +42,7 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
   if (table.empty()) return {};
   std::vector<Note> result = WorkspaceStore::notes(table);
   const auto session = this->session();
-  const auto name = findTable(session->connection(), table);
+  const auto name = names_.find(session->connection(), table);
   if (!name) return result;  // rows that are made of a table's have no table of their own
   for (const AnswerRow row : session->connection().ask(selectNotes, {name->id, kOwnLine, kKnownLine})) {
     const std::string kind = row.utf8(0);
@@ -63,7 +63,7 @@ std::vector<Note> ServerStore::notes(std::wstring_view table) {
 // Titles go along as aliases.
 void ServerStore::keepNotes(std::wstring_view table, std::vector<Note>& notes) {
   change([&](Connection& connection) {
-    const TableName name = tableNamed(connection, table);
+    const TableName name = names_.table(connection, table);
     std::string comments;
     const auto known = [&](const std::wstring& field) {
       const Answer line = connection.ask(

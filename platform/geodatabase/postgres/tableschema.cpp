@@ -4,8 +4,10 @@
 #include <map>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/postgres/datasetnames.h"
 #include "platform/geodatabase/postgres/domainrecords.h"
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/references.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
 #include "platform/geodatabase/store/domaincells.h"
 #include "platform/geodatabase/store/replacedtable.h"
@@ -241,26 +243,27 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<NamedRo
 
 }  // namespace
 
-ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name,
-                             const ServerSchema* before) {
+ServerSchema readTableSchema(Session& session, const DatasetNames& names, References& references,
+                             const TableName& name, const ServerSchema* before) {
+  Connection& connection = session.connection();
   ServerSchema schema;
   schema.name = name;
   schema.identity.table = name.id;
   schema.info.id = static_cast<std::int32_t>(name.id);
-  schema.info.name = store.fullName(name.owner, name.table);
+  schema.info.name = names.full(name.owner, name.table);
   ShapeDeclaration shape;
   readColumns(connection, schema, shape);
   const Facts facts = readFacts(connection, schema);  // and the table is still there: these are all columns
   const bool hasKey = !schema.key.columns.empty();
   if (!hasKey) schema.info.oid = idOfBefore(schema, before);
-  if (const std::string awaited = store.awaitedKey(name.id); !hasKey && !awaited.empty()) {
+  if (const std::string awaited = session.awaitedKey(name.id); !hasKey && !awaited.empty()) {
     const auto column = std::ranges::find(schema.columns, awaited, &ServerColumn::name);
     if (column != schema.columns.end())
       schema.info.oid = static_cast<std::int32_t>(column - schema.columns.begin());
   }
   if (schema.info.oid >= 0 && (facts.hasChildren || !fitsObjectIds(connection, schema))) schema.info.oid = -1;
-  if (schema.info.shape >= 0) readShapeColumn(store.references(), connection, shape, schema);
-  readOwnSchema(store, connection, schema);
+  if (schema.info.shape >= 0) readShapeColumn(references, connection, shape, schema);
+  readOwnSchema(connection, names, schema);
   settleKey(schema, facts, before ? before->key.numbers : nullptr);
   if (schema.info.shape >= 0)
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
@@ -373,12 +376,12 @@ void tellLost(Connection& connection, const TableInfo& info) {
 
 }  // namespace
 
-NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
-                            const TableInfo& info) {
+NewIndexes writeTableSchema(Connection& connection, const DatasetNames& names, References& references,
+                            TableName& name, const TableInfo& info) {
   const FieldInfo* const shapeField =
       info.shape < 0 ? nullptr : &info.fields[static_cast<std::size_t>(info.shape)];
   const ShapeColumn shape = shapeField ? shapeColumnOf(shapeField->geometry.get()) : ShapeColumn{};
-  const std::int32_t reference = shapeField ? store.references().idOf(connection, shape.reference.get()) : 0;
+  const std::int32_t reference = shapeField ? references.idOf(connection, shape.reference.get()) : 0;
   std::string columns;
   for (const FieldInfo& field : info.fields)
     columns +=
@@ -391,7 +394,7 @@ NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableNam
     forgetTable(connection, name.id);
   else
     tellLost(connection, info);
-  writeOwnSchema(store, connection, name, info);
+  writeOwnSchema(connection, names, references, name, info);
   return {name.id,
           identifier(info.fields[static_cast<std::size_t>(info.oid)].name),
           shapeField ? identifier(shapeField->name) : "",

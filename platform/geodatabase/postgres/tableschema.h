@@ -6,7 +6,8 @@
 
 #include "platform/geodatabase/postgres/columntypes.h"
 #include "platform/geodatabase/postgres/rowkey.h"
-#include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/postgres/session.h"
+#include "platform/geodatabase/postgres/tablename.h"
 
 namespace qiro::store::postgres {
 
@@ -43,6 +44,8 @@ enum class NewIds : std::uint8_t {
   counted        // nobody gives any: they go on from the last one
 };
 
+class DatasetNames;
+class References;
 class SystemsOfShapes;
 
 // What makes a table the one that somebody opened, whatever its name and those of its columns are by now.
@@ -99,8 +102,8 @@ struct ShapeDeclaration {
 };
 
 // `before` is what an open table was: its rows keep their ids.
-ServerSchema readTableSchema(ServerStore& store, Connection& connection, const TableName& name,
-                             const ServerSchema* before = nullptr);
+ServerSchema readTableSchema(Session& session, const DatasetNames& names, References& references,
+                             const TableName& name, const ServerSchema* before = nullptr);
 // Statements call a table by its name. Behind one that has changed rows, in its savepoint, this asks whether
 // they were those of the table that the schema was read from, with the same columns and key, and throws
 // otherwise. The statement's lock keeps the answer true.
@@ -113,12 +116,13 @@ void explainFailure(Connection& connection, const ServerSchema& schema);
 [[noreturn]] void refuseUnknownRows(const ServerSchema& schema);  // without a key, and others by now
 [[noreturn]] void refuseTwins(const ServerSchema& schema);        // one row was meant, several hold the same
 // Creates the table without its indexes.
-NewIndexes writeTableSchema(ServerStore& store, Connection& connection, TableName& name,
-                            const TableInfo& info);
+NewIndexes writeTableSchema(Connection& connection, const DatasetNames& names, References& references,
+                            TableName& name, const TableInfo& info);
 
 // What the server does not know: aliases, defaults, domains, subtypes, class ids.
-void readOwnSchema(ServerStore& store, Connection& connection, ServerSchema& schema);
-void writeOwnSchema(ServerStore& store, Connection& connection, const TableName& name, const TableInfo& info);
+void readOwnSchema(Connection& connection, const DatasetNames& names, ServerSchema& schema);
+void writeOwnSchema(Connection& connection, const DatasetNames& names, References& references,
+                    const TableName& name, const TableInfo& info);
 // Whether a column may still be the field that it was noted as.
 bool isStillTrue(qiroFieldType column, qiroFieldType noted);
 

@@ -1,23 +1,21 @@
-// A new table takes the place of another one: where something hangs on that, it stays, and its rows are
-// exchanged (exchangerows.h). Else the new one gets its name (takename.cpp).
+#include "platform/geodatabase/postgres/takeplace.h"
+
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/postgres/attachments.h"
 #include "platform/geodatabase/postgres/exchangerows.h"
 #include "platform/geodatabase/postgres/owntables.h"
-#include "platform/geodatabase/postgres/rowaccess.h"
-#include "platform/geodatabase/postgres/servertable.h"
-#include "platform/geodatabase/postgres/standins.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
 
 namespace qiro::store::postgres {
 
 // Keys of other tables lead to rows that go, tables that inherit from it keep it from going, and those that
 // it inherits from or is a part of would lose its rows. Attachments go with it.
-void ServerStore::refuseReferred(Connection& connection, const TableName& table) const {
+void PlaceTaking::refuseReferred(const TableName& table) const {
   std::vector<std::string> own = {std::to_string(table.id)};
-  for (const std::uint32_t each : attachmentsOf(connection, table.id)) own.push_back(std::to_string(each));
-  const Answer found = connection.ask(
+  for (const std::uint32_t each : attachmentsOf(connection_, table.id)) own.push_back(std::to_string(each));
+  const Answer found = connection_.ask(
       "SELECT conrelid::regclass FROM pg_constraint WHERE contype = 'f' AND confrelid = $1 AND conrelid <> "
       "ALL ($2::oid[]) UNION ALL SELECT inhrelid::regclass FROM pg_inherits WHERE inhparent = $1 UNION ALL SELECT "
       "inhparent::regclass FROM pg_inherits WHERE inhrelid = $1 LIMIT 1",
@@ -28,9 +26,9 @@ void ServerStore::refuseReferred(Connection& connection, const TableName& table)
 }
 
 // What would be refused at the end of the work.
-void ServerStore::refuseReplacing(Connection& connection, const TableName& table) const {
-  const std::wstring refusal = L"'" + fullName(table.owner, table.table) + L"' cannot be overwritten: ";
-  const Answer found = connection.ask(
+void PlaceTaking::refuseReplacing(const TableName& table) const {
+  const std::wstring refusal = L"'" + names_.full(table.owner, table.table) + L"' cannot be overwritten: ";
+  const Answer found = connection_.ask(
       "SELECT pg_has_role(relowner, 'USAGE'), pg_get_userbyid(relowner), row_security_active(oid) FROM pg_class WHERE "
       "oid = $1",
       {table.id});
@@ -39,80 +37,44 @@ void ServerStore::refuseReplacing(Connection& connection, const TableName& table
     throw Failure{E_ACCESSDENIED, refusal + L"it belongs to '" + found[0].text(1) + L"'."};
   if (found[0].truth(2))
     throw Failure{E_ACCESSDENIED, refusal + L"its row security may hide some of its rows from you."};
-  refuseReferred(connection, table);
+  refuseReferred(table);
 }
 
-void ServerStore::testReplacing(std::wstring_view name, std::wstring_view draft) {
-  const auto session = this->session();
-  Connection& connection = session->connection();
-  const auto tableNow = [&] { return findTable(connection, name); };
+std::shared_ptr<const ServerSchema> PlaceTaking::test(std::wstring_view name) const {
+  const auto tableNow = [&] { return names_.find(connection_, name); };
   for (auto table = tableNow(); table && table->kind == "TABLE";) {
-    refuseReplacing(connection, *table);
+    refuseReplacing(*table);
     try {
-      auto old = std::make_shared<const ServerSchema>(readTableSchema(*this, connection, *table));
-      const std::lock_guard lock(mutex_);
-      awaited_[toUtf8(draft.substr(draft.rfind(L'.') + 1))] = std::move(old);
-      return;
+      return std::make_shared<const ServerSchema>(schemaOf(*table));
     } catch (const Failure&) {  // perhaps a colleague has just replaced it: then it is his that is replaced
       const auto next = tableNow();
       if (next && next->id == table->id) throw;
       table = next;
     }
   }
+  return nullptr;
 }
 
-// The old table itself is left alone: others would wait for the end of the transaction. A tool may delete a draft
-// that stands for a name, and make it again.
-std::shared_ptr<const ServerSchema> ServerStore::awaitedFor(const TableName& draft) {
-  const bool mayComeAgain = StandIns::on(identity_).nameFor(draft.owner, draft.table).has_value();
-  const std::lock_guard lock(mutex_);
-  const auto found = awaited_.find(draft.table);
-  if (found == awaited_.end()) return nullptr;
-  auto old = found->second;
-  if (!mayComeAgain) awaited_.erase(found);
-  return old;
+std::optional<TableName> PlaceTaking::take(const TableName& made, std::wstring_view name,
+                                           std::wstring_view aside) const {
+  auto place = aside.empty() ? exchangeRows(made, name) : std::nullopt;
+  if (!place) takeName(made, name, aside);
+  return place;
 }
 
-// Days alone may have got a time.
-void keepDates(TableInfo& made, const TableInfo& old) {
-  const auto hasTime = [](const FieldInfo& field) {
-    return field.type == qiroFieldTypeDate && field.column != ColumnKind::day;
-  };
-  for (FieldInfo& field : made.fields) {
-    const std::int32_t same = old.find(field.name);
-    const FieldInfo* const its = same < 0 ? nullptr : &old.fields[static_cast<std::size_t>(same)];
-    if (its && hasTime(*its) && hasTime(field)) field.column = its->column;
-  }
+ServerSchema PlaceTaking::schemaOf(const TableName& table) const {
+  return readTableSchema(session_, names_, references_, table);
 }
 
 // Whoever else is about to replace the table comes first: then it is his that is replaced.
-TableName ServerStore::hold(Connection& connection, std::wstring_view name, const char* mode) {
-  for (TableName table = tableNamed(connection, name);;) {
-    locks_.refuseExcluded(table.id, name);
-    stopReaders(table.id);
-    if (table.kind == "TABLE") lockInTries(*session(), table, mode);
-    const TableName now = tableNamed(connection, name);
+TableName PlaceTaking::hold(std::wstring_view name, const char* mode) const {
+  for (TableName table = names_.table(connection_, name);;) {
+    tables_.free(table, name);
+    if (table.kind == "TABLE") lockInTries(session_, table, mode);
+    const TableName now = names_.table(connection_, name);
     if (now.id == table.id) return now;
     table = now;
   }
-}
-
-void ServerStore::takePlace(std::wstring_view draft, std::wstring_view name, std::wstring_view aside) {
-  std::optional<TableName> place;
-  std::shared_ptr<ServerTable> open;
-  change([&](Connection& connection) {
-    const TableName made = tableNamed(connection, draft);
-    if (aside.empty()) place = exchangeRows(connection, made, name);
-    if (!place) return takeName(connection, made, name, aside);
-    open = openTable(made.id);
-  });
-  ++replacementsHere();
-  if (!open) return;
-  {
-    const std::lock_guard lock(mutex_);
-    tables_[place->id] = open;
-  }
-  open->moveTo(*place);
 }
 
 namespace {
@@ -193,35 +155,32 @@ void takeKnown(Connection& connection, const ServerSchema& old, const ServerSche
 }  // namespace
 
 // Nothing where the new table may have the name: nobody would lose anything by that, or wait for it.
-std::optional<TableName> ServerStore::exchangeRows(Connection& connection, const TableName& next,
-                                                   std::wstring_view name) {
+std::optional<TableName> PlaceTaking::exchangeRows(const TableName& next, std::wstring_view name) const {
   constexpr int ownTransaction = 2;  // that of the new data, and the one of this change
-  const ServerSchema made = readTableSchema(*this, connection, next);
-  const TableName there = tableNamed(connection, name);
+  const ServerSchema made = schemaOf(next);
+  const TableName there = names_.table(connection_, name);
   if (isOfTiles(made) || there.kind != "TABLE") return {};
-  refuseReplacing(connection, there);
-  const auto session = this->session();
-  stopReaders(there.id);
+  refuseReplacing(there);
+  tables_.stopReaders(there);
   try {
-    session->together([&] {
-      if (RowExchange(*session, readTableSchema(*this, connection, there), made).changesFields())
-        awaitReaders(*session, there);
-      for (const std::uint32_t each : attachmentsOf(connection, there.id))
-        awaitReaders(*session, tableNumbered(connection, each));
+    session_.together([&] {
+      if (RowExchange(session_, schemaOf(there), made).changesFields()) awaitReaders(session_, there);
+      for (const std::uint32_t each : attachmentsOf(connection_, there.id))
+        awaitReaders(session_, tableNumbered(connection_, each));
     });
   } catch (const Failure& failure) {  // perhaps a colleague has just replaced it: then his is held
-    if (connection.isLost() || failure.code == HRESULT_FROM_WIN32(33)) throw;
+    if (connection_.isLost() || failure.code == HRESULT_FROM_WIN32(33)) throw;
   }
-  const TableName place = hold(connection, name, "EXCLUSIVE");
-  refuseReplacing(connection, place);
-  const ServerSchema old = readTableSchema(*this, connection, place);
-  RowExchange exchange(*session, old, made);
-  if (!exchange.isNeeded() && session->depth() <= ownTransaction && takeAlone(*session, place)) return {};
-  dropAttachments(connection, place);
+  const TableName place = hold(name, "EXCLUSIVE");
+  refuseReplacing(place);
+  const ServerSchema old = schemaOf(place);
+  RowExchange exchange(session_, old, made);
+  if (!exchange.isNeeded() && session_.depth() <= ownTransaction && takeAlone(session_, place)) return {};
+  tables_.dropAttachments(place);
   exchange.run();
-  takeKnown(connection, old, made, exchange);
-  if (hasOwnTables(connection)) takeBelongings(connection, old, made);
-  dropTable(connection, next, name);
+  takeKnown(connection_, old, made, exchange);
+  if (hasOwnTables(connection_)) takeBelongings(connection_, old, made);
+  tables_.drop(next, name);
   return place;
 }
 

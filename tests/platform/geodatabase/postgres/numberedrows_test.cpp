@@ -189,6 +189,28 @@ TEST_F(NumberedRowsOnServer, AreRefusedForOtherValues) {
   EXPECT_EQ(ask("SELECT string_agg(name, '' ORDER BY name) FROM signs WHERE id > 8"), "ace");
 }
 
+// The server has room for some thousand locks.
+TEST_F(NumberedRowsOnServer, NeedFewLocksHoweverManyAreRefused) {
+  makeSigns("INSERT INTO signs VALUES (2, 'x')");
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"signs", table.out()));
+  ASSERT_OK(transaction->StartTransaction());
+  {
+    Signs own(table);
+    for (int i = 0; i < 100; ++i) {
+      ASSERT_OK(setValue(own.row.get(), L"name", Variant(std::to_wstring(i).c_str())));
+      ASSERT_OK(own.cursor->InsertRow(own.row.get(), Variant().out()));
+      EXPECT_LT(own.cursor->InsertRow(own.row.get(), Variant().out()), 0);
+      pendingError();
+    }
+    EXPECT_LT(std::stoi(ask("SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND objsubid = 2")),
+              20);
+  }
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(ask("SELECT count(*), max(id) < 400 FROM signs"), "102|t");
+}
+
 TEST_F(NumberedRowsOnServer, OfManyWritersAllArrive) {
   constexpr int writers = 4, rounds = 15;
   makeSigns("ALTER TABLE signs DROP CONSTRAINT signs_name_key");
