@@ -7,6 +7,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/text/errortext.h"
@@ -166,6 +167,7 @@ HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable**
   RETURN_IF_FAILED(GetFieldsFromLayerDef(m_layerDefinition.get(), fields.out(), nullptr, shape.out()));
   RETURN_IF_FAILED(GetUniqueTableName(m_scratchWorkspace.get(),
                                       textIn(m_layerDefinition.get(), L"name").c_str(), name.out()));
+  LateIndexes indexes(*m_scratchWorkspace);  // batches would come into one row by row
   std::unique_ptr<FeatureTable> rows;
   const HRESULT made =
       answer([&] { rows = std::make_unique<FeatureTable>(*m_scratchWorkspace, name.c_str(), *fields); });
@@ -186,6 +188,7 @@ HRESULT HostedGPInputLayer::downloadRows(std::vector<std::int64_t> ids, ITable**
       check(downloadBatch({first, first + static_cast<std::ptrdiff_t>(std::min(batch, ids.size() - begin))},
                           *rows, shape != nullptr, end));
     }
+    indexes.make();
     return rows->table().copyTo(table);
   });
 }
