@@ -159,7 +159,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
     updateStatement_.bind(place, values[i].isNull() ? values[i] : updatedFitter_->stored(values[i], box));
   }
   store_->database().writeHeldRows();
-  updateStatement_.bind(static_cast<int>(values.size()) + 1, id).run();
+  write(updateStatement_.bind(static_cast<int>(values.size()) + 1, id));
   if (store_->database().changes() == 0) {
     throw Failure{E_FAIL,
                   L"The row " + std::to_wstring(id) + L" of '" + name_ + L"' does not exist any more."};
@@ -177,7 +177,7 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   const auto erase = [&] {
     Statement statement = store_->database().prepare("DELETE FROM " + identifier(current->name) + " WHERE " +
                                                      current->key + " = ?");
-    for (const std::int64_t id : ids) statement.bind(1, id).run();
+    for (const std::int64_t id : ids) write(statement.bind(1, id));
   };
   if (current->index) {
     if (current->index->removesSoon(ids.size())) store_->enlist(current->index);
@@ -186,6 +186,27 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
     erase();
   }
   noteChange({});
+}
+
+void GeoPackageTable::write(Statement& statement) {
+  Database& database = store_->database();
+  const auto current = schema();
+  std::optional<bool>& keepsRefused = *current->keepsRefused;
+  if (!keepsRefused) {
+    Statement trigger = database.prepare(
+        "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?) AND "
+        "sql LIKE '%RAISE%FAIL%'");
+    keepsRefused = trigger.bind(1, Cell::text(current->name)).step();
+  }
+  if (!*keepsRefused) return statement.run();
+  database.run("SAVEPOINT refused");
+  try {
+    statement.run();
+  } catch (...) {
+    if (database.inTransaction()) database.run("ROLLBACK TO refused; RELEASE refused");
+    throw;
+  }
+  database.run("RELEASE refused");
 }
 
 void GeoPackageTable::inserted(const TableSchema& schema, std::int64_t id, const Box& box) {

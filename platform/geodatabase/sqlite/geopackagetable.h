@@ -46,6 +46,8 @@ class GeoPackageTable final : public TableStore,
   std::shared_ptr<const TableSchema> schemaOfRows();
   void renamed(std::wstring_view name);
 
+  // Runs a statement that changes rows. Where a trigger refuses them by RAISE(FAIL), they would stay changed.
+  void write(Statement& statement);
   // Told of every row that a writer inserts, with the box of its shape.
   void inserted(const TableSchema& schema, std::int64_t id, const Box& box);
 

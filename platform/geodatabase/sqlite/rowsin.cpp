@@ -186,37 +186,7 @@ class Writer final : public RowWriter, public HeldRows {
     for (std::size_t i = 0; i < values.size(); ++i) {
       if (left_.empty() || !left_[i]) statement_.bind(static_cast<int>(i) + 1, values[i]);
     }
-    if (mayKeepRefused_) database_.prepare("SAVEPOINT refused").run();
-    const std::int64_t before = database_.lastId();
-    try {
-      statement_.run();
-    } catch (...) {
-      statement_.reset();
-      if (database_.inTransaction()) takeBackRefused(before);
-      throw;
-    }
-    if (mayKeepRefused_) database_.prepare("RELEASE refused").run();
-  }
-  // Where a trigger says RAISE(FAIL), the row that it refuses stays. That is asked for with the first refusal, and from
-  // then on all of such a row is undone.
-  void takeBackRefused(std::int64_t before) {
-    if (mayKeepRefused_) {
-      database_.prepare("ROLLBACK TO refused").run();
-      database_.prepare("RELEASE refused").run();
-    } else if (database_.lastId() != before && findsTriggerThatKeeps()) {
-      mayKeepRefused_ = true;
-      database_
-          .prepare("DELETE FROM " + identifier(schema_->name) + " WHERE " +
-                   (schema_->key.empty() ? "rowid" : schema_->key) + " = ?")
-          .bind(1, Cell::of(database_.lastId()))
-          .run();
-    }
-  }
-  bool findsTriggerThatKeeps() {
-    Statement trigger = database_.prepare(
-        "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?1) AND "
-        "sql LIKE '%RAISE%FAIL%'");
-    return trigger.bind(1, Cell::text(schema_->name)).step();
+    table_->write(statement_);
   }
 
   // Rows can wait when the table takes each of them, with the id that it is told here: whoever inserts one
@@ -328,8 +298,7 @@ class Writer final : public RowWriter, public HeldRows {
   Statement statement_, many_;    // for one row, and for kRowsAtOnce
   std::vector<bool> left_;        // by their fields: which the statement leaves to the table; empty for none
   bool fills_ = false;            // the table has such fields
-  bool mayKeepRefused_ = false;
-  std::vector<Cell> values_;        // of the row that comes
+  std::vector<Cell> values_;      // of the row that comes
   std::vector<std::string> rooms_;  // for values that are stored in other words
   std::optional<ShapeFitter> fitter_;
 

@@ -32,6 +32,8 @@ struct TableSchema {
   // Those of attributes, once somebody has asked for them.
   std::shared_ptr<std::optional<std::vector<IndexInfo>>> attributeIndexes =
       std::make_shared<std::optional<std::vector<IndexInfo>>>();
+  // Whether a trigger says RAISE(FAIL), once somebody has asked for that.
+  std::shared_ptr<std::optional<bool>> keepsRefused = std::make_shared<std::optional<bool>>();
 
   // A table keeps its entry and what numbers its rows as long as it lives, whatever is done to it.
   bool isSameTable(const TableSchema& other) const { return entry == other.entry && key == other.key; }

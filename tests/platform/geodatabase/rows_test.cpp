@@ -191,5 +191,31 @@ TEST_P(Rows, GetGlobalIdsByThemselvesOrKeepGivenOnes) {
   EXPECT_NE(ids.substr(0, 38), ids.substr(39, 38));
 }
 
+// RAISE(FAIL) lets stay what it refuses.
+using RowsInFiles = Geodatabase;
+TEST_F(RowsInFiles, AreAsTheyWereWhereATriggerRefusesTheirChange) {
+  createPoints(L"points", 4);
+  closeWorkspace();
+  ASSERT_EQ(
+      ask("CREATE TRIGGER no_change AFTER UPDATE ON points WHEN OLD.NUM = 1 BEGIN SELECT RAISE(FAIL, 'no'); END;"
+          "CREATE TRIGGER no_end AFTER DELETE ON points WHEN OLD.NUM = 2 BEGIN SELECT RAISE(FAIL, 'no'); END"),
+      "");
+  openWorkspace();
+  ComPtr<ITable> table;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
+  ASSERT_OK(table->Update(nullptr, VARIANT_FALSE, rows.out()));
+  while (rows->NextRow(row.out()) == S_OK) {
+    const int number = valueOf(row.get(), L"NUM").integer();
+    EXPECT_OK(setValue(row.get(), L"NAME", Variant(L"seen")));
+    EXPECT_EQ(SUCCEEDED(rows->UpdateRow(row.get())), number != 1) << pendingError();
+    if (number < 2) continue;
+    EXPECT_EQ(SUCCEEDED(rows->DeleteRow()), number != 2) << pendingError();
+  }
+  EXPECT_OK(rows->Flush());
+  EXPECT_EQ(ask("SELECT group_concat(NUM || NAME) FROM points"), "0seen,1p1,2seen");
+}
+
 }  // namespace
 }  // namespace qiro::test
