@@ -12,7 +12,7 @@ class _Climbs:
     def __init__(self, script, own):
         self.constants, self.nodes, self.own = script.constants, script.nodes, own
         self.known = {node.value for node in self.nodes if isinstance(node, ast.Subscript)
-                      and (self.constants.text(node) is not None or self.constants.items(node))}
+                      and (self.constants.said(node).text is not None or self.constants.said(node).items)}
 
     def lines(self):
         for node in self.nodes:
@@ -53,7 +53,7 @@ class _Climbs:
         return node not in self.known and isinstance(node.func, ast.Attribute) and self._cuts_own_place(node.func)
 
     def _cuts_own_place(self, function):
-        text = self.constants.text(function.value) if function.attr in CUTTING else None
+        text = self.constants.said(function.value).text if function.attr in CUTTING else None
         return bool(text) and text.count("/") > 1 and (self.constants.script + "/").startswith(text + "/")
 
     def _steps_up(self, node):
@@ -61,7 +61,7 @@ class _Climbs:
                    or (isinstance(part, ast.Call) and name_of(part.func) == "dirname") for part in ast.walk(node))
 
     def _is_up(self, node):
-        text = self.constants.text(node) if isinstance(node, (ast.Constant, ast.Attribute)) else None
+        text = self.constants.said(node).text if isinstance(node, (ast.Constant, ast.Attribute)) else None
         return text is not None and text.strip("/") == ".."
 
 

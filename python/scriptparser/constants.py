@@ -33,6 +33,15 @@ def names_in(node):
     return {name_of(part) for part in ast.walk(node)} - {None}
 
 
+def _dotted(node):
+    """"os.path.join"; empty for what is no name."""
+    names = []
+    while isinstance(node, ast.Attribute):
+        names.append(node.attr)
+        node = node.value
+    return ".".join([node.id] + names[::-1]) if isinstance(node, ast.Name) else ""
+
+
 def _text_of_path(text):
     parts = [part for part in text.split("/") if part not in ("", ".")]
     return "/" * text.startswith("/") + "/".join(parts) or "."
@@ -44,6 +53,7 @@ _DATE = r"%[-_^#]?[a-zA-Z]"
 _LARGEST = 500  # parts of what a function answers
 _DEFAULTS = ("os.environ.get", "os.getenv")
 _CHANGES = ("append", "clear", "extend", "insert", "pop", "remove", "reverse", "sort")  # of lists
+_MEMBERS = {*_TEXT_METHODS, *_PATH_METHODS, "format", "glob", "join", "rglob", "split", "strftime"}  # that say something
 _OWN_PLACES = ("sys.argv", "sys.path", "inspect.currentframe")
 _OWN_FILES = ("inspect.getfile", "inspect.getsourcefile", "inspect.getabsfile")
 CUTTING = ("split", "rsplit", "partition", "rpartition")
@@ -141,10 +151,10 @@ def _answer_in(body, functions):
     return None
 
 
-def _functions_in(tree):
+def _functions_in(nodes):
     """Those whose answer is one expression, with their arguments: "def up(path): return os.path.dirname(path)"."""
-    functions = {node.name for node in ast.walk(tree) if isinstance(node, ast.FunctionDef)}
-    for node in ast.walk(tree):
+    functions = {node.name for node in nodes if isinstance(node, ast.FunctionDef)}
+    for node in nodes:
         if isinstance(node, ast.FunctionDef):
             if answer := _answer_in(node.body, functions):
                 yield node.name, (node.args, answer)
@@ -152,24 +162,42 @@ def _functions_in(tree):
             yield node.targets[0].id, (node.value.args, node.value.body)
 
 
+# What an expression stands for.
+#   text       None when only a run can tell
+#   template   the same with "{}" for what only a run knows
+#   pieces     the expressions that a text is put together from, and `put`: how; None for everything else
+#   path_type  of a path object: what the script calls its class, "Path" for "Path(folder) / name"
+#   items      what a list holds: "[HERE, 'data']", "path.split('/')[:-2]", "Path(path).parts"
+#   answer     what a call of the script's own function returns, as an expression with what it is given
+#   is_made    whether a text comes about here: "path.parents[1]", and not "name"
+_Said = collections.namedtuple("Said", "text template pieces put path_type items answer is_made",
+                               defaults=(GAP, None, None, None, None, None, False))
+_UNKNOWN = _Said(None)
+
+
+def _said(text, template=GAP, **more):
+    if text is None or len(text) >= LONGEST:
+        return _Said(None, template, **more)
+    return _Said(text, text, **more)
+
+
 class Constants:
     """What expressions stand for, as far as the script says it: "base + '/roads.shp'" where "base" is one text."""
 
-    def __init__(self, tree, script, own_places=None):
-        """`own_places`: names that stand for the script's path where nobody knows better. Who gives them wants to know
-        also what the script's own functions answer, and what its lists hold."""
+    def __init__(self, nodes, script, own_places=None):
+        """`nodes`: all of the script. `own_places`: names that stand for its path where nobody knows better. Who gives them
+        wants to know also what the script's own functions answer, and what its lists hold."""
         self.script = os.path.abspath(script)
         self.own_places = own_places or set()
         self.follows_names = own_places is not None
-        self.functions = dict(_functions_in(tree)) if self.follows_names else {}
-        self.answers, self.depth = {}, 0
+        self.functions = dict(_functions_in(nodes)) if self.follows_names else {}
+        self.depth = 0
         self.values, self.modules = {}, {}
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
-        self.known, self.pieces, self.path_types, self.placeless = {}, {}, {}, {}  # by their expressions
-        self.templates, self.lists = {}, {}
+        self.known = {}  # what has been said, by its expressions
         self.changed = set()  # lists that do not stay as they are given
         given, imports, folders = collections.Counter(), [], []
-        for node in ast.walk(tree):
+        for node in nodes:
             if isinstance(node, ast.Name):
                 given[node.id] += not isinstance(node.ctx, ast.Load)
             elif isinstance(node, ast.arg):
@@ -194,7 +222,7 @@ class Constants:
         for name, value in self.values.items() if self.follows_names else ():  # "up = os.path.dirname"
             if isinstance(value, (ast.Attribute, ast.Name)) and self.called(value) in PATH_CALLS:
                 self.modules[name] = self.called(value)
-        self.folders = [self.text(folder) for folder in folders if self.lies_with_script(folder)]
+        self.folders = [self.said(folder).text for folder in folders if self.lies_with_script(folder)]
         for each in imports:
             self._import(*each)
         self.imported = {name: place for name, place in self.imported.items() if given[name] < 2}
@@ -209,49 +237,45 @@ class Constants:
             self.opened[files[-1]] = changed_at(files[-1])
             self.imported[name] = files[-1], member
 
+    def _reached(self, node, seen):
+        """All in an expression, and in what its names stand for."""
+        for part in ast.walk(node):
+            yield part
+            name = getattr(part, "id", None)
+            if name in self.values and name not in seen:
+                seen.add(name)
+                yield from self._reached(self.values[name], seen)
+
     def lies_with_script(self, node):
         """Whether the script tells a folder as seen from itself: one beside it, or beside its own folder."""
-        text = self.text(node)
+        text = self.said(node).text
         way = os.path.relpath(text, os.path.dirname(self.script)) if text and os.path.isabs(text) else "../.."
-        return not way.startswith("../..") and self._has_no_place(node)
+        return not way.startswith("../..") and not any(
+            isinstance(part, ast.Constant) and isinstance(part.value, str) and os.path.isabs(part.value)
+            for part in self._reached(node, set()))
 
-    def _has_no_place(self, node):
-        if node not in self.placeless:
-            self.placeless[node] = True  # of a name that stands for itself
-            self.placeless[node] = self._names_no_place(node)
-        return self.placeless[node]
-
-    def _names_no_place(self, node):
-        if isinstance(node, ast.Constant):
-            return not (isinstance(node.value, str) and os.path.isabs(node.value))
-        if isinstance(node, ast.Name) and node.id in self.values:
-            return self._has_no_place(self.values[node.id])
-        return all(map(self._has_no_place, ast.iter_child_nodes(node)))
-
-    def is_own(self, node, seen=()):
+    def is_own(self, node, depth=0):
         """Whether a script tells a path as seen from itself."""
-        for part in ast.walk(node):
-            name = getattr(part, "id", None)
-            if name == "__file__" or name in self.own_places or (isinstance(part, ast.Attribute) and self.called(part) in _OWN_PLACES):
+        return any(self._is_own(part, depth) for part in self._reached(node, set()))
+
+    def _is_own(self, part, depth):
+        name, is_attribute = getattr(part, "id", None), isinstance(part, ast.Attribute)
+        if name == "__file__" or name in self.own_places or (is_attribute and self.called(part) in _OWN_PLACES):
+            return True
+        if depth < _DEEPEST and self.functions and isinstance(part, ast.Call) and self.said(part).answer:
+            if self.is_own(self.said(part).answer, depth + 1):
                 return True
-            if name in self.values and name not in seen and self.is_own(self.values[name], (*seen, name)):
-                return True
-            if self.answer_of(part) and len(seen) < _DEEPEST and self.is_own(self.answer_of(part), (*seen, "()")):
-                return True
-            place, own = self.imported.get(name, (None, None))
-            own = own or (part.attr if isinstance(part, ast.Attribute) else None)
-            if isinstance(part, ast.Attribute) and isinstance(part.value, ast.Name):
-                place = self.imported.get(part.value.id, (None, None))[0]
-            if place and own and _constants_at(place, self.opened[place]).says_own(own):
-                return True
-        return False
+        place, own = self.imported.get(name, (None, None))
+        if is_attribute and isinstance(part.value, ast.Name):
+            place, own = self.imported.get(part.value.id, (None, None))[0], part.attr
+        return bool(place and own) and _constants_at(place, self.opened[place]).says_own(own)
 
     def says_own(self, name):
-        return name in self.values and self.is_own(self.values[name], (name,))
+        return name in self.values and self.is_own(self.values[name])
 
     def named(self, name):
-        """What a name of the script stands for."""
-        return self.text(self.values[name]) if name in self.values else self._imported(name)
+        """The text that a name of the script stands for."""
+        return self.said(self.values[name]).text if name in self.values else self._imported(name)
 
     def _imported(self, name, member=None):
         path, own = self.imported.get(name, (None, None))
@@ -265,89 +289,154 @@ class Constants:
         """Of "DATA" or "places.DATA", which a script beside this one says; None for everything else."""
         if isinstance(node, ast.Name) and node.id not in self.values:
             return self._imported(node.id)
-        return self._imported(ast.unparse(node.value), node.attr) if isinstance(node, ast.Attribute) else None
+        return self._imported(_dotted(node.value), node.attr) if isinstance(node, ast.Attribute) else None
 
     def called(self, node):
         """"os.path.join", whatever the script calls it."""
-        names = []
-        while isinstance(node, ast.Attribute):
-            names.insert(0, node.attr)
-            node = node.value
-        return ".".join([self.modules.get(node.id, node.id)] + names) if isinstance(node, ast.Name) else ""
+        first, dot, rest = _dotted(node).partition(".")
+        return self.modules.get(first, first) + dot + rest
 
-    def path_type(self, node):
-        """What the script calls the class of a path object: "Path" for "Path(folder) / name"; None for texts."""
-        if node not in self.path_types:
-            self.path_types[node] = None  # of a name that stands for itself
-            self.path_types[node] = self._path_type(node)
-        return self.path_types[node]
+    # --- what expressions say
 
-    def _path_type(self, node):
-        if isinstance(node, ast.Name):
-            return self.path_type(self.values[node.id]) if node.id in self.values else None
-        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Div):
-            return self.path_type(node.left) or self.path_type(node.right)
-        if isinstance(node, ast.Attribute) and node.attr in ("parent", "parents"):
-            return self.path_type(node.value)
-        if isinstance(node, ast.Subscript) and getattr(node.value, "attr", None) == "parents":
-            return self.path_type(node.value)
-        if isinstance(node, ast.Call) and self.called(node.func) in PATH_TYPES:
-            return ast.unparse(node.func)
-        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr in _PATH_METHODS:
-            return self.path_type(node.func.value)
-        return None
+    def said(self, node):
+        if node not in self.known:
+            self.known[node] = _UNKNOWN  # of a name that stands for itself
+            say = self._SAYING.get(type(node))
+            if say:
+                self.known[node] = say(self, node)
+        return self.known[node]
 
-    def _path_taken_apart(self, node):
-        """A path object, or the text of one."""
-        if isinstance(node, ast.Call) and self.called(node.func) in ("str", "os.fspath"):
-            is_path = len(node.args) == 1 and (self.path_type(node.args[0]) or self.text_elsewhere(node.args[0]))
-            return (node.args, "".join) if is_path else None
-        if isinstance(node, (ast.Name, ast.Subscript)) or getattr(node, "attr", None) == "parents" or not self.path_type(node):
-            return None
-        pieces, put = getattr(node, "args", []), os.path.join
-        if isinstance(node, ast.BinOp):
-            pieces = [node.left, node.right]
-        elif isinstance(node, ast.Attribute):
-            pieces, put = [node.value], os.path.dirname
-        elif self.called(node.func) not in PATH_TYPES:
-            pieces, put = [node.func.value] + pieces, _PATH_METHODS[node.func.attr]
-        return self._spread(pieces), lambda texts: _text_of_path(put(*texts))
+    def _put(self, pieces, put, **more):
+        """Of a text that is put together."""
+        said = [self.said(piece) for piece in pieces]
+        texts, templates = [each.text for each in said], [each.template for each in said]
+        try:
+            text = None if None in texts else put(texts)
+            whole = put(templates) if text is None or len(text) >= LONGEST else text
+        except (TypeError, ValueError):
+            text, whole = None, GAP
+        if templates and templates[0].startswith(GAP) and not whole.startswith(GAP):
+            whole = GAP  # "os.path.dirname(folder)" of one that nobody knows
+        return _said(text, whole, pieces=pieces, put=put, is_made=True, **more)
 
-    def _pieces(self, node):
-        """What a text is put together from, and how; None for everything else."""
-        if node not in self.pieces:
-            self.pieces[node] = self._taken_apart(node)
-        return self.pieces[node]
+    def _put_path(self, pieces, put, path_type):
+        return self._put(self._spread(pieces), lambda texts: _text_of_path(put(*texts)), path_type=path_type)
 
     def _spread(self, arguments):
         """Those of "join(HERE, *PARTS)"."""
-        pieces = [[each] if not isinstance(each, ast.Starred) else self.items(each.value) or [each] for each in arguments]
-        return [piece for each in pieces for piece in each]
+        return [piece for each in arguments
+                for piece in (isinstance(each, ast.Starred) and self.said(each.value).items) or [each]]
 
-    def items(self, node):
-        """What a list holds: "[HERE, 'data']", "path.split('/')[:-2]", "Path(path).parts". None when only a run can tell."""
-        if node not in self.lists:
-            self.lists[node] = None  # of a name that stands for itself
-            self.lists[node] = self._items(node)
-        return self.lists[node]
+    def _constant(self, node):
+        return _said(node.value) if isinstance(node.value, str) else _UNKNOWN
 
-    def _items(self, node):
-        if isinstance(node, ast.Name):
-            is_known = self.follows_names and node.id in self.values and node.id not in self.changed
-            return self.items(self.values[node.id]) if is_known else None
-        if isinstance(node, (ast.List, ast.Tuple)):
-            return self._spread(node.elts)
-        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
-            halves = self.items(node.left), self.items(node.right)
-            return None if None in halves else halves[0] + halves[1]
-        if isinstance(node, ast.Subscript):
-            items, place = self.items(node.value), self._slice(node.slice)
-            return items[place] if items and place else None
-        is_split = isinstance(node, ast.Call) and getattr(node.func, "attr", None) == "split" and len(node.args) == 1
-        text, by = (self.text(node.func.value), self.text(node.args[0])) if is_split else (None, None)
-        if getattr(node, "attr", None) == "parts" and self.path_type(node.value):
-            text, by = self.text(node.value), "/"
-        return [ast.Constant(piece or "/" * (not is_split)) for piece in text.split(by)] if text and by else None
+    def _joined(self, node):
+        return self._put(node.values, "".join)
+
+    def _formatted(self, node):
+        return _said(self.said(node.value).text if node.conversion == -1 and not node.format_spec else None)
+
+    def _name(self, node):
+        given = self.said(self.values[node.id]) if node.id in self.values else _UNKNOWN
+        text = self.script if node.id == "__file__" else self.named(node.id)
+        template = self.script if node.id in self.own_places else given.template or GAP
+        items = given.items if self.follows_names and node.id not in self.changed else None
+        return _said(text, template, path_type=given.path_type, items=items)
+
+    def _list(self, node):
+        return _said(None, items=self._spread(node.elts))
+
+    def _attribute(self, node):
+        path = self.said(node.value) if node.attr in ("parent", "parents", "parts") else _UNKNOWN
+        if path.path_type and node.attr == "parent":
+            return self._put_path([node.value], os.path.dirname, path.path_type)
+        if path.path_type and node.attr == "parts" and path.text:
+            return _said(None, items=[ast.Constant(part or "/") for part in path.text.split("/")])
+        text = PLACES.get(_dotted(node)) or self.text_elsewhere(node)
+        return _said(text, path_type=path.path_type if node.attr == "parents" else None)
+
+    def _subscript(self, node):
+        if isinstance(node.slice, ast.Constant):
+            text, items = self._part(node.value, node.slice.value), None
+        else:
+            whole, place = self.said(node.value), self._slice(node.slice)
+            text = whole.text[place] if whole.text is not None and place else None
+            items = whole.items[place] if whole.items and place else None
+        path_type = self.said(node.value).path_type if getattr(node.value, "attr", None) == "parents" else None
+        return _said(text, items=items, path_type=path_type, is_made=text is not None)
+
+    def _operation(self, node):
+        if isinstance(node.op, ast.Add):
+            halves = self.said(node.left).items, self.said(node.right).items
+            return self._put([node.left, node.right], "".join, items=None if None in halves else halves[0] + halves[1])
+        if isinstance(node.op, ast.Mod) and self.said(node.left).text:
+            return self._put(_filled_by_sign(self.said(node.left).text, node.right), "".join)
+        path_type = isinstance(node.op, ast.Div) and (self.said(node.left).path_type or self.said(node.right).path_type)
+        return self._put_path([node.left, node.right], os.path.join, path_type) if path_type else _UNKNOWN
+
+    def _choice(self, node):
+        """What holds where nobody has chosen: "os.getenv('DATA') or HERE"."""
+        template = self.said(node.values[-1]).template if isinstance(node.op, ast.Or) else GAP
+        return _said(None, template, is_made=template != GAP)
+
+    def _call(self, node):
+        called = self.called(node.func)
+        said = self._call_of_member(node) if getattr(node.func, "attr", None) in _MEMBERS else None
+        said = said or self._call_of_function(node, called)
+        if called in _OWN_FILES:
+            return said._replace(text=self.script, template=self.script)
+        answer = self._answer_of(node)
+        if not answer:
+            return said
+        self.depth += 1  # functions may call themselves
+        given = self.said(answer) if self.depth < _DEEPEST else _UNKNOWN
+        self.depth -= 1
+        is_made = said.is_made or given.is_made
+        return said._replace(text=given.text, template=given.template or GAP, answer=answer, is_made=is_made)
+
+    def _call_of_function(self, node, called):
+        if called in PATH_CALLS and not node.keywords:
+            return self._put(self._spread(node.args), lambda texts: PATH_CALLS[called](*texts))
+        if called in PATH_TYPES:
+            return self._put_path(node.args, os.path.join, ast.unparse(node.func))
+        if called in ("str", "os.fspath") and len(node.args) == 1:
+            is_path = self.said(node.args[0]).path_type or self.text_elsewhere(node.args[0])
+            return self._put(node.args, "".join) if is_path else _UNKNOWN
+        if called in _DEFAULTS and len(node.args) == 2:
+            template = self.said(node.args[1]).template
+            return _said(None, template, is_made=template != GAP)
+        return _UNKNOWN
+
+    def _call_of_member(self, node):
+        """Of a text, or of a path object; None for everything else."""
+        name, whole = node.func.attr, self.said(node.func.value)
+        texts = [self.said(argument).text for argument in node.args]
+        if name == "format":
+            return self._put(_filled_by_call(whole.text, node), "".join) if whole.text else None
+        if name == "join" and len(texts) == 1 and whole.text is not None and self.said(node.args[0]).items:
+            pieces = [piece for text in self.said(node.args[0]).items for piece in (node.func.value, text)]
+            return self._put(pieces[1:], "".join)  # "'/'.join([folder, name])"
+        if name in _TEXT_METHODS and not node.keywords and None not in (whole.text, *texts):
+            return self._put([node.func.value] + node.args, lambda texts: getattr(texts[0], name)(*texts[1:]))
+        if name in _PATH_METHODS and whole.path_type:
+            return self._put_path([node.func.value] + node.args, _PATH_METHODS[name], whole.path_type)
+        if name == "split" and len(texts) == 1 and whole.text and texts[0]:
+            return _said(None, items=[ast.Constant(piece) for piece in whole.text.split(texts[0])])
+        template = self._filled(name, whole, texts) if texts and texts[0] else GAP
+        return _said(None, template, is_made=True) if template != GAP else None
+
+    @staticmethod
+    def _filled(name, whole, texts):
+        """Of "'YEAR.csv'.replace('YEAR', year)", "day.strftime('%Y.csv')" and "folder.glob('*.csv')"."""
+        if name == "strftime":
+            return re.sub(_DATE, lambda _: GAP, texts[0])
+        if name in ("glob", "rglob") and whole.path_type:
+            return os.path.join(whole.template, "**" if name == "rglob" else "", texts[0])
+        return whole.template.replace(texts[0], GAP) if name == "replace" and len(texts) == 2 else GAP
+
+    _SAYING = {ast.Constant: _constant, ast.JoinedStr: _joined, ast.FormattedValue: _formatted, ast.Name: _name,
+               ast.List: _list, ast.Tuple: _list, ast.Attribute: _attribute, ast.Subscript: _subscript,
+               ast.BinOp: _operation, ast.BoolOp: _choice, ast.Call: _call}
 
     def _slice(self, node):
         """Of "[:-2]" and "[:path.index('/tools')]"."""
@@ -363,188 +452,78 @@ class Constants:
             number = self._number(node.operand)
             return None if number is None else -number
         if isinstance(node, ast.Call) and getattr(node.func, "attr", None) in ("find", "index", "rfind", "rindex"):
-            texts = [self.text(each) for each in (node.func.value, *node.args)]
+            texts = [self.said(each).text for each in (node.func.value, *node.args)]
             if len(texts) == 2 and None not in texts:
                 return (texts[0].rfind if node.func.attr[0] == "r" else texts[0].find)(texts[1])
         return None
 
-    def _taken_apart(self, node):
-        if isinstance(node, ast.JoinedStr):
-            return node.values, "".join
-        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Add):
-            return [node.left, node.right], "".join
-        if isinstance(node, ast.BinOp) and isinstance(node.op, ast.Mod):
-            template = self.text(node.left)
-            return (_filled_by_sign(template, node.right), "".join) if template else None
-        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.func.attr == "format":
-            template = self.text(node.func.value)
-            return (_filled_by_call(template, node), "".join) if template else None
-        if isinstance(node, ast.Call) and getattr(node.func, "attr", None) == "join" and len(node.args) == 1:
-            texts = self.items(node.args[0])  # "'/'.join([folder, name])"
-            if texts and self.text(node.func.value) is not None:
-                return [piece for text in texts for piece in (node.func.value, text)][1:], "".join
-        if isinstance(node, ast.Call) and not node.keywords and self.called(node.func) in PATH_CALLS:
-            return self._spread(node.args), lambda texts: PATH_CALLS[self.called(node.func)](*texts)
-        if isinstance(node, ast.Call) and not node.keywords and getattr(node.func, "attr", None) in _TEXT_METHODS:
-            pieces = [node.func.value] + node.args
-            is_known = None not in map(self.text, pieces)
-            return (pieces, lambda texts: getattr(texts[0], node.func.attr)(*texts[1:])) if is_known else None
-        return self._path_taken_apart(node)
-
-    def text(self, node):
-        """None when only a run can tell."""
-        if node not in self.known:
-            self.known[node] = None  # of a name that stands for itself
-            text = self._text(node)
-            self.known[node] = text if text is None or len(text) < LONGEST else None
-        return self.known[node]
-
-    def _text(self, node):
-        if isinstance(node, ast.Constant):
-            return node.value if isinstance(node.value, str) else None
-        if isinstance(node, ast.FormattedValue):
-            return self.text(node.value) if node.conversion == -1 and not node.format_spec else None
-        if isinstance(node, ast.Name):
-            if node.id == "__file__":
-                return self.script
-            return self.named(node.id)
-        if isinstance(node, ast.Attribute) and not self._pieces(node):
-            return PLACES.get(ast.unparse(node)) or self.text_elsewhere(node)
-        if isinstance(node, ast.Subscript) and isinstance(node.slice, ast.Constant):
-            return self._part(node.value, node.slice.value)
-        if isinstance(node, ast.Subscript):
-            whole, place = self.text(node.value), self._slice(node.slice)
-            return whole[place] if whole is not None and place else None
-        if isinstance(node, ast.Call) and self.called(node.func) in _OWN_FILES:
-            return self.script
-        if self.answer_of(node):
-            return self._within(self.text, self.answer_of(node))
-        pieces = self._pieces(node)
-        texts = [self.text(piece) for piece in pieces[0]] if pieces else [None]
-        try:
-            return None if None in texts else pieces[1](texts)
-        except (TypeError, ValueError):
-            return None
-
-    def answer_of(self, node):
+    def _answer_of(self, node):
         """What a call of a function answers, as an expression with what it is given; None for what is no such call."""
-        if not isinstance(node, ast.Call) or not isinstance(node.func, ast.Name):
+        if not self.follows_names or not isinstance(node.func, ast.Name):
             return None
-        begun = self.values.get(node.func.id) if self.follows_names else None
+        begun = self.values.get(node.func.id)
         if isinstance(begun, ast.Call) and name_of(begun.func) == "partial" and begun.args:  # "partial(os.path.join, HERE)"
-            return self.answers.setdefault(node, ast.Call(begun.args[0], begun.args[1:] + node.args, node.keywords))
+            return ast.Call(begun.args[0], begun.args[1:] + node.args, node.keywords)
         if node.func.id not in self.functions:
             return None
-        if node not in self.answers:
-            takes, answer = self.functions[node.func.id]
-            names = [each.arg for each in takes.posonlyargs + takes.args]
-            given = dict(zip(names[len(names) - len(takes.defaults):], takes.defaults))
-            given.update(zip(names, node.args))
-            for keyword in node.keywords:
-                given.update({name: keyword.value for name in names if name.split("@")[0] == keyword.arg})
-            self.answers[node] = _Given(given).visit(copy.deepcopy(answer))
-        return self.answers[node]
-
-    def _within(self, asked, answer):
-        """Functions may call themselves."""
-        self.depth += 1
-        try:
-            return asked(answer) if self.depth < _DEEPEST else None
-        finally:
-            self.depth -= 1
+        takes, answer = self.functions[node.func.id]
+        names = [each.arg for each in takes.posonlyargs + takes.args]
+        given = dict(zip(names[len(names) - len(takes.defaults):], takes.defaults))
+        given.update(zip(names, node.args))
+        for keyword in node.keywords:
+            given.update({name: keyword.value for name in names if name.split("@")[0] == keyword.arg})
+        return _Given(given).visit(copy.deepcopy(answer))
 
     def _part(self, node, place):
         """Of "sys.path[0]", where the script lies, of "parents[1]", and of a path that is cut in two."""
         if self.called(node) in ("sys.path", "sys.argv") and place == 0:
             return os.path.dirname(self.script) if self.called(node) == "sys.path" else self.script
         if getattr(node, "attr", None) == "parents" and isinstance(place, int) and 0 <= place < 64:
-            path = self.text(node.value)
+            path = self.said(node.value).text
             return path and functools.reduce(lambda folder, _: os.path.dirname(folder), range(place + 1), path)
         cut = _PATH_HALVES.get(self.called(node.func)) if isinstance(node, ast.Call) else None
         if not cut and isinstance(node, ast.Call) and getattr(node.func, "attr", None) in CUTTING:
             return self._cut(node, place)
-        whole = self.text(node.args[0]) if cut and len(node.args) == 1 else None
+        whole = self.said(node.args[0]).text if cut and len(node.args) == 1 else None
         return cut(whole)[place] if whole is not None and place in (0, 1) else None
 
     def _cut(self, node, place):
         """Of "__file__.split('/tools/')[0]"."""
-        text, how = self.text(node.func.value), [getattr(argument, "value", None) for argument in node.args]
+        text, how = self.said(node.func.value).text, [getattr(argument, "value", None) for argument in node.args]
         try:
             return None if text is None or None in how else getattr(text, node.func.attr)(*how)[place]
         except (TypeError, ValueError, IndexError):
             return None
 
+    # --- where texts lead
+
     def folder(self, node):
         """Where a path leads, as far as that is known before a run: the folder in "os.path.join(folder, name)"."""
-        text = self.text(node)
+        text = self.said(node).text
         known = self._beginning(node) if text is None else re.split(PATTERN, text)[0]
         return known[:known.rfind("/") + 1]
 
     def _beginning(self, node):
-        pieces = self._pieces(node)
-        if not pieces or not pieces[0]:
-            return self.text(node) or ""
-        known = list(itertools.takewhile(lambda text: text is not None, map(self.text, pieces[0])))
-        rest = pieces[0][len(known):]
+        said = self.said(node)
+        if not said.pieces:
+            return said.text or ""
+        known = list(itertools.takewhile(lambda text: text is not None, (self.said(piece).text for piece in said.pieces)))
         if not known:
-            return self._beginning(rest[0])
-        return pieces[1](known) + ("/" if pieces[1] != "".join else "")
+            return self._beginning(said.pieces[0])
+        return said.put(known) + ("/" if said.put != "".join else "")
 
-    def is_joined(self, node):
-        return self._pieces(node) is not None
-
-    def template(self, node):
-        """A text with "{}" for what only a run knows."""
-        text = self.text(node)
-        if text is not None:
-            return text
-        if isinstance(node, ast.Name) and node.id in self.own_places:
-            return self.script
-        if self.answer_of(node):
-            return self._within(self.template, self.answer_of(node)) or GAP
-        if isinstance(node, ast.Name) and node.id in self.values and node not in self.templates:
-            self.templates[node] = GAP  # of a name that stands for itself
-            self.templates[node] = self.template(self.values[node.id])
-        pieces = self._pieces(node)
-        if not pieces:
-            return self.templates.get(node) or self._filled(node)
-        texts = [self.template(piece) for piece in pieces[0]]
-        try:
-            whole = pieces[1](texts)
-        except (TypeError, ValueError):
-            return GAP
-        # "os.path.dirname(folder)" of one that nobody knows
-        return whole if not texts or not texts[0].startswith(GAP) or whole.startswith(GAP) else GAP
-
-    def _filled(self, node):
-        """Of "'YEAR.csv'.replace('YEAR', year)", "day.strftime('%Y.csv')" and "folder.glob('*.csv')"; and what holds where
-        nobody has chosen: "os.getenv('DATA', HERE)" and "os.getenv('DATA') or HERE"."""
-        if isinstance(node, ast.BoolOp) and isinstance(node.op, ast.Or):
-            return self.template(node.values[-1])
-        if isinstance(node, ast.Call) and len(node.args) == 2 and self.called(node.func) in _DEFAULTS:
-            return self.template(node.args[1])
-        if isinstance(node, ast.Call) and isinstance(node.func, ast.Attribute) and node.args:
-            name, first = node.func.attr, self.text(node.args[0])
-            if name == "strftime" and first:
-                return re.sub(_DATE, lambda _: GAP, first)
-            if name in ("glob", "rglob") and first and self.path_type(node.func.value):
-                return os.path.join(self.template(node.func.value), "**" if name == "rglob" else "", first)
-            if name == "replace" and first and len(node.args) == 2:
-                return self.template(node.func.value).replace(first, GAP)
-        return GAP
-
-    def _is_put_together(self, node, depth=0):
-        answer = self.answer_of(node) if depth < _DEEPEST else None
-        is_part = isinstance(node, ast.Subscript) and self.text(node) is not None  # "path.parents[1]"
-        return is_part or self.is_joined(node) or self._filled(node) != GAP or bool(answer and self._is_put_together(answer, depth + 1))
+    def is_made(self, node):
+        """Whether a text comes about here. Names are not asked: whole modules would be read for those of other scripts."""
+        is_name = isinstance(node, ast.Name) or getattr(node, "attr", "parent") != "parent"
+        return not is_name and self.said(node).is_made
 
     def outermost(self, nodes):
         """The texts that are put together, without those that are pieces of others. The outer ones stand first."""
         inner = set()
         for node in nodes:
-            if node not in inner and self._is_put_together(node):
+            if node not in inner and self.is_made(node):
                 # What a function is given is a path by itself, and what stands behind a beginning that nobody knows may be one.
-                if not self.answer_of(node) and not self.template(node).startswith(GAP):
+                if not self.said(node).answer and not self.said(node).template.startswith(GAP):
                     inner.update(ast.walk(node))
                 yield node
 
@@ -553,8 +532,8 @@ class Constants:
         seen = set()  # of a name that stands for itself
         while node not in seen:
             seen.add(node)
-            pieces = self._pieces(node)
-            node = pieces[0][0] if pieces and pieces[0] else self.values.get(getattr(node, "id", None), node)
+            pieces = self.said(node).pieces
+            node = pieces[0] if pieces else self.values.get(getattr(node, "id", None), node)
         return node
 
     def has_folder(self, node):
@@ -563,17 +542,17 @@ class Constants:
 
     def _has_folder(self, part):
         if isinstance(part, ast.Call):
-            return self.called(part.func) in PATH_CALLS.keys() - {"os.path.basename"} or bool(self.path_type(part))
-        return isinstance(part, (ast.Constant, ast.Name)) and bool(re.search(r"[/\\]|^%\w+%", self.text(part) or ""))
+            return self.called(part.func) in PATH_CALLS.keys() - {"os.path.basename"} or bool(self.said(part).path_type)
+        return isinstance(part, (ast.Constant, ast.Name)) and bool(re.search(r"[/\\]|^%\w+%", self.said(part).text or ""))
 
 
 @functools.lru_cache(maxsize=256)
 def _constants_at(path, written_at):
     """What a module's names stand for; nothing for one that cannot be read."""
     try:
-        return Constants(separate(ast.parse(read(path)[0], path)), path)
+        return Constants(list(ast.walk(separate(ast.parse(read(path)[0], path)))), path)
     except (SyntaxError, ValueError, OSError):
-        return Constants(ast.Module([], []), path)
+        return Constants([], path)
 
 
 def forget():

@@ -11,6 +11,8 @@ from neighbours import changed_at, module_files, parts_of
 from newtexts import declares
 from scriptfiles import Places, read
 
+_PATH_MODES = {"open": None, "read_text": "r", "read_bytes": "r", "write_text": "w", "write_bytes": "w"}  # of path objects
+
 
 def _set_workspaces(nodes):
     """What is given to settings of that name."""
@@ -26,12 +28,12 @@ class _Reader(ast.NodeVisitor):
         self.findings = []
         self.variables, self.meanings = {}, {}  # by their names, and by what they stand for
         self.numbers = itertools.count(1)
-        self.constants = Constants(tree, name)
+        nodes = list(ast.walk(tree))
+        self.constants = Constants(nodes, name)
         self.assigned = {}  # what the script's names stand for: their last texts
         self.marked = {}  # lists of findings, and what they have been marked with
         self.modules, self.members, self.environments = set(), {}, set()
         self.workspace = self.scratch = ""  # in effect; empty where only a run can tell
-        nodes = list(ast.walk(tree))
         self.only_workspace = self._only_workspace(nodes)
         self.setting_functions = self._setting_functions(nodes)
         self.setter = None  # the finding of the workspace
@@ -50,7 +52,7 @@ class _Reader(ast.NodeVisitor):
         self._visit_pieces(node, [node.left, node.right])
 
     def visit_Attribute(self, node):
-        if self.constants.is_joined(node):
+        if self.constants.is_made(node):
             self._visit_pieces(node, [node.value])
         else:
             self.generic_visit(node)
@@ -59,15 +61,15 @@ class _Reader(ast.NodeVisitor):
         before = self.is_piece, self.has_begun
         self.is_piece = self.is_piece or self._add_joined(node)
         for index, piece in enumerate(pieces):
-            self.has_begun = index == 0 and self.constants.is_joined(node)
+            self.has_begun = index == 0 and self.constants.said(node).pieces is not None
             self.visit(piece)
         self.is_piece, self.has_begun = before
 
     def _add_joined(self, node):
         """A text that is put together is one like others, when the script says all of it. Answers whether it does."""
-        if self.is_piece or not self.constants.is_joined(node):
+        if self.is_piece or self.constants.said(node).pieces is None:
             return False
-        text = self.constants.text(node)
+        text = self.constants.said(node).text
         if text is None and self.has_begun:
             return False
         if text is None or re.search(PATTERN, text):
@@ -76,7 +78,7 @@ class _Reader(ast.NodeVisitor):
                 self.findings.append(self._finding(node, folder, begins=True))
             return False
         if not (self.constants.script + "/").startswith(text.rstrip("/") + "/"):  # where it lies itself
-            path_type = self.constants.path_type(node)
+            path_type = self.constants.said(node).path_type
             self._add_text(node, text, joined=True, **({"pathType": path_type} if path_type else {}))
         return True
 
@@ -98,7 +100,7 @@ class _Reader(ast.NodeVisitor):
     def _only_workspace(self, nodes):
         """The one that the script ever sets; empty when there are several."""
         values = _set_workspaces(nodes)
-        return self.constants.text(values[0]) or "" if len(values) == 1 else ""
+        return self.constants.said(values[0]).text or "" if len(values) == 1 else ""
 
     @staticmethod
     def _setting_functions(nodes):
@@ -230,12 +232,12 @@ class _Reader(ast.NodeVisitor):
     def _file_of(self, node):
         """The file that a call opens, and the mode that it does so in."""
         called, named = self.constants.called(node.func), {keyword.arg: keyword.value for keyword in node.keywords}
-        if isinstance(node.func, ast.Attribute) and self.constants.path_type(node.func.value):
-            mode = self.constants.text(named.get("mode", node.args[0] if node.args else UNKNOWN)) or "r"
-            modes = {"open": mode, "read_text": "r", "read_bytes": "r", "write_text": "w", "write_bytes": "w"}
-            return (node.func.value, modes[node.func.attr]) if node.func.attr in modes else (None, "")
+        member = getattr(node.func, "attr", None)
+        if member in _PATH_MODES and self.constants.said(node.func.value).path_type:
+            mode = self.constants.said(named.get("mode", node.args[0] if node.args else UNKNOWN)).text or "r"
+            return node.func.value, _PATH_MODES[member] or mode
         if called in ("open", "io.open", "codecs.open"):
-            mode = self.constants.text(named.get("mode", node.args[1] if len(node.args) > 1 else UNKNOWN)) or "r"
+            mode = self.constants.said(named.get("mode", node.args[1] if len(node.args) > 1 else UNKNOWN)).text or "r"
             return node.args[0] if node.args else named.get("file"), mode
         if called == "logging.FileHandler":
             return node.args[0] if node.args else named.get("filename"), "a"
@@ -290,8 +292,8 @@ class _Reader(ast.NodeVisitor):
         texts = self._texts(node.value)
         for target in node.targets:
             setting = self._setting(target)
-            if setting == "workspace" and not texts and self.constants.text(node.value):
-                self._add_text(node.value, self.constants.text(node.value), joined=True)
+            if setting == "workspace" and not texts and self.constants.said(node.value).text:
+                self._add_text(node.value, self.constants.said(node.value).text, joined=True)
                 texts = self._texts(node.value) or [self.findings[-1]]
             if isinstance(target, ast.Name):
                 self._assign(target.id, texts)
@@ -336,8 +338,8 @@ class _Reader(ast.NodeVisitor):
         function = self.constants.called(node.func)
         if function in ADD_FOLDER and node.args and self.constants.lies_with_script(node.args[-1]):
             return None  # it is there, too
-        if function in ("importlib.import_module", "__import__") and node.args and self.constants.text(node.args[0]):
-            self._add_import(node, 0, self.constants.text(node.args[0]).split("."), set())
+        if function in ("importlib.import_module", "__import__") and node.args and self.constants.said(node.args[0]).text:
+            self._add_import(node, 0, self.constants.said(node.args[0]).text.split("."), set())
         pieces = [node.func] + node.args + [keyword.value for keyword in node.keywords]
         self._visit_pieces(node, pieces)
         if getattr(node.func, "id", getattr(node.func, "attr", None)) in self.setting_functions:

@@ -80,8 +80,8 @@ class _Program:
             self.unread.append({"script": path, "line": getattr(error, "lineno", None) or 0, "reason": reason})
             return
         nodes = list(ast.walk(tree))
-        known = constants.Constants(tree, own_place(path, text, self.home), passed_places(nodes))
-        joined = [(node, known.template(node)) for node in known.outermost(nodes)]
+        known = constants.Constants(nodes, own_place(path, text, self.home), passed_places(nodes))
+        joined = [(node, known.said(node).template) for node in known.outermost(nodes)]
         self.own.update(os.path.normpath(self._meant(place)) for node, place in joined
                         if self.stays and (place.startswith(_PACKAGE) or known.is_own(node)))
         joined = [(node, self._meant(place)) for node, place in joined]
@@ -157,8 +157,9 @@ class _Program:
         elif isinstance(node, ast.Assign):
             targets = [getattr(target, "attr", "").lower() for target in node.targets]
             if "workspace" in targets:
-                place = self._meant(script.constants.template(node.value))
-                self.workspaces.append(place if os.path.isabs(place) else self._meant(script.constants.text(node.value)))
+                said = script.constants.said(node.value)
+                place = self._meant(said.template)
+                self.workspaces.append(place if os.path.isabs(place) else self._meant(said.text))
 
     def _meant(self, text):
         """Packed scripts name what lies beside their toolbox, and some that read databases give an address."""
@@ -166,7 +167,7 @@ class _Program:
         return text and re.sub("^" + _PACKAGE, lambda _: self.home, address[1] if address else text)
 
     def _toolbox(self, script, node):
-        text = self._meant(script.constants.text(node)) or ""
+        text = self._meant(script.constants.said(node).text) or ""
         places = (os.path.dirname(script.path), self.home)
         return next(filter(os.path.isfile, (os.path.normpath(os.path.join(place, text)) for place in places)), None)
 

@@ -121,14 +121,14 @@ class RunKnown:
             place = 1
         if "mode" not in named and len(call.args) <= place:
             return "r"
-        return self.constants.text(named.get("mode", call.args[place] if len(call.args) > place else UNKNOWN)) or "w"
+        return self.constants.said(named.get("mode", call.args[place] if len(call.args) > place else UNKNOWN)).text or "w"
 
     def _is_outside(self, node):
         return bool(names_in(node) & self.outside)
 
     def _is_elsewhere(self, node):
         """Whether a path begins with what the user gives, or in the scratch places."""
-        text = self.constants.text(node)
+        text = self.constants.said(node).text
         if text is not None:
             return text.lower().startswith(_SAFE)
         first = self.constants.first(node)
@@ -147,9 +147,9 @@ class RunKnown:
             if member.lower() in _SETS_LISTING:
                 self.folders.append((call.lineno, "", []))
             if member.lower() == "describe" and self.asks_for_children:
-                self.folders.append((call.lineno, self.constants.text(call.args[0]) if call.args else None, []))
+                self.folders.append((call.lineno, self.constants.said(call.args[0]).text if call.args else None, []))
             for argument in arguments:
-                if self._is_outside(argument) and not self.constants.is_joined(argument):
+                if self._is_outside(argument) and self.constants.said(argument).pieces is None:
                     self.folders.append((call.lineno, "", self._uses_of(argument)))
         elif name in _LISTING:
             self._list(call, name)
@@ -161,13 +161,13 @@ class RunKnown:
         place = call.args[0] if call.args else call.func
         if name == "make_archive":
             place = next((each.value for each in call.keywords if each.arg == "root_dir"), (call.args + [UNKNOWN] * 3)[2])
-        pattern = self.constants.text(place) or ""
-        if isinstance(call.func, ast.Attribute) and self.constants.path_type(call.func.value):
+        pattern = self.constants.said(place).text or ""
+        if isinstance(call.func, ast.Attribute) and self.constants.said(call.func.value).path_type:
             place = call.func.value
         if "glob" in name and name != "rglob" and "**" not in pattern and re.search(r"\w", os.path.basename(pattern)):
             return  # the pattern says which files
-        text = self.constants.text(place)
-        folder = self.constants.template(place) if text is None else text
+        text = self.constants.said(place).text
+        folder = self.constants.said(place).template if text is None else text
         if OPEN.search(folder.replace(GAP, "")) or not folder.startswith(("/", "%packageWorkspace%")):
             folder = text if text is not None and not OPEN.search(text) else self.constants.folder(place)
         if not self._is_elsewhere(place):
@@ -182,10 +182,10 @@ class RunKnown:
         assigned = {node.value: node.targets[0].id for node in nodes
                     if isinstance(node, ast.Assign) and isinstance(node.targets[0], ast.Name)}
         for node in self.constants.outermost(nodes):
-            if self.constants.text(node) is not None or self._is_elsewhere(node):
+            if self.constants.said(node).text is not None or self._is_elsewhere(node):
                 continue
             uses = self._uses_of(node) or self.uses.get(assigned.get(node), [])
-            path = self.constants.template(node)
+            path = self.constants.said(node).template
             source = "user" if names_in(node) & self.users else "file" if self._is_outside(node) else None
             if path.startswith(("/", "%packageWorkspace%")):
                 self.gaps.append(Gap(node.lineno, path, uses, source))

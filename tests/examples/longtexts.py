@@ -19,6 +19,9 @@ text = %r
 open(os.path.join(text, "notes.txt"))
 open(f"%s/{text}.txt")
 """
+# Each name stands for the one before, twice.
+NAMES = "\n".join(["import os", "p0 = '/srv'"] + ["p%d = p%d + p%d[:0]" % (i, i - 1, i - 1) for i in range(1, 99)]
+                  + ["open(os.path.join(p98, 'notes.txt'))"])
 
 
 def too_slow(*_):
@@ -29,14 +32,14 @@ signal.signal(signal.SIGPROF, too_slow)
 with tempfile.TemporaryDirectory() as home:
     os.makedirs(home + "/x.gdb")
     open(home + "/20240705T103031_20240705T103056_20240706T103031_east.txt", "w").close()
-    for piece in PIECES:
-        piece = piece.replace("HOME", home)
-        script = SCRIPT % (piece * (1000000 // len(piece)), home)
+    pieces = [piece.replace("HOME", home) for piece in PIECES]
+    scripts = {"1 MB of '%s'" % piece: SCRIPT % (piece * (1000000 // len(piece)), home) for piece in pieces}
+    for name, script in {**scripts, "a chain of names": NAMES}.items():
         signal.setitimer(signal.ITIMER_PROF, LIMIT)
         try:
             found = program.program(home + "/run.py", script, home, False, {})
         except TimeoutError:
-            sys.exit("1 MB of '%s' takes too long" % piece)
+            sys.exit(name + " takes too long")
         signal.setitimer(signal.ITIMER_PROF, 0)
         assert not found["unread"], found["unread"]
 print(len(PIECES), "texts")

@@ -53,7 +53,7 @@ for path in files[::int(sys.argv[2])]:
     except (SyntaxError, ValueError, UnicodeError):  # files that test Python's own messages
         continue
     findings = parse(path, path, False)["findings"]
-    constants = Constants(ast.parse(text), path)
+    constants = Constants(list(ast.walk(ast.parse(text))), path)
     modules = {name: PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
                if module == "os.path" or module in PATH_CALLS}
     modules.update({name: sys for name, module in constants.modules.items() if module == "sys"})
@@ -62,9 +62,9 @@ for path in files[::int(sys.argv[2])]:
     whole = [finding for finding in findings if finding.get("joined")]
     sys.argv[0] = path  # as when it is the script that runs
     for finding in whole:
-        names = {name: constants.text(value) for name, value in constants.values.items()}
+        names = {name: constants.said(value).text for name, value in constants.values.items()}
         names.update({name: pathlib.Path(names[name]) for name, value in constants.values.items()
-                      if names[name] and constants.path_type(value)})
+                      if names[name] and constants.said(value).path_type})
         place = "(" + textAt(text.split("\n"), finding) + ")"
         known = dict(names, __file__=path, os=os, sys=sys, pathlib=pathlib, str=str, **modules)
         found = eval(place, {}, Imported(known))

@@ -1,0 +1,5 @@
+"""For find.py."""
+
+
+def target(package):
+    return package + "/found.shp"
