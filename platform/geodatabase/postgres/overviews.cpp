@@ -1,8 +1,5 @@
 #include "platform/geodatabase/postgres/overviews.h"
 
-#include "platform/geodatabase/postgres/serverstore.h"
-#include "platform/geodatabase/postgres/tablerights.h"
-
 namespace qiro::store::postgres {
 
 // Names alone are asked for: the raster may lie in a schema that the user may not enter.
@@ -55,28 +52,6 @@ std::string nameOfOverview(Connection& connection, const TableName& raster, cons
     name = own + toUtf8(beginningOf(fromUtf8(raster.table), longest - own.size() - number)) + "_" +
            std::to_string(other);
   return name;
-}
-
-void ServerStore::createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) {
-  change([&](Connection& connection) {
-    const TableName whole = tableNumbered(connection, raster.table);
-    Overview overview{{0, whole.owner, nameOfOverview(connection, whole, std::to_string(factor))},
-                      "rast",
-                      std::to_string(factor),
-                      raster.column};
-    overview.table = writeTiles(connection, overview.table, raster.srid, next);
-    connection.run(linkOverview(connection, overview, whole));
-    if (const std::string rights = rightsOf(connection, whole, overview.table); !rights.empty())
-      connection.run(rights);
-  });
-}
-
-void ServerStore::removeOverviews(const TiledRaster& raster) {
-  change([&](Connection& connection) {
-    const TableName whole = tableNumbered(connection, raster.table);
-    for (const Overview& overview : overviewsOf(connection, whole))
-      wholeTables(*session()).drop(overview.table, fromUtf8(overview.table.table));
-  });
 }
 
 }  // namespace qiro::store::postgres

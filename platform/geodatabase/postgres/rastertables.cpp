@@ -8,7 +8,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/geodatabase/postgres/serverstore.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
+#include "platform/geodatabase/postgres/tablerights.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store::postgres {
@@ -160,6 +162,28 @@ void ServerStore::createRaster(std::wstring_view name, ISpatialReference* refere
     needRasters(connection);
     const TableName table = names_.forNew(connection, name);
     writeTiles(connection, table, reference ? references_.idOf(connection, reference) : 0, next);
+  });
+}
+
+void ServerStore::createOverview(const TiledRaster& raster, std::int32_t factor, const NextTile& next) {
+  change([&](Connection& connection) {
+    const TableName whole = tableNumbered(connection, raster.table);
+    Overview overview{{0, whole.owner, nameOfOverview(connection, whole, std::to_string(factor))},
+                      "rast",
+                      std::to_string(factor),
+                      raster.column};
+    overview.table = writeTiles(connection, overview.table, raster.srid, next);
+    connection.run(linkOverview(connection, overview, whole));
+    if (const std::string rights = rightsOf(connection, whole, overview.table); !rights.empty())
+      connection.run(rights);
+  });
+}
+
+void ServerStore::removeOverviews(const TiledRaster& raster) {
+  change([&](Connection& connection) {
+    const TableName whole = tableNumbered(connection, raster.table);
+    for (const Overview& overview : overviewsOf(connection, whole))
+      wholeTables(*session()).drop(overview.table, fromUtf8(overview.table.table));
   });
 }
 

@@ -56,8 +56,6 @@ class ServerStore final : public WorkspaceStore,
   std::wstring readerOf(std::wstring_view name) override;
   bool isBeingChanged(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
-  void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
-  ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
   void remove(std::wstring_view name, qiroDatasetType type) override;
   void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
 
@@ -66,15 +64,21 @@ class ServerStore final : public WorkspaceStore,
   void testReplacing(std::wstring_view name, std::wstring_view draft) override;
   std::shared_ptr<void> nameDraft(std::wstring_view draft, std::wstring_view name) override;
 
+  // domainrecords.cpp
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   std::int32_t putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
 
+  // datasetstore.cpp
+  void createFeatureDataset(std::wstring_view name, ISpatialReference* reference) override;
+  ComPtr<ISpatialReference> featureDatasetReference(std::wstring_view name) override;
   std::vector<RelationshipInfo> relationships() override;
   void createRelationship(const RelationshipInfo& relationship) override;
   std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
   void keepObject(std::wstring_view kind, const KeptObject& object) override;
   std::string stateOf(std::wstring_view table) override;
+  std::wstring metadata(std::wstring_view dataset) override;
+  void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
 
   std::vector<LockInfo> locks(std::wstring_view table) override;
   void lock(std::wstring_view table, bool exclusive) override;
@@ -83,11 +87,11 @@ class ServerStore final : public WorkspaceStore,
   void releaseClaim(std::wstring_view name) override { locks_.release(name); }
   bool isClaimed(std::wstring_view name) override { return locks_.isClaimed(name); }
 
-  std::wstring metadata(std::wstring_view dataset) override;
-  void putMetadata(std::wstring_view dataset, std::wstring_view xml) override;
+  // tablenotes.cpp
   std::vector<Note> notes(std::wstring_view table) override;
   void keepNotes(std::wstring_view table, std::vector<Note>& notes) override;
 
+  // rastertables.cpp
   std::wstring flawForRasters() override;
   TiledRaster describeRaster(std::wstring_view name) override;
   void readTiles(const TiledRaster& raster, std::size_t band, const WKSEnvelope& place,
