@@ -11,7 +11,6 @@
 #include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
-#include "platform/gp/messages.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"

@@ -7,7 +7,6 @@
 
 #include "framework/utilities/gputilities.h"
 #include "framework/values/textvalue.h"
-#include "platform/gp/rastervalues.h"
 #include "platform/gp/valuetext.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"

@@ -17,7 +17,7 @@ constexpr GUID kErrorOrigin = "{371DD95A-3B31-4BCB-8429-51C0B7D404EE}"_guid;
 constexpr wchar_t kSource[] = L"Qiro GeoProcessor";
 
 const std::wstring* catalogueText(std::int32_t code) {
-  return installedTable(L"messages").find(static_cast<unsigned>(code));
+  return installedMessages().find(static_cast<unsigned>(code));
 }
 template <class... Inserts>
 String filled(std::int32_t code, const Inserts&... inserts) {
@@ -73,7 +73,7 @@ HRESULT ErrorService::GetCodeText(std::int32_t code, BSTR* text) {
 
 HRESULT ErrorService::GetKeyText(qiroGPMessageType, const wchar_t* key, BSTR* text) {
   if (!key) return E_POINTER;
-  if (const auto* const found = installedTable(L"messages").find(std::wstring_view(key)))
+  if (const auto* const found = installedMessages().find(std::wstring_view(key)))
     return answerText(*found, text);
   if (text) *text = nullptr;
   return reportError(E_INVALIDARG, L"No message has the key '" + std::wstring(key) + L"'.");

@@ -60,7 +60,7 @@ class GPMessage final
 
   HRESULT Initialise(qiroGPMessageType type, std::int32_t code) override {
     type_ = type, code_ = code;
-    const auto* const text = installedTable(L"messages").find(static_cast<unsigned>(code));
+    const auto* const text = installedMessages().find(static_cast<unsigned>(code));
     description_ = text ? text->c_str() : L"";
     setDirty();
     return S_OK;

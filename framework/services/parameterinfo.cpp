@@ -1,7 +1,6 @@
 // A parameter as a service describes it to its clients.
 #include "platform/gp/servicevalues.h"
 #include "platform/objects/memberobject.h"
-#include "platform/text/stringarray.h"
 
 namespace qiro {
 namespace {

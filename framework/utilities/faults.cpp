@@ -10,7 +10,7 @@ namespace qiro {
 
 void setFault(IGPMessage* message, FaultCode code, std::initializer_list<FormatArg> inserts) {
   const auto edit = query<IGPMessageEdit>(message);
-  const auto* const text = installedTable(L"messages").find(code);
+  const auto* const text = installedMessages().find(code);
   if (!edit) return;
   edit->put_Type(qiroGPMessageTypeError);
   edit->put_ErrorCode(code);

@@ -82,10 +82,10 @@ const StringTable& stringTableOf(HINSTANCE module) {
   return path.empty() ? none : cachedTable(tableBase(path));
 }
 
-const StringTable& installedTable(const std::wstring& name) {
+const StringTable& installedMessages() {
   // Looked for once: the loader goes through all symbols, and each message asks.
-  static const std::wstring self = modulePath(moduleOf(reinterpret_cast<const void*>(&installedTable)));
-  return cachedTable(self.substr(0, self.rfind(L'/') + 1) + L"resources/" + name);
+  static const std::wstring self = modulePath(moduleOf(reinterpret_cast<const void*>(&installedMessages)));
+  return cachedTable(self.substr(0, self.rfind(L'/') + 1) + L"resources/messages");
 }
 
 }  // namespace qiro

@@ -29,7 +29,7 @@ class StringTable {
 // The table of a module, read once. An unknown module has an empty table.
 const StringTable& stringTableOf(HINSTANCE module);
 
-// A table of the installation that belongs to no single module, such as "messages".
-const StringTable& installedTable(const std::wstring& name);
+// The message catalogue, which belongs to no single module.
+const StringTable& installedMessages();
 
 }  // namespace qiro

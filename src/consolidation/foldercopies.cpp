@@ -491,7 +491,7 @@ ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
   return elementAt(run, target.workspacePath());
 }
 
-ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool intoTargetFolder) {
+ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source) {
   const ComPtr<IDataElement> itself(&source);
   const String path = pathOf(source);
   if (run.stores.swizzling) {
@@ -517,8 +517,7 @@ ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool in
   if (const auto copied = run.copies.copyOf(sourceName.get()))
     return elementAt(run, catalogPathOf(copied.get()));
   Target& target = run.targetOf(folder);
-  const String copy = intoTargetFolder ? freeFile(target.folder(), file.GetFile())
-                                       : freeFile(target.commonFolder(), target.fileName(file.GetFile()));
+  const String copy = freeFile(target.commonFolder(), target.fileName(file.GetFile()));
   const bool isDocument = kindOf(toSystemPath(path.view())) == FileKind::document;
   if (isDocument)
     copyDocument(run, path, copy);

@@ -31,9 +31,8 @@ void copyFileAsItMayTravel(const String& from, const String& to);
 // A workspace or folder with all that it holds, for elements of one. Marks its target as copied whole.
 ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source);
 
-// A plain file, a map document or a layer file. `intoTargetFolder`: beside what uses it, not into the common
-// data.
-ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source, bool intoTargetFolder);
+// A plain file, a map document or a layer file, into the common data.
+ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source);
 
 // A folder's content into another one, which may exist. Without `allFolders` only sub-folders that are data
 // come along.

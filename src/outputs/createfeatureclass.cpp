@@ -8,7 +8,6 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/outputs/outputs.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/support/library.h"

@@ -5,7 +5,6 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
-#include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"
 #include "src/toolbase/outputrules.h"

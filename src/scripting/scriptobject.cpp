@@ -4,11 +4,9 @@
 #include <thread>
 
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/os/process.h"
 #include "platform/os/workingthread.h"
 #include "qiro/scripting/gpscriptbase.h"
-#include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/storedpaths.h"
 
 namespace qiro {

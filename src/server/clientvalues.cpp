@@ -18,7 +18,6 @@
 #include "platform/os/newfolder.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
-#include "platform/text/stringarray.h"
 #include "platform/text/told.h"
 #include "qiro/server/drawing.h"
 #include "qiro/server/filevalues.h"

@@ -40,12 +40,12 @@ void addFilled(IJSONObject& object, const wchar_t* name, const String& value) {
   if (!value.IsEmpty()) check(object.AddText(name, value));
 }
 
-void writeColor(IJSONObject& parent, const wchar_t* name, IColor* color) {
+void writeColor(IJSONObject& parent, IColor* color) {
   const auto parts = create<IJSONArray>(CLSID_JSONArray);
   const std::uint32_t rgb = told(color, &IColor::get_RGB);
   for (const std::uint32_t part : {rgb & 0xFF, rgb >> 8 & 0xFF, rgb >> 16 & 0xFF, 0xFFU})
     check(parts->AddLong(static_cast<std::int32_t>(part)));
-  check(parent.AddArray(name, parts.get()));
+  check(parent.AddArray(L"color", parts.get()));
 }
 
 void writeMarker(IJSONObject& symbol, IMarkerSymbol* marker) {
@@ -55,7 +55,7 @@ void writeMarker(IJSONObject& symbol, IMarkerSymbol* marker) {
   };
   check(symbol.AddText(L"type", L"qiroSMS"));
   check(symbol.AddText(L"style", styleName(kMarkers, told(simple, &ISimpleMarkerSymbol::get_Style))));
-  writeColor(symbol, L"color", told(marker, &IMarkerSymbol::get_Color).get());
+  writeColor(symbol, told(marker, &IMarkerSymbol::get_Color).get());
   check(symbol.AddDoubleWithPrecision(L"size", told(marker, &IMarkerSymbol::get_Size), 2));
   addPositive(L"angle", told(marker, &IMarkerSymbol::get_Angle));
   addPositive(L"xoffset", told(marker, &IMarkerSymbol::get_XOffset));
@@ -63,7 +63,7 @@ void writeMarker(IJSONObject& symbol, IMarkerSymbol* marker) {
   if (!told(simple, &ISimpleMarkerSymbol::get_Outline)) return;
   const auto outline = newObject();
   if (const auto color = told(simple, &ISimpleMarkerSymbol::get_OutlineColor))
-    writeColor(*outline, L"color", color.get());
+    writeColor(*outline, color.get());
   check(outline->AddDoubleWithPrecision(L"width", told(simple, &ISimpleMarkerSymbol::get_OutlineSize), 2));
   check(symbol.AddObject(L"outline", outline.get()));
 }
@@ -72,7 +72,7 @@ void writeLine(IJSONObject& symbol, ILineSymbol* line) {
   const auto simple = query<ISimpleLineSymbol>(line);
   check(symbol.AddText(L"type", L"qiroSLS"));
   check(symbol.AddText(L"style", styleName(kLines, told(simple, &ISimpleLineSymbol::get_Style))));
-  if (const auto color = told(line, &ILineSymbol::get_Color)) writeColor(symbol, L"color", color.get());
+  if (const auto color = told(line, &ILineSymbol::get_Color)) writeColor(symbol, color.get());
   check(symbol.AddDoubleWithPrecision(L"width", told(line, &ILineSymbol::get_Width), 2));
 }
 
@@ -80,7 +80,7 @@ void writeFill(IJSONObject& symbol, IFillSymbol* fill) {
   const auto simple = query<ISimpleFillSymbol>(fill);
   check(symbol.AddText(L"type", L"qiroSFS"));
   check(symbol.AddText(L"style", styleName(kFills, told(simple, &ISimpleFillSymbol::get_Style))));
-  if (const auto color = told(fill, &IFillSymbol::get_Color)) writeColor(symbol, L"color", color.get());
+  if (const auto color = told(fill, &IFillSymbol::get_Color)) writeColor(symbol, color.get());
   if (const auto line = told(fill, &IFillSymbol::get_Outline)) {
     const auto outline = newObject();
     writeLine(*outline, line.get());

@@ -16,7 +16,6 @@
 #include "platform/raster/rasterfiles.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
-#include "platform/text/variantvalue.h"
 #include "qiro/server/transport.h"
 #include "qiro/values/clonecompare.h"
 #include "src/server/attachedtable.h"

@@ -5,7 +5,6 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/canonicalpath.h"
-#include "platform/text/variantvalue.h"
 #include "qiro/server/datastoreutil.h"
 
 namespace qiro {

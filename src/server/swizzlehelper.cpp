@@ -8,7 +8,6 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/server/serviceutilities.h"
 #include "platform/text/told.h"
-#include "platform/text/variantvalue.h"
 #include "qiro/server/datastoreutil.h"
 #include "src/server/registeredstores.h"
 

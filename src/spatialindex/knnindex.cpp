@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "platform/geometry/geodesicmetric.h"
 #include "platform/geometry/geometry.h"
 #include "src/spatialindex/knnimpl.h"
 

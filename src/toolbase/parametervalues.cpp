@@ -3,7 +3,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {

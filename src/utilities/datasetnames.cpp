@@ -6,7 +6,6 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/copying/transactions.h"
 
 namespace qiro::GeoprocessingUtil {

@@ -403,7 +403,7 @@ TEST_F(FolderPackages, FilesThatAreTablesTooComeOnce) {
   ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
     const Packed table = consolidation::copyData(packageRun, dataset((town / "wells.csv").wstring()));
     BString place;
-    copyFileData(packageRun, *elementAt(town / "wells.csv"), false)->get_CatalogPath(place.out());
+    copyFileData(packageRun, *elementAt(town / "wells.csv"))->get_CatalogPath(place.out());
     EXPECT_EQ(place.view(), catalogPathOf(table.dataset.get()).view());
   }));
 }
@@ -416,7 +416,7 @@ TEST_F(FolderPackages, FilesOfOneNameStayApart) {
     for (const fs::path& file :
          {town / "readme.txt", folder.path() / "other/town/readme.txt", town / "readme.txt"}) {
       BString place;
-      copyFileData(packageRun, *elementAt(file), false)->get_CatalogPath(place.out());
+      copyFileData(packageRun, *elementAt(file))->get_CatalogPath(place.out());
       texts.push_back(narrow(place.view()));
     }
   }));

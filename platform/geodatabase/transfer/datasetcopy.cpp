@@ -23,7 +23,6 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
-#include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/transfer/namemapping.h"
 
 #include "platform/geodatabase/place.h"
-#include "platform/text/string.h"
 
 namespace qiro {
 

@@ -14,7 +14,6 @@
 #include "platform/gp/valuetext.h"
 #include "qiro/scripting/commandline.h"
 #include "qiro/scripting/typetests.h"
-#include "qiro/support/toolboxconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/needs.h"

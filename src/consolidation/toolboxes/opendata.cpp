@@ -6,7 +6,6 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
-#include "platform/gp/result.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/directorycursor.h"
 #include "platform/os/files.h"

@@ -75,7 +75,7 @@ String packBand(PackageRun& run, const FileSystemPath& band) {
 }
 
 String packFile(PackageRun& run, IDataElement& file) {
-  const String copy = pathOf(copyFileData(run, file, false));
+  const String copy = pathOf(copyFileData(run, file));
   if (run.folders.hold(copy)) warnOfMentionsIn(run, copy);
   return copy;
 }

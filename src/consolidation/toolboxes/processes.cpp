@@ -14,8 +14,6 @@
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
-#include "qiro/support/gpenvconstants.h"
-#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"

@@ -4,7 +4,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/text/documentplace.h"
-#include "src/consolidation/packagefolders.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"

@@ -4,7 +4,6 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/sqlsyntax.h"
-#include "qiro/scripting/pipechannel.h"
 #include "qiro/support/library.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/outputnames.h"

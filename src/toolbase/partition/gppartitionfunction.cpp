@@ -7,7 +7,6 @@
 #include <new>
 
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geometry/coordinatesystem.h"

@@ -6,10 +6,8 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cellgrid.h"
 #include "platform/text/numbers.h"
-#include "platform/text/texttools.h"
 #include "qiro/outputs/inputshapes.h"
 #include "qiro/outputs/rasters.h"
-#include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {

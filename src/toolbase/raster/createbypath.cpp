@@ -3,7 +3,6 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/raster/rasterutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
