@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 #include "platform/com/answer.h"
@@ -19,6 +20,11 @@ Shape projectedShape(Shape shape, const CoordinateSystem& from, const Coordinate
 }
 
 }  // namespace
+
+double turnOf(const CoordinateSystem* system) {
+  const bool isGeographic = system && system->kind() == CoordinateSystem::Kind::geographic;
+  return isGeographic ? 2 * std::numbers::pi / system->unit() : std::numeric_limits<double>::infinity();
+}
 
 double wholeStepsBelow(double distance, double step) { return std::floor(distance / step + kTolerance); }
 double wholeStepsAbove(double distance, double step) { return std::ceil(distance / step - kTolerance); }
@@ -78,9 +84,7 @@ WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, c
   WKSEnvelope part = areaOfUse(*to, *from);
   if (part.IsEmpty()) return extent;
   // Around the whole earth it does not matter where the longitudes begin, at -180 or at 0.
-  const double turn = 2 * std::numbers::pi / from->unit();
-  if (from->kind() == CoordinateSystem::Kind::geographic && part.Width() > turn * (1 - 1e-9))
-    part.XMin = extent.XMin, part.XMax = extent.XMax;
+  if (part.Width() > turnOf(from) * (1 - 1e-9)) part.XMin = extent.XMin, part.XMax = extent.XMax;
   part.Intersect(extent);
   return part.IsEmpty() ? extent : part;
 }
@@ -118,9 +122,9 @@ CellGrid projected(const CellGrid& grid, const CoordinateSystem* from, const Coo
   };
   CellGrid there{extent.XMin, extent.YMax, cell, cell, count(extent.Width()), count(extent.Height())};
   // Around the whole earth there is no room for one more.
-  const double turn = 2 * std::numbers::pi / to->unit();
-  const bool isRound = to->kind() == CoordinateSystem::Kind::geographic && extent.Width() > turn * (1 - 1e-9);
-  if (isRound && there.columns > 1 && there.columns * cell > turn * (1 + 1e-9)) --there.columns;
+  const double turn = turnOf(to);
+  if (extent.Width() > turn * (1 - 1e-9) && there.columns > 1 && there.columns * cell > turn * (1 + 1e-9))
+    --there.columns;
   return there;
 }
 

@@ -19,6 +19,9 @@ struct CellGrid {
   friend bool operator==(const CellGrid&, const CellGrid&) = default;
 };
 
+// Of longitude, once around the earth; endless for systems that are not geographic, and without one.
+double turnOf(const CoordinateSystem* system);
+
 // How many steps fit into a distance. A corner that is less than 1e-8 of a step off the grid lies on it:
 // its last digits do not move it by a cell.
 double wholeStepsBelow(double distance, double step);

@@ -27,6 +27,11 @@ const Layout& outlineOf(const CellSource& source) {
   return file ? file->outline() : source.layout();
 }
 
+bool isMasked(const CellSource& source) {
+  const auto* const file = dynamic_cast<const RasterFile*>(&source);
+  return file && file->hasMask();
+}
+
 Engine& engine() {
   static Engine& loaded = load();
   return loaded;

@@ -86,6 +86,7 @@ class RasterFile : public CellSource {
 };
 
 const Layout& outlineOf(const CellSource& source);  // its layout, if it is no file
+bool isMasked(const CellSource& source);            // a file with a mask
 
 struct TargetFile {
   std::wstring path;
@@ -121,6 +122,10 @@ class Engine {
   virtual std::shared_ptr<RasterFile> open(const std::wstring& path) = 0;
   // The names of several rasters in one file; empty for a file that is a raster.
   virtual std::vector<std::wstring> rastersIn(const std::wstring& file) = 0;
+  // The same cells in another grid of such cells: their first column is each of these ones there. What lies between
+  // is missing.
+  virtual std::shared_ptr<RasterFile> placed(const std::shared_ptr<CellSource>& source, const CellGrid& grid,
+                                             const std::vector<std::int32_t>& columns) = 0;
   // What the view shows, to be read block by block.
   virtual std::shared_ptr<CellSource> evaluate(const View& view) = 0;
 

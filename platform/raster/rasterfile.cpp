@@ -105,9 +105,8 @@ bool holds(rstPixelType type, double value) {
 // keep their mask.
 bool hidesCells(const View& view, const RasterFormat& format) {
   const Layout &source = view.source->layout(), &wanted = view.layout;
-  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(view.source);
   return !raster::reaches(source, wanted) ||
-         (file && file->hasMask() && !(keepsMasks(format) && source.grid.isAligned(wanted.grid)));
+         (raster::isMasked(*view.source) && !(keepsMasks(format) && source.grid.isAligned(wanted.grid)));
 }
 
 // The next larger type that the format has and that has a number more than those of the first.

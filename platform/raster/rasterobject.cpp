@@ -73,12 +73,10 @@ class StackedBands final : public CellSource {
 
     const Layout& layout() const { return source->layout(); }
     bool isEndless() const { return raster::isEndless(layout().grid); }
-    bool hasMask() const {
-      const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
-      return file && file->hasMask();
-    }
+    bool hasMask() const { return raster::isMasked(*source); }
     bool reaches(const Layout& wanted) const {
-      return isEndless() || raster::reaches(raster::beginningFor(wanted, source)->layout(), wanted);
+      const auto lying = isEndless() ? source : raster::beginningFor(wanted, source);
+      return isEndless() || (raster::reaches(lying->layout(), wanted) && !raster::isMasked(*lying));
     }
   };
   explicit StackedBands(const std::vector<Band>& bands) : StackedBands(shared(bands), bands, {}) {}
@@ -370,8 +368,7 @@ std::shared_ptr<CellSource> cellsOf(IUnknown* object) {
     raster::View view{own->cells, {own->index}, own->cells->layout()};
     view.layout.bands = 1;
     // A mask belongs to the whole raster: what it hides would be numbers in a band by itself.
-    const auto file = std::dynamic_pointer_cast<raster::RasterFile>(own->cells);
-    if (file && file->hasMask() && !view.layout.noData) makeRoomForMissing(view.layout);
+    if (raster::isMasked(*own->cells) && !view.layout.noData) makeRoomForMissing(view.layout);
     return raster::engine().evaluate(view);
   }
   const auto raster = query<IRaster>(object);
@@ -381,8 +378,7 @@ std::shared_ptr<CellSource> cellsOf(IUnknown* object) {
 
 std::shared_ptr<CellSource> numbersWithoutHidden(IRaster* raster) {
   const auto* const own = dynamic_cast<RasterObject*>(raster);
-  const auto file = own ? std::dynamic_pointer_cast<raster::RasterFile>(own->view().source) : nullptr;
-  if (!file || !file->hasMask()) return cellsOf(raster);
+  if (!own || !raster::isMasked(*own->view().source)) return cellsOf(raster);
   raster::View shown = own->view();
   shown.layout.type = PixelF64;
   shown.layout.noData = rangeOf(PixelF64)->smallest;

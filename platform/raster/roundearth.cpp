@@ -2,49 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <numbers>
+#include <limits>
 #include <vector>
 
-#include "platform/raster/rasterfile.h"
+#include "platform/com/answer.h"
+#include "platform/raster/rasterengine.h"
 
 namespace qiro::raster {
 namespace {
-
-class TurnedCells final : public CellSource {
- public:
-  // `shift`: how far it lies from the source; `first`: its first column there.
-  TurnedCells(std::shared_ptr<CellSource> source, double shift, std::int32_t first)
-      : source_(std::move(source)), layout_(source_->layout()), first_(first) {
-    layout_.grid.xMin += shift;
-  }
-  const Layout& layout() const override { return layout_; }
-
-  // In two pieces where the window has the source's ends in its middle.
-  void read(std::int32_t band, const Window& window, void* cells) override {
-    const std::int32_t turn = layout_.grid.columns, from = (window.column + first_) % turn;
-    const std::int32_t before = std::min(window.columns, turn - from);
-    if (before == window.columns) return source_->read(band, {from, window.row, before, window.rows}, cells);
-    copy(band, {from, window.row, before, window.rows}, 0, window.columns, cells);
-    copy(band, {0, window.row, window.columns - before, window.rows}, before, window.columns, cells);
-  }
-
- private:
-  void copy(std::int32_t band, const Window& piece, std::int32_t column, std::int32_t columns, void* cells) {
-    const std::size_t size = cellBytes(layout_.type), length = static_cast<std::size_t>(piece.columns) * size;
-    piece_.resize(piece.cells() * size);
-    source_->read(band, piece, piece_.data());
-    for (std::size_t row = 0; row < static_cast<std::size_t>(piece.rows); ++row) {
-      const std::size_t place = row * static_cast<std::size_t>(columns) + static_cast<std::size_t>(column);
-      std::memcpy(static_cast<std::byte*>(cells) + place * size, piece_.data() + row * length, length);
-    }
-  }
-
-  const std::shared_ptr<CellSource> source_;
-  Layout layout_;
-  const std::int32_t first_;
-  std::vector<std::byte> piece_;
-};
 
 // Whether it reaches once around the earth.
 bool isRound(const CellGrid& grid, double turn) {
@@ -56,30 +21,66 @@ double commonWidth(const CellGrid& grid, double west, const WKSEnvelope& wanted)
   return std::min(west + grid.columns * grid.cellX, wanted.XMax) - std::max(west, wanted.XMin);
 }
 
+// How many steps bring the middle of a raster as near to that of what is wanted as can be; none where that is no gain.
+double stepsTo(const WKSEnvelope& wanted, const CellGrid& grid, double step) {
+  const WKSEnvelope own = grid.extent();
+  const double steps = std::round(((wanted.XMin + wanted.XMax) / 2 - (own.XMin + own.XMax) / 2) / step);
+  const bool hasMore = commonWidth(grid, grid.xMin + steps * step, wanted) >
+                       std::max(commonWidth(grid, grid.xMin, wanted), 0.0) + grid.cellX / 2;
+  return hasMore ? steps : 0;
+}
+
+// It has no ends, and begins at any of its columns.
+std::shared_ptr<CellSource> turned(const WKSEnvelope& wanted, const std::shared_ptr<CellSource>& source) {
+  CellGrid grid = outlineOf(*source).grid;
+  const double steps = stepsTo(wanted, grid, grid.cellX);
+  if (steps == 0) return source;
+  const auto first = static_cast<std::int32_t>(std::fmod(steps, grid.columns));
+  const std::int32_t before = first < 0 ? first + grid.columns : first;
+  grid.xMin += steps * grid.cellX;
+  return engine().placed(source, grid, {-before, grid.columns - before});
+}
+
+// A smaller one lies wherever whole turns bring it to what is wanted, which may be on both sides of that.
+std::vector<double> turnsTo(WKSEnvelope wanted, const CellGrid& grid, double turn) {
+  const double nearest = stepsTo(wanted, grid, turn);
+  if (grid.extent().Width() > turn + 2 * grid.cellX) return {nearest};
+  if (wanted.Width() > turn) wanted.Expand((turn - wanted.Width()) / 2, 0, false);
+  std::vector<double> turns;
+  for (const double each : {nearest - 1, nearest, nearest + 1})
+    if (commonWidth(grid, grid.xMin + each * turn, wanted) > grid.cellX / 2) turns.push_back(each);
+  return turns.empty() ? std::vector{nearest} : turns;
+}
+
+std::shared_ptr<CellSource> placed(const WKSEnvelope& wanted, double turn,
+                                   const std::shared_ptr<CellSource>& source) {
+  CellGrid grid = outlineOf(*source).grid;
+  const std::vector<double> turns = turnsTo(wanted, grid, turn);
+  if (turns.size() == 1 && turns.front() == 0) return source;
+  std::vector<std::int32_t> columns;
+  for (const double each : turns) {
+    const double column = std::round((each - turns.front()) * turn / grid.cellX);
+    if (column + grid.columns > std::numeric_limits<std::int32_t>::max())
+      throw Failure{E_INVALIDARG,
+                    L"A raster lies across the ends of another one's map, and its cells are too small to be "
+                    L"shown on both sides. Give an extent that holds it on one side."};
+    columns.push_back(static_cast<std::int32_t>(column));
+  }
+  grid.xMin += turns.front() * turn;
+  grid.columns += columns.back();
+  return engine().placed(source, grid, columns);
+}
+
 }  // namespace
 
 std::shared_ptr<CellSource> beginningFor(const Layout& wanted, const std::shared_ptr<CellSource>& source) {
   const Layout& layout = outlineOf(*source);
-  const CellGrid& grid = layout.grid;
-  const WKSEnvelope extent = wanted.grid.extent();
-  const bool isCovered = extent.XMin >= grid.xMin && extent.XMax <= grid.extent().XMax;
-  if (isCovered || !layout.system || layout.system->kind() != CoordinateSystem::Kind::geographic)
-    return source;
+  const WKSEnvelope extent = wanted.grid.extent(), own = layout.grid.extent();
+  const bool isCovered = extent.XMin >= own.XMin && extent.XMax <= own.XMax;
+  const double turn = turnOf(layout.system.get());
+  if (isCovered || !std::isfinite(turn)) return source;
   if (wanted.system && !wanted.system->sameAs(*layout.system)) return source;
-  // What a mask hides would be numbers in other cells.
-  const auto file = std::dynamic_pointer_cast<RasterFile>(source);
-  if (file && file->hasMask()) return source;
-  // As near to the middle of what is wanted as whole turns allow, or whole cells where it has no ends.
-  const double turn = 2 * std::numbers::pi / layout.system->unit();
-  const double step = isRound(grid, turn) ? grid.cellX : turn;
-  const double steps =
-      std::round(((extent.XMin + extent.XMax) / 2 - (grid.xMin + grid.extent().XMax) / 2) / step);
-  const bool hasMore = commonWidth(grid, grid.xMin + steps * step, extent) >
-                       std::max(commonWidth(grid, grid.xMin, extent), 0.0) + grid.cellX / 2;
-  if (!hasMore) return source;
-  const double first = isRound(grid, turn) ? std::fmod(steps, grid.columns) : 0;
-  return std::make_shared<TurnedCells>(source, steps * step,
-                                       static_cast<std::int32_t>(first < 0 ? first + grid.columns : first));
+  return isRound(layout.grid, turn) ? turned(extent, source) : placed(extent, turn, source);
 }
 
 }  // namespace qiro::raster

@@ -156,8 +156,7 @@ std::shared_ptr<SavedStatistics> gatherStatistics(View& view) {
   if (!view.bands.empty() || !(source.grid == view.layout.grid) || source.type != view.layout.type)
     return nullptr;
   // Whoever watches the cells sees no mask, so it would be lost.
-  const auto file = std::dynamic_pointer_cast<RasterFile>(view.source);
-  if (file && file->hasMask()) return nullptr;
+  if (isMasked(*view.source)) return nullptr;
   const auto watched = std::make_shared<WatchedCells>(view.source);
   view.watched = watched;
   return watched;

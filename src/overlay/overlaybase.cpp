@@ -264,8 +264,9 @@ void OverlayBase::finishExtents(IEnvelope* given, qiroGPExtentEnum kind) {
   growByRatio(m_allInputs.get());
   if (kind == qiroGPExtentGiven && given && !isEmpty(given)) {
     const auto own = placedExtent(given, FirstKnownSystem(m_inputReferences));
-    const WKSEnvelope placed = extentOver(own.get(), m_spatialRef.get(), envelopeOf(m_envelope.get()));
-    m_envelope->Intersect(makeEnvelope(placed, m_spatialRef.get()).get());
+    const auto area = areaOver(query<IGeometry>(own).get(), m_spatialRef.get(), envelopeOf(m_envelope.get()));
+    const auto box = told(area, &IGeometry::get_Envelope);
+    m_envelope->Intersect(placedExtent(box.get(), m_spatialRef.get(), m_spatialRef.get()).get());
     m_extentGiven = true;
   }
   takeExtent(m_allInputs.get());

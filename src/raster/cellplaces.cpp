@@ -103,8 +103,11 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
     if (!reference) return result.copyTo(extent);
     const auto given =
         told(areaOver(query<IGeometry>(result).get(), lying.get(), {}), &IGeometry::get_Envelope);
-    RETURN_IF_FAILED(GEOUTIL_ProjectExtent(given.get(), lying.get(), result.out()));
-    return answerIn(result);
+    ComPtr<IEnvelope> placed;
+    RETURN_IF_FAILED(GEOUTIL_ProjectExtent(given.get(), lying.get(), placed.out()));
+    const WKSEnvelope box = envelopeOf(placed.get());
+    if (!isAsWideAsMap(box, reference)) return answerIn(placed);
+    return makeEnvelope(extentOver(result.get(), reference, box), reference).copyTo(extent);
   }
   for (const auto& input : elementsOf<IUnknown>(inputs)) {
     ComPtr<IEnvelope> own;

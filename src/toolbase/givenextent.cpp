@@ -1,11 +1,16 @@
 #include "qiro/toolbase/givenextent.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/operations.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/raster/cellgrid.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -34,6 +39,35 @@ ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* 
   return givenExtent(environments, ofData.get(), wanted);
 }
 
+namespace {
+
+double turnOf(ISpatialReference* reference) { return raster::turnOf(coordinateSystemOf(reference).get()); }
+
+// However slim it is, it is no island across the ends of its map.
+Shape outlineOf(WKSEnvelope extent, double turn) {
+  extent.XMax = std::min(extent.XMax, extent.XMin + turn);
+  const Shape outline = Shape::envelope(extent);
+  return extent.Width() > turn / 2 ? densified(outline, turn / 4) : outline;
+}
+
+// In the numbers of another system, which go on where its map ends.
+WKSEnvelope inOnePiece(IEnvelope* extent, ISpatialReference* reference, double turn) {
+  const WKSEnvelope box = envelopeOf(extent);
+  ComPtr<ISpatialReference> own = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
+  if (!coordinateSystemOf(own.get())) own = reference;
+  const auto lying = asItLies(own.get(), box);
+  auto there = lyingLike(reference, lying.get());
+  if (!std::isfinite(turnOf(own.get()))) {
+    WKSPoint middle{(box.XMin + box.XMax) / 2, (box.YMin + box.YMax) / 2};
+    transformPlaces({&middle, 1}, *coordinateSystemOf(own.get()), *coordinateSystemOf(reference));
+    if (!std::isfinite(middle.X)) return {};
+    there = asItLies(reference, {middle.X - turn / 2, 0, middle.X + turn / 2, 0});
+  }
+  return envelopeOf(placedExtent(makeEnvelope(box, lying.get()).get(), nullptr, there.get()).get());
+}
+
+}  // namespace
+
 ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const WKSEnvelope& data) {
   ComPtr<IGeometry> same(area);
   const Shape* const shape = shapeOf(area);
@@ -43,16 +77,31 @@ ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const 
   const auto lying = asItLies(reference, data);
   if (!coordinateSystemOf(lying.get())->isTurned() && !coordinateSystemOf(own.get())->isTurned()) return same;
   const auto placed = makeGeometry(
-      shape->type == qiroGeometryEnvelope ? Shape::envelope(shape->extent()) : *shape, own.get());
+      query<IEnvelope>(area) ? outlineOf(shape->extent(), turnOf(own.get())) : *shape, own.get());
   const KeptError quiet;
   return SUCCEEDED(project(placed.get(), lying.get(), kAsCompared))
              ? makeGeometry(*shapeOf(placed.get()), reference)
              : same;
 }
 
+// Around an area that bends it may end a little before.
+bool isAsWideAsMap(const WKSEnvelope& extent, ISpatialReference* reference) {
+  return extent.Width() > 0.999 * turnOf(reference);
+}
+
 WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WKSEnvelope& data) {
   const auto box = told(areaOver(query<IGeometry>(extent).get(), reference, data), &IGeometry::get_Envelope);
-  return envelopeOf(placedExtent(box.get(), reference, reference).get());
+  const WKSEnvelope all = envelopeOf(placedExtent(box.get(), reference, reference).get());
+  if (!isAsWideAsMap(all, reference)) return all;
+  const double turn = turnOf(reference);
+  WKSEnvelope piece = inOnePiece(extent, reference, turn);
+  if (piece.IsEmpty() || isAsWideAsMap(piece, reference)) return all;
+  // By as few whole turns as bring it to the data.
+  const WKSEnvelope& over = data.IsEmpty() ? all : data;
+  const double least = std::floor((piece.XMin - over.XMax) / turn) + 1,
+               most = std::ceil((piece.XMax - over.XMin) / turn) - 1;
+  piece.Move(least > most ? 0 : -turn * std::clamp(0.0, least, most), 0);
+  return piece;
 }
 
 }  // namespace qiro

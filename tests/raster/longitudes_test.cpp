@@ -95,6 +95,91 @@ TEST_F(RasterLongitudes, MeetInAllCellsWhereverTheyBegin) {
   EXPECT_EQ(cellsInZones(), "cells,zones\n\"400\",\"1\"\n");
 }
 
+// Each of 36 places around the earth has a number of its own, wherever a grid begins. Some cells are missing, by their
+// value or behind a mask.
+enum class Missing : std::uint8_t { none, byValue, byMask };
+double cellAt(int place, int row, Missing way) {
+  place = (place % 36 + 36) % 36;
+  return way != Missing::none && (place + row) % 7 == 0 ? NAN : 1 + place + 100 * row;
+}
+
+// All in cells of ten degrees.
+struct Crossing {
+  int begin, end;  // of the grid
+  Missing way;
+  int from, to;        // the extent, across the ends of it
+  int first, columns;  // of a copy: from the first to the last place where the grid has cells
+};
+const Crossing kCrossings[] = {
+    {-18, 18, Missing::none, 16, 20, 16, 4},    {-18, 18, Missing::byMask, -20, -16, -20, 4},
+    {-18, 18, Missing::byValue, 52, 56, 16, 4}, {0, 36, Missing::byMask, -2, 2, -2, 4},
+    {0, 36, Missing::none, -17, 17, -17, 34},   {0, 36, Missing::byMask, -18, 18, 0, 36},
+    {-17, 17, Missing::none, 15, 21, 15, 6},    {-17, 17, Missing::byMask, 15, 21, 15, 6},
+    {-17, 17, Missing::byValue, 15, 21, 15, 6}, {16, 20, Missing::none, -18, 18, 16, 4},
+    {16, 20, Missing::byMask, -18, 18, 16, 4},  {-20, -16, Missing::byValue, 0, 36, -20, 4},
+};
+
+class CrossedRasters : public RasterLongitudes {
+ protected:
+  void makeGrid(const Crossing& grid) {
+    std::ofstream text(file("grid.asc"));
+    text << "ncols " << grid.end - grid.begin << "\nnrows 2\nxllcorner " << grid.begin * 10
+         << "\nyllcorner 0\ncellsize 10\nNODATA_value -9\n";
+    for (int row = 0; row < 2; ++row) {
+      for (int place = grid.begin; place < grid.end; ++place) {
+        const double cell = cellAt(place, row, grid.way);
+        text << (std::isnan(cell) ? -9 : cell) << " ";
+      }
+      text << "\n";
+    }
+    text.close();
+    run("gdal_translate -q -ot Int16 -a_srs EPSG:4326 " +
+        std::string(grid.way == Missing::byMask ? "-b 1 -mask 1 -a_nodata none " : "") + file("grid.asc") +
+        " " + file("grid.tif"));
+  }
+  // Where the output begins, and how many columns it has; -1 for those with other cells than the places there.
+  std::pair<int, int> columnsOf(const Crossing& grid) {
+    const auto cells = numbersWithoutHidden(open(L"out.tif").get());
+    const raster::Layout& layout = cells->layout();
+    const int first = static_cast<int>(std::lround(layout.grid.xMin / 10)), columns = layout.grid.columns;
+    std::vector<double> found(static_cast<std::size_t>(columns) * 2);
+    raster::readNumbers(*cells, 0, {0, 0, columns, 2}, found.data());
+    for (int at = 0; at < 2 * columns; ++at) {
+      const int place = first + at % columns, steps = ((place - grid.begin) % 36 + 36) % 36;
+      const double wanted = steps < grid.end - grid.begin ? cellAt(place, at / columns, grid.way) : NAN;
+      const double number = found[static_cast<std::size_t>(at)];
+      if (std::isnan(wanted) ? number != layout.noData : number != wanted) return {first, -1};
+    }
+    return {first, columns};
+  }
+};
+
+TEST_F(CrossedRasters, HaveTheirCellsOnBothSides) {
+  for (const Crossing& each : kCrossings) {
+    SCOPED_TRACE(&each - kCrossings);
+    makeGrid(each);
+    gp.put(L"extent", String::formatted(L"%d 0 %d 20", each.from * 10, each.to * 10).c_str());
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"grid.tif", L"out.tif"}), S_OK) << messages;
+    EXPECT_EQ(columnsOf(each), std::pair(each.first, each.columns));
+    ASSERT_EQ(tool(L"MovingWindow_raster", {L"grid.tif", L"out.tif", 1}), S_OK) << messages;
+    EXPECT_EQ(columnsOf(each).second, each.to - each.from);
+  }
+}
+
+// The other system has its map's ends where the extent lies: what is shown there is as wide as that map.
+TEST_F(CrossedRasters, AreProjectedWithCellsOfTheirSize) {
+  gp.put(L"extent", L"170 10 190 30");
+  for (const auto& [system, columns] : {std::pair(L"3832", 20), {L"3857", 360}}) {
+    gp.put(L"outputCoordinateSystem", system);
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"from180.tif", L"out.tif"}), S_OK) << messages;
+    std::int32_t found = 0;
+    query<IRasterProps>(open(L"out.tif"))->get_Width(&found);
+    EXPECT_EQ(found, columns);
+    const auto cells = cellsOf("out.tif");
+    EXPECT_EQ(std::ranges::count(cells, 5), std::ssize(cells));
+  }
+}
+
 // Its numbers run from 179 to -179, and so does the extent that its layer tells.
 TEST_F(RasterLongitudes, HaveTheCellsOfAnIslandAcross180Degrees) {
   std::ofstream(file("island.csv")) << "zone,shape\n1,\"POLYGON ((178 10,178 20,-178 20,-178 10,178 10))\"\n";

@@ -461,6 +461,21 @@ TEST_F(RastersOnServer, ToolsWorkWithThem) {
   EXPECT_EQ(ask("SELECT string_agg(r_table_name, ' ' ORDER BY r_table_name) FROM gis.raster_columns"),
             "heights o_2_steep steep");
 
+  // Across the ends of its map a raster has the cells of both sides.
+  const Relief world{.columns = 360, .rows = 20, .code = 4326, .cell = 1, .xMin = -180, .yMax = 20};
+  Variant copied;
+  ASSERT_OK(save(relief(world).get(), L"world"));
+  ASSERT_EQ(
+      gp.call(L"CopyRaster_management", {path(L"world").c_str(), folder.file(L"world.tif").c_str()}, copied),
+      S_OK);
+  gp.put(L"extent", L"170 0 190 20");
+  ASSERT_EQ(slope(folder.file(L"world.tif"), folder.file(L"wanted.tif")), S_OK) << told;
+  ASSERT_EQ(slope(path(L"world"), folder.file(L"found.tif")), S_OK) << told;
+  const auto across = numbersOf(open(folder.file(L"found.tif")).get());
+  EXPECT_EQ(across.size(), 400u);
+  EXPECT_EQ(across, numbersOf(open(folder.file(L"wanted.tif")).get()));
+  gp.put(L"extent", L"");
+
   run("ogr2ogr -f GPKG " + file("other.gpkg") + " '{\"type\":\"Point\",\"coordinates\":[1,2]}'");
   EXPECT_TRUE(FAILED(slope(path(L"heights"), folder.file(L"other.gpkg") + L"/steep")));
   EXPECT_NE(told.find("other.gpkg"), std::string::npos) << told;

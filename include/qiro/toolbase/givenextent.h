@@ -26,8 +26,10 @@ ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* 
 
 // An area or an extent over data, which reaches over `data` in the system of `reference`: in the numbers that the data
 // has there. Its longitudes may begin elsewhere: 235 to 295 degrees are -125 to -65 in a grid from -180. An area across
-// the ends of the data's map comes in two parts; an extent is as wide as the map then.
+// the ends of the data's map comes in two parts; an extent goes on beyond them, as rasters do.
 ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const WKSEnvelope& data);
 WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WKSEnvelope& data);
+// As the box around an area is that lies across the ends of the system's map.
+bool isAsWideAsMap(const WKSEnvelope& extent, ISpatialReference* reference);
 
 }  // namespace qiro

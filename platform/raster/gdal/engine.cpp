@@ -57,6 +57,10 @@ class GdalEngine final : public Engine {
 
   std::shared_ptr<RasterFile> open(const std::wstring& path) override { return openFile(path); }
   std::vector<std::wstring> rastersIn(const std::wstring& file) override { return namesInFile(file); }
+  std::shared_ptr<RasterFile> placed(const std::shared_ptr<CellSource>& source, const CellGrid& grid,
+                                     const std::vector<std::int32_t>& columns) override {
+    return placedCells(source, grid, columns);
+  }
   std::shared_ptr<CellSource> evaluate(const View& view) override {
     return std::make_shared<ViewCells>(view);
   }

@@ -91,7 +91,6 @@ void showBand(GDALRasterBandH target, GDALRasterBandH source, const Run& x, cons
 }
 
 void showMask(GDALDatasetH target, GDALDatasetH source, const Run& x, const Run& y) {
-  GDALCreateDatasetMaskBand(target, GMF_PER_DATASET);
   VRTAddSimpleSource(GDALGetMaskBand(GDALGetRasterBand(target, 1)),
                      GDALGetMaskBand(GDALGetRasterBand(source, 1)), x.from, y.from, x.count, y.count, x.to,
                      y.to, x.count, y.count, "near", VRT_NODATA_UNSET);
@@ -113,8 +112,31 @@ Dataset wholeCells(const View& view, GDALDatasetH source, std::int32_t dataType)
     if (wanted.noData) GDALSetRasterNoDataValue(target, *wanted.noData);
     if (x.count > 0 && y.count > 0) showBand(target, GDALGetRasterBand(source, band + 1), x, y, wanted);
   }
-  if (x.count > 0 && y.count > 0 && hasMask(source)) showMask(result.get(), source, x, y);
+  if (x.count > 0 && y.count > 0 && hasMask(source)) {
+    GDALCreateDatasetMaskBand(result.get(), GMF_PER_DATASET);
+    showMask(result.get(), source, x, y);
+  }
   putLayout(result.get(), wanted);
+  return result;
+}
+
+Dataset wholeCellsAt(const std::vector<std::int32_t>& columns, const Layout& layout, GDALDatasetH source,
+                     bool hides) {
+  const Run y{0, 0, layout.grid.rows};
+  Dataset result(VRTCreate(layout.grid.columns, layout.grid.rows));
+  for (std::int32_t band = 1; band <= layout.bands; ++band) {
+    GDALAddBand(result.get(), static_cast<GDALDataType>(dataTypeOf(layout.type)), nullptr);
+    if (layout.noData) GDALSetRasterNoDataValue(GDALGetRasterBand(result.get(), band), *layout.noData);
+  }
+  if (hides) GDALCreateDatasetMaskBand(result.get(), GMF_PER_DATASET);
+  for (const std::int32_t column : columns) {
+    const Run x = common(-column, GDALGetRasterXSize(source), layout.grid.columns);
+    if (x.count <= 0) continue;
+    for (std::int32_t band = 1; band <= layout.bands; ++band)
+      showBand(GDALGetRasterBand(result.get(), band), GDALGetRasterBand(source, band), x, y, layout);
+    if (hides) showMask(result.get(), source, x, y);
+  }
+  putLayout(result.get(), layout);
   return result;
 }
 
@@ -265,8 +287,7 @@ bool showsWholeCells(const View& view) {
   const Layout& source = view.source->layout();
   const bool sameSystem = !source.system || !view.layout.system || source.system->sameAs(*view.layout.system);
   // Where a value shall stand for the cells that a mask hides, they are told apart one by one.
-  const auto file = std::dynamic_pointer_cast<RasterFile>(view.source);
-  const bool unmasks = view.layout.noData && !source.noData && file && file->hasMask();
+  const bool unmasks = view.layout.noData && !source.noData && isMasked(*view.source);
   return sameSystem && !unmasks && source.grid.isAligned(view.layout.grid);
 }
 

@@ -9,6 +9,9 @@ namespace qiro::raster {
 // may be of a GDALDataType that the view has no name for.
 Dataset wholeCells(const View& view, DatasetHandle source, std::int32_t dataType = 0);
 Dataset computedCells(const View& view, DatasetHandle source);
+// Whole cells with their first column at each of these ones of the layout's grid. `hides`: a mask tells what is missing.
+Dataset wholeCellsAt(const std::vector<std::int32_t>& columns, const Layout& layout, DatasetHandle source,
+                     bool hides);
 
 // What the warper is to read: these bands of a dataset, or all, with missing cells that are told apart from others.
 std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,
@@ -31,6 +34,10 @@ std::shared_ptr<CellSource> cellsByParts(const View& view);
 // Of each cell the one of the source that lies below its centre, in the source's own type, where it has some:
 // others are not read. Null where the source has none, or its cells have to be told apart by more than their values.
 std::shared_ptr<CellSource> pickedCells(const View& view);
+
+// As the engine says it (rasterengine.h).
+std::shared_ptr<RasterFile> placedCells(const std::shared_ptr<CellSource>& source, const CellGrid& grid,
+                                        const std::vector<std::int32_t>& columns);
 
 // Hands GDAL's progress on; `arg` is the Progress.
 int tellProgress(double done, const char* words, void* arg);

@@ -56,12 +56,28 @@ HRESULT extentOf(IRasterProps& raster, WKSEnvelope& box, ComPtr<ISpatialReferenc
   return S_OK;
 }
 
+// The part of a raster inside an extent. Around the earth the raster goes on where it ends, so the part may lie on both
+// sides of that. One as wide as the map is the raster as it lies.
+WKSEnvelope partIn(const WKSEnvelope& extent, ISpatialReference* reference, const WKSEnvelope& box,
+                   double cell) {
+  WKSEnvelope part = box;
+  part.Intersect(extent);
+  const double turn = raster::turnOf(coordinateSystemOf(reference).get());
+  if (part.IsEmpty() || !std::isfinite(turn)) return part;
+  for (const double side : {-turn, turn}) {
+    WKSEnvelope next = box;
+    next.Move(side, 0);
+    next.Intersect(extent);
+    if (next.Width() > cell / 2) part.Union(next);
+  }
+  return part.Width() < turn * (1 - 1e-9) ? part : WKSEnvelope{box.XMin, part.YMin, box.XMax, part.YMax};
+}
+
 // The part of the raster inside the area, from whole cells on; false when they do not meet. The caller's area
 // stays as it is: it may serve for the next raster.
 HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells, WKSEnvelope& box,
                bool& meets) {
-  WKSEnvelope part = box;
-  part.Intersect(extentOver(area, reference, box));
+  WKSEnvelope part = partIn(extentOver(area, reference, box), reference, box, cells.x);
   meets = !part.IsEmpty();
   if (!meets) return S_OK;
   part.XMin = box.XMin + raster::wholeStepsBelow(part.XMin - box.XMin, cells.x) * cells.x;
@@ -104,6 +120,18 @@ HRESULT snapGrid(IRasterProps& snap, ISpatialReference* reference, bool keep, Ce
   return putGrid(snap, box, reference, columns, rows);
 }
 
+// Whether a part that lies across the ends of the raster's map lies across those of the other one, too: then it is as
+// wide as that.
+bool isTorn(const WKSEnvelope& part, const WKSEnvelope& all, ISpatialReference* reference,
+            ISpatialReference* target) {
+  if (!target || (part.XMin >= all.XMin && part.XMax <= all.XMax)) return false;
+  const auto widthOf = [&](const WKSEnvelope& box) {
+    return raster::projected(box, coordinateSystemOf(reference).get(), coordinateSystemOf(target).get())
+        .Width();
+  };
+  return widthOf(part) > 0.99 * widthOf(all);
+}
+
 }  // namespace
 
 HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cellSize,
@@ -117,9 +145,12 @@ HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cell
   RETURN_IF_FAILED(cellSize ? readCells(cellSize, cells) : meanCells(*properties, cells));
   RETURN_IF_FAILED(extentOf(*properties, box, reference));
   if (area) {
-    bool meets = false;
+    bool meets = false, torn = false;
+    const WKSEnvelope all = box;
     RETURN_IF_FAILED(clipTo(area, reference.get(), cells, box, meets));
     if (!meets) return S_FALSE;
+    RETURN_IF_FAILED(answer([&] { torn = isTorn(box, all, reference.get(), target); }));
+    if (torn) box.XMin = all.XMin, box.XMax = all.XMax;
   }
   if (target) {
     RETURN_IF_FAILED(projectTo(target, reference, cells, box));
