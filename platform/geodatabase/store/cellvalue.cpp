@@ -188,8 +188,9 @@ Cell truthCell(const VARIANT& value, const FieldInfo& field) {
     refuse(field, DISP_E_TYPEMISMATCH,
            (L"'" + Variant(value).text().str() + L"' is neither true nor false.").c_str());
   const bool isNumber = SUCCEEDED(VariantChangeType(&number, &value, 0, VT_R8));
-  if (isNumber && number.dblVal != 0 && std::fabs(number.dblVal) != 1)
-    Losses::count(field.name, L"neither 0 nor 1, and became 1");
+  const double size = isNumber ? std::fabs(number.dblVal) : 0;
+  if (size > INT16_MAX) refuse(field, DISP_E_OVERFLOW, L"it is too large.");
+  if (size != 0 && size != 1) Losses::count(field.name, L"neither 0 nor 1, and became 1");
   return Cell::of(std::int64_t{truth.boolVal ? 1 : 0});
 }
 
