@@ -235,10 +235,14 @@ class Comparisons {
       change(value, [&](Expression found) { return textOf(std::move(found)); });
       return value;
     }
-    if (isMixedChoice(value)) {
-      changeResults(value, [&](Expression& each) { each = castOf(textOf(std::move(each)), CastType::text); });
-      return value;
-    }
+    if (isWholeInSomeRows(value))
+      value = plainChoice(std::move(value), [&](Expression& each) { fitOperation(each); });
+    else if (!isMixedChoice(value))
+      return textOfOne(std::move(value));
+    changeResults(value, [&](Expression& each) { each = castOf(textOf(std::move(each)), CastType::text); });
+    return typed(std::move(value));
+  }
+  Expression textOfOne(Expression value) {
     const auto as = [&](const wchar_t* function) { return call(function, std::move(value), Type::text); };
     if (value.valueType == Type::guid) return as(kGuidIn);
     const bool isDay = value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::day;
@@ -422,6 +426,14 @@ class Comparisons {
     } else {
       value = how(std::move(value));
     }
+  }
+
+  // coalesce(2, 1.5)
+  bool isWholeInSomeRows(const Expression& value) {
+    return isChoice(value) && !isMixedChoice(value) && !isWhole(value) &&
+           std::ranges::any_of(resultsOf(value), [&](const Expression* each) {
+             return isNumber(each->valueType) && (isWhole(*each) || isWholeInSomeRows(*each));
+           });
   }
 
   bool isSingle(const Expression& value) {

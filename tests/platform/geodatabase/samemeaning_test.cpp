@@ -209,6 +209,9 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         // letter case beyond A to Z
         L"NAME LIKE 'zÜ%'", L"NAME LIKE '_ü%h'", L"lower(NAME) = 'zürich'", L"upper(NAME) = 'ZÜRICH'",
         L"NAME COLLATE NOCASE = 'zürich'", L"NAME LIKE 'A!_c' ESCAPE '!'", L"NAME LIKE '%r%i%H%'",
+        // a whole number in one row, and another in the next
+        L"NAME = coalesce(NUM, VAL)", L"coalesce(NUM, VAL) || '' IN ('2', '1.0')",
+        L"NAME IN (SELECT CASE WHEN NUM = 2 THEN NUM ELSE VAL END FROM things)",
         // a number in one row and a text in the next
         L"coalesce(NAME, 0) = 0", L"coalesce(NAME, 0) <> 0", L"coalesce(NUM, 'none') = 'none'",
         L"coalesce(NUM, NAME) IN (2, 'b')", L"coalesce(VAL, NAME, DAY) > 0.5",
