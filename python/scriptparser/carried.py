@@ -160,20 +160,21 @@ class _Mover:
         self.columns = Places(text)
         self.starts = list(itertools.accumulate((len(line) + 1 for line in text.split("\n")), initial=0))
         self.strings = None
-        taken = {node.id for node in ast.walk(self.tree) if isinstance(node, ast.Name)}
+        nodes = list(ast.walk(self.tree))
+        taken = {node.id for node in nodes if isinstance(node, ast.Name)}
         self.variables = _Variables(places, taken)
         self.changes, self.texts, self.stays = [], {}, []
         self.packed = {}  # what the new names of things in the package were
         self.named = set()  # the package's folder, where a path goes on
         self.is_package = all(place.startswith("%") for place in places.values())
-        for each in texts_of(self.tree):
+        for each in texts_of(nodes):
             if each.use == "scratch" and self.is_package and said_paths(each.value):
                 self._replace(each.node, self.variables.name_for(each.value, place=self._scratch(each.value)))
                 continue
             found = [path for _, path in said_paths(each.value, each.goes_on) if path in places]
             if found and not self._move(each, found):
                 self.stays += [{"line": each.node.lineno, "path": path} for path in found]
-        for node in ast.walk(self.tree):
+        for node in nodes:
             self._change(node)
 
     def _at(self, line, column):
@@ -352,7 +353,7 @@ def moved(text, places, home, own=""):
     mover = _Mover(text, places, home, own)
     new, (line, count) = mover.result()
     if not mover.is_same(new):
-        said = [{"line": each.node.lineno, "path": path} for each in texts_of(ast.parse(text))
+        said = [{"line": each.node.lineno, "path": path} for each in texts_of(list(ast.walk(ast.parse(text))))
                 for _, path in said_paths(each.value, each.goes_on) if path in places]
         return {"text": _with_new_names(text, tables), "stays": said, "addedAt": 0, "added": 0}
     return {"text": _with_new_names(new, tables), "stays": mover.stays, "addedAt": line, "added": count}

@@ -105,10 +105,12 @@ def values_of(target, value):
 
 
 def separate(tree):
-    """Gives the arguments of functions names of their own, where the module calls something else like them."""
-    functions = [node for node in ast.walk(tree) if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef, ast.Lambda))]
+    """Gives the arguments of functions names of their own, where the module calls something else like them. Answers all
+    nodes then."""
+    nodes = list(ast.walk(tree))
+    functions = [node for node in nodes if isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef, ast.Lambda))]
     inner = {part for function in functions for part in ast.walk(function)}
-    outer = {node.id for node in ast.walk(tree)
+    outer = {node.id for node in nodes
              if isinstance(node, ast.Name) and isinstance(node.ctx, ast.Store) and node not in inner}
     for function in functions:
         arguments = [node for node in ast.walk(function.args) if isinstance(node, ast.arg) and node.arg in outer]
@@ -119,7 +121,8 @@ def separate(tree):
         for node in (part for statement in body if names for part in ast.walk(statement)):
             if isinstance(node, ast.Name):
                 node.id = names.get(node.id, node.id)
-    return take_apart(tree)
+    take_apart(tree, nodes)
+    return list(ast.walk(tree))
 
 
 class _Given(ast.NodeTransformer):
@@ -550,7 +553,7 @@ class Constants:
 def _constants_at(path, written_at):
     """What a module's names stand for; nothing for one that cannot be read."""
     try:
-        return Constants(list(ast.walk(separate(ast.parse(read(path)[0], path)))), path)
+        return Constants(separate(ast.parse(read(path)[0], path)), path)
     except (SyntaxError, ValueError, OSError):
         return Constants([], path)
 

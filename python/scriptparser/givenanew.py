@@ -51,8 +51,11 @@ def _target(node):
 def _number_steps(scope, shared):
     steps = list(_steps(scope.body))
     given = collections.Counter(target.id for target in (_target(node) for _, node in steps) if target)
+    left = {name: count for name, count in given.items() if count > 1 and name not in shared}
+    if not left:
+        return
     stored = _stored(_parts(scope))
-    left = {name: count for name, count in given.items() if 1 < count == stored[name] and name not in shared}
+    left = {name: count for name, count in left.items() if count == stored[name]}
     now = {}
     for place, node in steps:
         target = _target(node)
@@ -70,9 +73,8 @@ def _number_steps(scope, shared):
         target.id = now[name] = "%s@%d:%d" % (name, node.lineno, node.col_offset) if left[name] else name
 
 
-def take_apart(tree):
-    """The last thing keeps the name: functions and other scripts mean that one."""
-    nodes = list(ast.walk(tree))
+def take_apart(tree, nodes):
+    """`nodes`: all in it. The last thing keeps the name: functions and other scripts mean that one."""
     shared = {name for node in nodes if isinstance(node, (ast.Global, ast.Nonlocal)) for name in node.names}
     arguments = {node.arg for node in nodes if isinstance(node, ast.arg)}
     everywhere = _stored(nodes)
@@ -86,4 +88,3 @@ def take_apart(tree):
                 node.id = "%s@%d" % (node.id, function.lineno)
         _number_steps(function, shared | taken)
     _number_steps(tree, shared)
-    return tree

@@ -74,21 +74,20 @@ class _Program:
         self.scripts[path] = None
         try:
             text = read(path)[0] if text is None else text
-            tree = constants.separate(ast.parse(text))
+            nodes = constants.separate(ast.parse(text))
         except (SyntaxError, ValueError, OSError) as error:
             reason = str(getattr(error, "msg", None) or getattr(error, "strerror", None) or error)
             self.unread.append({"script": path, "line": getattr(error, "lineno", None) or 0, "reason": reason})
             return
-        nodes = list(ast.walk(tree))
         known = constants.Constants(nodes, own_place(path, text, self.home), passed_places(nodes))
         joined = [(node, known.said(node).template) for node in known.outermost(nodes)]
         self.own.update(os.path.normpath(self._meant(place)) for node, place in joined
                         if self.stays and (place.startswith(_PACKAGE) or known.is_own(node)))
         joined = [(node, self._meant(place)) for node, place in joined]
         behind = {part for node, place in joined if self._stays(place) for part in ast.walk(node)}
-        script = self.scripts[path] = _Script(path, nodes, known, tool_names(tree))
+        script = self.scripts[path] = _Script(path, nodes, known, tool_names(nodes))
         self.secrets += [{"file": path, "line": line} for line in secrets_of(nodes)]
-        for said in texts_of(tree):
+        for said in texts_of(nodes):
             places = [place for _, place in said_paths(said.value, said.goes_on)]
             for place in dict.fromkeys(places) if said.use != "scratch" else ():
                 self._add_path(path, said.node, place)

@@ -60,10 +60,10 @@ def _following(node):
     return []
 
 
-def tool_names(tree):
+def tool_names(nodes):
     """What the script calls the geoprocessor's module, and the members that it imports by themselves."""
     modules, members = set(), {}
-    for node in ast.walk(tree):
+    for node in nodes:
         if isinstance(node, ast.Import):
             modules |= {alias.asname or alias.name for alias in node.names if alias.name == "tovask"}
         elif isinstance(node, ast.ImportFrom) and node.module == "tovask" and not node.level:
@@ -111,11 +111,10 @@ def _is_list(value):
     return bool(paths) and value.rstrip("/") != paths[0][1] and not re.search(r"[=<>!+{]", value)
 
 
-def texts_of(tree):
-    """All but those for people."""
-    nodes = list(ast.walk(tree))
+def texts_of(nodes):
+    """All but those for people. `nodes`: all of the script."""
     uses, following, people = {}, set(), set()
-    lists = _lists(nodes, tool_names(tree))
+    lists = _lists(nodes, tool_names(nodes))
     for node in nodes:
         following.update(_following(node))
         if is_text(node):

@@ -234,12 +234,12 @@ class Object:
         self._put(name, value)
 
     def __str__(self):
-        """Of a result its output; other objects have no text."""
+        """Of a result its output, which is empty where the tool makes nothing; other objects have no text."""
         try:
             output = self._get("ReturnValue")
         except (AttributeError, ExecuteError):
-            output = None
-        return repr(self) if output is None else str(output)
+            return repr(self)
+        return "" if output is None else str(output)
 
     def __iter__(self):
         try:

@@ -52,6 +52,7 @@ refused("Use Intersect, ", select, cities, "NEARBY", countries)
 refused("SelectByLocation was given 5 values, and takes 4", select, "a", "b", "c", 1, 2)
 found = select(cities, "INTERSECT", countries, "#", "#")
 assert str(found) == found.ReturnValue == "cities", found
+assert str(tovask.ClearSelection_management("cities")) == ""
 
 refused("'7'", tovask.CreateObject("Array").GetObject, 7)
 assert {"Exists", "SearchCursor", "CreateObject", "env"} < set(dir(tovask)), dir(tovask)
