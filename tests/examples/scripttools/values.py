@@ -28,7 +28,7 @@ def kept(field, value):
 
 
 for field, value, expected in (
-        ("name", 2**70, str(2**70)), ("area_km2", 2**63, 2.0**63), ("landlocked", 2**64, "refused"),
+        ("name", 2**70, str(2**70)), ("area_km2", 2**63, 2.0**63), ("number", 2**64, "refused"),
         ("name", None, None), ("name", True, "True"), ("area_km2", True, 1), ("raw", b"\0\xff", b"\0\xff"),
         ("name", b"ab", "refused"), ("number", str(2**53 + 1), 2**53 + 1), ("number", Seven(), 7),
         ("day", datetime.datetime(2024, 5, 1, 1, tzinfo=EAST), datetime.datetime(2024, 4, 30, 23))):
