@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/text/objectstream.h"
@@ -30,10 +31,9 @@ std::wstring_view nameIn(IField* field, std::wstring& copy) {
 
 }  // namespace
 
-Fields::Fields(const std::vector<store::FieldInfo>& fields, const std::vector<std::wstring>& ownNames) {
+Fields::Fields(const std::vector<store::FieldInfo>& fields) {
   fields_.reserve(fields.size());
-  for (std::size_t i = 0; i < fields.size(); ++i)
-    fields_.emplace_back(make<Field>(fields[i], i < ownNames.size() ? ownNames[i] : std::wstring()));
+  for (const store::FieldInfo& field : fields) fields_.emplace_back(make<Field>(field));
 }
 
 Fields::Fields(const Fields& other) : ValueObject(other) {
@@ -101,10 +101,8 @@ HRESULT Fields::FindFieldWithSyntax(ISQLSyntax* syntax, const wchar_t* name, std
                                                                   table.out(), column.out()));
   const std::wstring wanted(parsed ? column.view() : lastPart(name));
   for (std::size_t i = 0; i < fields_.size(); ++i) {
-    const auto* const field = dynamic_cast<const Field*>(fields_[i].get());
-    const bool isJoined = field && !field->ownName().empty();
-    const std::wstring own = isJoined ? field->ownName() : nameOf(fields_[i].get());
-    if (equalNoCase(isJoined ? own : lastPart(own), wanted)) {
+    const std::wstring whole = nameOf(fields_[i].get()), own = nameInOwnTable(fields_[i].get()).str();
+    if (equalNoCase(own.empty() ? lastPart(whole) : own, wanted)) {
       *index = static_cast<std::int32_t>(i);
       break;
     }

@@ -12,11 +12,9 @@ class Field final
     : public ValueObject<Field, IField, IFieldEdit, IFieldEdit2, IPersistStream, IXMLSerialize> {
  public:
   Field() = default;
-  explicit Field(store::FieldInfo info, std::wstring ownName = {})
-      : info_(std::move(info)), ownName_(std::move(ownName)) {}
+  explicit Field(store::FieldInfo info) : info_(std::move(info)) {}
 
   const store::FieldInfo& info() const { return info_; }
-  const std::wstring& ownName() const { return ownName_; }
   bool equals(const Field& other) const;
 
   HRESULT get_Name(BSTR* name) override { return answerText(info_.name, name); }
@@ -62,7 +60,6 @@ class Field final
 
  private:
   store::FieldInfo info_;
-  std::wstring ownName_;  // of a join's: what its own table calls it
 };
 
 class Fields final : public ValueObject<Fields, IFields, IFieldsEdit, IPersistStream, IXMLSerialize> {
@@ -72,9 +69,7 @@ class Fields final : public ValueObject<Fields, IFields, IFieldsEdit, IPersistSt
   Fields() = default;
   Fields(const Fields& other);  // the fields are copied too
   Fields& operator=(const Fields& other);
-  // `ownNames`: of the fields of a join.
-  explicit Fields(const std::vector<store::FieldInfo>& fields,
-                  const std::vector<std::wstring>& ownNames = {});
+  explicit Fields(const std::vector<store::FieldInfo>& fields);
 
   bool equals(const Fields& other) const;
 

@@ -41,6 +41,7 @@ std::wstring qualifier(const TableInfo& table, bool isJoined, const TableInfo& j
 }
 
 FieldInfo joinedForm(FieldInfo field, const std::wstring& qualifier, bool isOfFirst) {
+  if (field.ownName.empty()) field.ownName = field.name;
   if (field.alias.empty()) field.alias = field.name;
   field.name = qualifier + field.name;
   if (isOfFirst) return field;
@@ -269,9 +270,10 @@ bool isOfTextFile(std::wstring_view field, std::wstring_view name) {
   return equalNoCase(std::wstring(field.substr(0, table)).append(field.substr(dot)), name);
 }
 
-// Whether the field's own table calls it "Haus.Nr" where "Nr" is asked for: without a title it is shown as there.
-bool hasLongerName(const FieldInfo& field, std::wstring_view name) {
-  return field.alias.size() > name.size() && field.name.ends_with(L"." + field.alias);
+// "NAME" and "lots.NAME" for "dbo.lots.NAME", but never "Nr" for "lots.Haus.Nr".
+bool isEndOf(std::wstring_view name, const FieldInfo& field) {
+  return !field.ownName.empty() && name.size() >= field.ownName.size() &&
+         String(field.name).EndsWithNoCase(L"." + std::wstring(name));
 }
 
 std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
@@ -286,11 +288,8 @@ std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
 std::int32_t joinedField(const TableInfo& joined, std::wstring_view name) {
   const std::int32_t whole = joined.find(name);
   if (whole >= 0) return whole;
-  const std::wstring end = L"." + std::wstring(name);
-  const auto endsSo = [&](const FieldInfo& field) { return String(field.name).EndsWithNoCase(end); };
-  auto found = std::ranges::find_if(
-      joined.fields, [&](const FieldInfo& field) { return endsSo(field) && !hasLongerName(field, name); });
-  if (found == joined.fields.end()) found = std::ranges::find_if(joined.fields, endsSo);
+  const auto found =
+      std::ranges::find_if(joined.fields, [&](const FieldInfo& field) { return isEndOf(name, field); });
   if (found != joined.fields.end()) return static_cast<std::int32_t>(found - joined.fields.begin());
   for (std::size_t i = 0; i < joined.fields.size(); ++i)
     if (isOfTextFile(joined.fields[i].name, name)) return static_cast<std::int32_t>(i);

@@ -79,7 +79,8 @@ enum class ColumnKind : std::uint8_t {
 // What a field is; the state behind IField.
 struct FieldInfo {
   std::wstring name;
-  std::wstring alias;  // empty: the name
+  std::wstring alias;    // empty: the name
+  std::wstring ownName;  // "Haus.Nr" of a join's "lots.Haus.Nr"; empty where there is no join
   qiroFieldType type = qiroFieldTypeString;
   ColumnKind column = ColumnKind::plain;
   std::int32_t length = 0;

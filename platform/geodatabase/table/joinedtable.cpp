@@ -219,14 +219,14 @@ std::vector<FieldOrigin> originsOfFields(ITable* table) {
 
 String nameInOwnTable(IField* field) {
   const auto* const own = dynamic_cast<Field*>(field);
-  return own ? String(own->ownName()) : String();
+  return own ? String(own->info().ownName) : String();
 }
 
 ComPtr<IField> fieldInJoin(IField* field, const String& table) {
   store::FieldInfo info = infoOf(field);
-  std::wstring own = info.name;
-  info.name = table.str() + L"." + own;
-  return query<IField>(make<Field>(std::move(info), std::move(own)));
+  info.ownName = info.name;
+  info.name = table.str() + L"." + info.ownName;
+  return query<IField>(make<Field>(std::move(info)));
 }
 
 ComPtr<ITable> firstTableOf(IUnknown* shown) {

@@ -4,7 +4,6 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
-#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/schema/indexobject.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -83,10 +82,7 @@ HRESULT TableObject::get_Fields(IFields** fields) {
     if (!own) return make<Fields>(table->fields).copyTo(fields);
     std::vector<store::FieldInfo> described = table->fields;
     own->describe(described);
-    std::vector<std::wstring> ownNames;
-    if (own->ask(IRelQueryTable::iid))
-      for (const FieldOrigin& origin : originsOfFields(this)) ownNames.push_back(origin.field.str());
-    return make<Fields>(described, ownNames).copyTo(fields);
+    return make<Fields>(described).copyTo(fields);
   });
 }
 HRESULT TableObject::get_Indexes(IIndexes** indexes) {
