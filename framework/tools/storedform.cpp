@@ -2,7 +2,7 @@
 
 #include "framework/environment/setvalues.h"
 #include "framework/parameters/variables.h"
-#include "framework/utilities/knownlayers.h"
+#include "framework/utilities/namedlayers.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/mapoftools.h"
 #include "platform/com/answer.h"

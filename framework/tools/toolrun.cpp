@@ -10,6 +10,8 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
+#include "framework/utilities/namedlayers.h"
+#include "framework/utilities/selectionmessages.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -249,42 +251,39 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   return hr;
 }
 
-}  // namespace
-
-HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
-                IGPMessages* messages) {
-  if (!tool || !parameters || !messages) return E_POINTER;
+// `bind` puts the values into the parameters, where they do not have them yet.
+template <class Bind>
+HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cancel,
+            IGPEnvironmentManager* environments, IGPMessages* messages, const Bind& bind) {
   return answer([&] {
     const String folder = folderOf(tool);
     const auto settings = settingsFor(folder, environments);
-    const ValuesInWorkingPackage values(parameters, folder, settings.get());
-    const ModelVariables variables(parameters);
-    ClientRun client(tool, parameters, settings.get());
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
-    RETURN_IF_FAILED(prepare(tool, parameters, settings.get(), messages));
-    const HRESULT hr = execute(tool, parameters, cancel, settings.get(), messages);
+    RETURN_IF_FAILED(bind());
+    const ValuesInWorkingPackage values(parameters.get(), folder, settings.get());
+    const ModelVariables variables(parameters.get());
+    ClientRun client(tool, parameters.get(), settings.get());
+    RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
+    const HRESULT hr = execute(tool, parameters.get(), cancel, settings.get(), messages);
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;
   });
 }
 
+}  // namespace
+
+HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages) {
+  if (!tool || !parameters || !messages) return E_POINTER;
+  return run(tool, ComPtr<IArray>(parameters), cancel, environments, messages, [] { return S_OK; });
+}
+
 HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
                       IGPEnvironmentManager* environments, IGPMessages* messages,
                       ComPtr<IArray>& parameters) {
-  return answer([&] {
-    const String folder = folderOf(tool);
-    const auto settings = settingsFor(folder, environments);
-    Surroundings surroundings(settings.get(), messages);
-    RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
-    RETURN_IF_FAILED(fillParameters(tool, values, messages, parameters));
-    const ValuesInWorkingPackage inPackage(parameters.get(), folder, settings.get());
-    RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
-    ClientRun client(tool, parameters.get(), settings.get());
-    const HRESULT hr = execute(tool, parameters.get(), cancel, settings.get(), messages);
-    if (SUCCEEDED(hr)) client.succeeded();
-    return hr;
-  });
+  return run(tool, parameters, cancel, environments, messages,
+             [&] { return fillParameters(tool, values, messages, parameters); });
 }
 
 }  // namespace qiro

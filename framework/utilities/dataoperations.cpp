@@ -4,6 +4,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "framework/utilities/namedlayers.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
@@ -173,7 +174,7 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   const String path = textOf(plain.get());
   // A layer goes, and its data stays.
   if (const auto own = layerObjectOf(plain.get())) return removeKnownLayer(own.get()), S_OK;
-  if (!query<IDataElement>(plain) && removeKnownLayer(path)) return S_OK;
+  if (!query<IDataElement>(plain) && removeLayerNamed(path)) return S_OK;
   if (isForeign(plain.get()))
     return reportError(E_ACCESSDENIED, L"'" + path.str() + L"' was written by a client.");
   RETURN_IF_FAILED(ClientWords::refuse(Place::at(path, currentWorkspace())));
@@ -215,6 +216,14 @@ HRESULT GPUtilities::Rename(IGPValue* from, IGPValue* to) {
   if (const auto dataset = query<IDataset>(source))
     return dataset->Rename(FileSystemPath(textOf(to)).GetFile());
   return renamePlainFile(fullPath(textOf(from)), fullPath(textOf(to)));
+}
+
+HRESULT GPUtilities::SaveLayerFile(ILayer* layer, const wchar_t* path) { return saveLayerFile(layer, path); }
+HRESULT GPUtilities::OpenLayerFile(const wchar_t* path, ILayer** layer) {
+  if (!layer) return E_POINTER;
+  ComPtr<ILayer> opened;
+  RETURN_IF_FAILED(openedLayerFile(fullPath(path), opened));
+  return opened.copyTo(layer);
 }
 
 }  // namespace qiro

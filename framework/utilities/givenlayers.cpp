@@ -7,6 +7,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "framework/utilities/namedlayers.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"

@@ -2,7 +2,8 @@
 // and what is shared (known layers, the current workspace, options) belongs to the process.
 //
 // Its operations lie in the files named after what they do: catalogpaths, datavalues, decoding,
-// dataoperations, knownlayers, currentmap, elements, proposedoutputs, outputsettings, validation and editing.
+// dataoperations, knownlayers, namedlayers, layervalue, currentmap, elements, proposedoutputs, outputsettings,
+// validation and editing.
 #pragma once
 
 #include "framework/messages/errorservice.h"

@@ -1,14 +1,17 @@
-// The layers and table views that this process knows by name: what tools made, and what an application
-// put there. All threads share them.
+// The list of the layers and table views that this process knows by name: what tools made, and what an application
+// put there. All threads share it. Which of them a name means is decided in namedlayers.h.
 //
-// All answer to their names, those that a tool made in one workspace unless another has data that is called so,
-// or something of the name was written since. A path always means the data itself, and all of its rows. What a tool has made for a request of
-// a server is known to that request alone, and ends with it. So does what the script of a tool, or a model, makes for
-// itself: it is known within that run, and only what the run hands out stays. What its caller has selected keeps its
-// name there, and stays as it is.
+// What a tool has made for a request of a server is known to that request alone, and ends with it. So does what the
+// script of a tool, or a model, makes for itself: it is known within that run, and only what the run hands out stays.
+// What its caller has selected keeps its name there, and stays as it is.
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/com/comptr.h"
@@ -16,21 +19,53 @@
 
 namespace qiro {
 
-struct IArray;
-struct IFIDSet;
-struct IGPMessages;
-struct IGPValue;
+class Place;
 struct ILayer;
 struct IStandaloneTable;
+
+// In which order layers were made and workspaces set.
+std::uint64_t nextEvent();
+
+struct KnownLayer {
+  ComPtr<IUnknown> object;  // a layer or table
+  bool isMade = false;      // by a tool
+  std::wstring place;       // where the data of such a one lay then
+  bool hasOwner = false;    // in the name of that data
+  std::int32_t run;         // within which it is known
+  bool isEnded = false;     // for that run; whoever started it still has the layer
+  // Where the tool worked: there the name means this layer, whatever else is called so, until a tool writes
+  // something of that name, or the workspace is set again.
+  std::optional<String> workspace;
+  std::uint64_t made = nextEvent();
+  std::weak_ptr<const void> request;
+  bool isOfRequest = false;
+  std::thread::id thread;
+
+  KnownLayer();  // of the run and thread that ask
+
+  bool isOver() const { return isOfRequest && request.expired(); }
+  bool isOfRunHere() const;
+  // It may have been renamed since. Data that lay elsewhere is not opened for the question.
+  bool hasDataAt(const std::wstring& identity) const;
+};
+using Known = std::shared_ptr<const KnownLayer>;
+
+// What this thread may know.
+std::vector<Known> newestKnown();
 
 // Adding one takes the place of another that answers to the same.
 void addKnownLayer(ILayer* layer);
 void addKnownTable(IStandaloneTable* table);
-bool removeKnownLayer(const String& words);  // a layer or a table
 bool removeKnownLayer(IUnknown* object);
-// Also those of the application's map.
-ComPtr<ILayer> knownLayer(const String& words);
-ComPtr<IStandaloneTable> knownTable(const String& words);
+// The newest that are meant, of this run. A run ends for itself alone what its caller has selected.
+bool removeKnown(const std::function<bool(const KnownLayer&)>& isMeant);
+// For all runs that this one has not started.
+bool dropKnown(const Known& layer);
+// Names go on meaning to the run what they meant to its caller, in a copy of its own.
+Known copyForRunHere(const Known& ofCaller, const ComPtr<IUnknown>& copy);
+// They no longer have their names before other data, wherever they were made.
+void endPrecedence(const std::function<bool(const KnownLayer&)>& isMeant);
+
 // By the run that this thread works for, to whoever started it; nothing for other layers.
 void handOnKnownLayer(IUnknown* object);
 void forgetKnownLayers(std::int32_t run);
@@ -40,22 +75,9 @@ std::vector<ComPtr<IStandaloneTable>> knownTables();
 // Between two runs those of tools have no file open.
 void letGoOfKnownData();
 
-// The selected rows that a value means, null for all. Its layer knows whether they are gone, and finds them in a table
-// that was renamed.
-ComPtr<IFIDSet> selectedRowsOf(IGPValue* value);
-
-// A value that carries the layer, its data, query, selection and field information.
-ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
-
-// Names mean the data of the workspace that was just set for this thread, and layers only where it has none.
-void noteWorkspaceSet();
-
-// Says how many rows of their data the values of a tool's inputs are, where that is a selection, and where
-// one does not count.
-void tellOfSelections(IArray* parameters, IGPMessages* messages);
-// Says why a tool could not use its inputs, where their data was written anew since rows of it were selected.
-void tellOfReplacedData(IArray* parameters, IGPMessages* messages);
-// What was selected in data that is no more, since a tool has written new data there, is forgotten.
-void forgetSelectionsOfOutputs(IArray* parameters);
+// Data of servers has the names of its database and owner in front. Elsewhere "my.roads" is one name.
+bool hasOwner(const Place& place);
+std::wstring identityOf(const Place& place);  // empty for nowhere
+Place placeBehind(IUnknown* layerOrTable);
 
 }  // namespace qiro

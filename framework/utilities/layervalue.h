@@ -1,0 +1,18 @@
+// Layers and table views as values.
+#pragma once
+
+#include "platform/com/comptr.h"
+
+namespace qiro {
+
+struct IFIDSet;
+struct IGPValue;
+
+// A value that carries the layer, its data, query, selection and field information.
+ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
+
+// The selected rows that a value means, null for all. Its layer knows whether they are gone, and finds them in a table
+// that was renamed.
+ComPtr<IFIDSet> selectedRowsOf(IGPValue* value);
+
+}  // namespace qiro

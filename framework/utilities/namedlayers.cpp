@@ -1,0 +1,167 @@
+#include "framework/utilities/namedlayers.h"
+
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/currentmap.h"
+#include "framework/utilities/givenlayers.h"
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/knownlayers.h"
+#include "framework/utilities/layervalue.h"
+#include "platform/carto/layerrows.h"
+#include "platform/carto/layerwords.h"
+#include "platform/carto/mapoftools.h"
+#include "platform/com/clone.h"
+#include "platform/com/elements.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/reader.h"
+#include "platform/geodatabase/replaceddata.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/text/told.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+thread_local std::uint64_t workspaceSet = 0;
+
+bool isName(const String& words, const String& name, bool hasOwner) {
+  return name.CompareNoCase(words) == 0 ||
+         (hasOwner && words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
+}
+bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'\\') >= 0; }
+
+// In another workspace than the layer was made in, data of its own that is called so goes first. What merely lies
+// in the current folder does not.
+bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
+  const String workspace = currentWorkspace();
+  if (layer.workspace == workspace && layer.made > workspaceSet) return false;
+  const Place meant = placeNamed(words), own = placeBehind(layer.object.get());
+  // Who logs in as somebody else sees what that one may see.
+  const bool isOther = identityOf(meant) != identityOf(own) || loginAt(meant) != loginAt(own);
+  return meant && !meant.name().IsEmpty() && isOther &&
+         (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
+}
+
+// What a tool has made answers to its name alone: a path means the data, and all of it.
+bool answersTo(const KnownLayer& layer, const String& words) {
+  const String name = nameOfLayer(layer.object.get());
+  if (!layer.isMade) return name.CompareNoCase(words) == 0;
+  if (isPath(words) ||
+      (!isName(words, name, layer.hasOwner) && words != told(layer.object.get(), &ILayerWords::get_Words)))
+    return false;
+  if (isOtherDataMeant(layer, words)) return false;
+  const auto data = dataOf(layer.object.get());
+  return data && !isReplaced(data.get());
+}
+
+enum class Origin { application, tool };
+
+// A run that only names what its caller has selected works on a copy: what it selects there is its own matter.
+template <class Kind>
+ComPtr<Kind> find(const String& words, Origin origin) {
+  for (const Known& each : newestKnown()) {
+    if (each->isMade != (origin == Origin::tool)) continue;
+    const auto found = query<Kind>(each->object);
+    if (!found || !answersTo(*each, words)) continue;
+    if (each->isEnded) return nullptr;
+    const auto copy = each->isMade && !each->isOfRunHere() ? cloneOf(each->object) : nullptr;
+    return copy ? query<Kind>(copyForRunHere(each, copy)->object) : found;
+  }
+  return nullptr;
+}
+
+// What a tool has written where it works is meant by its name from then on.
+void giveNameTo(const Place& output) {
+  if (!output || output.name().IsEmpty()) return;
+  const String whole = output.name();
+  const String name = output.isInFolder() ? FileSystemPath(whole).GetBaseName()
+                      : hasOwner(output)  ? whole.Mid(whole.ReverseFind(L'.') + 1)
+                                          : whole;
+  if (identityOf(placeNamed(name)) != identityOf(output)) return;  // it lies elsewhere, and has a path
+  endPrecedence(
+      [&](const KnownLayer& each) { return isName(name, nameOfLayer(each.object.get()), each.hasOwner); });
+}
+
+}  // namespace
+
+Place placeNamed(const String& words) {
+  const auto found = existingName(words, currentWorkspace());
+  return found ? Place::of(found.get()) : Place();
+}
+
+void noteWorkspaceSet() { workspaceSet = nextEvent(); }
+
+// What a script was given goes first, then what an application has named. Who works for another map means nothing else.
+ComPtr<ILayer> knownLayer(const String& words) {
+  if (MapOfTools::ofThread()) return applicationLayer(words);
+  if (auto given = query<ILayer>(GivenLayers::find(words))) return given;
+  auto layer = find<ILayer>(words, Origin::application);
+  if (!layer) layer = applicationLayer(words);
+  return layer ? layer : find<ILayer>(words, Origin::tool);
+}
+ComPtr<IStandaloneTable> knownTable(const String& words) {
+  if (MapOfTools::ofThread()) return applicationTable(words);
+  if (auto given = query<IStandaloneTable>(GivenLayers::find(words))) return given;
+  auto table = find<IStandaloneTable>(words, Origin::application);
+  if (!table) table = applicationTable(words);
+  return table ? table : find<IStandaloneTable>(words, Origin::tool);
+}
+
+bool removeLayerNamed(const String& words) {
+  if (const auto object = find<IUnknown>(words, Origin::application)) return removeKnownLayer(object.get());
+  // What it hid does not come back: nobody who ends a selection expects an older one.
+  return removeKnown([&](const KnownLayer& each) { return each.isMade && answersTo(each, words); });
+}
+
+void forgetSelectionsOfOutputs(IArray* parameters) {
+  const auto layers = newestKnown();
+  if (layers.empty()) return;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    qiroGPParameterType need = qiroGPParameterTypeRequired;
+    ComPtr<IGPValue> value;
+    if (!isOutput(parameter.get()) || FAILED(parameter->get_ParameterType(&need)) ||
+        need == qiroGPParameterTypeDerived)
+      continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    if (!query<IDETable>(value)) continue;
+    const Place output = placeNamed(textOf(value.get()));
+    const std::wstring place = identityOf(output);
+    giveNameTo(output);
+    for (const Known& layer : layers)
+      if (layer->isMade && layer->hasDataAt(place)) dropKnown(layer);  // a result may still mean the old rows
+  }
+}
+
+// It keeps the words by which it was asked for: "Town\Dots" for the dots in that group. A text that a script was
+// given means nothing to anybody else.
+static ComPtr<IGPValue> valueOfNamed(IUnknown* object, const wchar_t* name) {
+  auto value = valueOfLayer(object);
+  if (!GivenLayers::find(name)) keepWords(value.get(), name);
+  return value;
+}
+
+HRESULT GPUtilities::FindLayer(const wchar_t* name, ILayer** layer, IGPValue** value) {
+  if (layer) *layer = nullptr;
+  if (value) *value = nullptr;
+  const auto found = knownLayer(name);
+  if (!found) return S_OK;
+  if (layer) RETURN_IF_FAILED(found.copyTo(layer));
+  return value ? valueOfNamed(query<IUnknown>(found).get(), name).copyTo(value) : S_OK;
+}
+HRESULT GPUtilities::FindTableView(const wchar_t* name, IUnknown** table, IGPValue** value) {
+  if (table) *table = nullptr;
+  if (value) *value = nullptr;
+  auto found = query<IUnknown>(knownTable(name));
+  if (!found) found = query<IUnknown>(knownLayer(name));
+  if (!found) return S_OK;
+  if (table) RETURN_IF_FAILED(found.copyTo(table));
+  return value ? valueOfNamed(found.get(), name).copyTo(value) : S_OK;
+}
+HRESULT GPUtilities::FindMapLayer(const wchar_t* name, ILayer** layer) {
+  return knownLayer(name).copyTo(layer);
+}
+HRESULT GPUtilities::FindMapTable(const wchar_t* name, IStandaloneTable** table) {
+  return knownTable(name).copyTo(table);
+}
+HRESULT GPUtilities::RemoveLayer(const wchar_t* name) { return removeLayerNamed(name) ? S_OK : S_FALSE; }
+
+}  // namespace qiro

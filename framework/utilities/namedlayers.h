@@ -1,0 +1,31 @@
+// Which layer or table view answers to a name: one that a script was given, of those that this process knows
+// (knownlayers.h), or of the application's map.
+//
+// All answer to their names, those that a tool made in one workspace unless another has data that is called so,
+// or something of the name was written since. A path always means the data itself, and all of its rows.
+#pragma once
+
+#include "platform/com/comptr.h"
+#include "platform/geodatabase/place.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+struct IArray;
+struct ILayer;
+struct IStandaloneTable;
+
+// Null for none.
+ComPtr<ILayer> knownLayer(const String& words);
+ComPtr<IStandaloneTable> knownTable(const String& words);
+bool removeLayerNamed(const String& words);  // a layer or a table
+
+// What is there under these words; nowhere when nothing is.
+Place placeNamed(const String& words);
+
+// Names mean the data of the workspace that was just set for this thread, and layers only where it has none.
+void noteWorkspaceSet();
+// A tool has written new data: its name means that, and what was selected in data that is no more is forgotten.
+void forgetSelectionsOfOutputs(IArray* parameters);
+
+}  // namespace qiro
