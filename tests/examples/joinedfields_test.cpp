@@ -23,7 +23,8 @@ class JoinedFields : public ScriptedLayers {
         file(),
         "CREATE TABLE owners (id INTEGER PRIMARY KEY, PIN INTEGER, NAME TEXT);"
         "INSERT INTO owners VALUES (1, 0, 'Anna'), (2, 1, 'Ben');"
-        "CREATE TABLE houses AS SELECT 0 AS PIN, '7a' AS \"Haus.Nr\", '1' AS Nr UNION SELECT 1, '7b', '2'");
+        "CREATE TABLE houses AS SELECT 0 AS PIN, '7a' AS \"Haus.Nr\", '1' AS Nr UNION SELECT 1, '7b', '2';"
+        "CREATE TABLE doors AS SELECT PIN, \"Haus.Nr\" FROM houses");
     openWorkspace();
     plots = createPoints(L"plots", 2);
     ComPtr<IRow> second;
@@ -34,7 +35,7 @@ class JoinedFields : public ScriptedLayers {
     show(L"owned plots", L"owners");
   }
   void TearDown() override {
-    for (const wchar_t* const name : shown) utilities->RemoveLayer(name);
+    for (const std::wstring& name : shown) utilities->RemoveLayer(name.c_str());
     ScriptedLayers::TearDown();
   }
   void show(const wchar_t* name, const wchar_t* partner) {
@@ -71,7 +72,7 @@ class JoinedFields : public ScriptedLayers {
   const ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ITable> plots;
   ComPtr<IFeatureLayer> shownLast;
-  std::vector<const wchar_t*> shown;
+  std::vector<std::wstring> shown;
 };
 
 TEST_F(JoinedFields, ComeBackIntoTheirCopies) {
@@ -113,21 +114,49 @@ TEST_F(JoinedFields, KeepDotsOfTheirOwn) {
   EXPECT_EQ(valuesOf(open(L"numbered").get(), L"Nr"), "1 2 1 2");
 }
 
-// "Nr" is not the end of "Haus.Nr" where a table has both.
+// "Nr" is not "Haus.Nr", whatever that is shown as: names mean the fields that SQL finds by them, or none.
 TEST_F(JoinedFields, AreMeantByTheirWholeNames) {
-  show(L"plots with houses", L"houses");
-  call(L"CopyFeatures_sample", {L"plots with houses", L"second", L"Nr = '2'"});
-  EXPECT_EQ(valuesOf(open(L"second").get(), L"Haus_Nr"), "7b");
+  for (const wchar_t* const table : {L"houses", L"doors"})
+    ASSERT_OK(query<IClassSchemaEdit>(open(table))->AlterFieldAliasName(L"Haus.Nr", L"Number"));
+  const std::string partners[] = {"houses", "doors"};
+  const std::string names[] = {"Nr",
+                               "nr",
+                               "houses.Nr",
+                               "\"Haus.Nr\"",
+                               "houses.\"Haus.Nr\"",
+                               "doors.\"Haus.Nr\"",
+                               "doors.Nr",
+                               "plots.Nr",
+                               "\"Haus.Nr\" || 'x' = '7bx' AND \"Haus.Nr\""};
+  for (const std::string& partner : partners) {
+    const std::wstring shownAs = L"plots with " + std::wstring(partner.begin(), partner.end());
+    show(shownAs.c_str(), std::wstring(partner.begin(), partner.end()).c_str());
+    ComPtr<ITable> joined;
+    ASSERT_OK(query<IDisplayTable>(shownLast)->get_DisplayTable(joined.out()));
+    for (const std::string& name : names)
+      for (const std::string value : {"'2'", "'7b'"}) {
+        const std::string condition = name + " = " + value;
+        const std::string expected =
+            askSqlite(file(), "SELECT count(*) FROM plots LEFT JOIN " + partner + " ON " + partner +
+                                  ".PIN = plots.NUM WHERE " + condition);
+        const std::wstring wide(condition.begin(), condition.end());
+        std::int32_t count = -1;
+        const bool isFound = SUCCEEDED(joined->RowCount(where(wide.c_str()).get(), &count));
+        EXPECT_EQ(isFound ? std::to_string(count) + "\n" : "", expected) << partner << ": " << condition;
+        Variant result;
+        const bool isCopied =
+            SUCCEEDED(gp.call(L"CopyFeatures_sample", {shownAs.c_str(), L"chosen", wide.c_str()}, result));
+        EXPECT_EQ(isCopied ? std::to_string(rows(path(L"chosen"))) + "\n" : "", expected)
+            << partner << ": " << condition;
+      }
+  }
   Variant row, value;
-  ASSERT_OK(LateBound(call(L"SearchCursor", {L"plots with houses"})).call(L"Next", {}, row));
+  ASSERT_OK(LateBound(call(L"SearchCursor", {L"plots with houses", L"", L"", L"", L"Nr D"}))
+                .call(L"Next", {}, row));
   ASSERT_OK(LateBound(row).call(L"GetValue", {L"Nr"}, value));
-  EXPECT_EQ(value.text(), L"1");
-  ComPtr<ITable> joined;
-  ComPtr<IFields> fields;
-  ASSERT_OK(query<IDisplayTable>(shownLast)->get_DisplayTable(joined.out()));
-  ASSERT_OK(joined->get_Fields(fields.out()));
-  const std::int32_t place = meantField(*fields, L"Nr");
-  EXPECT_EQ(outputs::nameOf(outputs::fieldsIn(fields)[static_cast<std::size_t>(place)]), L"houses.Nr");
+  EXPECT_EQ(value.text(), L"2");
+  ASSERT_OK(LateBound(row).call(L"GetValue", {L"Haus.Nr"}, value));
+  EXPECT_EQ(value.text(), L"7b");
 }
 
 // What a layer calls one field leaves the names of the others alone. It may have done so before there was a join.

@@ -39,8 +39,8 @@ const FieldTypeTraits& traitsOf(qiroFieldType type) {
   return found == std::end(fieldTypes) ? fieldTypes[qiroFieldTypeString] : *found;
 }
 
-// The switches of a field as bits of its stream.
-enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8 };
+// The switches of a field as bits of its stream. Behind all others a joined one has its own name.
+enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8, isJoined = 128 };
 constexpr int columnShift = 4;  // the kind of the column stands above them, in three bits
 constexpr std::uint8_t columnBits = 7;
 
@@ -133,9 +133,10 @@ HRESULT Field::putref_RasterDef(IRasterDef* definition) {
 
 HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
   const auto column = static_cast<std::uint8_t>(info_.column);
-  const auto switches = static_cast<std::uint8_t>(
-      (info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
-      (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0) | column << columnShift);
+  const auto switches =
+      static_cast<std::uint8_t>((info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
+                                (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0) |
+                                column << columnShift | (info_.ownName.empty() ? 0 : isJoined));
   RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, info_.name.c_str()));
   RETURN_IF_FAILED(WriteString(stream, info_.alias.c_str()));
@@ -147,12 +148,13 @@ HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
   RETURN_IF_FAILED(Write(stream, info_.defaultValue));
   RETURN_IF_FAILED(SaveObject(info_.domain.get(), stream, clearDirty));
   RETURN_IF_FAILED(SaveObject(info_.geometry.get(), stream, clearDirty));
-  return SaveObject(info_.raster.get(), stream, clearDirty);
+  RETURN_IF_FAILED(SaveObject(info_.raster.get(), stream, clearDirty));
+  return info_.ownName.empty() ? S_OK : WriteString(stream, info_.ownName.c_str());
 }
 
 HRESULT Field::Load(IStream* stream) {
   store::FieldInfo info;
-  BString name, alias;
+  BString name, alias, ownName;
   std::uint8_t switches = 0;
   RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
@@ -166,9 +168,11 @@ HRESULT Field::Load(IStream* stream) {
   RETURN_IF_FAILED(LoadObject(info.domain, stream));
   RETURN_IF_FAILED(LoadObject(info.geometry, stream));
   RETURN_IF_FAILED(LoadObject(info.raster, stream));
+  if (switches & isJoined) RETURN_IF_FAILED(ReadString(stream, ownName));
   return answer([&] {
     info.name = name.view();
     info.alias = alias.view();
+    info.ownName = ownName.view();
     info.nullable = switches & isNullable;
     info.editable = switches & isEditable;
     info.required = switches & isRequired;

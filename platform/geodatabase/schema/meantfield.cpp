@@ -158,11 +158,13 @@ std::int32_t meantField(IFields& fields, const String& name) {
   check(fields.get_FieldCount(&count));
   for (std::int32_t i = 0, most = 0; i < count; ++i) {
     ComPtr<IField> field;
-    BString own;
+    BString whole;
     check(fields.get_Field(i, field.out()));
-    if (nameInOwnTable(field.get()).CompareNoCase(name) == 0) return i;
-    check(field->get_Name(own.out()));
-    const int common = commonParts(own.view(), name.view());
+    const String own = nameInOwnTable(field.get());
+    if (own.CompareNoCase(name) == 0) return i;
+    if (!own.IsEmpty() && !name.EndsWithNoCase((L"." + own).view())) continue;
+    check(field->get_Name(whole.out()));
+    const int common = commonParts(whole.view(), name.view());
     if (common > most) most = common, found = i;
   }
   return found;

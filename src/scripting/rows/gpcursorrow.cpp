@@ -38,14 +38,6 @@ std::wstring inSmallLetters(const String& name) {
   return small.str();
 }
 
-// What the field's own table calls it, for one of a join. Its rows may come from another process, which tells only names
-// and titles: without a title it is shown as in its table.
-String ownNameOf(IField* field, const String& name) {
-  const String own = nameInOwnTable(field);
-  const String title = told(field, &IField::get_AliasName);
-  return own.IsEmpty() && name.EndsWithNoCase((L"." + title).view()) ? title : own;
-}
-
 }  // namespace
 
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
@@ -63,7 +55,7 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     VARIANT_BOOL nullable = VARIANT_FALSE;
     field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
     added.name = name.c_str();
-    ownNames[static_cast<std::size_t>(i)] = ownNameOf(field.get(), added.name);
+    ownNames[static_cast<std::size_t>(i)] = nameInOwnTable(field.get());
     added.nullable = nullable != VARIANT_FALSE;
     added.isLargeNumber = holdsLargeNumbers(field.get());
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
@@ -81,6 +73,7 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     String name = columns[i].name;
     for (std::int32_t dot = name.Find(L'.'); dot >= 0; dot = name.Find(L'.')) {
       name = name.Mid(dot + 1);
+      if (name.GetLength() < ownNames[i].GetLength()) break;  // "Nr" is not "Haus.Nr"
       places.try_emplace(inSmallLetters(name), static_cast<std::int32_t>(i));
     }
   }
