@@ -2,7 +2,6 @@
 #include "framework/utilities/currentmap.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
@@ -17,10 +16,6 @@
 
 namespace qiro {
 namespace {
-
-std::mutex mutex;
-// Never destroyed, as the known layers.
-ComPtr<IMap>& mapOfApplication = *new ComPtr<IMap>;
 
 // Names are looked for in what the map gives: a layer that cannot be read keeps no other from being found.
 // Calls `visit` for the layer and everything in it, until it answers true.
@@ -125,13 +120,23 @@ ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path) {
 }  // namespace
 
 ComPtr<IMap> applicationMap() {
-  if (auto own = MapOfTools::ofThread()) return own;
-  const std::lock_guard lock(mutex);
-  return mapOfApplication;
+  auto own = MapOfTools::ofThread();
+  return own ? own : MapOfTools::ofApplication();
 }
-void setApplicationMap(IMap* map) {
-  const std::lock_guard lock(mutex);
-  mapOfApplication = map;
+
+bool isInOpenMap(IUnknown* object) {
+  const auto map = MapOfTools::ofApplication();
+  const auto tables = query<IStandaloneTableCollection>(map);
+  const auto isIt = [&](const auto& item) { return isSameObject(item.get(), object); };
+  for (std::int32_t i = 0; i < told(map, &IMap::get_LayerCount); ++i) {
+    ComPtr<ILayer> layer;
+    if (SUCCEEDED(map->get_Layer(i, layer.out())) && layer && eachLayer(layer, isIt)) return true;
+  }
+  for (std::int32_t i = 0; i < told(tables, &IStandaloneTableCollection::get_Count); ++i) {
+    ComPtr<IStandaloneTable> table;
+    if (SUCCEEDED(tables->get_Table(i, table.out())) && isIt(table)) return true;
+  }
+  return false;
 }
 
 ComPtr<ILayer> applicationLayer(const String& name) {
@@ -167,7 +172,10 @@ HRESULT GPUtilities::get_Map(IMap** map) {
   const auto own = applicationMap();
   return own ? own.copyTo(map) : answer([&] { return make<KnownLayersMap>().copyTo(map); });
 }
-HRESULT GPUtilities::putref_Map(IMap* map) { return setApplicationMap(map), S_OK; }
+// Who gives back what get_Map has answered without an application's map has none again.
+HRESULT GPUtilities::putref_Map(IMap* map) {
+  return MapOfTools::putOfApplication(dynamic_cast<KnownLayersMap*>(map) ? nullptr : map), S_OK;
+}
 
 HRESULT GPUtilities::get_Layers(IArray** layers) {
   return answer([&]() -> HRESULT {

@@ -7,8 +7,8 @@
 
 namespace qiro {
 
-ComPtr<IMap> applicationMap();  // null for none
-void setApplicationMap(IMap* map);
+ComPtr<IMap> applicationMap();                        // null for none
+bool isInOpenMap(IUnknown* layerOrTable);             // the application's, whatever this thread works for
 ComPtr<ILayer> applicationLayer(const String& name);  // members of groups too
 ComPtr<IStandaloneTable> applicationTable(const String& name);
 

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "framework/utilities/currentmap.h"
 #include "framework/utilities/givenlayers.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/carto/layerkinds.h"
@@ -69,6 +70,7 @@ void add(IUnknown* object) {
   const auto request = ServerRequestScope::life();
   layer->request = request;
   layer->isOfRequest = request != nullptr;
+  layer->isOfMap = !layer->isMade && isInOpenMap(object);
   if (layer->isMade) {
     const Place place = placeBehind(object);
     layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
@@ -107,6 +109,9 @@ bool hasOwner(const Place& place) {
 }
 
 KnownLayer::KnownLayer() : run(GivenLayers::numberOfRun()), thread(workingThread()) {}
+bool KnownLayer::isOver() const {
+  return (isOfRequest && request.expired()) || (isOfMap && !isInOpenMap(object.get()));
+}
 bool KnownLayer::isOfRunHere() const { return run == GivenLayers::numberOfRun(); }
 bool KnownLayer::hasDataAt(const std::wstring& identity) const {
   return !identity.empty() && (!isMade || place == identity) && placeOfData(object.get()) == identity;
@@ -114,17 +119,21 @@ bool KnownLayer::hasDataAt(const std::wstring& identity) const {
 
 // What one request has made is none of another's, and what a run has made is none of its caller's.
 std::vector<Known> newestKnown() {
-  const auto request = ServerRequestScope::life();
-  std::vector<Known> found, over;  // those go when the list is free for others
-  const std::lock_guard lock(mutex);
-  for (auto each = known.rbegin(); each != known.rend(); ++each) {
-    if ((*each)->isOver())
-      over.push_back(*each);
-    else if (GivenLayers::isWithin((*each)->run) &&
-             (!(*each)->isOfRequest || (*each)->request.lock() == request))
-      found.push_back(*each);
+  std::vector<Known> found, over;
+  {
+    const std::lock_guard lock(mutex);
+    found.assign(known.rbegin(), known.rend());
   }
-  if (!over.empty()) std::erase_if(known, [](const Known& each) { return each->isOver(); });
+  // Maps are asked, and layers go, while the list is free for others.
+  std::erase_if(found, [&](const Known& each) { return each->isOver() && (over.push_back(each), true); });
+  if (!over.empty()) {
+    const std::lock_guard lock(mutex);
+    std::erase_if(known, [&](const Known& each) { return std::ranges::find(over, each) != over.end(); });
+  }
+  const auto request = ServerRequestScope::life();
+  std::erase_if(found, [&](const Known& each) {
+    return !GivenLayers::isWithin(each->run) || (each->isOfRequest && each->request.lock() != request);
+  });
   return found;
 }
 

@@ -39,11 +39,12 @@ struct KnownLayer {
   std::uint64_t made = nextEvent();
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
+  bool isOfMap = false;  // in which an application has it: known as long as it is there
   std::thread::id thread;
 
   KnownLayer();  // of the run and thread that ask
 
-  bool isOver() const { return isOfRequest && request.expired(); }
+  bool isOver() const;
   bool isOfRunHere() const;
   // It may have been renamed since. Data that lay elsewhere is not opened for the question.
   bool hasDataAt(const std::wstring& identity) const;

@@ -8,7 +8,9 @@
 #include <optional>
 
 #include "platform/carto/map.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/objects/storagefile.h"
 #include "platform/text/documentplace.h"
@@ -110,6 +112,7 @@ class MapDocument final : public Object<IMapDocument, IMapDocumentEdit, IPreOpen
       check(map->put_Name(L"Layers"));
       check(maps->Add(map.get()));
       file_.begin(path);
+      closeMaps();
       maps_ = maps, layout_ = create<IElementContainer>(CLSID_PageLayout);
     });
   }
@@ -120,6 +123,7 @@ class MapDocument final : public Object<IMapDocument, IMapDocumentEdit, IPreOpen
       file_.open(path, [&](const StorageFile& file) {
         const auto maps = readList(file, kMaps, IMap::iid);
         const auto layouts = readList(file, kLayout, IUnknown::iid);
+        closeMaps();
         maps_ = maps, layout_ = elementAt<IUnknown>(layouts.get(), 0);
       });
     });
@@ -145,7 +149,13 @@ class MapDocument final : public Object<IMapDocument, IMapDocumentEdit, IPreOpen
       });
     });
   }
-  HRESULT Close() override { return file_.close(), maps_.reset(), layout_.reset(), S_OK; }
+  HRESULT Close() override {
+    return answer([&] {
+      file_.close();
+      closeMaps();
+      maps_.reset(), layout_.reset();
+    });
+  }
 
   HRESULT put_ConnectsToData(VARIANT_BOOL) override { return S_OK; }
   HRESULT get_DocumentVersion(qiroTellixVersion* version) override {
@@ -154,6 +164,10 @@ class MapDocument final : public Object<IMapDocument, IMapDocumentEdit, IPreOpen
   HRESULT put_DocumentVersion(qiroTellixVersion version) override { return file_.setRelease(version), S_OK; }
 
  private:
+  void closeMaps() {
+    for (const auto& map : elementsOf<IMap>(maps_)) MapOfTools::close(map.get());
+  }
+
   DocumentFile file_{L"map document"};
   ComPtr<IArray> maps_;  // null while nothing is open
   ComPtr<IUnknown> layout_;

@@ -1,5 +1,7 @@
 #include "platform/carto/mapoftools.h"
 
+#include <mutex>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -8,6 +10,10 @@ namespace qiro {
 namespace {
 
 const OfCaller<const ComPtr<IMap>> mapOfThread;
+
+std::mutex mutex;
+// Never destroyed: at the end of the process the data behind its layers may be gone before it is.
+ComPtr<IMap>& mapOfApplication = *new ComPtr<IMap>;
 
 // Layers are no map's own: here they are those of the document still.
 template <class Layers, class Tables>
@@ -39,6 +45,19 @@ std::shared_ptr<const ComPtr<IMap>> mapOf(IArray* layers, IArray* tables) {
 ComPtr<IMap> MapOfTools::ofThread() {
   const auto* const map = mapOfThread.get();
   return map ? *map : nullptr;
+}
+
+ComPtr<IMap> MapOfTools::ofApplication() {
+  const std::lock_guard lock(mutex);
+  return mapOfApplication;
+}
+void MapOfTools::putOfApplication(IMap* map) {
+  ComPtr<IMap> before(map);  // goes behind the lock, with its layers
+  const std::lock_guard lock(mutex);
+  std::swap(before, mapOfApplication);
+}
+void MapOfTools::close(IMap* map) {
+  if (map && isSameObject(ofApplication().get(), map)) putOfApplication(nullptr);
 }
 
 MapOfTools::Part::Part(IMapDocument& document) : scope_(mapOfThread, mapOf(document)) {}

@@ -12,7 +12,10 @@ namespace qiro {
 
 class MapOfTools {
  public:
-  static ComPtr<IMap> ofThread();  // null where the application's counts
+  static ComPtr<IMap> ofThread();       // null where the application's counts
+  static ComPtr<IMap> ofApplication();  // null for none
+  static void putOfApplication(IMap* map);
+  static void close(IMap* map);  // by whoever closes its document: from then on it is not the application's
 
   class Part {
    public:

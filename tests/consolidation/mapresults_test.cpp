@@ -253,6 +253,46 @@ TEST_F(MapResults, GoAlongWithMapsThatAreNotOpen) {
   }
 }
 
+// A map that is closed takes its layers along, also those in which a tool has selected something. What has a layer
+// still means it.
+TEST_F(MapResults, HaveLayersWhoseNamesEndWithTheirMap) {
+  enum class End { anotherMap, noMap, closedDocument, removed };
+  for (const End end : {End::anotherMap, End::noMap, End::closedDocument, End::removed}) {
+    SCOPED_TRACE(static_cast<int>(end));
+    const auto document = create<IMapDocument>(CLSID_MapDocument);
+    const auto dots = layer(L"Dots", L"points", L"NUM > 2");
+    const auto rows = table(L"T", L"points");
+    ComPtr<IMap> map;
+    ComPtr<ILayer> found;
+    ComPtr<IStandaloneTable> foundTable;
+    ASSERT_OK(document->New(folder.file(L"town.mxd").c_str()));
+    ASSERT_OK(document->get_Map(0, map.out()));
+    ASSERT_OK(map->AddLayer(dots.get()));
+    ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(rows.get()));
+    open(map);
+    const auto names = create<IGPUtilities>(CLSID_GPUtilities);
+    ASSERT_OK(names->AddLayer(dots.get()));
+    ASSERT_OK(names->AddTable(rows.get()));
+    const auto process = copying(L"Dots");
+    const std::string made = runAgain(process);
+    if (end == End::anotherMap) open(mapOf({}, {}));
+    if (end == End::noMap) open(nullptr);
+    if (end == End::closedDocument) {
+      ASSERT_OK(document->Close());
+    }
+    if (end == End::removed) {
+      ASSERT_OK(map->DeleteLayer(dots.get()));
+      ASSERT_OK(query<IStandaloneTableCollection>(map)->Remove(rows.get()));
+    }
+    ASSERT_OK(names->FindMapLayer(L"Dots", found.out()));
+    ASSERT_OK(names->FindMapTable(L"T", foundTable.out()));
+    EXPECT_FALSE(found);
+    EXPECT_FALSE(foundTable);
+    EXPECT_EQ(runAgain(process), made);
+    open(nullptr);
+  }
+}
+
 // With all that is in it, also where another map has its name.
 TEST_F(MapResults, HaveGroupsOfLayersWhole) {
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
