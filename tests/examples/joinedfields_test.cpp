@@ -136,17 +136,17 @@ TEST_F(JoinedFields, AreMeantByTheirWholeNames) {
     for (const std::string& name : names)
       for (const std::string value : {"'2'", "'7b'"}) {
         const std::string condition = name + " = " + value;
-        const std::string expected =
-            askSqlite(file(), "SELECT count(*) FROM plots LEFT JOIN " + partner + " ON " + partner +
-                                  ".PIN = plots.NUM WHERE " + condition);
+        std::string expected = askSqlite(file(), "SELECT count(*) FROM plots LEFT JOIN " + partner + " ON " +
+                                                     partner + ".PIN = plots.NUM WHERE " + condition);
+        if (expected.find("no such column") != expected.npos) expected.clear();
         const std::wstring wide(condition.begin(), condition.end());
         std::int32_t count = -1;
         const bool isFound = SUCCEEDED(joined->RowCount(where(wide.c_str()).get(), &count));
-        EXPECT_EQ(isFound ? std::to_string(count) + "\n" : "", expected) << partner << ": " << condition;
+        EXPECT_EQ(isFound ? std::to_string(count) : "", expected) << partner << ": " << condition;
         Variant result;
         const bool isCopied =
             SUCCEEDED(gp.call(L"CopyFeatures_sample", {shownAs.c_str(), L"chosen", wide.c_str()}, result));
-        EXPECT_EQ(isCopied ? std::to_string(rows(path(L"chosen"))) + "\n" : "", expected)
+        EXPECT_EQ(isCopied ? std::to_string(rows(path(L"chosen"))) : "", expected)
             << partner << ": " << condition;
       }
   }

@@ -128,6 +128,25 @@ HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnviro
   return table->get_Fields(kind.fields.out());
 }
 
+// Orders and lists of fields may leave out the table of a joined field, as conditions do.
+String wholeName(IFields& fields, const String& name) {
+  std::int32_t index = -1;
+  check(fields.FindField(name, &index));
+  if (index >= 0) return name;
+  for (const ComPtr<IField>& field : elementsOf(&fields))
+    if (nameInOwnTable(field.get()).CompareNoCase(name) == 0) return told(field, &IField::get_Name);
+  return name;
+}
+
+String wholeNames(IFields& fields, const String& list) {
+  String names;
+  for (String name : DelimitedList(list.view(), L',')) {
+    name.Trim();
+    if (!name.IsEmpty()) addName(names, wholeName(fields, name));
+  }
+  return names;
+}
+
 struct SortItem {
   String field;
   String direction;
@@ -166,7 +185,7 @@ std::vector<bool> fieldsRead(ITable& table, IFields& fields, IQueryFilter* filte
   std::vector<bool> read(static_cast<std::size_t>(count));
   for (String name : DelimitedList(names.view(), L',')) {
     name.Trim();
-    if (FAILED(table.FindField(name, &index)) || index < 0 || index >= count) return {};
+    if (FAILED(table.FindField(wholeName(fields, name), &index)) || index < 0 || index >= count) return {};
     read[static_cast<std::size_t>(index)] = true;
   }
   return read;
@@ -253,10 +272,13 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
   if (FAILED(hr)) return tellCode(utilities, kNoTableToSort, hr);
   if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
 
-  const std::vector<SortItem> items = sortItems(order);
+  std::vector<SortItem> items = sortItems(order);
+  ComPtr<IFields> fields;
   String names;
-  for (const SortItem& item : items) {
+  RETURN_IF_FAILED(rows.cursor->get_Fields(fields.out()));
+  for (SortItem& item : items) {
     if (item.field.Find(L',') >= 0 && item.direction.StartsWith(L"D")) return refuseCommas(item);
+    item.field = wholeNames(*fields, item.field);
     addName(names, item.field);
   }
   RETURN_IF_FAILED(sorter->put_Fields(names));
