@@ -32,10 +32,11 @@ Version versionOf(Connection& connection, std::uint32_t table, const std::string
   return {found[0].utf8(0), found[0].truth(1)};
 }
 
-std::optional<Box> boxIn(const Answer& sides) {
-  for (int side = 0; side < 4; ++side)
+std::optional<Box> boxIn(const Answer& sides, int first = 0) {
+  for (int side = first; side < first + 4; ++side)
     if (sides.empty() || sides[0].isNull(side)) return {};
-  return Box{sides[0].real(0), sides[0].real(1), sides[0].real(2), sides[0].real(3)};
+  return Box{sides[0].real(first), sides[0].real(first + 1), sides[0].real(first + 2),
+             sides[0].real(first + 3)};
 }
 
 // Where the spatial index has its outermost boxes. It rounds them outwards, and may still have deleted rows.
@@ -62,6 +63,23 @@ std::optional<Box> extentOfIndex(Session& session, const ServerSchema& schema) {
     return {};  // an older PostGIS
   }
   return boxIn(found);
+}
+
+// What the session sees of the server, as long as it writes nothing itself: while this is the same, the rows of the
+// table are too. Empty where that cannot be told, as of a view, or where rules choose the rows.
+std::string stateOfRows(Session& session, const ServerSchema& schema) {
+  Answer found;
+  try {
+    session.together([&] {
+      found = session.connection().ask(
+          "SELECT txid_current_snapshot()::text FROM pg_class WHERE oid = $1 AND relkind IN ('r', 'm') AND NOT "
+          "relhassubclass AND NOT relrowsecurity AND NOT pg_is_in_recovery() AND txid_current_if_assigned() IS NULL",
+          {schema.name.id});
+    });
+  } catch (const Failure&) {
+    if (session.connection().isLost()) throw;  // else an older server
+  }
+  return found.empty() ? std::string() : found[0].utf8(0);
 }
 
 // The strip where the outermost shapes of a side end: left, below, right, above.
@@ -275,8 +293,19 @@ Box ServerTable::extent() {
              meets(*session, *current, alongSide(*known, i)) + ")";
     if (const auto exact = ask(sql)) return *exact;
   }
-  return ask("SELECT " + sides[0] + ", " + sides[1] + ", " + sides[2] + ", " + sides[3] + from)
-      .value_or(Box{});
+  // All rows have to be read: once as long as they are the same.
+  const std::string all = ", " + sides[0] + ", " + sides[1] + ", " + sides[2] + ", " + sides[3] + from;
+  const std::string state = stateOfRows(*session, *current);
+  if (state.empty()) return ask("SELECT " + all.substr(2)).value_or(Box{});
+  {
+    const std::lock_guard lock(mutex_);
+    if (extentOfRows_.state == state && extentOfRows_.question == all) return extentOfRows_.box;
+  }
+  const Answer found = session->connection().look("SELECT txid_current_snapshot()::text" + all);
+  const Box box = boxIn(found, 1).value_or(Box{});
+  const std::lock_guard lock(mutex_);
+  extentOfRows_ = {found[0].utf8(0), all, box};
+  return box;
 }
 
 std::shared_ptr<Author> ServerTable::author() {

@@ -74,6 +74,10 @@ class ServerTable final : public TableStore, public std::enable_shared_from_this
   std::uint64_t generation_ = 0;  // of the store, when it was looked at last
   std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one
   std::chrono::steady_clock::time_point lookedAt_;
+  struct {
+    std::string state, question;  // what was seen, and how it was asked for
+    Box box;
+  } extentOfRows_;
 };
 
 }  // namespace qiro::store::postgres

@@ -4,6 +4,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
 
@@ -598,10 +599,10 @@ TEST_F(OtherClientsOnServer, TheExtentIsThatOfTheShapesThatAreThere) {
                 "CREATE INDEX ON t USING gist (shape); INSERT INTO t (shape) SELECT "
                 "gis.ST_SetSRID(gis.ST_MakePoint(0.1 * n, -0.3 * n), 4326) FROM generate_series(1, 100) n"),
             "");
-  const auto extent = [&] {
+  const auto extent = [&](const wchar_t* table = L"t") {
     ComPtr<IEnvelope> envelope;
     double sides[4] = {};
-    EXPECT_OK(query<IGeoDataset>(open(L"t"))->get_Extent(envelope.out()));
+    EXPECT_OK(query<IGeoDataset>(open(table))->get_Extent(envelope.out()));
     envelope->QueryCoords(&sides[0], &sides[1], &sides[2], &sides[3]);
     return std::vector<double>(sides, sides + 4);
   };
@@ -612,6 +613,22 @@ TEST_F(OtherClientsOnServer, TheExtentIsThatOfTheShapesThatAreThere) {
                 "(gis.ST_SetSRID(gis.ST_MakePoint(50, 50), 4326))"),
             "");
   EXPECT_EQ(extent(), (std::vector<double>{0.1, -15, 50, 50}));
+
+  // Without an index it is known as long as nobody writes, this program in a transaction included.
+  ASSERT_EQ(
+      ask("CREATE TABLE plain (id serial PRIMARY KEY, shape gis.geometry(Point, 4326)); INSERT INTO plain (shape) "
+          "SELECT gis.ST_SetSRID(gis.ST_MakePoint(n, n), 4326) FROM generate_series(1, 100) n"),
+      "");
+  const auto plain = open(L"plain");
+  for (int times = 0; times < 2; ++times) EXPECT_EQ(extent(L"plain"), (std::vector<double>{1, 1, 100, 100}));
+  ASSERT_EQ(ask("UPDATE plain SET shape = gis.ST_SetSRID(gis.ST_MakePoint(7, 7), 4326) WHERE id = 100"), "");
+  EXPECT_EQ(extent(L"plain"), (std::vector<double>{1, 1, 99, 99}));
+  {
+    const Transaction undone(workspace.get());
+    ASSERT_OK(plain->DeleteSearchedRows(where(L"id > 50").get()));
+    EXPECT_EQ(extent(L"plain"), (std::vector<double>{1, 1, 50, 50}));
+  }
+  EXPECT_EQ(extent(L"plain"), (std::vector<double>{1, 1, 99, 99}));
 }
 
 TEST_F(OtherClientsOnServer, GeographiesAreFoundByTheirIndex) {
