@@ -139,7 +139,6 @@ HRESULT RasterDatasetObject::get_StorageDef(IRasterStorageDef** definition) {
   if (!definition) return E_POINTER;
   *definition = nullptr;
   return answer([&] {
-    if (storage_) return cloneOf(storage_).copyTo(definition);
     const auto made = make<StorageDef>();
     const raster::CellGrid& grid = file()->outline().grid;
     // Rows that are stored one behind the other are no tiles.

@@ -22,8 +22,6 @@ class RasterDatasetObject final
 
   std::shared_ptr<raster::RasterFile> file();
   HRESULT fill(IRaster* raster, std::int32_t instances, ITrackCancel* cancel);
-  // How it was made, for whoever writes its cells anew.
-  void setStorage(ComPtr<IRasterStorageDef> storage) { storage_ = std::move(storage); }
   void fileChanged();
   HRESULT putNoData(const VARIANT& value);
   HRESULT putStatistics(const std::vector<std::optional<raster::BandStatistics>>& statistics);
@@ -109,7 +107,6 @@ class RasterDatasetObject final
   ComPtr<IRasterCatalog> catalog_;
   std::int32_t rowId_ = -1;
   bool permanent_;
-  ComPtr<IRasterStorageDef> storage_;
   std::shared_ptr<raster::RasterFile> file_;
 };
 

@@ -33,10 +33,8 @@ ComPtr<IEnvelope> givenExtent(IGPEnvironmentManager* environments, ISpatialRefer
   return placedExtent(GPFunctionBase::GetAOI(environments, nullptr).get(), ofData, wanted);
 }
 
-ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* dataset,
-                                 ISpatialReference* wanted) {
-  const auto ofData = told(dataset, &IGeoDataset::get_SpatialReference);
-  return givenExtent(environments, ofData.get(), wanted);
+ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* dataset) {
+  return givenExtent(environments, told(dataset, &IGeoDataset::get_SpatialReference).get());
 }
 
 namespace {

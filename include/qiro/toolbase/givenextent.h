@@ -21,8 +21,7 @@ ComPtr<IEnvelope> placedExtent(IEnvelope* extent, ISpatialReference* ofData,
 ComPtr<IEnvelope> givenExtent(IGPEnvironmentManager* environments, ISpatialReference* ofData,
                               ISpatialReference* wanted = nullptr);
 // The same for the system of a dataset.
-ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* dataset,
-                                 ISpatialReference* wanted = nullptr);
+ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* dataset);
 
 // An area or an extent over data, which reaches over `data` in the system of `reference`: in the numbers that the data
 // has there. Its longitudes may begin elsewhere: 235 to 295 degrees are -125 to -65 in a grid from -180. An area across
