@@ -174,10 +174,22 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   const auto turn = store_->beginWriting();
   store_->database().keepManyPages();
   const auto current = schemaOfRows();
+  const std::string row = " FROM " + identifier(current->name) + " WHERE " + current->key + " = ?";
+  // A trigger may have a row stay, and do something else with it.
   const auto erase = [&] {
-    Statement statement = store_->database().prepare("DELETE FROM " + identifier(current->name) + " WHERE " +
-                                                     current->key + " = ?");
-    for (const std::int64_t id : ids) write(statement.bind(1, id));
+    Database& database = store_->database();
+    bool someStay = false;
+    Statement statement = database.prepare("DELETE" + row);
+    for (const std::int64_t id : ids) {
+      const std::int64_t before = database.rowState().own;
+      write(statement.bind(1, id));
+      if (database.changes() > 0 || !database.prepare("SELECT 1" + row).bind(1, id).step()) continue;
+      if (database.rowState().own == before)
+        throw Failure{E_ACCESSDENIED, L"The row " + std::to_wstring(id) + L" of '" + name_ +
+                                          L"' would stay: a trigger of the table keeps it."};
+      someStay = true;
+    }
+    return someStay;
   };
   if (current->index) {
     if (current->index->removesSoon(ids.size())) store_->enlist(current->index);

@@ -261,12 +261,11 @@ bool SpatialIndex::updated(std::int64_t id) {
 
 bool SpatialIndex::removesSoon(std::size_t rows) { return countChanges(rows); }
 
-void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::function<void()>& erase) {
-  if (!loading_) return erase();
+void SpatialIndex::removing(std::span<const std::int64_t> ids, const std::function<bool()>& erase) {
+  if (!loading_) return void(erase());
   for (const std::int64_t id : ids) changed_.add(id);
   const bool before = std::exchange(someStay_, true);  // if erase fails
-  erase();
-  someStay_ = before;
+  someStay_ = erase() || before;
 }
 
 // When memory is short, SQLite moves the page into its log that nobody has used for the longest time; one

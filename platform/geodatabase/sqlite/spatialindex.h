@@ -58,8 +58,8 @@ class SpatialIndex final : public Pending {
   bool inserted(std::int64_t id, const Box& box);
   bool updated(std::int64_t id);
   bool removesSoon(std::size_t rows);
-  // Runs `erase`, which deletes these rows.
-  void removing(std::span<const std::int64_t> ids, const std::function<void()>& erase);
+  // Runs `erase`, which deletes these rows and answers whether some stay all the same.
+  void removing(std::span<const std::int64_t> ids, const std::function<bool()>& erase);
 
   void settle() override;
   void abandon() override;

@@ -191,14 +191,15 @@ TEST_P(Rows, GetGlobalIdsByThemselvesOrKeepGivenOnes) {
   EXPECT_NE(ids.substr(0, 38), ids.substr(39, 38));
 }
 
-// RAISE(FAIL) lets stay what it refuses.
+// RAISE(FAIL) lets stay what it refuses, and RAISE(IGNORE) says nothing.
 using RowsInFiles = Geodatabase;
 TEST_F(RowsInFiles, AreAsTheyWereWhereATriggerRefusesTheirChange) {
-  createPoints(L"points", 4);
+  createPoints(L"points", 5);
   closeWorkspace();
   ASSERT_EQ(
       ask("CREATE TRIGGER no_change AFTER UPDATE ON points WHEN OLD.NUM = 1 BEGIN SELECT RAISE(FAIL, 'no'); END;"
-          "CREATE TRIGGER no_end AFTER DELETE ON points WHEN OLD.NUM = 2 BEGIN SELECT RAISE(FAIL, 'no'); END"),
+          "CREATE TRIGGER no_end AFTER DELETE ON points WHEN OLD.NUM = 2 BEGIN SELECT RAISE(FAIL, 'no'); END;"
+          "CREATE TRIGGER stay BEFORE DELETE ON points WHEN OLD.NUM = 4 BEGIN SELECT RAISE(IGNORE); END"),
       "");
   openWorkspace();
   ComPtr<ITable> table;
@@ -211,10 +212,10 @@ TEST_F(RowsInFiles, AreAsTheyWereWhereATriggerRefusesTheirChange) {
     EXPECT_OK(setValue(row.get(), L"NAME", Variant(L"seen")));
     EXPECT_EQ(SUCCEEDED(rows->UpdateRow(row.get())), number != 1) << pendingError();
     if (number < 2) continue;
-    EXPECT_EQ(SUCCEEDED(rows->DeleteRow()), number != 2) << pendingError();
+    EXPECT_EQ(SUCCEEDED(rows->DeleteRow()), number == 3) << pendingError();
   }
   EXPECT_OK(rows->Flush());
-  EXPECT_EQ(ask("SELECT group_concat(NUM || NAME) FROM points"), "0seen,1p1,2seen");
+  EXPECT_EQ(ask("SELECT group_concat(NUM || NAME) FROM points"), "0seen,1p1,2seen,4seen");
 }
 
 }  // namespace
