@@ -2,6 +2,8 @@
 #include "platform/geodatabase/meantfield.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/text/objectstream.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -102,6 +104,24 @@ TEST(MeantFields, AreNeitherIdsNorShapes) {
                                   makeField(L"Shape_1", qiroFieldTypeString)});
   const Source source = {of(1, L"OBJECTID", L"OBJECTID_1", L"owners_OBJECTID"), own(L"Shape", L"Shape_1")};
   EXPECT_EQ(meantFields(*target, source), (std::vector<std::int32_t>{2, 3}));
+}
+
+// A joined field has the whole name that its own table gives it, also when it comes from another process.
+TEST(MeantField, IsCalledAsInItsOwnTable) {
+  const auto fields = makeFields({fieldInJoin(makeField(L"Haus.Nr", qiroFieldTypeString).get(), L"houses"),
+                                  fieldInJoin(makeField(L"NAME", qiroFieldTypeString).get(), L"houses")});
+  ComPtr<IStream> stream;
+  ComPtr<IFields> travelled;
+  ASSERT_OK(CreateMemoryStream(stream.out()));
+  ASSERT_OK(SaveObject(fields.get(), stream.get(), false));
+  ASSERT_OK(stream->Seek(0, STREAM_SEEK_SET, nullptr));
+  ASSERT_OK(LoadObject(travelled, stream.get()));
+  for (const auto& list : {fields, travelled}) {
+    EXPECT_EQ(meantField(*list, L"Haus.Nr"), 0);
+    EXPECT_EQ(meantField(*list, L"town.houses.Haus.Nr"), 0);
+    EXPECT_EQ(meantField(*list, L"houses.NAME"), 1);
+    EXPECT_EQ(meantField(*list, L"Nr"), -1);
+  }
 }
 
 }  // namespace
