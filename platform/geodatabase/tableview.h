@@ -33,7 +33,8 @@ struct TableView {
   ComPtr<ISpatialReference> reference;  // of a table that does not know its own
 };
 
-// Rows that satisfy both; either may be empty.
+// Rows that satisfy both; either may be empty. Throws unless each is a condition by itself: "1=1) OR (1=1" would get out
+// of the other one.
 std::wstring bothConditions(const std::wstring& a, const std::wstring& b);
 
 // The object ids and the shapes are always shown. Throws.

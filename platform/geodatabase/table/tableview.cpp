@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/outsidecondition.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -197,7 +198,9 @@ class ViewPlace final : public store::WorkspaceStore {
 }  // namespace
 
 std::wstring bothConditions(const std::wstring& a, const std::wstring& b) {
-  return a.empty() ? b : b.empty() ? a : L"(" + a + L") AND (" + b + L")";
+  if (a.empty() || b.empty()) return a + b;
+  for (const std::wstring* const each : {&a, &b}) store::parsedCondition(*each);
+  return L"(" + a + L") AND (" + b + L")";
 }
 
 bool isViewable(ITable& table) { return dynamic_cast<TableObject*>(&table) != nullptr; }

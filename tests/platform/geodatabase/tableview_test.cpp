@@ -47,6 +47,12 @@ TEST_F(Geodatabase, ShowsPartsOfATable) {
   EXPECT_EQ(count(points.get()), 10);
 }
 
+TEST(ConditionsTogether, AreRefusedWhereOneGetsOutOfTheOther) {
+  EXPECT_EQ(bothConditions(L"OWNER = 'me'", L"NUM > 1 OR NUM = 0"),
+            L"(OWNER = 'me') AND (NUM > 1 OR NUM = 0)");
+  EXPECT_THROW(bothConditions(L"OWNER = 'me'", L"1=1) OR (1=1"), Failure);
+}
+
 // On servers two columns may differ in the case of their letters alone, and one of them be hidden.
 TEST_F(GeodatabaseOnServer, ShowsOnlyTheFieldOfThatName) {
   ask("CREATE TABLE people (id int PRIMARY KEY, name text, \"NAME\" text); "
