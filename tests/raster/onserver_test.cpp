@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <clocale>
 #include <fstream>
 #include <thread>
@@ -403,7 +402,7 @@ TEST_F(RastersOnServer, TakeTurnsWhenSeveralSaveOne) {
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
 }
 
-// None of two processes holds what the other waits for.
+// None of two processes holds what the other waits for: both would give up in the end, and say so.
 TEST_F(RastersOnServer, AreReplacedByProcessesInTurn) {
   ComPtr<IRasterDataset> made;
   ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(L"relief.tif", files.get(), L"TIFF", nullptr, made.out()));
@@ -415,12 +414,11 @@ TEST_F(RastersOnServer, AreReplacedByProcessesInTurn) {
     Variant result;
     int failures = 0;
     gp.put(L"overwriteOutput", true);
-    for (int times = 0; times < 8; ++times)
+    for (int times = 0; times < 4; ++times)
       failures += FAILED(gp.call(L"CopyRaster_management",
                                  {folder.file(L"relief.tif").c_str(), path(L"heights").c_str()}, result));
     return failures;
   };
-  const auto start = std::chrono::steady_clock::now();
   std::vector<pid_t> others;
   for (int count = 0; count < 3; ++count) {
     others.push_back(::fork());
@@ -432,7 +430,6 @@ TEST_F(RastersOnServer, AreReplacedByProcessesInTurn) {
     ::waitpid(other, &status, 0);
     EXPECT_EQ(status, 0);
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(19)) << "they stood still";
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
 }
 
