@@ -30,14 +30,15 @@ int takePair(std::string_view& text) {
   return number;
 }
 
-// "+02:00", "+0200" or "+02" as seconds before Greenwich. Long ago zones had seconds, too.
+// "+02:00", "+0200" or "+02" as seconds before Greenwich. Long ago zones had seconds, too. Nobody's clock is sixteen
+// hours off: "8:00-17:00" is no time of a zone.
 std::optional<std::int32_t> takeZone(std::string_view& text) {
   const bool isEast = take(text, '+');
   if (!isEast && !take(text, '-')) return {};
   const int hours = takePair(text);
   const int minutes = take(text, ':') || (!text.empty() && isDigit(text.front())) ? takePair(text) : 0;
   const int seconds = take(text, ':') ? takePair(text) : 0;
-  if (hours < 0 || minutes < 0 || seconds < 0) return {};
+  if (hours < 0 || hours > 15 || minutes < 0 || minutes > 59 || seconds < 0 || seconds > 59) return {};
   return (isEast ? 1 : -1) * ((hours * 60 + minutes) * 60 + seconds);
 }
 
@@ -110,7 +111,7 @@ class DateReader {
   bool setDay(int year, int month, int day) {
     if (year < 0 || month < 0 || day < 0) return false;
     const std::chrono::year_month_day date = std::chrono::year{year} / month / day;
-    if (date.ok()) date_.clock = (sys_days(date) - dayZero).count() * millisecondsADay;
+    if (date.ok()) date_.clock = date_.day = (sys_days(date) - dayZero).count() * millisecondsADay;
     return date.ok();
   }
 

@@ -17,6 +17,7 @@ namespace qiro {
 // DATE run backwards within each day.
 struct WrittenDate {
   std::int64_t clock = 0;  // what it shows, whatever its zone
+  std::int64_t day = 0;    // its beginning; behind 23:59:60 the clock shows the next one
   std::optional<std::int32_t>
       zone;                  // how many seconds that clock is before Greenwich's; none where it is not said
   bool isYearFirst = false;  // with four digits: nobody can take it for another day

@@ -60,6 +60,10 @@ constexpr Date kDates[] = {
     {L"2024-07-05 +8:30", refused},
     {L"2024-07-05T08:30+2", refused},
     {L"10:11+02:00", refused},
+    {L"2024-07-05 08:00-17:00", refused},
+    {L"2024-07-05 08:30+02:60", refused},
+    {L"9999-12-31 23:59-02:00", refused},
+    {L"9999-12-31 23:59:60", refused},
     {L"5 Jul 2024", refused},
     {L" ", refused},
 };
@@ -240,10 +244,11 @@ class WrittenTextsOnServer : public Copies {
 
 // A moment keeps its zone on the way, and a day is the one that is written.
 TEST_F(WrittenTextsOnServer, AreWhatTheirColumnsHold) {
-  ASSERT_EQ(ask("CREATE TABLE texts (id int PRIMARY KEY, at text, day text, paved text); "
-                "INSERT INTO texts VALUES (1, '2024-07-05 08:30:15.5+02', '2024-07-05 23:30-08:00', 'yes'); "
-                "CREATE TABLE said (id serial PRIMARY KEY, at timestamptz, day date, paved boolean)"),
-            "");
+  ASSERT_EQ(
+      ask("CREATE TABLE texts (id int PRIMARY KEY, at text, day text, paved text); "
+          "INSERT INTO texts VALUES (1, '2024-07-05 08:30:15.5+02', '2016-12-31 23:59:60-08:00', 'yes'); "
+          "CREATE TABLE said (id serial PRIMARY KEY, at timestamptz, day date, paved boolean)"),
+      "");
   BaseArray<FieldMapObject*> records;
   const AutoCleanupFieldMapObject cleanup(records);
   for (const std::int32_t field : {1, 2, 3})
@@ -252,7 +257,7 @@ TEST_F(WrittenTextsOnServer, AreWhatTheirColumnsHold) {
   EXPECT_OK(GPPerformCopy(nullptr, open(L"texts").get(), nullptr, nullptr, open(L"said").get(), VARIANT_FALSE,
                           0, records, false, messages.get(), environments.get(), nullptr, nullptr))
       << told();
-  EXPECT_EQ(ask("SELECT at AT TIME ZONE 'UTC', day, paved FROM said"), "2024-07-05 06:30:15.5|2024-07-05|t");
+  EXPECT_EQ(ask("SELECT at AT TIME ZONE 'UTC', day, paved FROM said"), "2024-07-05 06:30:15.5|2016-12-31|t");
 }
 
 }  // namespace

@@ -29,6 +29,14 @@ std::optional<WrittenDate> plainDateIn(std::string_view text) {
 
 std::string formatDate(DATE date) { return formatMoment(clockAt(date)); }
 
+bool fitsInCells(std::int64_t clock) {
+  using std::chrono::year;
+  constexpr auto startOf = [](year first) {
+    return (sys_days(first / 1 / 1) - dayZero).count() * millisecondsADay;
+  };
+  return clock >= startOf(year{0}) && clock < startOf(year{10000});
+}
+
 std::string formatMoment(std::int64_t milliseconds, std::string_view zone) {
   const std::int64_t days = daysOf(milliseconds);
   std::int64_t rest = milliseconds - days * millisecondsADay;
@@ -75,7 +83,7 @@ std::optional<WrittenDate> dateInCondition(std::string_view text) {
 }
 std::optional<std::string> writtenMoment(std::string_view text) {
   const auto date = dateInCondition(text);
-  if (!date) return {};
+  if (!date || !fitsInCells(date->inGreenwich())) return {};
   return formatMoment(date->inGreenwich(), date->zone ? kGreenwich : "Z");
 }
 

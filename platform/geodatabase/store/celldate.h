@@ -15,6 +15,7 @@ namespace qiro::store {
 constexpr std::string_view kGreenwich = "+00:00";
 
 std::string formatDate(DATE date);
+bool fitsInCells(std::int64_t clock);  // years have four digits there
 // Also without the time, and with a blank in place of the T; nothing for any other text.
 std::optional<DATE> parseDate(std::string_view text);
 std::optional<std::int64_t> parseMoment(std::string_view text);  // in Greenwich, where the zone is known

@@ -165,15 +165,16 @@ Cell dateCell(const VARIANT& value, const FieldInfo& field, std::string& bytes) 
   }
   const std::wstring_view text = qiro::textOf(value.bstrVal);
   const auto date = dateIn(text);
-  if (!date) {
+  const bool isOfDays = field.column == ColumnKind::day;  // as they are written, whatever the zone
+  if (!date || !(isOfDays || fitsInCells(date->inGreenwich()))) {
     const std::wstring reason = L"'" + std::wstring(text) +
                                 L"' is no date. Dates are written as 2024-07-05 or " +
                                 L"2024-07-05 12:30:00.";
     refuse(field, DISP_E_TYPEMISMATCH, reason.c_str());
   }
-  if (field.column == ColumnKind::day) {  // as it is written, whatever the zone
+  if (isOfDays) {
     constexpr std::size_t dayLength = 10;
-    bytes = formatMoment(date->clock).substr(0, dayLength);
+    bytes = formatMoment(date->day).substr(0, dayLength);
   } else {
     const bool keepsZone = field.column >= ColumnKind::moment && date->zone;
     bytes = formatMoment(date->inGreenwich(), keepsZone ? kGreenwich : "Z");
