@@ -37,7 +37,9 @@ bool done(int result) {
 
 std::string nameBeside(const fs::path& target) {
   static std::atomic<unsigned> number = 0;
-  return target.string() + "." + std::to_string(::getpid()) + "-" + std::to_string(number++);
+  constexpr std::size_t most = 200;  // of the 255 bytes that a name may have
+  const std::string name = target.filename().string().substr(0, most);
+  return target.parent_path() / (name + "." + std::to_string(::getpid()) + "-" + std::to_string(number++));
 }
 
 // What is there under another letter case, else the name itself.
@@ -101,8 +103,13 @@ bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists) 
   std::error_code error = copyPlainFile(source, target), ignored;
   if (failIfExists || error != std::errc::file_exists || fs::equivalent(source, target, ignored))
     return done(error);
-  if (::access(target.c_str(), W_OK) != 0) return done(-1);
-  const fs::path place = fs::canonical(target), copy = nameBeside(place);
+  const fs::path place = fs::canonical(target, error), copy = nameBeside(place);
+  // A link that leads nowhere yet has nothing to lose, and a folder without room for a second file takes its bytes.
+  if (error || !isWritableFolder(fromUtf8(place.parent_path().string()))) {
+    fs::copy_file(source, target, fs::copy_options::overwrite_existing, error);
+    return done(error);
+  }
+  if (::faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) != 0) return done(-1);
   error = copyPlainFile(source, copy);
   if (!error) error = takePlace(copy, place);
   if (error) fs::remove(copy, ignored);
@@ -228,6 +235,18 @@ void beginSaving(const std::string& name) {
   ::close(file);
 }
 
+// Who may not read a file cannot open it: the disk saves all that it has then.
+bool save(const std::string& name) {
+  int file = ::open(name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+  const bool isClosed = file < 0 && errno == EACCES;
+  if (isClosed) file = ::open((fs::path(name).parent_path() / ".").c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) return false;
+  const int result = isClosed ? ::syncfs(file) : ::fsync(file), error = errno;
+  ::close(file);
+  errno = error;
+  return result == 0;
+}
+
 }  // namespace
 
 std::wstring saveTogether(const std::vector<std::wstring>& paths) {
@@ -240,22 +259,19 @@ std::wstring saveTogether(const std::vector<std::wstring>& paths) {
   if (names.size() <= few) {
     for (const std::string& name : names) beginSaving(name);
   }
-  const auto save = [&] {
-    for (std::size_t i; (i = next++) < names.size();) {
-      const int file = ::open(names[i].c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-      if (file < 0 || ::fsync(file) != 0) errors[i] = errno;
-      if (file >= 0) ::close(file);
-    }
+  const auto saveNext = [&] {
+    for (std::size_t i; (i = next++) < names.size();)
+      if (!save(names[i])) errors[i] = errno;
   };
   {
     std::vector<std::jthread> helpers;
     try {
       while (names.size() > few && helpers.size() + 1 < std::min(most, names.size()))
-        helpers.emplace_back(save);
+        helpers.emplace_back(saveNext);
     } catch (const std::system_error&) {
       // The user has no more threads: those that are there do it.
     }
-    save();
+    saveNext();
   }
   const auto lost = std::ranges::find_if(errors, [](int error) { return error != 0; });
   last = lost == errors.end() ? 0 : static_cast<std::uint32_t>(*lost);

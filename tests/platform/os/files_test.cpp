@@ -53,6 +53,39 @@ TEST(Files, CopyAndMoveRespectWhatStands) {
   EXPECT_EQ(lastErrorCode(), HRESULT_FROM_WIN32(8));
 }
 
+// Old files are written over wherever their user may: behind links, in folders that take no others, and by copies that
+// he may not read himself.
+TEST(Files, AreCopiedOverAllThatMayBeWritten) {
+  const test::TemporaryFolder folder;
+  const std::filesystem::path place = folder.path(), closed = place / "closed";
+  const std::wstring a = folder.file(L"a"), longName = folder.file(std::wstring(250, L'b').c_str());
+  constexpr uid_t nobody = 65534;
+  const uid_t user = geteuid();
+  std::filesystem::create_directory(closed);
+  std::filesystem::create_symlink("later", place / "link");
+  ASSERT_TRUE(writeFileWhole(a, "new") && writeFileWhole(longName, "old") &&
+              writeFileWhole((closed / "b").wstring(), "old"));
+  ASSERT_EQ(::chmod(closed.c_str(), 0555), 0);
+  if (user == 0) {  // root may do everything
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(place))
+      ASSERT_EQ(::lchown(entry.path().c_str(), nobody, nobody), 0);
+    ASSERT_EQ(::chown(place.c_str(), nobody, nobody), 0);
+    ASSERT_EQ(::chown((place / "a").c_str(), 0, 0), 0);
+    ASSERT_EQ(::chmod((place / "a").c_str(), 0044), 0);
+    ASSERT_EQ(seteuid(nobody), 0);
+  }
+  const bool isLong = CopyFileW(a, longName, false), isLinked = CopyFileW(a, folder.file(L"link"), false),
+             isClosed = CopyFileW(a, (closed / "b").wstring(), false);
+  ASSERT_EQ(seteuid(user), 0);
+  EXPECT_TRUE(isLong && isLinked && isClosed) << isLong << isLinked << isClosed;
+  for (const std::wstring& each : {longName, folder.file(L"later"), (closed / "b").wstring()}) {
+    std::string bytes;
+    EXPECT_TRUE(readFile(each, bytes));
+    EXPECT_EQ(bytes, "new");
+  }
+  ASSERT_EQ(::chmod(closed.c_str(), 0755), 0);
+}
+
 // A toolbox of which half could be read must not count as a short one, and one that is a pipe holds nobody
 // up.
 TEST(Files, AreReadWholeOrNotAtAll) {
