@@ -35,6 +35,11 @@ std::int64_t largestNumber(Session& session, const ServerSchema& table) {
   return session.ask("SELECT max(" + table.key.columns[0] + ") FROM " + table.name.quoted())[0].integer(0);
 }
 
+std::int64_t endOfNumbers(const ServerSchema& table) {
+  const Form form = table.columns[static_cast<std::size_t>(table.info.oid)].form;
+  return std::int64_t{1} << (form == Form::int2 ? 16 : form == Form::int4 ? 32 : 62);
+}
+
 std::int64_t RowNumbers::left(const ServerSchema& table) const {
   const auto found = tables_.find(table.name.id);
   return found == tables_.end() ? 0 : found->second.end - found->second.next;
@@ -61,6 +66,8 @@ void RowNumbers::take(const ServerSchema& table, std::int64_t count, std::int64_
   const std::int64_t ofOthers = locks[0].integer(0), own = locks[0].integer(1);
   Taken& taken = tables_[table.name.id];
   taken.next = std::max({largestNumber(session_, table) + 1, ofOthers + 1, least, taken.next});
+  if (taken.next + count > endOfNumbers(table))
+    throw Failure{E_FAIL, L"'" + table.info.name + L"' has no more numbers for new rows."};
   const bool areEnough = taken.next + count <= own + 1;  // of those that were taken before
   taken.end = areEnough ? own + 1 : taken.next + std::max(count, std::min(taken.used, most));
   const std::int64_t last = std::min<std::int64_t>(taken.end - 1, std::numeric_limits<std::int32_t>::max());

@@ -36,6 +36,8 @@ class RowNumbers {
   std::map<std::uint32_t, Taken> tables_;
 };
 
+// A key that has reached the largest number of its type goes on with the negative ones, up to here.
+std::int64_t endOfNumbers(const ServerSchema& table);
 // The largest number of a row; 0 for who may not read them.
 std::int64_t largestNumber(Session& session, const ServerSchema& table);
 

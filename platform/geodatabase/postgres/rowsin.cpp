@@ -542,13 +542,30 @@ class Writer final : public RowWriter, public UnsentRows {
     if (found.empty()) indexOfOthers_ = refusal.index;
     return !found.empty();
   }
-  // Also behind rows that the user may not see.
   void numberAnew(std::size_t first) {
     const std::int64_t taken = rows_.numberOf(first, columnOfIds()),
                        largest = largestNumber(*session_, *schema_);
-    hidden_ = largest >= taken ? 1 : 2 * hidden_;
-    session_->numbers().goOnBehind(*schema_, largest >= taken ? largest : taken + hidden_ - 1);
+    session_->numbers().goOnBehind(*schema_, largest >= taken ? largest : lastHidden(first, taken));
     numbered_ = first;
+  }
+  // Rows that the user may not see have numbers, too. A new row tells which: it is put there, and taken back.
+  std::int64_t lastHidden(std::size_t row, std::int64_t taken) {
+    struct NotTaken {};
+    const auto isTaken = [&](std::int64_t number) {
+      rows_.number(row, 1, columnOfIds(), number);
+      try {
+        session_->together([&] { insertRows(row, 1, ""), throw NotTaken(); }, Session::Names::users);
+      } catch (const RefusedValue& refusal) {
+        return isNumberTaken(refusal);
+      } catch (const NotTaken&) {
+      }
+      return false;
+    };
+    std::int64_t step = hidden_;  // there may be gaps: not all of them are looked for
+    for (; taken + step < endOfNumbers(*schema_) && isTaken(taken + step); step *= 2) taken += step;
+    while (step > hidden_)
+      if (isTaken(taken + (step /= 2))) taken += step;
+    return taken + std::exchange(hidden_, 2 * hidden_) - 1;
   }
 
   // Ids that callers give are not given again.

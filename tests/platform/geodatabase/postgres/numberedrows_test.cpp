@@ -92,15 +92,17 @@ TEST_F(NumberedRowsOnServer, GetAnotherNumberWhereOthersHaveUsedTheirs) {
   }
 }
 
-// Who may add rows and see none adds them behind those that are there.
+// Who may add rows and see none adds them behind those that are there, and leaves no numbers out each time.
 TEST_F(NumberedRowsOnServer, OfWhoMayOnlyAddThemArrive) {
   makeSigns(
       "INSERT INTO signs SELECT n, 'old' || n FROM generate_series(2, 30) n; REVOKE ALL ON signs FROM " +
       member() + "; REVOKE SELECT ON signs FROM PUBLIC; GRANT INSERT ON signs TO " + member());
-  Signs own(openSigns(lots()));
-  own.add(L"abc", false);
-  EXPECT_OK(own.cursor->Flush());
-  EXPECT_EQ(ask("SELECT string_agg(name, '' ORDER BY id) FROM signs WHERE id > 30"), "abc");
+  for (const std::wstring text : {L"abc", L"d", L"e", L"f", L"gh"}) {
+    Signs own(openSigns(lots()));
+    own.add(text, false);
+    EXPECT_OK(own.cursor->Flush());
+  }
+  EXPECT_EQ(signs().substr(signs().find("31")), "31a 32b 33c 34d 35e 36f 37g 38h");
 }
 
 // In a long run, of which the server has a part when somebody comes, no numbers are left out.
