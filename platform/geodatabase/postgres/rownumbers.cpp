@@ -56,11 +56,11 @@ void RowNumbers::take(const ServerSchema& table, std::int64_t count, std::int64_
   const std::string id = std::to_string(static_cast<std::int32_t>(table.name.id));
   largestNumber(session_, table);  // who changes the table is waited for before others wait behind us
   const Turn turn(session_, id);
-  // First the locks: whose lock has gone has his rows in the table.
+  // First the locks: whose lock has gone has his rows in the table. Others may lock single rows in the same way, alone.
   const Answer locks = session_.ask(
       "SELECT coalesce(max(objid::bigint) FILTER (WHERE pid <> pg_backend_pid()), 0), coalesce(max(objid::bigint) "
       "FILTER (WHERE pid = pg_backend_pid()), 0) FROM pg_locks WHERE locktype = 'advisory' AND objsubid = 2 AND "
-      "classid = " +
+      "mode = 'ShareLock' AND classid = " +
       std::to_string(table.name.id) +
       " AND database = (SELECT oid FROM pg_database WHERE datname = current_database())");
   const std::int64_t ofOthers = locks[0].integer(0), own = locks[0].integer(1);

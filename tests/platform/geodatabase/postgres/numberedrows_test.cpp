@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "platform/os/utf8.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/officetable.h"
 
 namespace qiro::test {
@@ -103,6 +104,16 @@ TEST_F(NumberedRowsOnServer, OfWhoMayOnlyAddThemArrive) {
     EXPECT_OK(own.cursor->Flush());
   }
   EXPECT_EQ(signs().substr(signs().find("31")), "31a 32b 33c 34d 35e 36f 37g 38h");
+}
+
+// Programs may lock what they like by the number of a table and another one.
+TEST_F(NumberedRowsOnServer, DoNotGoOnBehindLocksOfOtherPrograms) {
+  makeSigns();
+  const BusyClient colleague(*onServer, "SELECT pg_advisory_lock('signs'::regclass::oid::int, -5)");
+  Signs own(openSigns(lots()));
+  own.add(L"ab", false);
+  EXPECT_OK(own.cursor->Flush());
+  EXPECT_EQ(signs(), "2a 3b");
 }
 
 // In a long run, of which the server has a part when somebody comes, no numbers are left out.
