@@ -7,6 +7,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/text/told.h"
@@ -44,9 +45,10 @@ HRESULT addCondition(ComPtr<IGPValue>& input, const String& clause) {
   const auto narrow = [&](const auto& rows) {
     BString own;
     RETURN_IF_FAILED(rows->get_WhereClause(own.out()));
-    RETURN_IF_FAILED(
-        rows->put_WhereClause(own.IsEmpty() ? clause : L"(" + String(own) + L") AND (" + clause + L")"));
-    return input = query<IGPValue>(rows), S_OK;
+    return answer([&] {
+      check(rows->put_WhereClause(String(bothConditions(std::wstring(own.view()), clause.str()))));
+      input = query<IGPValue>(rows);
+    });
   };
   const auto copy = cloneOf(input);
   if (const auto layer = query<IGPFeatureLayer>(copy)) return narrow(layer);

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/layervalues.h"
@@ -108,9 +109,7 @@ ComPtr<IGeoDataset> layerWhere(const ComPtr<IFeatureClass>& features, IQueryFilt
   ComPtr<ISelectionSet> selected;
   if (shown) check(shown->get_WhereClause(own.out()));
   if (const auto holder = query<IFilterFIDSet>(shown)) check(holder->get_FIDSet(ids.out()));
-  const String both = own.IsEmpty()           ? whereClause
-                      : whereClause.IsEmpty() ? String(own.c_str())
-                                              : String::formatted(L"(%s) AND (%s)", own, whereClause);
+  const String both(bothConditions(std::wstring(own.view()), whereClause.str()));
   check(layer->putref_FeatureClass(features.get()));
   const auto definition = query<ILayerDefinition>(layer);
   check(definition->put_DefinitionExpression(both));

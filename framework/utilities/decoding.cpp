@@ -18,6 +18,7 @@
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
@@ -149,7 +150,8 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   if (decoded.where.IsEmpty())
     decoded.where = asked;
   else if (!asked.IsEmpty() && asked != decoded.where)
-    decoded.where = L"(" + decoded.where + L") AND (" + asked + L")";
+    RETURN_IF_FAILED(
+        answer([&] { decoded.where = String(bothConditions(decoded.where.str(), asked.str())); }));
   decoded.data = dataOf(query<IUnknown>(layer).get());
   return decoded.data
              ? answer([&] { takeJoin(query<IUnknown>(layer).get(), decoded); })

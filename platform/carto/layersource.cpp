@@ -12,6 +12,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/told.h"
@@ -36,8 +37,7 @@ ComPtr<IQueryFilter> narrowed(IQueryFilter* filter, const String& definition) {
   auto narrow = filter ? cloneOf(filter) : create<IQueryFilter>(CLSID_QueryFilter);
   BString clause;
   if (!narrow || FAILED(narrow->get_WhereClause(clause.out()))) return nullptr;
-  narrow->put_WhereClause(clause.IsEmpty() ? definition
-                                           : String::formatted(L"(%s) AND (%s)", definition, clause));
+  narrow->put_WhereClause(String(bothConditions(definition.str(), std::wstring(clause.view()))));
   return narrow;
 }
 
@@ -279,7 +279,8 @@ void LayerSource::linksChanged(qiroDataLink link) {
 
 HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** found) {
   const auto option = justOne ? qiroSelectionOptionOnlyOne : qiroSelectionOptionNormal;
-  const auto rows = narrowed(filter, definition);
+  ComPtr<IQueryFilter> rows;
+  RETURN_IF_FAILED(answer([&] { rows = narrowed(filter, definition); }));
   if (!definition.IsEmpty() && !rows) return E_FAIL;
   if (const auto& among = definitionSelection()) {
     return among->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
@@ -294,7 +295,8 @@ HRESULT LayerSource::openShown() {
 
 HRESULT LayerSource::search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
   RETURN_IF_FAILED(openShown());
-  const auto narrow = narrowed(filter, definition);
+  ComPtr<IQueryFilter> narrow;
+  RETURN_IF_FAILED(answer([&] { narrow = narrowed(filter, definition); }));
   if (!definition.IsEmpty() && !narrow) return E_FAIL;
   const auto& among = definitionSelection();
   return among ? among->Search(narrow.get(), recycling, rows) : shown_->Search(narrow.get(), recycling, rows);

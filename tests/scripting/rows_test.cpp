@@ -5,10 +5,14 @@
 #include <limits>
 #include <thread>
 
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/utilities.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "tests/scripting/script.h"
@@ -246,6 +250,64 @@ TEST_P(ScriptRows, OfOtherTablesFitOrAreRefused) {
     EXPECT_NE(test::narrow(inserts.thrown().view()).find("'NAME'"), std::string::npos);
   }
   EXPECT_EQ(names(gp.call(L"SearchCursor", {target})), "p0 ");
+}
+
+// A condition must not close a parenthesis that nobody sees, nor leave out what stands behind it.
+TEST_P(ScriptRows, StayAmongThoseThatTheirLayerShows) {
+  const String copy(folder.file(L"copy.shp")), file(folder.file(L"last.lyr"));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  gp.call(L"CopyFeatures_sample", {path(), copy});
+  ComPtr<IUnknown> plain;
+  ASSERT_OK(utilities->OpenDatasetFromPath(copy, plain.out()));
+  const auto partners = createPoints(L"partners", 4);
+  const auto layerOf = [](const auto& data, const wchar_t* definition) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(data).get()));
+    EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(definition));
+    return layer;
+  };
+  const auto limited = layerOf(table, L"NUM > 2"), inFiles = layerOf(plain, L"NUM > 2"),
+             selected = layerOf(table, L""), joined = layerOf(table, L"");
+  ASSERT_OK(saveLayerFile(query<ILayer>(limited).get(), file));
+  ASSERT_OK(query<ILayerSelection>(selected)->SelectFeatures(test::where(L"NUM > 2").get(),
+                                                             qiroSelectionResultNew, false));
+  ComPtr<IRelationshipClass> related;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(partners).get(), L"NUM",
+                                        query<IObjectClass>(table).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(query<IJoinHost>(joined)->AddJoin(related.get(), qiroLeftOuterJoin));
+  ASSERT_OK(query<ILayerDefinition>(joined)->put_DefinitionExpression(L"partners.NUM > 2"));
+  const auto found = [&](const wchar_t* cursor, const Variant& layer, const wchar_t* condition) {
+    if (FAILED(gp.tryCall(cursor, {layer, condition}))) return -1;
+    Script rows(gp.answer());
+    for (int count = 0;; ++count) {
+      if (FAILED(rows.tryCall(L"Next"))) return -1;
+      if (!Script(rows.answer())) return count;
+    }
+  };
+  const std::pair<const char*, Variant> layers[] = {
+      {"a layer file", Variant(file)},
+      {"a layer", Variant(query<IUnknown>(limited).get())},
+      {"files", Variant(query<IUnknown>(inFiles).get())},
+      {"selected rows", Variant(query<IUnknown>(selected).get())},
+      {"a join", Variant(query<IUnknown>(joined).get())},
+  };
+  for (const auto& [name, layer] : layers) {
+    for (const wchar_t* const cursor : {L"SearchCursor", L"UpdateCursor"})
+      EXPECT_EQ(found(cursor, layer, L"1=1 OR 1=1"), 1) << name;
+    for (const wchar_t* const condition :
+         {L"1=1) OR (1=1", L"1=1)) OR ((1=1", L"1=1) OR 1=1 --", L"1=1) OR 1=1 /*", L"1=1) OR (1=1 /* ) */",
+          L"1=1; DELETE FROM points", L"1=1)", L"(1=1", L"'a' = 'a", L"1=1) OR ('' = '",
+          L"1=1) OR (\"NUM = 1", L"1=1) ORDER BY (1"}) {
+      for (const wchar_t* const cursor : {L"SearchCursor", L"UpdateCursor"})
+        EXPECT_EQ(found(cursor, layer, condition), -1) << name << test::narrow(condition);
+      EXPECT_TRUE(FAILED(gp.tryCall(L"DeleteFeatures_sample", {layer, condition})))
+          << name << test::narrow(condition);
+    }
+  }
+  EXPECT_EQ(names(inOrder()), "p0 p1 p2 p3 ");
+  EXPECT_EQ(names(gp.call(L"SearchCursor", {copy})), "p0 p1 p2 p3 ");
 }
 
 // A curve of another program must not become a row without a shape.

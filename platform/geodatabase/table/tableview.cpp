@@ -199,7 +199,8 @@ class ViewPlace final : public store::WorkspaceStore {
 
 std::wstring bothConditions(const std::wstring& a, const std::wstring& b) {
   if (a.empty() || b.empty()) return a + b;
-  for (const std::wstring* const each : {&a, &b}) store::parsedCondition(*each);
+  if (store::parsedCondition(a).isEmpty()) return b;
+  if (store::parsedCondition(b).isEmpty()) return a;
   return L"(" + a + L") AND (" + b + L")";
 }
 

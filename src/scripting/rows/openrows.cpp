@@ -11,6 +11,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/layervalues.h"
@@ -69,15 +70,6 @@ String fieldsToUpdate(ITable* table, const ComPtr<IFeatureClass>& features, Stri
     addName(names, name.c_str());
   }
   return names;
-}
-
-// "( new )", or "( ( old ) AND ( new ) )".
-void UpdateQueryFilter(IQueryFilter* filter, const String& where) {
-  BString old;
-  filter->get_WhereClause(old.out());
-  const String before(old.c_str());
-  filter->put_WhereClause(before.IsEmpty() ? L"( " + where + L" )"
-                                           : L"( ( " + before + L" ) AND ( " + where + L" ) )");
 }
 
 // A layer with a join. Rows are written to its first table, and only those that it shows.
@@ -194,7 +186,12 @@ std::vector<bool> fieldsRead(ITable& table, IFields& fields, IQueryFilter* filte
 HRESULT limit(const CursorQuery& query, bool update, ITable* table,
               const ComPtr<ISpatialReference>& reference, const ComPtr<IFeatureClass>& features,
               ComPtr<IQueryFilter>& filter) {
-  if (!query.where.IsEmpty()) UpdateQueryFilter(needFilter(filter), query.where);
+  if (!query.where.IsEmpty()) {
+    const String shown = told(filter, &IQueryFilter::get_WhereClause);
+    RETURN_IF_FAILED(answer([&] {
+      check(needFilter(filter)->put_WhereClause(String(bothConditions(shown.str(), query.where.str()))));
+    }));
+  }
   if (query.area && features) {
     ComPtr<IQueryFilter> inArea;
     RETURN_IF_FAILED(UpdateQueryFilterByAOIEx(features.get(), filter.get(),

@@ -50,6 +50,7 @@ TEST_F(Geodatabase, ShowsPartsOfATable) {
 TEST(ConditionsTogether, AreRefusedWhereOneGetsOutOfTheOther) {
   EXPECT_EQ(bothConditions(L"OWNER = 'me'", L"NUM > 1 OR NUM = 0"),
             L"(OWNER = 'me') AND (NUM > 1 OR NUM = 0)");
+  EXPECT_EQ(bothConditions(L"NUM = 1", L" "), L"NUM = 1");
   EXPECT_THROW(bothConditions(L"OWNER = 'me'", L"1=1) OR (1=1"), Failure);
 }
 
