@@ -23,6 +23,7 @@ class RefusedRows {
   // For who writes the rows. What a trigger or rule has put elsewhere is not refused; what it has left out is lost.
   static void add(std::int64_t rows, const std::wstring& why);
   static void addDiverted(std::int64_t rows, bool areLost);
+  static void addLost(std::int64_t rows);  // of which the writer has told already
 
   std::int64_t count() const { return count_ + lost_; }
   std::wstring why() const;             // the first one was

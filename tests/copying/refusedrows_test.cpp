@@ -46,6 +46,26 @@ TEST_P(CopiesInFiles, HaveNoRowsThatATriggerHasRefused) {
   EXPECT_EQ(ask("SELECT count(*), sum(NUM = 5) FROM target"), "19|0");
 }
 
+// A trigger that leaves all rows out refuses them; one that does something with them has its own way.
+TEST_P(CopiesInFiles, FailWhereTheTableLeavesOutAllRows) {
+  createPoints(L"delivery", 3);
+  const struct {
+    const char *rows, *steps;
+    bool isFailure;
+  } cases[] = {{"1", "", true}, {"NEW.NUM <> 1", "", false}, {"1", "UPDATE target SET NUM = 9;", false}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(std::string(each.rows) + each.steps);
+    const auto target = createPoints(L"target", 1);
+    ASSERT_EQ(ask(std::string("CREATE TRIGGER guard BEFORE INSERT ON target WHEN ") + each.rows + " BEGIN " +
+                  each.steps + " SELECT RAISE(IGNORE); END"),
+              "");
+    messages->Clear();
+    EXPECT_EQ(FAILED(copy(L"delivery", inCity(L"target"))), each.isFailure) << told();
+    pendingError();
+    ASSERT_OK(query<IDataset>(target)->Delete());
+  }
+}
+
 using CopiesOnServer = OfEveryKind<Copies>;
 INSTANTIATE_TEST_SUITE_P(Kinds, CopiesOnServer, ::testing::Values(Kind::server));
 

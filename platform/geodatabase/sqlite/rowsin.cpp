@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/refusedrows.h"
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -171,16 +172,25 @@ class Writer final : public RowWriter, public HeldRows {
 
   std::int64_t insertAlone(std::optional<std::int64_t> id, const Box& box) {
     database_.writeHeldRows();  // also another writer's
+    const std::int64_t before = database_.rowState().own;
     runAlone(values_);
     // A trigger or a constraint may have it that the row is ignored. Those of views are counted nowhere.
     if (database_.changes() == 0 && !schema_->isView) {
-      Losses::countRow(L"passed over by the database");
+      leftOut(database_.rowState().own == before);
       return noId;
     }
     lastId_ = database_.lastId();
     table_->inserted(*schema_, lastId_, box);
     if (++alone_ % kRowsAlone == 0 && canWait()) waitFromNowOn(!id);
     return lastId_;
+  }
+  // It is lost unless a trigger has written something in its place.
+  void leftOut(bool isLost) const {
+    if (isLost && !Losses::areHeard())
+      throw Failure{E_ACCESSDENIED, L"The row was not put into '" + schema_->info.name +
+                                        L"': a trigger or rule of its own has decided so."};
+    Losses::countRow(L"passed over by the database");
+    if (isLost) RefusedRows::addLost(1);
   }
   void runAlone(std::span<const Cell> values) {
     for (std::size_t i = 0; i < values.size(); ++i) {

@@ -35,7 +35,10 @@ void RefusedRows::add(std::int64_t rows, const std::wstring& why) {
 void RefusedRows::addDiverted(std::int64_t rows, bool areLost) {
   if (!current) return tellDiverted(rows);
   current->diverted_ += rows;
-  if (areLost) current->lost_ += rows;
+  if (areLost) addLost(rows);
+}
+void RefusedRows::addLost(std::int64_t rows) {
+  if (current) current->lost_ += rows;
 }
 
 std::wstring RefusedRows::why() const { return count_ > 0 ? why_ : std::wstring(kDecided) + L"."; }

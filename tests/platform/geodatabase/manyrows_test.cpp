@@ -64,15 +64,12 @@ TEST_F(ManyRows, AreThereForWhoeverLooksInBetween) {
 
 // Rules that others have given the table hold for each row by itself.
 TEST_F(ManyRows, KeepToTheRulesOfTheirTable) {
-  struct Rule {
-    const wchar_t* sql;
-    bool isHeard;
-  };
-  for (const auto& [sql, isHeard] :
-       {Rule{L"CREATE UNIQUE INDEX one ON places (NUM)", true},
-        Rule{L"CREATE TRIGGER one BEFORE INSERT ON places WHEN NEW.NUM = 1 AND NEW.OBJECTID <> 1 AND EXISTS "
-             L"(SELECT 1 FROM places) BEGIN SELECT RAISE(IGNORE); END",
-             false}}) {
+  for (const auto& [sql, drop] :
+       {std::pair(L"CREATE UNIQUE INDEX one ON places (NUM)", L"DROP INDEX one"),
+        std::pair(
+            L"CREATE TRIGGER one BEFORE INSERT ON places WHEN NEW.NUM = 1 AND NEW.OBJECTID <> 1 AND EXISTS "
+            L"(SELECT 1 FROM places) BEGIN SELECT RAISE(IGNORE); END",
+            L"DROP TRIGGER one")}) {
     ASSERT_OK(workspace->ExecuteSQL(L"DELETE FROM places"));
     ASSERT_OK(workspace->ExecuteSQL(sql));
     const auto transaction = query<IWorkspaceTransaction>(workspace);
@@ -81,13 +78,13 @@ TEST_F(ManyRows, KeepToTheRulesOfTheirTable) {
     for (int i = 1; i <= 3000; ++i) insert(*rows, i);
     Variant id;
     ASSERT_OK(row->put_Value(2, Variant(1)));
-    EXPECT_EQ(FAILED(rows->InsertRow(row.get(), &id)), isHeard);
+    EXPECT_TRUE(FAILED(rows->InsertRow(row.get(), &id)));
     EXPECT_EQ(id.vt, VT_EMPTY);
     insert(*rows, 3001);
     ASSERT_OK(rows->Flush());
     ASSERT_OK(transaction->CommitTransaction());
     EXPECT_EQ(ask("SELECT count(*), count(DISTINCT NUM) FROM places"), "3001|3001");
-    ASSERT_OK(workspace->ExecuteSQL(isHeard ? L"DROP INDEX one" : L"DROP TRIGGER one"));
+    ASSERT_OK(workspace->ExecuteSQL(drop));
   }
 }
 
