@@ -41,8 +41,10 @@ HRESULT loadSettings(IGPEnvironmentManager* environments, const wchar_t* path) {
   ComPtr<IStream> stream;
   ComPtr<IGPEnvironmentManager> read;
   RETURN_IF_FAILED(CreateMemoryStream(stream.out()));
-  if (FAILED(query<IMemoryBlobFile>(stream)->LoadFromFile(path)) || FAILED(LoadObject(read, stream.get())) ||
-      !read)
+  const HRESULT loaded = query<IMemoryBlobFile>(stream)->LoadFromFile(path);
+  if (loaded == STG_E_FILENOTFOUND)
+    return reportError(loaded, L"There is no file '" + std::wstring(path) + L"'.");
+  if (FAILED(loaded) || FAILED(LoadObject(read, stream.get())) || !read)
     return reportError(E_FAIL, L"'" + std::wstring(path) + L"' holds no settings.");
   RETURN_IF_FAILED(takeFlags(read.get(), environments));
   return answer([&] {

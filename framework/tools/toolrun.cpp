@@ -191,6 +191,23 @@ HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* enviro
   return hr;
 }
 
+// A tool may end well without an output that it has named: who goes on with that has to know.
+void tellOfMissingOutputs(IArray* parameters, IGPMessages* messages) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    VARIANT_BOOL exists = VARIANT_TRUE;
+    if (!isOutput(parameter.get()) ||
+        told(parameter, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived)
+      continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    if (!query<IDataElement>(value) || !isFilled(value.get()) || isAddress(textOf(value.get()))) continue;
+    if (SUCCEEDED(utilities->Exists(value.get(), &exists)) && !exists)
+      messages->AddWarning(String::formatted(L"The tool has not made '%s': there is nothing at '%s'.",
+                                             nameOf(parameter.get()), textOf(value.get())));
+  }
+}
+
 // What was told of the outputs before the run is no description of what is there now.
 void describeAnew(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
@@ -236,6 +253,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
     hr = E_FAIL;  // whoever reports an error has failed
   hr = replaced.finish(hr, messages);
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
+  if (SUCCEEDED(hr)) tellOfMissingOutputs(parameters, messages);
   describeAnew(parameters);
   letGoOfKnownData();
 

@@ -144,6 +144,14 @@ TEST_F(Geoprocessing, AToolRunsByAnyOfItsNames) {
   EXPECT_TRUE(FAILED(run({L"points"}, L"Probe_elsewhere_toolbox")));
 }
 
+TEST_F(Geoprocessing, AnOutputThatAToolHasNotMadeIsTold) {
+  ASSERT_OK(run({L"points", L"#", L"#", L"#", L"nothing"}));
+  EXPECT_NE(message(1).find("The tool has not made 'output': there is nothing at '"), std::string::npos)
+      << message(1);
+  ASSERT_OK(run({L"points"}));
+  EXPECT_EQ(message(1).find("output"), std::string::npos) << message(1);
+}
+
 TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
   const struct {
     std::initializer_list<const wchar_t*> values;
@@ -346,6 +354,7 @@ TEST_F(Geoprocessing, SavesSettingsWithoutSecrets) {
   EXPECT_EQ(commit.text(), L"77");
   EXPECT_TRUE(password.isEmpty());
   EXPECT_TRUE(FAILED(main->LoadSettings(folder.file(L"none.bin").c_str())));
+  EXPECT_NE(test::pendingError().find("There is no file"), std::string::npos);
 }
 
 // Also those that another file had brought, and not the password, which no file has.

@@ -26,7 +26,7 @@ constexpr TypeMember kMembers[] = {
     getterOf<&IGpDescribeGeometry::get_Area>(L"Area", 8).says(L"In the units of the coordinate system."),
     getterOf<&IGpDescribeGeometry::get_Length>(L"Length", 9).says(L"In the units of the coordinate system."),
     getterOf<&IGpDescribeGeometry::get_IsMultipart>(L"IsMultipart", 10)
-        .says(L"Whether there are several parts."),
+        .says(L"Whether there are several parts, or an area has holes."),
     getterOf<&IGpDescribeGeometry::get_PartCount>(L"PartCount", 11).says(L"How many parts there are."),
     methodOf<&IGpDescribeGeometry::GetPart>(L"GetPart", 12, 1)
         .says(

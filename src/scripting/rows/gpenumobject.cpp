@@ -14,7 +14,7 @@ namespace qiro {
 namespace {
 
 constexpr TypeMember kMembers[] = {
-    methodOf<&IGpEnumObject::Reset>(L"Reset", 1).says(L"Begins anew."),
+    methodOf<&IGpEnumObject::Reset>(L"Reset", 1).says(L"Begins a list anew; a cursor goes on."),
     methodOf<&IGpEnumObject::Next>(L"Next", 2).says(L"The next row, field or index, or nothing."),
     methodOf<&IGpEnumObject::NewRow>(L"NewRow", 3).says(L"An empty row, for an insert cursor."),
     methodOf<&IGpEnumObject::UpdateRow>(L"UpdateRow", 4)
