@@ -60,14 +60,22 @@ ComPtr<IFeatureCursor> shapesOf(IFeatureClass& features) {
 
 }  // namespace
 
+// Folded in its middle, the square lies on each of its quarters: from outside in it is found which these are, and
+// from inside out where on the curve that is. Keys are fractions of 2^64, which begin anew as the curve does.
 double spatialCurveKey(double x, double y, int depth) {
-  if (x == 1 && y == 1) return 0.5;
-  const bool right = x > 0.5, upper = y > 0.5;
-  const int quarter = right ? (upper ? 2 : 3) : (upper ? 1 : 0);
-  double key = depth == 1 ? 0.5 : spatialCurveKey(std::abs(x - 0.5) * 2, std::abs(y - 0.5) * 2, depth - 1);
-  if (quarter % 2 == 1) key = 1 - key;
-  key = (quarter + key - 0.5) / 4;
-  return key - std::floor(key);
+  std::uint64_t rights = 0, uppers = 0;
+  for (int i = 0; i < depth; ++i) {
+    rights = rights << 1 | (x > 0.5), uppers = uppers << 1 | (y > 0.5);
+    x = std::abs(x - 0.5) * 2, y = std::abs(y - 0.5) * 2;
+  }
+  constexpr std::uint64_t kHalf = 1ULL << 63;
+  std::uint64_t key = kHalf;
+  for (int i = 0; i < depth; ++i, rights >>= 1, uppers >>= 1) {
+    const std::uint64_t quarter = (rights & 1) * 3 ^ (uppers & 1);
+    const std::uint64_t isBackwards = quarter & 1;
+    key = ((key ^ (0 - isBackwards)) >> 2) + (quarter << 62) - (kHalf >> 2);
+  }
+  return std::ldexp(static_cast<double>(key), -64);
 }
 
 std::vector<std::int64_t> idsInSpatialOrder(IFeatureClass& features) {
