@@ -447,6 +447,15 @@ void Database::keepManyPages() {
   if (!std::exchange(keepsManyPages_, true)) run("PRAGMA cache_size = -65536");
 }
 
+std::shared_ptr<void> Database::keepAllPages() {
+  keepManyPages();
+  const auto lock = guard();
+  run("PRAGMA cache_size = -262144");
+  return {this, [](Database* database) {
+            sqlite3_exec(database->handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);
+          }};
+}
+
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }
 
 bool Database::tryRun(std::string_view sql) {

@@ -138,6 +138,9 @@ class Database {
   // From now on 64 MB of pages stay in memory: for writes all over the file, as an index gets them when rows
   // change. A pass over a table is faster with the 8 MB that a connection begins with.
   void keepManyPages();
+  // Up to 256 MB as long as the returned object stands: for reading all rows of a table in an order in which they do
+  // not lie, where each page is met again and again.
+  std::shared_ptr<void> keepAllPages();
 
   std::int64_t lastId() const;
   int changes() const;

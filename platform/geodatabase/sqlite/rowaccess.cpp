@@ -224,7 +224,7 @@ class Reader final : public RowReader, public OpenReader {
     keepsState_ = state_ && keepsLog;
     if (!isStable_ && !keepsLog && chosen_.size() > 1) keepMoment();
     if ((isListed_ || !order_.empty()) && chosen_.size() > kFewRows)
-      store_->database().keepManyPages();  // each is met again and again
+      pages_ = store_->database().keepAllPages();
   }
 
   // In a transaction nobody else writes.
@@ -330,9 +330,10 @@ class Reader final : public RowReader, public OpenReader {
   std::vector<std::string> rooms_;  // for cells that are read in other words
   int wanted_ = 0;
 
-  Statement statement_;  // has the rows
-  Statement choice_;     // finds their ids
-  Statement state_;      // keeps the state of the file that is read
+  std::shared_ptr<void> pages_;  // stay in memory for rows that come in another order than they lie in
+  Statement statement_;          // has the rows
+  Statement choice_;             // finds their ids
+  Statement state_;              // keeps the state of the file that is read
   bool keepsState_ = false;
   const bool hasBox_;
   const bool isStable_;  // rows are changed on the way
