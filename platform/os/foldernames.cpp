@@ -35,8 +35,16 @@ std::string smallLettersOf(std::string name) {
   return toUtf8(text);
 }
 
-std::size_t chainOf(const std::string& inSmallLetters, std::size_t chains) {
-  return std::hash<std::string>()(inSmallLetters) & (chains - 1);
+// Most names are in small letters already, and need no room.
+std::string_view inSmallLetters(const std::string& name, std::string& room) {
+  const bool isSmall =
+      std::ranges::none_of(name, [](char c) { return (c >= 'A' && c <= 'Z') || (c & 0x80) != 0; });
+  if (isSmall) return name;
+  return room = smallLettersOf(name);
+}
+
+std::size_t chainOf(std::string_view inSmallLetters, std::size_t chains) {
+  return std::hash<std::string_view>()(inSmallLetters) & (chains - 1);
 }
 
 // What was read of the folders that were asked about last.
@@ -113,16 +121,18 @@ const std::vector<std::wstring>& FolderNames::files() const {
 void FolderNames::chain() const {
   chains_.assign(std::bit_ceil(entries_.size() + 1), entries_.size());
   next_.resize(entries_.size());
+  std::string room;
   for (std::size_t i = entries_.size(); i-- > 0;) {  // so that the first is found first
-    next_[i] = std::exchange(chains_[chainOf(smallLettersOf(entries_[i].name), chains_.size())], i);
+    next_[i] = std::exchange(chains_[chainOf(inSmallLetters(entries_[i].name, room), chains_.size())], i);
   }
 }
 
 const FolderNames::Entry* FolderNames::find(const std::string& name, bool mustBeFile) const {
   std::call_once(entryAsked_, [&] { chain(); });
   const std::string wanted = smallLettersOf(name);
+  std::string room;
   for (std::size_t i = chains_[chainOf(wanted, chains_.size())]; i < entries_.size(); i = next_[i])
-    if ((entries_[i].isFile || !mustBeFile) && smallLettersOf(entries_[i].name) == wanted)
+    if ((entries_[i].isFile || !mustBeFile) && inSmallLetters(entries_[i].name, room) == wanted)
       return &entries_[i];
   return nullptr;
 }
@@ -134,8 +144,9 @@ std::string FolderNames::entryNoCase(const std::string& name) const {
 bool FolderNames::hasFileNoCase(const std::string& name) const { return find(name, true); }
 
 void FolderNames::eachFileNoCase(const std::function<void(std::string_view)>& visit) const {
+  std::string room;
   for (const Entry& entry : entries_)
-    if (entry.isFile) visit(smallLettersOf(entry.name));
+    if (entry.isFile) visit(inSmallLetters(entry.name, room));
 }
 
 FileNames fileNamesIn(const fs::path& folder, std::error_code& error) {

@@ -74,15 +74,16 @@ std::vector<bool> TakenNames::numbers(const String& before, const String& after)
   std::vector<bool> taken;
   const auto note = [&](std::string_view name, std::string_view ending) {
     if (name.size() <= start.size() + ending.size() || !name.starts_with(start) || !name.ends_with(ending))
-      return;
+      return false;
     const auto number = numberIn(name.substr(start.size(), name.size() - start.size() - ending.size()));
     // As many names leave one of as many numbers free.
     if (number && *number < taken.size()) taken[*number] = true;
+    return number.has_value();
   };
   if (files_) {
     taken.resize(files_->count());
     files_->eachFileNoCase([&, endings = filesOf(end)](std::string_view name) {
-      for (const std::string& ending : endings) note(name, ending);
+      std::ranges::any_of(endings, [&](const std::string& ending) { return note(name, ending); });
     });
   } else {
     taken.resize(names_.size());
