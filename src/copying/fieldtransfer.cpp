@@ -205,6 +205,9 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
         source.endTextPosition == -1 ? -1 : source.endTextPosition - source.startTextPosition + 1;
     value = Variant(ConvertVariantToString(value).Mid(source.startTextPosition, count));
   }
+  // Who reads a file takes its "20240705" and "2024" for whole numbers. They are no days since 1899.
+  if (target.type == VT_DATE && (value.vt == VT_I2 || value.vt == VT_I4 || value.vt == VT_I8))
+    value = Variant(value.text());
   const VARTYPE kind = kindOf(target.type);
   if (kind == VT_EMPTY || value.vt == kind || (value.vt == VT_I8 && kind == VT_R8)) return S_OK;
   if (isReadByField(target, value)) return S_OK;

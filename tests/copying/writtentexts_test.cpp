@@ -237,6 +237,18 @@ TEST_F(WrittenTexts, AreTheSameTruthOnEveryRoad) {
   }
 }
 
+// So columns of files come that have digits alone.
+TEST_F(WrittenTexts, AreDatesAlsoWhereTheyWereReadAsNumbers) {
+  createTables("DATETIME");
+  texts = createTable(L"numbers", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                              makeField(L"WORDS", qiroFieldTypeInteger)}));
+  EXPECT_OK(put(*texts, L"20240705"));
+  EXPECT_OK(append()) << told();
+  EXPECT_OK(put(*texts, L"2024"));
+  EXPECT_LT(append(), 0);
+  EXPECT_EQ(said(), "2024-07-05T00:00:00.000Z\n");
+}
+
 class WrittenTextsOnServer : public Copies {
  protected:
   Kind kind() const override { return Kind::server; }
