@@ -87,7 +87,15 @@ TEST_P(CopiesOnServer, FailWhereTheTableLeavesOutAllRows) {
   } cases[] = {{"BEGIN RETURN NULL; END", true},
                {"", true},
                {"BEGIN RETURN CASE WHEN new.\"NUM\" = 1 THEN new END; END", false},
-               {"BEGIN UPDATE target SET \"NUM\" = 9; RETURN NULL; END", false}};
+               {"BEGIN UPDATE target SET \"NUM\" = 9; RETURN NULL; END", false},
+               {"BEGIN INSERT INTO far VALUES (new.\"NUM\"); RETURN NULL; END", false}};
+  ASSERT_EQ(
+      ask("CREATE TABLE near (num int); CREATE EXTENSION postgres_fdw; CREATE SERVER office FOREIGN DATA WRAPPER "
+          "postgres_fdw OPTIONS (host '" +
+          ask("SHOW unix_socket_directories") + "', dbname '" + onServer->name() +
+          "'); CREATE USER MAPPING FOR PUBLIC SERVER office OPTIONS (user 'qiro'); CREATE FOREIGN TABLE far "
+          "(num int) SERVER office OPTIONS (table_name 'near')"),
+      "");
   for (const auto& each : cases) {
     SCOPED_TRACE(each.guard);
     ask("DROP TABLE IF EXISTS target");
@@ -108,6 +116,7 @@ TEST_P(CopiesOnServer, FailWhereTheTableLeavesOutAllRows) {
     EXPECT_NE(told().find("a trigger or rule of its own has decided so"), std::string::npos) << told();
     pendingError();
   }
+  EXPECT_EQ(ask("SELECT count(*) FROM near"), "3");
 }
 
 // A selection that finds nothing in rows that only a number of ours tells apart.

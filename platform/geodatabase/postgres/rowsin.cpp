@@ -367,14 +367,15 @@ class Writer final : public RowWriter, public UnsentRows {
     taken_ += taken;
   }
 
-  // All rows that the transaction has written, whoever wanted them.
-  std::int64_t writtenRows() {
-    return session_
-        ->ask(
-            "SELECT sum(pg_stat_get_xact_tuples_inserted(oid) + pg_stat_get_xact_tuples_updated(oid) + "
-            "pg_stat_get_xact_tuples_deleted(oid))::int8 FROM pg_class WHERE relkind = 'r' AND relnamespace <> "
-            "'pg_catalog'::regnamespace")[0]
-        .integer(0);
+  // All rows that the transaction has written, whoever wanted them. Nobody knows where some may be in tables of other
+  // servers.
+  std::optional<std::int64_t> writtenRows() {
+    const Answer found = session_->ask(
+        "SELECT sum(pg_stat_get_xact_tuples_inserted(oid) + pg_stat_get_xact_tuples_updated(oid) + "
+        "pg_stat_get_xact_tuples_deleted(oid))::int8 FROM pg_class WHERE relkind = 'r' AND relnamespace <> "
+        "'pg_catalog'::regnamespace AND NOT EXISTS (SELECT FROM pg_locks JOIN pg_class c ON c.oid = relation WHERE "
+        "pid = pg_backend_pid() AND mode = 'RowExclusiveLock' AND c.relkind = 'f')");
+    return found[0].isNull(0) ? std::nullopt : std::optional(found[0].integer(0));
   }
 
   // It may have stored such a row elsewhere, or put it together with another one.
