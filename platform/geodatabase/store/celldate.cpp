@@ -1,5 +1,6 @@
 #include "platform/geodatabase/store/celldate.h"
 
+#include <algorithm>
 #include <chrono>
 
 namespace qiro::store {
@@ -13,6 +14,10 @@ constexpr std::int64_t millisecondsADay = 86'400'000;
 
 std::int64_t daysOf(std::int64_t moment) {
   return moment >= 0 ? moment / millisecondsADay : -((-moment + millisecondsADay - 1) / millisecondsADay);
+}
+
+constexpr std::int64_t startOf(int year) {
+  return (sys_days(std::chrono::year{year} / 1 / 1) - dayZero).count() * millisecondsADay;
 }
 
 void writeDigits(char* at, int digits, std::int64_t value) {
@@ -29,13 +34,7 @@ std::optional<WrittenDate> plainDateIn(std::string_view text) {
 
 std::string formatDate(DATE date) { return formatMoment(clockAt(date)); }
 
-bool fitsInCells(std::int64_t clock) {
-  using std::chrono::year;
-  constexpr auto startOf = [](year first) {
-    return (sys_days(first / 1 / 1) - dayZero).count() * millisecondsADay;
-  };
-  return clock >= startOf(year{0}) && clock < startOf(year{10000});
-}
+bool fitsInCells(std::int64_t clock) { return clock >= startOf(0) && clock < startOf(10'000); }
 
 std::string formatMoment(std::int64_t milliseconds, std::string_view zone) {
   const std::int64_t days = daysOf(milliseconds);
@@ -71,7 +70,8 @@ std::string clockIn(std::string_view text) {
 }
 std::string laterBy(std::string_view text, std::int64_t milliseconds) {
   const std::string_view zone = zoneIn(text);
-  return formatMoment(parseClock(text).value_or(0) + milliseconds, zone.empty() ? "Z" : zone);
+  const std::int64_t clock = parseClock(text).value_or(0) + milliseconds;
+  return formatMoment(std::clamp(clock, startOf(1), startOf(10'000) - 1), zone.empty() ? "Z" : zone);
 }
 std::string inZone(std::string_view text, std::string_view zone) {
   return formatMoment(parseMoment(text).value_or(0) + secondsOf(zone) * std::int64_t{1000}, zone);

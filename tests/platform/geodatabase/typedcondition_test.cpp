@@ -179,6 +179,8 @@ TEST_F(TypedConditionsOnServer, CountInDaysByTheUsersClock) {
       {L"day = current_date", "7"},
       {L"day = date('now') OR strftime('%Y-%m-%d', 'now') = day_text", "7"},
       {L"ts >= current_timestamp + 2", ""},
+      {L"ts > current_date - 999999 AND ts < date '9999-12-31' + 1 AND num < 7", "1 2 3 4 5"},
+      {L"ts >= current_date + 9999999 OR ts <= current_date - 9999999", ""},
   });
 }
 
