@@ -198,11 +198,18 @@ class Comparisons {
     const std::ptrdiff_t at = &mixed - comparison.parts.data();
     changeResults(choice, [&](Expression& result) {
       Expression own = comparison;
-      own.parts[static_cast<std::size_t>(at)] = std::move(result);
+      own.parts[static_cast<std::size_t>(at)] = withoutOwnType(std::move(result));
       fitOperation(own);
       result = call(ServerDialect::kNumberOfTruth, std::move(own));
     });
     comparison = std::move(choice);
+  }
+
+  // What was chosen turns nothing else into the type of its column.
+  static Expression withoutOwnType(Expression value) {
+    const Type type = value.valueType;
+    const bool hasOwn = (value.kind == Kind::column || value.kind == Kind::cast) && type != Type::date;
+    return hasOwn ? call(L"coalesce", std::move(value), type) : value;
   }
 
   // Whether it is a number in one row and a text or a date in another.
