@@ -2,6 +2,7 @@
 #include "framework/utilities/currentmap.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
@@ -117,7 +118,11 @@ ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path) {
   return found;
 }
 
+std::atomic<std::uint64_t> mapOpened = 0;
+
 }  // namespace
+
+std::uint64_t whenMapWasOpened() { return mapOpened; }
 
 ComPtr<IMap> applicationMap() {
   auto own = MapOfTools::ofThread();
@@ -174,6 +179,7 @@ HRESULT GPUtilities::get_Map(IMap** map) {
 }
 // Who gives back what get_Map has answered without an application's map has none again.
 HRESULT GPUtilities::putref_Map(IMap* map) {
+  mapOpened = nextEvent();
   return MapOfTools::putOfApplication(dynamic_cast<KnownLayersMap*>(map) ? nullptr : map), S_OK;
 }
 

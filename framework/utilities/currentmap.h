@@ -9,6 +9,7 @@ namespace qiro {
 
 ComPtr<IMap> applicationMap();                        // null for none
 bool isInOpenMap(IUnknown* layerOrTable);             // the application's, whatever this thread works for
+std::uint64_t whenMapWasOpened();                     // or closed, by nextEvent
 ComPtr<ILayer> applicationLayer(const String& name);  // members of groups too
 ComPtr<IStandaloneTable> applicationTable(const String& name);
 

@@ -41,10 +41,15 @@ bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
          (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
 }
 
+// Whoever opens a map means its layers from then on, and none of that name that he has used before.
+bool isHiddenByMap(const KnownLayer& layer, const String& words) {
+  return layer.made < whenMapWasOpened() && (applicationLayer(words) || applicationTable(words));
+}
+
 // What a tool has made answers to its name alone: a path means the data, and all of it.
 bool answersTo(const KnownLayer& layer, const String& words) {
   const String name = nameOfLayer(layer.object.get());
-  if (!layer.isMade) return name.CompareNoCase(words) == 0;
+  if (!layer.isMade) return name.CompareNoCase(words) == 0 && !isHiddenByMap(layer, words);
   if (isPath(words) ||
       (!isName(words, name, layer.hasOwner) && words != told(layer.object.get(), &ILayerWords::get_Words)))
     return false;

@@ -2,6 +2,7 @@
 // of what came later.
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/fieldvalues.h"
@@ -55,6 +56,27 @@ TEST_F(Selections, HoldForTheirDataAlone) {
     call(L"DeleteFeatures_sample", {lots});
     EXPECT_EQ(rows(place.words), 0) << narrow(place.words);
   }
+}
+
+// An application selects in a layer that no map has, then opens a map with another one of that name.
+TEST_F(Selections, OfALayerWithoutAMapDoNotStandForThoseOfAMapThatIsOpenedLater) {
+  openWorkspace();
+  const auto lots = [&](const wchar_t* definition) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(open(L"all")).get()));
+    EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(definition));
+    EXPECT_OK(query<ILayer>(layer)->put_Name(L"lots"));
+    return query<ILayer>(layer);
+  };
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  const auto map = create<IMap>(CLSID_Map);
+  call(L"SelectByLocation_sample",
+       {Variant(query<IUnknown>(lots(L"")).get()), L"INTERSECT", path(L"near").c_str()});
+  ASSERT_OK(map->AddLayer(lots(L"NUM > 3").get()));
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  call(L"DeleteFeatures_sample", {L"lots"});
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  EXPECT_EQ(ask("SELECT group_concat(NUM) FROM \"all\""), "0,1,2,3");
 }
 
 // Rows of the new data are not those that were selected: nobody knows which ones are meant.
