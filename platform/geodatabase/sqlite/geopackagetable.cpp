@@ -204,6 +204,8 @@ void GeoPackageTable::write(Statement& statement) {
   Database& database = store_->database();
   const auto current = schema();
   std::optional<bool>& keepsRefused = *current->keepsRefused;
+  if (!keepsRefused && !store_->isNoted(current->info.name))
+    keepsRefused = false;  // it has no triggers of its own
   if (!keepsRefused) {
     Statement trigger = database.prepare(
         "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?) AND "
