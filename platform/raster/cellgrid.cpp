@@ -102,12 +102,32 @@ WKSEnvelope projected(const WKSEnvelope& all, const CoordinateSystem* from, cons
   }
 }
 
+// How long the way from corner to corner is in another system. Where its map ends between them, the corners may lie
+// anywhere: then the ways on both sides count.
+static double diagonalIn(const WKSEnvelope& extent, const CoordinateSystem& from,
+                         const CoordinateSystem& to) {
+  const WKSPoint low = projectedShape(Shape::point(extent.XMin, extent.YMin), from, to).xy.front();
+  const WKSPoint high = projectedShape(Shape::point(extent.XMax, extent.YMax), from, to).xy.front();
+  Shape way(qiroGeometryPolyline);
+  way.beginPart();
+  way.add({extent.XMin, extent.YMin}), way.add({extent.XMax, extent.YMax});
+  try {
+    way = projectedShape(densified(way, extent.MaxDimension() / 20), from, to);
+  } catch (const Failure&) {
+    return low.Distance(high);  // some of it has no place there
+  }
+  if (way.parts.size() < 2) return low.Distance(high);
+  double length = 0;
+  for (std::size_t part = 0; part < way.parts.size(); ++part)
+    length += way.xy[way.parts[part].start].Distance(way.xy[way.partEnd(part) - 1]);
+  return length;
+}
+
 double projectedCellSize(const WKSEnvelope& all, double cellX, double cellY, const CoordinateSystem& from,
                          const CoordinateSystem& to) {
   const WKSEnvelope extent = shownPart(all, &from, &to);
-  const WKSPoint low = projectedShape(Shape::point(extent.XMin, extent.YMin), from, to).xy.front();
-  const WKSPoint high = projectedShape(Shape::point(extent.XMax, extent.YMax), from, to).xy.front();
-  const double size = low.Distance(high) / std::hypot(extent.Width() / cellX, extent.Height() / cellY);
+  const double size =
+      diagonalIn(extent, from, to) / std::hypot(extent.Width() / cellX, extent.Height() / cellY);
   if (!(size > 0 && std::isfinite(size)))
     throw Failure{E_INVALIDARG, L"The extent has no cell size in the other coordinate system."};
   return size;
