@@ -108,6 +108,7 @@ static double diagonalIn(const WKSEnvelope& extent, const CoordinateSystem& from
                          const CoordinateSystem& to) {
   const WKSPoint low = projectedShape(Shape::point(extent.XMin, extent.YMin), from, to).xy.front();
   const WKSPoint high = projectedShape(Shape::point(extent.XMax, extent.YMax), from, to).xy.front();
+  if (!std::isfinite(turnOf(&from))) return low.Distance(high);  // the way may lead over a pole
   Shape way(qiroGeometryPolyline);
   way.beginPart();
   way.add({extent.XMin, extent.YMin}), way.add({extent.XMax, extent.YMax});

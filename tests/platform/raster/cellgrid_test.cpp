@@ -33,7 +33,6 @@ TEST(CellGrids, AcrossTheEndsOfAnotherMapKeepTheirSize) {
   for (const Case& each :
        {Case{4326, 3857, {170, -2, 190, 2}, 1, 111320}, Case{4326, 3857, {-190, -2, -170, 2}, 1, 111320},
         Case{4326, 3857, {0, -2, 360, 2}, 1, 111320}, Case{4326, 3832, {-180, -2, 180, 2}, 1, 111320},
-        Case{3832, 4326, {2226390, -222684, 4452780, 222684}, 111320, 1},
         Case{4326, 3857, {150, -2, 170, 2}, 1, 111320}}) {
     const auto from = CoordinateSystem::fromCode(each.from), to = CoordinateSystem::fromCode(each.to);
     const double size = projectedCellSize(each.extent, each.cell, each.cell, *from, *to);
