@@ -3,11 +3,8 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
-#include "platform/geodatabase/cursor.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
-#include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/catalogpath.h"
@@ -260,42 +257,17 @@ class FieldDomain final : public Object<ListedDomain, IGPFieldDomain, IGPFieldDo
   }
 };
 
-class FeatureClassDomain final : public Object<ListedDomain, IGPFeatureClassDomain> {
- public:
-  FeatureClassDomain() : Object(CLSID_GPFeatureClassDomain, L"GPFeatureClassDomain") {}
-  HRESULT AddType(qiroGeometryType type) override { return numbers_.push_back(type), SetModified(), S_OK; }
-  HRESULT get_TypeCount(std::int32_t* count) override { return countOfList(numbers_, count); }
-  HRESULT get_Type(std::int32_t index, qiroGeometryType* type) override {
-    if (!type) return E_POINTER;
-    if (!isIndex(numbers_, index)) return E_INVALIDARG;
-    return *type = static_cast<qiroGeometryType>(numbers_[static_cast<std::size_t>(index)]), S_OK;
-  }
-
- protected:
-  // A layer is tested by the feature class behind it; what has no shapes is no member.
-  bool admits(IGPValue* value) override {
-    if (numbers_.empty()) return true;
-    auto element = query<IDEFeatureClass>(value);
-    if (const auto layer = query<IGPFeatureLayer>(value); layer && !element)
-      layer->get_DEFeatureClass(element.out());
-    qiroGeometryType type = {};
-    return element && SUCCEEDED(element->get_ShapeType(&type)) &&
-           std::find(numbers_.begin(), numbers_.end(), type) != numbers_.end();
-  }
-};
-
 const ClassRegistration classes[] = {
     registerClass<CodedValueDomain>(CLSID_GPCodedValueDomain, L"qiro.GPCodedValueDomain"),
     registerClass<RangeDomain>(CLSID_GPRangeDomain, L"qiro.GPRangeDomain"),
     registerClass<CompositeDomain>(CLSID_GPCompositeDomain, L"qiro.GPCompositeDomain"),
     registerClass<FileDomain>(CLSID_GPFileDomain, L"qiro.GPFileDomain"),
     registerClass<FieldDomain>(CLSID_GPFieldDomain, L"qiro.GPFieldDomain"),
-    registerClass<FeatureClassDomain>(CLSID_GPFeatureClassDomain, L"qiro.GPFeatureClassDomain"),
 };
 const XmlTypeRegistration xmlTypes[] = {
     {L"GPCodedValueDomain", CLSID_GPCodedValueDomain}, {L"GPRangeDomain", CLSID_GPRangeDomain},
     {L"GPCompositeDomain", CLSID_GPCompositeDomain},   {L"GPFileDomain", CLSID_GPFileDomain},
-    {L"GPFieldDomain", CLSID_GPFieldDomain},           {L"GPFeatureClassDomain", CLSID_GPFeatureClassDomain},
+    {L"GPFieldDomain", CLSID_GPFieldDomain},
 };
 
 }  // namespace

@@ -25,9 +25,6 @@ class CatalogHelper final : public Object<ICatalogHelper> {
   HRESULT PathOfName(IName* name, BSTR* path) override {
     return answer([&] { return answerText((name ? catalogPathOf(name) : String()).view(), path); });
   }
-  HRESULT PathOfDataset(IDataset* dataset, BSTR* path) override {
-    return answer([&] { return answerText((dataset ? catalogPathOf(dataset) : String()).view(), path); });
-  }
   HRESULT NameOfPath(const wchar_t* path, IGPDataType*, IName** name) override {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
     return utilities ? utilities->GetNameForPath(path, name) : E_FAIL;

@@ -60,7 +60,6 @@ struct IElementContainer : IUnknown {
 struct IElementContainerEdit : IUnknown {
   static constexpr GUID iid = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B542}"_guid;
   virtual HRESULT AddElement(IPageElement* element) = 0;
-  virtual HRESULT DeleteElement(IPageElement* element) = 0;
 };
 // IElementContainer, IElementContainerEdit, IClone, IPersistStream
 inline constexpr CLSID CLSID_PageLayout = "{0F6E2C71-3B1D-4C55-9A52-7D1E60C2B543}"_guid;

@@ -38,12 +38,6 @@ class PageLayout final
     return found ? (++next_, found.copyTo(element)) : S_FALSE;
   }
   HRESULT AddElement(IPageElement* element) override { return element ? elements_->Add(element) : E_POINTER; }
-  HRESULT DeleteElement(IPageElement* element) override {
-    for (std::int32_t i = 0; i < countOf(elements_.get()); ++i)
-      if (isSameObject(elementAt<IPageElement>(elements_.get(), i).get(), element))
-        return elements_->Remove(i);
-    return E_INVALIDARG;
-  }
 
   HRESULT saveState(IStream* stream) { return SaveObject(elements_.get(), stream, false); }
   HRESULT loadState(IStream* stream) {

@@ -81,8 +81,6 @@ struct IDimensionClassExtension : IUnknown {
 struct IObjectClassDescription : IUnknown {
   static constexpr GUID iid = "{B939D663-59FC-46C0-98D3-E5BC2B11F756}"_guid;
   virtual HRESULT get_RequiredFields(IFields** fields) = 0;
-  virtual HRESULT get_InstanceCLSID(IUID** rowClass) = 0;
-  virtual HRESULT get_ClassExtensionCLSID(IUID** extensionClass) = 0;  // null for none
 };
 // Each: IObjectClassDescription
 inline constexpr CLSID CLSID_ObjectClassDescription = "{37E877A4-D9EF-4575-B2BA-10A5C7306FA5}"_guid;

@@ -93,7 +93,6 @@ struct IClassSchemaEdit : IUnknown {
   virtual HRESULT AlterDefaultValue(const wchar_t* field, const VARIANT& value) = 0;
   virtual HRESULT AlterFieldAliasName(const wchar_t* field, const wchar_t* alias) = 0;
   virtual HRESULT AlterAliasName(const wchar_t* alias) = 0;
-  virtual HRESULT AlterClassExtensionCLSID(REFCLSID extension) = 0;
   // For who changes many things, subtypes too: what is changed between the two is written and seen at the
   // end. Each change by itself writes all that the table knows of its fields and subtypes.
   virtual HRESULT BeginChanges() = 0;

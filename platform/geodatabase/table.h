@@ -218,25 +218,6 @@ struct ITableSort : IUnknown {
 };
 inline constexpr CLSID CLSID_TableSort = "{2D0F935D-32F5-11D2-A06F-0000F8775BF9}"_guid;
 
-// Count, least and greatest value, sum, mean and deviation of a field's numbers.
-struct IStatisticsResults : IUnknown {
-  static constexpr GUID iid = "{31950705-B032-461C-BA4D-F9D9A12BC252}"_guid;
-  virtual HRESULT get_Count(std::int32_t* count) = 0;
-  virtual HRESULT get_Minimum(double* value) = 0;
-  virtual HRESULT get_Maximum(double* value) = 0;
-  virtual HRESULT get_Sum(double* value) = 0;
-  virtual HRESULT get_Mean(double* value) = 0;
-  virtual HRESULT get_StandardDeviation(double* value) = 0;
-};
-struct IDataStatistics : IUnknown {
-  static constexpr GUID iid = "{E9D56A0B-0BED-42CD-81E4-F3564B3F44A8}"_guid;
-  virtual HRESULT put_Field(const wchar_t* name) = 0;
-  virtual HRESULT putref_Cursor(ICursor* cursor) = 0;  // read once, to its end
-  virtual HRESULT get_Statistics(IStatisticsResults** results) = 0;
-  virtual HRESULT get_UniqueValues(VARIANT* values) = 0;  // an array of VT_VARIANT, ascending
-};
-inline constexpr CLSID CLSID_DataStatistics = "{273F987C-13C4-42F7-B58C-3CB6D11D8FC8}"_guid;
-
 // The kinds of rows that a new class is created with.
 inline constexpr CLSID CLSID_Row = "{2C5A453D-97A9-4D0C-A5FC-67981696F786}"_guid;
 inline constexpr CLSID CLSID_Feature = "{98E228DC-CD1F-4DAD-A09E-5764A8B117C5}"_guid;

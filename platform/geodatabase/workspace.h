@@ -109,7 +109,6 @@ inline constexpr std::int32_t qiroTablePropMaxFieldNameLength = 7;      // group
 struct IWorkspaceProperty : IUnknown {
   static constexpr GUID iid = "{26AA4307-B3BD-4387-9EDF-7875E6D4ECED}"_guid;
   virtual HRESULT get_IsSupported(VARIANT_BOOL* supported) = 0;
-  virtual HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) = 0;
   virtual HRESULT get_PropertyValue(VARIANT* value) = 0;
 };
 struct IWorkspaceProperties : IUnknown {

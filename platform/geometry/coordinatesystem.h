@@ -60,10 +60,6 @@ class CoordinateSystem {
   double semiMajorAxis() const { return semiMajor_; }
   double semiMinorAxis() const { return semiMinor_; }
   const std::string& datumName() const { return datum_; }
-  // Text in the older dialect that files beside shapefiles use, and in the current one. The older one has two
-  // forms: systems for which the common one has no words (those of the Equal Earth projection, say) are written
-  // in the other one.
-  const std::string& wkt1() const { return wkt1_; }
   const std::string& wkt2() const { return wkt2_; }
   // The system with its heights, as it was given; empty when it has none.
   const std::string& withHeights() const { return withHeights_; }
@@ -72,7 +68,9 @@ class CoordinateSystem {
   struct Entry {
     std::string name, authority;
     std::int32_t code = 0;
-    std::string text;  // in the older dialect, as wkt1
+    // In the older dialect, which files beside shapefiles use. It has two forms: systems for which the common one has
+    // no words (those of the Equal Earth projection, say) are written in the other one.
+    std::string text;
   };
   const Entry& entry() const { return entry_; }
   // The geographic system below a projected one; itself for a geographic one; null for others.

@@ -210,7 +210,6 @@ struct ITopologicalOperator : IUnknown {
 struct IProximityOperator : IUnknown {
   static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A05}"_guid;
   virtual HRESULT ReturnDistance(IGeometry* other, double* distance) = 0;
-  virtual HRESULT ReturnNearestPoint(IPoint* point, IPoint** nearest) = 0;
 };
 
 struct IHitTest : IUnknown {
@@ -259,11 +258,6 @@ struct IMAware : IUnknown {
 struct IZValue : IUnknown {
   static constexpr GUID iid = "{EFEEB8B4-DC23-11D2-9F2E-00C04F6BDF0D}"_guid;
   virtual HRESULT get_ZMin(double* z) = 0;  // not a number when there is none
-};
-struct IPointIDAware : IUnknown {
-  static constexpr GUID iid = "{7A1F0C5E-3B8D-4E6A-9C21-5D4F3E2B1A07}"_guid;
-  virtual HRESULT get_PointIDAware(VARIANT_BOOL* aware) = 0;
-  virtual HRESULT put_PointIDAware(VARIANT_BOOL aware) = 0;
 };
 
 // Said before Simplify: whether the work can be left out.

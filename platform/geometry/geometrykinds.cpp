@@ -66,7 +66,7 @@ class Point final : public Object<GeometryObject, IPoint, IVertexAttributes> {
   HRESULT put_Z(double z) override { return fill(), put_ZAware(VARIANT_TRUE), shape_.z[0] = z, S_OK; }
   HRESULT put_M(double m) override { return fill(), put_MAware(VARIANT_TRUE), shape_.m[0] = m, S_OK; }
   HRESULT put_ID(std::int32_t id) override {
-    return fill(), put_PointIDAware(VARIANT_TRUE), shape_.ids[0] = id, S_OK;
+    return fill(), shape_.setAware(shape_.hasZ, shape_.hasM, true), shape_.ids[0] = id, S_OK;
   }
   HRESULT PutCoords(double x, double y) override { return fill(), shape_.xy[0] = {x, y}, S_OK; }
   HRESULT QueryCoords(double* x, double* y) override {

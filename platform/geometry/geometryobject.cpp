@@ -352,15 +352,6 @@ HRESULT GeometryObject::ReturnDistance(IGeometry* other, double* distance) {
     return *distance < 0 ? E_FAIL : S_OK;
   });
 }
-HRESULT GeometryObject::ReturnNearestPoint(IPoint* point, IPoint** nearest) {
-  if (!point || !nearest) return E_POINTER;
-  return answer([&]() -> HRESULT {
-    WKSPoint at;
-    if (distanceBetween(*meant(), shapeIn(query<IGeometry>(point).get(), reference_.get()), &at) < 0)
-      return E_FAIL;
-    return makePoint(at.X, at.Y, reference_.get()).copyTo(nearest);
-  });
-}
 HRESULT GeometryObject::HitTest(IPoint* from, double radius, std::int32_t, IPoint* hitPoint, double* distance,
                                 std::int32_t* part, std::int32_t* segment, VARIANT_BOOL* rightSide,
                                 VARIANT_BOOL* found) {
@@ -408,10 +399,6 @@ HRESULT GeometryObject::SetConstantM(double m) {
   put_MAware(VARIANT_TRUE);
   std::fill(shape_.m.begin(), shape_.m.end(), m);
   return S_OK;
-}
-HRESULT GeometryObject::get_PointIDAware(VARIANT_BOOL* aware) { return answerBool(shape_.hasIds, aware); }
-HRESULT GeometryObject::put_PointIDAware(VARIANT_BOOL aware) {
-  return shape_.setAware(shape_.hasZ, shape_.hasM, aware != VARIANT_FALSE), S_OK;
 }
 
 HRESULT GeometryObject::get_ZMin(double* z) {

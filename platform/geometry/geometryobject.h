@@ -38,7 +38,6 @@ class GeometryObject : public IGeometry,
                        public IDensify,
                        public IZAware,
                        public IMAware,
-                       public IPointIDAware,
                        public IZValue,
                        public ICentroid,
                        public IKnownSimple,
@@ -46,11 +45,10 @@ class GeometryObject : public IGeometry,
                        public IShapeExport,
                        public IProjectWithTransformation {
  public:
-  using Interfaces =
-      InterfaceList<IGeometry, IClone, IPersistStream, IXMLSerialize, IRelationalOperator,
-                    IRelationalOperatorEx, ITopologicalOperator, IProximityOperator, IHitTest, ITransform2D,
-                    IDensify, IZAware, IMAware, IPointIDAware, IZValue, ICentroid, IKnownSimple,
-                    IRecomputeEnvelope, IShapeExport, IProjectWithTransformation>;
+  using Interfaces = InterfaceList<IGeometry, IClone, IPersistStream, IXMLSerialize, IRelationalOperator,
+                                   IRelationalOperatorEx, ITopologicalOperator, IProximityOperator, IHitTest,
+                                   ITransform2D, IDensify, IZAware, IMAware, IZValue, ICentroid, IKnownSimple,
+                                   IRecomputeEnvelope, IShapeExport, IProjectWithTransformation>;
 
   explicit GeometryObject(qiroGeometryType type) : shape_(type) {}
 
@@ -110,7 +108,6 @@ class GeometryObject : public IGeometry,
   HRESULT Clip(IEnvelope* envelope) override;
 
   HRESULT ReturnDistance(IGeometry* other, double* distance) override;
-  HRESULT ReturnNearestPoint(IPoint* point, IPoint** nearest) override;
   HRESULT HitTest(IPoint* from, double radius, std::int32_t partKind, IPoint* hit, double* distance,
                   std::int32_t* part, std::int32_t* segment, VARIANT_BOOL* rightSide,
                   VARIANT_BOOL* found) override;
@@ -127,8 +124,6 @@ class GeometryObject : public IGeometry,
   HRESULT get_MSimple(VARIANT_BOOL* complete) override;
   HRESULT DropMs() override { return put_MAware(VARIANT_FALSE); }
   HRESULT SetConstantM(double m) override;
-  HRESULT get_PointIDAware(VARIANT_BOOL* aware) override;
-  HRESULT put_PointIDAware(VARIANT_BOOL aware) override;
   HRESULT get_ZMin(double* z) override;
   HRESULT get_TrueCentroid(IPoint** centroid) override;
 

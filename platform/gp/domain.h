@@ -88,15 +88,6 @@ struct IGPFieldDomainOfRasters : IUnknown {
 };
 inline constexpr CLSID CLSID_GPFieldDomain = "{D7FFAFF1-5990-4828-8263-AA93C1C0BD6A}"_guid;
 
-// Feature classes of the geometry types that a parameter takes.
-struct IGPFeatureClassDomain : IUnknown {
-  static constexpr GUID iid = "{9B1E5D0C-27E3-4E5B-8F4A-6C7B2A9D3E03}"_guid;
-  virtual HRESULT AddType(qiroGeometryType type) = 0;
-  virtual HRESULT get_TypeCount(std::int32_t* count) = 0;
-  virtual HRESULT get_Type(std::int32_t index, qiroGeometryType* type) = 0;
-};
-inline constexpr CLSID CLSID_GPFeatureClassDomain = "{4D2C1B3A-8F6E-4B7D-A0C5-9E1F2D3C4B05}"_guid;
-
 // Filters for choosing data, made from a domain.
 struct IGxFilterInfo : IUnknown {
   static constexpr GUID iid = "{9B1E5D0C-27E3-4E5B-8F4A-6C7B2A9D3E04}"_guid;

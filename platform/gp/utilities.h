@@ -187,7 +187,6 @@ struct ICatalogHelper : IUnknown {
   static constexpr GUID iid = "{070ACA49-6CB9-44B2-B8F6-1FB583D98347}"_guid;
   virtual HRESULT ToFilePath(const wchar_t* catalogPath, BSTR* path) = 0;
   virtual HRESULT PathOfName(IName* name, BSTR* path) = 0;
-  virtual HRESULT PathOfDataset(IDataset* dataset, BSTR* path) = 0;
   virtual HRESULT NameOfPath(const wchar_t* path, IGPDataType* type, IName** name) = 0;
   virtual HRESULT ReleaseWorkspace(IWorkspace* workspace) = 0;  // drops what is kept open of it
 };

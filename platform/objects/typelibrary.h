@@ -312,10 +312,6 @@ template <auto kMethod>
 constexpr TypeMember putterOf(const wchar_t* name, DISPID id, int optional = 0) {
   return latebinding::member<kMethod, false>(name, id, DISPATCH_PROPERTYPUT, optional);
 }
-template <auto kMethod>
-constexpr TypeMember referencePutterOf(const wchar_t* name, DISPID id, int optional = 0) {
-  return latebinding::member<kMethod, false>(name, id, DISPATCH_PROPERTYPUTREF, optional);
-}
 
 template <class I>
 TypeRegistration describeInterface(const TypeLibraryId& library, std::span<const TypeMember> members,

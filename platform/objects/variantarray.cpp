@@ -18,13 +18,7 @@ class VariantArray final : public Object<IVariantArray> {
     if (!value) return E_POINTER;
     return isIndex(index) ? values_[static_cast<std::size_t>(index)].copyTo(value) : E_INVALIDARG;
   }
-  HRESULT put_Element(std::int32_t index, const VARIANT& value) override {
-    return isIndex(index) ? (values_[static_cast<std::size_t>(index)] = Variant(value), S_OK) : E_INVALIDARG;
-  }
   HRESULT Add(const VARIANT& value) override { return values_.emplace_back(value), S_OK; }
-  HRESULT Remove(std::int32_t index) override {
-    return isIndex(index) ? (values_.erase(values_.begin() + index), S_OK) : E_INVALIDARG;
-  }
   HRESULT RemoveAll() override { return values_.clear(), S_OK; }
 
  private:

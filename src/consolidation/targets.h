@@ -39,7 +39,6 @@ class Target {
 
   const String& folderPath() const { return folder_; }  // "v105/city"
   const String& folder();
-  const String& commonFolderPath() const { return commonFolder_; }  // "commondata/city"
   const String& commonFolder();
 
   // A name for a new table, feature class or raster, as near to the wanted one as the geodatabase allows.

@@ -64,8 +64,7 @@ class GpScriptBase : public Unknown {
   // Names without a folder are looked for in the current workspace: here and in the host.
   HRESULT ShareWorkspace();
 
-  // The text of the last name that was neither a setting nor a tool; kind 0 for none.
-  std::int32_t GetLastErrorKind() const { return m_lastErrorKind; }
+  // The text of the last name that was neither a setting nor a tool.
   const String& GetLastErrorText() const { return m_lastErrorText; }
   IGeoProcessorImpl* GetGeoProcessor() const { return m_geoProcessor.get(); }
   PipeChannel* GetOperationsChannel() const { return m_operations; }  // null unless a host does the work

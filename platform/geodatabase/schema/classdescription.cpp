@@ -1,5 +1,4 @@
 // The fields that classes of each kind must have.
-#include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/schema/fieldobject.h"
@@ -42,16 +41,12 @@ struct ClassKind {
   CLSID description;
   const wchar_t* progId;
   std::span<const RequiredField> fields;
-  CLSID rowClass;
-  CLSID extension;
 };
 constexpr ClassKind kinds[] = {
-    {CLSID_ObjectClassDescription, L"qiro.ObjectClassDescription", tableFields, CLSID_Row, {}},
-    {CLSID_FeatureClassDescription, L"qiro.FeatureClassDescription", featureFields, CLSID_Feature, {}},
-    {CLSID_AnnotationClassDescription, L"qiro.AnnotationClassDescription", annotationFields,
-     CLSID_AnnotationFeature, CLSID_AnnotationClassExtension},
-    {CLSID_DimensionClassDescription, L"qiro.DimensionClassDescription", dimensionFields,
-     CLSID_DimensionFeature, CLSID_DimensionClassExtension},
+    {CLSID_ObjectClassDescription, L"qiro.ObjectClassDescription", tableFields},
+    {CLSID_FeatureClassDescription, L"qiro.FeatureClassDescription", featureFields},
+    {CLSID_AnnotationClassDescription, L"qiro.AnnotationClassDescription", annotationFields},
+    {CLSID_DimensionClassDescription, L"qiro.DimensionClassDescription", dimensionFields},
 };
 
 class ClassDescription final : public Object<IObjectClassDescription> {
@@ -76,12 +71,6 @@ class ClassDescription final : public Object<IObjectClassDescription> {
       }
       return make<Fields>(infos).copyTo(fields);
     });
-  }
-  HRESULT get_InstanceCLSID(IUID** rowClass) override { return makeUid(kind_.rowClass).copyTo(rowClass); }
-  HRESULT get_ClassExtensionCLSID(IUID** extension) override {
-    if (!extension) return E_POINTER;
-    *extension = nullptr;
-    return kind_.extension == CLSID{} ? S_OK : makeUid(kind_.extension).copyTo(extension);
   }
 
  private:

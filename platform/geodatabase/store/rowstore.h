@@ -7,7 +7,7 @@
 // a RowFilter (rowfilter.h). What a kind cannot do it leaves to the base class, which refuses with words.
 //
 // Contracts
-// - Failures are thrown (failure.h). The end of the rows is no failure.
+// - Failures are thrown (platform/com/answer.h). The end of the rows is no failure.
 // - Names are found without regard to letter case, and stay as they were given.
 // - Cells hold what the file holds; a value is decoded when somebody asks for it. Texts are UTF-8.
 //   A date is text, as store/celldate.h tells. A GUID is text in braces.

@@ -172,9 +172,6 @@ HRESULT TableObject::AlterFieldAliasName(const wchar_t* field, const wchar_t* al
 HRESULT TableObject::AlterAliasName(const wchar_t* alias) {
   return alter([&](store::TableInfo& table) { table.alias = alias ? alias : L""; });
 }
-HRESULT TableObject::AlterClassExtensionCLSID(REFCLSID extension) {
-  return alter([&](store::TableInfo& table) { table.extensionClass = extension; });
-}
 
 HRESULT TableObject::BeginChanges() {
   return answer([&] {

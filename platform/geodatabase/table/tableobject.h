@@ -132,7 +132,6 @@ class TableObject final
   HRESULT AlterDefaultValue(const wchar_t* field, const VARIANT& value) override;
   HRESULT AlterFieldAliasName(const wchar_t* field, const wchar_t* alias) override;
   HRESULT AlterAliasName(const wchar_t* alias) override;
-  HRESULT AlterClassExtensionCLSID(REFCLSID extension) override;
   HRESULT BeginChanges() override;
   HRESULT EndChanges() override;
 

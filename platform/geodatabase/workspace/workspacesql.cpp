@@ -14,7 +14,6 @@ class WorkspaceProperty final : public Object<IWorkspaceProperty> {
   HRESULT get_IsSupported(VARIANT_BOOL* supported) override {
     return answerBool(!value_.isEmpty(), supported);
   }
-  HRESULT get_IsReadOnly(VARIANT_BOOL* readOnly) override { return answerBool(true, readOnly); }
   HRESULT get_PropertyValue(VARIANT* value) override { return value_.copyTo(value); }
 
  private:

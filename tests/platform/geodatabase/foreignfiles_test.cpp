@@ -149,15 +149,6 @@ TEST_F(ForeignFiles, NumbersBeyondThoseOfDoublesAreToldApart) {
       "(9007199254740992), (9007199254740994), (9007199254740993)");
   const auto t = table(L"t");
   ComPtr<ICursor> rows;
-  ASSERT_OK(t->Search(nullptr, VARIANT_FALSE, rows.out()));
-  const auto statistics = create<IDataStatistics>(CLSID_DataStatistics);
-  Variant unique;
-  std::int32_t last = -1;
-  statistics->put_Field(L"big");
-  statistics->putref_Cursor(rows.get());
-  ASSERT_OK(statistics->get_UniqueValues(&unique));
-  ASSERT_OK(SafeArrayGetUBound(unique.parray, 1, &last));
-  EXPECT_EQ(last, 2);
   const auto sort = create<ITableSort>(CLSID_TableSort);
   sort->putref_Table(t.get());
   sort->put_Fields(L"big");
