@@ -368,7 +368,8 @@ TEST_F(ScriptData, ACallMayHaveAWorkspaceOfItsOwn) {
   script->GetMessages(nullptr, told.out());
   EXPECT_NE(told.view().find(L"in=" + folder.file(L"city.gdb/points")), std::wstring_view::npos)
       << test::narrow(told.view());
-  EXPECT_OK(script->InvokeMethod(make.get(), out, nullptr, settings.get(), &made));
+  // The tool makes nothing, and a warning tells that.
+  EXPECT_EQ(script->InvokeMethod(make.get(), out, nullptr, settings.get(), &made), S_FALSE);
   EXPECT_EQ(made.text(), folder.file(L"city.gdb/made").c_str());
   EXPECT_TRUE(FAILED(script->InvokeMethod(tell.get(), in, nullptr, nullptr, nullptr)));
 }

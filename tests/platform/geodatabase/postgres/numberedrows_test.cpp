@@ -217,8 +217,10 @@ TEST_F(NumberedRowsOnServer, NeedFewLocksHoweverManyAreRefused) {
       EXPECT_LT(own.cursor->InsertRow(own.row.get(), Variant().out()), 0);
       pendingError();
     }
-    EXPECT_LT(std::stoi(ask("SELECT count(*) FROM pg_locks WHERE locktype = 'advisory' AND objsubid = 2")),
-              20);
+    EXPECT_LT(
+        std::stoi(ask("SELECT count(*) FROM pg_locks JOIN pg_database d ON d.oid = database WHERE datname = "
+                      "current_database() AND locktype = 'advisory' AND objsubid = 2")),
+        20);
   }
   ASSERT_OK(transaction->CommitTransaction());
   EXPECT_EQ(ask("SELECT count(*), max(id) < 400 FROM signs"), "102|t");
