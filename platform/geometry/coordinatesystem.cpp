@@ -363,7 +363,8 @@ std::shared_ptr<CoordinateSystem> CoordinateSystem::described(void* handle, doub
   }
   WKSEnvelope area;
   if (proj_get_area_of_use(context(), object, &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) &&
-      area.XMin >= -180 && area.XMin < area.XMax) {
+      area.XMin >= -180) {
+    if (area.XMax <= area.XMin) area.XMax += 360;  // across 180 degrees
     system->areaOfUse_ = area;
   }
   system->wkt2_ = wktOf(object, PJ_WKT2_2019);

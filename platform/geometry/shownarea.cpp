@@ -1,6 +1,7 @@
 #include "platform/geometry/shownarea.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "platform/com/answer.h"
@@ -9,28 +10,62 @@
 namespace qiro {
 namespace {
 
-// Data is kept on a map far beyond its region, but not on the other side of the globe.
-constexpr double kBeyond = 30;  // degrees
+constexpr double kBeyond = 30;         // degrees
+constexpr double kFarthestNorth = 85;  // degrees, on maps that have no place for a pole, or one far outside
+constexpr double kQuarter = 1.5e7;     // metres; no map of use has a pole farther from its middle
 
-// Around the region of a system, in another one: two boxes where it reaches over 180 degrees.
-std::vector<WKSEnvelope> regionsOf(const CoordinateSystem& system, const CoordinateSystem& in) {
+double degreeOf(const CoordinateSystem& system) { return std::numbers::pi / 180 / system.unit(); }
+
+bool showsPole(const CoordinateSystem& system, double longitude, double latitude) {
   const auto globe = system.geographic();
-  const WKSEnvelope use = system.areaOfUse();
-  if (!globe || use.IsEmpty()) return {};
-  const double degree = std::numbers::pi / 180 / globe->unit();
-  std::vector<WKSEnvelope> regions;
-  for (const double turn : {-360.0, 0.0, 360.0}) {
-    const double west = std::max(use.XMin - kBeyond + turn, -180.0),
-                 east = std::min(use.XMax + kBeyond + turn, 180.0);
-    if (west >= east) continue;
-    const double south = std::max(use.YMin - kBeyond, -90.0), north = std::min(use.YMax + kBeyond, 90.0);
-    regions.push_back(
-        transformed(WKSEnvelope{west * degree, south * degree, east * degree, north * degree}, *globe, in));
-  }
-  return regions;
+  const double degree = degreeOf(*globe);
+  WKSPoint at{longitude * degree, latitude * degree};
+  transformPlaces({&at, 1}, *globe, system);
+  return system.kind() == CoordinateSystem::Kind::geographic || std::fabs(at.Y * system.unit()) < kQuarter;
 }
 
 }  // namespace
+
+MapRegion regionOf(const CoordinateSystem& system) {
+  MapRegion region{system.areaOfUse(), {}};
+  if (!system.geographic() || region.use.IsEmpty()) return {};
+  const WKSEnvelope& use = region.use;
+  region.room = use;
+  const double middle = (use.XMin + use.XMax) / 2;
+  const double half = use.Width() > 180 ? 180 : std::min(use.Width() / 2 + kBeyond, 180.0);
+  region.room.XMin = middle - half, region.room.XMax = middle + half;
+  const double north = showsPole(system, middle, 90) ? 90 : kFarthestNorth,
+               south = showsPole(system, middle, -90) ? -90 : -kFarthestNorth;
+  region.room.YMax = std::max(use.YMax, std::min(use.YMax + kBeyond, north));
+  region.room.YMin = std::min(use.YMin, std::max(use.YMin - kBeyond, south));
+  return region;
+}
+
+std::vector<WKSEnvelope> partsWithin(const WKSEnvelope& region, const WKSEnvelope& extent,
+                                     const CoordinateSystem& system) {
+  std::vector<WKSEnvelope> parts;
+  const auto globe = system.geographic();
+  if (!globe || region.IsEmpty()) return parts;
+  const double degree = degreeOf(*globe), turn = 360 * degree;
+  const auto add = [&](WKSEnvelope part) {
+    part.Intersect(extent);
+    if (!part.IsEmpty() && part.Width() > 0 && part.Height() > 0) parts.push_back(part);
+  };
+  WKSEnvelope there{region.XMin * degree, region.YMin * degree, region.XMax * degree, region.YMax * degree};
+  if (system.kind() == CoordinateSystem::Kind::geographic) {
+    there.Move(turn * std::floor((extent.XMin - there.XMax) / turn), 0);
+    for (; there.XMin < extent.XMax; there.Move(turn, 0)) add(there);
+    return parts;
+  }
+  // Maps end at 180 degrees for those who ask for a box there.
+  for (const double side : {-turn, 0.0, turn}) {
+    WKSEnvelope piece = there;
+    piece.Move(side, 0);
+    piece.XMin = std::max(piece.XMin, -turn / 2), piece.XMax = std::min(piece.XMax, turn / 2);
+    if (piece.XMin < piece.XMax) add(transformed(piece, *globe, system));
+  }
+  return parts;
+}
 
 Shape shownArea(const Shape& area, const CoordinateSystem& from, const CoordinateSystem& to) {
   Shape there = area;
@@ -38,11 +73,11 @@ Shape shownArea(const Shape& area, const CoordinateSystem& from, const Coordinat
     transformed(there, from, to, kAsCompared);
     return there;
   } catch (const Failure&) {
-    const std::vector<WKSEnvelope> regions = regionsOf(to, from);
-    if (regions.empty()) throw;
+    const MapRegion region = regionOf(to);
+    if (region.room.IsEmpty()) throw;
     there = Shape(area.type);
-    for (const WKSEnvelope& region : regions) {
-      Shape part = intersectionOf(area, Shape::envelope(region), area.dimension());
+    for (const WKSEnvelope& each : partsWithin(region.room, area.extent(), from)) {
+      Shape part = intersectionOf(area, Shape::envelope(each), area.dimension());
       if (part.isEmpty()) continue;
       transformed(part, from, to, kAsCompared);
       there = there.isEmpty() ? part : unionOf(there, part);

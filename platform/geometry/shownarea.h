@@ -1,9 +1,22 @@
-// An area that is looked for on another map, whose system may show only its own part of the world.
+// What of an area another map shows, whose system may have places for its own part of the world alone.
 #pragma once
+
+#include <vector>
 
 #include "platform/geometry/coordinatesystem.h"
 
 namespace qiro {
+
+// Where a map is used, in degrees that may go on beyond 180, and the room around it: data is kept on a map far beyond
+// its region, but not on the other side of the globe. Both are empty when nobody has said what the system is for.
+struct MapRegion {
+  WKSEnvelope use, room;
+};
+MapRegion regionOf(const CoordinateSystem& system);
+
+// The parts of an extent that lie in such a region of the globe, whatever turn its longitudes are counted in.
+std::vector<WKSEnvelope> partsWithin(const WKSEnvelope& region, const WKSEnvelope& extent,
+                                     const CoordinateSystem& system);
 
 // The area there, with edges that run as on its own map; of one that the other map cannot show whole, the part
 // that lies around the region which that map is meant for. Empty where nothing of it does. Throws for areas that

@@ -39,17 +39,12 @@ HRESULT GEOUTIL_ProjectExtent(IEnvelope* extent, ISpatialReference* reference, I
   *projected = nullptr;
   const auto copy = cloneOf(ComPtr<IEnvelope>(extent));
   if (!copy) return E_FAIL;
-  if (GEOUTIL_IsValidSpatialReference(reference) &&
-      GEOUTIL_IsValidSpatialReference(referenceOf(extent).get())) {
-    const auto from = coordinateSystemOf(referenceOf(extent).get()), to = coordinateSystemOf(reference);
-    const WKSEnvelope part = raster::shownPart(envelopeOf(extent), from.get(), to.get());
-    if (!raster::isShown(part, *from, *to))
-      return answer([&] {
-        return makeEnvelope(raster::projected(part, from.get(), to.get()), reference).copyTo(projected);
-      });
-    RETURN_IF_FAILED(copy->PutWKSCoords(part));
-    RETURN_IF_FAILED(query<IGeometry>(copy)->Project(reference));
-  }
+  const auto from = coordinateSystemOf(referenceOf(extent).get()), to = coordinateSystemOf(reference);
+  if (from && to)
+    return answer([&] {
+      return makeEnvelope(raster::projected(envelopeOf(extent), from.get(), to.get()), reference)
+          .copyTo(projected);
+    });
   return copy.copyTo(projected);
 }
 

@@ -27,17 +27,9 @@ double turnOf(const CoordinateSystem* system);
 double wholeStepsBelow(double distance, double step);
 double wholeStepsAbove(double distance, double step);
 
-// Whether all of an extent has a place in another system.
-bool isShown(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to);
-// The part of an extent that has a place in another system: all of it, or else what lies where that system is
-// meant to be used.
-WKSEnvelope shownPart(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to);
-// The box around this part in the other system. What has no system stays as it is. Throws where nothing has a
+// As they lie on the map of another system (onmap.h). What has no system stays as it is. Throws where nothing has a
 // place.
 WKSEnvelope projected(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to);
-// The size of square cells there: the distance of two opposite corners by the cells on the diagonal.
-double projectedCellSize(const WKSEnvelope& extent, double cellX, double cellY, const CoordinateSystem& from,
-                         const CoordinateSystem& to);
 CellGrid projected(const CellGrid& grid, const CoordinateSystem* from, const CoordinateSystem* to);
 
 }  // namespace qiro::raster

@@ -13,6 +13,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/datasetobject.h"
+#include "platform/raster/onmap.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/savedstatistics.h"
@@ -181,10 +182,12 @@ void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& los
 void tellUnshown(const View& view, const std::wstring& raster) {
   const Layout &source = view.source->layout(), &wanted = view.layout;
   const WKSEnvelope all = source.grid.extent();
-  if (!source.system || !wanted.system || raster::isShown(all, *source.system, *wanted.system)) return;
+  if (!source.system || !wanted.system) return;
+  const raster::OnMap shown(all, *source.system, *wanted.system);
+  if (shown.isWhole()) return;
   WKSEnvelope room = wanted.grid.extent();
   room.Expand(wanted.grid.cellX, wanted.grid.cellY, false);
-  if (!room.Contains(raster::projected(all, source.system.get(), wanted.system.get())))
+  if (!room.Contains(shown.extent()))
     return;  // an extent was given, which cuts off more
   const Losses copy(raster);
   Losses::tell(L"the part that has no place in its coordinate system is missing");

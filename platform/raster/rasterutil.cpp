@@ -8,6 +8,7 @@
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/distribution.h"
+#include "platform/raster/onmap.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
@@ -35,7 +36,7 @@ HRESULT ProjectCellSize(IEnvelope* extent, ISpatialReference* target, double& ce
     check(query<IGeometry>(extent)->get_SpatialReference(reference.out()));
     const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(target);
     if (!from || !to || from->sameAs(*to)) return;
-    cellX = cellY = raster::projectedCellSize(envelopeOf(extent), cellX, cellY, *from, *to);
+    cellX = cellY = raster::OnMap(envelopeOf(extent), *from, *to).cellSize(cellX, cellY);
   });
 }
 

@@ -22,11 +22,13 @@ double numberOf(IGPCellSize* value) {
   return value && value->get_CellSize(&size, text.out()) == S_OK ? size : 0;
 }
 
-// A cell size that was meant in one reference, in another one.
-double projectedSize(double size, ISpatialReference* from, ISpatialReference* to) {
+// A cell size that was meant in one reference, in another one: where the output lies, or around the point 0, 0 as long
+// as nobody knows that.
+double projectedSize(double size, ISpatialReference* from, ISpatialReference* to, IEnvelope* output) {
   if (!from || !to || GEOUTIL_IsRasterSpatialRefCompatiable(from, to)) return size;
-  const auto around = makeEnvelope({-size, -size, size, size});
-  query<IGeometry>(around)->putref_SpatialReference(from);
+  ComPtr<IEnvelope> around;
+  if (!GEOUTIL_IsValidExtent(output) || FAILED(GEOUTIL_ProjectExtent(output, from, around.out())))
+    around = makeEnvelope({-size, -size, size, size});
   double projected = 0;
   return SUCCEEDED(GEOUTIL_ProjectCellSize(around.get(), from, size, to, &projected)) && projected > 0
              ? projected
@@ -78,7 +80,9 @@ void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t index, IArray* parame
 
   m_outputEnvironment->GetCellSize(&kind, &derived);
   if (kind == qiroGivenSetting && derived > 0) {
-    derived = projectedSize(derived, reference, outputReference.get());
+    ComPtr<IEnvelope> output;
+    m_outputEnvironment->GetExtent(&kind, output.out());
+    derived = projectedSize(derived, reference, outputReference.get(), output.get());
   } else {
     ComPtr<IEnvelope> extent;
     derived = 0;

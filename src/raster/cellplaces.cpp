@@ -23,16 +23,18 @@ bool isDegenerate(IEnvelope* extent) {
 }
 bool isUsable(IEnvelope* extent) { return GEOUTIL_IsValidExtent(extent) || isDegenerate(extent); }
 
-// Grids of the world often run from 0 to 360 degrees: what meets them is taken to lie so, too.
-ComPtr<ISpatialReference> firstRasterAsItLies(IArray* inputs, IRasterSupport& helper) {
+// Grids of the world often run from 0 to 360 degrees, and others lie across 180: what meets them is taken to lie so,
+// too.
+ComPtr<ISpatialReference> asFirstRasterLies(ISpatialReference* reference, IArray* inputs,
+                                            IRasterSupport& helper) {
   for (const auto& input : elementsOf<IUnknown>(inputs)) {
     VARIANT_BOOL isRaster = VARIANT_FALSE;
+    ComPtr<IEnvelope> there;
     helper.IsRaster(input.get(), &isRaster);
-    if (isRaster)
-      return asItLies(told(input, &IDEGeoDataset::get_SpatialReference).get(),
-                      envelopeOf(told(input, &IDEGeoDataset::get_Extent).get()));
+    if (isRaster && SUCCEEDED(helper.GetExtent(input.get(), reference, there.out())))
+      return asItLies(reference, envelopeOf(there.get()));
   }
-  return nullptr;
+  return ComPtr<ISpatialReference>(reference);
 }
 
 }  // namespace
@@ -93,7 +95,7 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
   *extent = nullptr;
   if (!environment) return E_POINTER;
   RETURN_IF_FAILED(environment->GetExtent(&kind, result.out()));
-  const auto lying = lyingLike(reference, firstRasterAsItLies(inputs, *m_rasterHelper).get());
+  const auto lying = asFirstRasterLies(reference, inputs, *m_rasterHelper);
   const auto answerIn = [&](const ComPtr<IEnvelope>& found) {
     return (lying.get() == reference ? found : makeEnvelope(envelopeOf(found.get()), reference))
         .copyTo(extent);

@@ -3,7 +3,10 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/environmentvalues.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -193,6 +196,24 @@ HRESULT GPRasterFuncBase::GetWorkspace(std::int32_t index, IWorkspace** workspac
   return element ? MakeRasterWorkspace(element.get(), workspace) : S_FALSE;
 }
 
+// Extent and cell size of an analysis are in the numbers of its system: they go along into another one.
+static void bringAlong(IRasterAnalysisEnvironment& environment, ISpatialReference* reference) {
+  std::int32_t kind = 0;
+  double size = 0;
+  ComPtr<IEnvelope> extent, there;
+  environment.GetExtent(&kind, extent.out());
+  if (kind != qiroGivenSetting || !GEOUTIL_IsValidExtent(extent.get())) return;
+  const auto own = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
+  if (!coordinateSystemOf(own.get()) || GEOUTIL_IsSameSpatialReference(own.get(), reference) ||
+      FAILED(GEOUTIL_ProjectExtent(extent.get(), reference, there.out())))
+    return;
+  environment.GetCellSize(&kind, &size);
+  if (kind == qiroGivenSetting && size > 0 &&
+      SUCCEEDED(GEOUTIL_ProjectCellSize(extent.get(), own.get(), size, reference, &size)))
+    giveCellSize(environment, size);
+  giveExtent(environment, there.get());
+}
+
 HRESULT GPRasterFuncBase::GetSpatialReference(std::int32_t index, ISpatialReference** reference, BOOL clear) {
   if (!reference) return E_POINTER;
   *reference = nullptr;
@@ -204,6 +225,7 @@ HRESULT GPRasterFuncBase::GetSpatialReference(std::int32_t index, ISpatialRefere
   RETURN_IF_FAILED(holder->get_SpatialReference(reference));
   // Who names none leaves the analysis in the system of the settings.
   if (!m_analysisEnvironment || (!clear && !coordinateSystemOf(*reference))) return S_OK;
+  if (!clear) bringAlong(*m_analysisEnvironment, *reference);
   return m_analysisEnvironment->putref_OutSpatialReference(clear ? nullptr : *reference);
 }
 

@@ -37,6 +37,9 @@ class CellsByParts final : public CellSource {
                            static_cast<GDALDataType>(dataTypeOf(part.layout.type)), nullptr));
     if (!part_) throw Failure{E_OUTOFMEMORY, L"There is no memory for the cells of a raster."};
     putLayout(part_.get(), part.layout);
+    // The warper leaves alone what has no source below it.
+    for (std::int32_t band = 1; part.layout.noData && band <= part.layout.bands; ++band)
+      GDALFillRaster(GDALGetRasterBand(part_.get(), band), *part.layout.noData, 0);
     warpInto(part_.get(), part, 1, {});
     window_ = window;
   }

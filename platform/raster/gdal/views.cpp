@@ -181,7 +181,9 @@ BeyondMap beyondMap(const CellGrid& grid, const CoordinateSystem& from, const Co
   transformPlaces(back, to, from);
   transformPlaces(back, from, to);
   BeyondMap found = BeyondMap::none;
+  const double turn = turnOf(&to);  // longitudes go on beyond their map
   for (std::size_t i = 0; i < ends.size(); ++i) {
+    if (std::isfinite(turn)) back[i].X += turn * std::round((ends[i].X - back[i].X) / turn);
     if (!std::isfinite(back[i].X) || !std::isfinite(back[i].Y))
       found = BeyondMap::nowhere;
     else if (std::abs(ends[i].X - back[i].X) >= grid.cellX || std::abs(ends[i].Y - back[i].Y) >= grid.cellY)
@@ -202,6 +204,9 @@ BeyondMap describeWarp(Words& words, const View& view) {
   words.add({"-wo", "YSCALE=" + scaleOf(there.cellY, wanted.grid.cellY)});
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
   words.add({"-novshift"});
+  // Both ends of a row wider than the earth lie on the other side of each other: all between them would be guessed the
+  // wrong way round.
+  if (wanted.grid.extent().Width() > turnOf(wanted.system.get())) words.add({"-et", "0"});
   if (!source.system || !wanted.system) return BeyondMap::none;
   // Which cells of the source are needed is guessed from the outermost places, of which some may be missing.
   const BeyondMap beyond = beyondMap(wanted.grid, *source.system, *wanted.system);

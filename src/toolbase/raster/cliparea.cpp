@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/raster/cellgrid.h"
+#include "platform/raster/onmap.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -90,17 +91,13 @@ HRESULT clipTo(IEnvelope* area, ISpatialReference* reference, const Cells& cells
 HRESULT projectTo(ISpatialReference* target, ComPtr<ISpatialReference>& reference, Cells& cells,
                   WKSEnvelope& box) {
   const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(target);
-  const WKSEnvelope part = raster::shownPart(box, from.get(), to.get());
-  const auto extent = makeEnvelope(part, reference.get());
-  RETURN_IF_FAILED(ProjectCellSize(extent.get(), target, cells.x, cells.y));
-  if (from && to && !raster::isShown(part, *from, *to)) {
-    RETURN_IF_FAILED(answer([&] { box = raster::projected(part, from.get(), to.get()); }));
-  } else {
-    RETURN_IF_FAILED(query<IGeometry>(extent)->Project(target));
-    box = envelopeOf(extent.get());
-  }
   reference = target;
-  return S_OK;
+  if (!from || !to || from->sameAs(*to)) return S_OK;
+  return answer([&] {
+    const raster::OnMap there(box, *from, *to);
+    cells.x = cells.y = there.cellSize(cells.x, cells.y);
+    box = there.extent();
+  });
 }
 
 // The grid of a snap raster in a reference. With `keep` the snap raster itself is brought there.
@@ -124,12 +121,9 @@ HRESULT snapGrid(IRasterProps& snap, ISpatialReference* reference, bool keep, Ce
 // wide as that.
 bool isTorn(const WKSEnvelope& part, const WKSEnvelope& all, ISpatialReference* reference,
             ISpatialReference* target) {
-  if (!target || (part.XMin >= all.XMin && part.XMax <= all.XMax)) return false;
-  const auto widthOf = [&](const WKSEnvelope& box) {
-    return raster::projected(box, coordinateSystemOf(reference).get(), coordinateSystemOf(target).get())
-        .Width();
-  };
-  return widthOf(part) > 0.99 * widthOf(all);
+  const auto from = coordinateSystemOf(reference), to = coordinateSystemOf(target);
+  if (!from || !to || (part.XMin >= all.XMin && part.XMax <= all.XMax)) return false;
+  return raster::OnMap(part, *from, *to).isTorn();
 }
 
 }  // namespace

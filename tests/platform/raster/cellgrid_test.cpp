@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/raster/onmap.h"
+
 namespace qiro::raster {
 namespace {
 
@@ -35,7 +37,7 @@ TEST(CellGrids, AcrossTheEndsOfAnotherMapKeepTheirSize) {
         Case{4326, 3857, {0, -2, 360, 2}, 1, 111320}, Case{4326, 3832, {-180, -2, 180, 2}, 1, 111320},
         Case{4326, 3857, {150, -2, 170, 2}, 1, 111320}}) {
     const auto from = CoordinateSystem::fromCode(each.from), to = CoordinateSystem::fromCode(each.to);
-    const double size = projectedCellSize(each.extent, each.cell, each.cell, *from, *to);
+    const double size = OnMap(each.extent, *from, *to).cellSize(each.cell, each.cell);
     EXPECT_NEAR(size / each.size, 1, 0.01) << each.from << " to " << each.to << " from " << each.extent.XMin;
   }
 }

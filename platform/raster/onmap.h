@@ -1,0 +1,37 @@
+// What of an extent, or of a grid of cells, lies on the map of another coordinate system, and how large cells are there.
+// Whoever brings rasters or their extents to another map asks this, and nothing else.
+//
+//   const OnMap there(extent, *from, *to);
+//   there.extent(); there.cellSize(30, 30); if (!there.isWhole()) …
+#pragma once
+
+#include <vector>
+
+#include "platform/geometry/coordinatesystem.h"
+
+namespace qiro::raster {
+
+class OnMap {
+ public:
+  OnMap(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to);
+
+  // Nothing is left out.
+  bool isWhole() const { return isWhole_; }
+  // It lies across the ends of the other map, which has it on both sides and is shown in its whole width.
+  bool isTorn() const;
+  // The box around what is shown. Longitudes go on where their map ends, so that it is no wider than it has to be.
+  // Throws where nothing has a place.
+  WKSEnvelope extent() const;
+  // Of square cells: the way between two opposite corners by the cells on the diagonal, where the other map is used.
+  double cellSize(double cellX, double cellY) const;
+
+ private:
+  bool showsSoundly(const WKSEnvelope& part) const;
+
+  const CoordinateSystem &from_, &to_;
+  std::vector<WKSEnvelope> parts_;
+  WKSEnvelope measured_;  // what the cells' size is taken from
+  bool isWhole_ = true;
+};
+
+}  // namespace qiro::raster
