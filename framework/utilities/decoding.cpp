@@ -412,11 +412,11 @@ HRESULT GPUtilities::GetFields(IGPValue* value, IFields** fields) {
 HRESULT GPUtilities::FindField(IGPValue* value, const wchar_t* name, IField** field) {
   if (!field) return E_POINTER;
   *field = nullptr;
-  ComPtr<IFields> fields;
-  std::int32_t index = -1;
-  RETURN_IF_FAILED(GetFields(value, fields.out()));
-  if (!fields || FAILED(fields->FindField(name, &index)) || index < 0) return S_OK;
-  return fields->get_Field(index, field);
+  ComPtr<IDETable> table;
+  RETURN_IF_FAILED(DecodeDETable(value, table.out()));
+  return answer([&] {
+    if (const auto found = table ? fieldMeant(*table, name) : nullptr) check(found.copyTo(field));
+  });
 }
 
 HRESULT GPUtilities::GetExtent(IGPValue* value, IEnvelope** extent) {

@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
@@ -289,6 +290,17 @@ HRESULT GPUtilities::ExpandChildren(IDataElement* element, IUnknown*) {
   }
   RETURN_IF_FAILED(element->putref_Children(children.get()));
   return element->put_ChildrenExpanded(VARIANT_TRUE);
+}
+
+ComPtr<IField> fieldMeant(IDETable& table, const String& name) {
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  check(table.get_Fields(fields.out()));
+  if (!fields) return field;
+  const String own = told(query<IDataElement>(&table), &IDataElement::get_Name);
+  const std::int32_t place = NamedFields(*fields, own).find(name);
+  if (place >= 0) check(fields->get_Field(place, field.out()));
+  return field;
 }
 
 }  // namespace qiro

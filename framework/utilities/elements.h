@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/geodatabase/dataelement.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
@@ -11,5 +12,7 @@ ComPtr<IDataElement> elementOfName(IName* name);
 ComPtr<IDataElement> elementOfData(IUnknown* data);
 // Fills an element with what an open dataset says; its path stays.
 HRESULT describeDataset(IUnknown* dataset, IDataElement* element);
+// The field that a name means to a tool, "NAME" for "lots.NAME" of a join; null for none.
+ComPtr<IField> fieldMeant(IDETable& table, const String& name);
 
 }  // namespace qiro

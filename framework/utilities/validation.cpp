@@ -25,6 +25,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -311,30 +312,36 @@ class ParameterTest {
   void testFields(IGPDomain* domain, IGPValue* value) {
     const auto names = query<IGPFieldNameList>(value);
     std::int32_t count = 0;
-    if (!names) return testField(domain, textOf(value), query<IGPField>(value).get());
+    if (!names) return void(testField(domain, textOf(value), query<IGPField>(value).get()));
     check(names->get_Count(&count));
     for (std::int32_t i = 0; i < count && !isError(&message_); ++i) {
       BString name;
       check(names->get_Name(i, name.out()));
-      testField(domain, name.c_str(), nullptr);
+      const ComPtr<IField> field = testField(domain, name.c_str(), nullptr);
+      const String whole = told(field, &IField::get_Name);
+      if (field && whole.CompareNoCase(name.c_str()) != 0) check(names->put_Name(i, whole));
     }
   }
-  void testField(IGPDomain* domain, const String& name, IGPField* own) {
+  // From here on the value has the whole name: tools look for that.
+  ComPtr<IField> testField(IGPDomain* domain, const String& name, IGPField* own) {
     ComPtr<IField> field;
     bool anyTable = false;
     for (const ValuePart& table : membersOf(fieldSource.get())) {
+      ComPtr<IDETable> described;
       ComPtr<IFields> fields;
-      std::int32_t index = -1;
-      if (field || FAILED(utilities_.GetFields(table.value.get(), fields.out())) || !fields) continue;
+      if (field || FAILED(utilities_.DecodeDETable(table.value.get(), described.out())) || !described ||
+          FAILED(described->get_Fields(fields.out())) || !fields)
+        continue;
       anyTable = true;
-      if (SUCCEEDED(fields->FindField(name, &index)) && index >= 0) fields->get_Field(index, field.out());
+      field = fieldMeant(*described, name);
     }
-    if (!anyTable) return;  // its own parameter is at fault
-    if (!field) return setError(&message_, kNoSuchField, name);
+    if (!anyTable) return field;  // its own parameter is at fault
+    if (!field) return setError(&message_, kNoSuchField, name), field;
     if (own) own->putref_Field(field.get());
     const auto whole = create<IGPField>(CLSID_GPField);
-    if (!whole || FAILED(whole->putref_Field(field.get()))) return;
+    if (!whole || FAILED(whole->putref_Field(field.get()))) return field;
     if (!fitsDomain(domain, query<IGPValue>(whole).get())) setError(&message_, kNotInDomain, name);
+    return field;
   }
 
   void refuseMember(IGPDomain* domain, IGPValue* value, const String& text) {

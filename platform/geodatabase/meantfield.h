@@ -1,7 +1,7 @@
-// The field that a text means which names it with more or less than its list does: "NAME", "lots.NAME",
-// "town.dbo.lots.NAME". Names may have points of their own: "Petal.Length" is not "Sepal.Length".
+// Which field a text means, and which the fields of rows that come from elsewhere.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/geodatabase/fields.h"
@@ -9,8 +9,33 @@
 
 namespace qiro {
 
-// The whole name counts first, then that which a joined field has in its own table, then the longest end that both have;
-// the first of equals. -1 for none.
+// What scripts and tools say of fields, as conditions and filters have it (store/namedfields.h): "Nr" is no "Haus.Nr".
+//
+//   const NamedFields fields(*list, L"lots");
+//   fields.find(L"lots.NAME")         // as "NAME"; the place in the list, or -1
+//   fields.list(L"ID;'Haus Nr'")      // what is no field is refused by its name
+class NamedFields {
+ public:
+  struct Ordered {
+    std::int32_t field = -1;
+    bool isDescending = false;
+  };
+
+  explicit NamedFields(IFields& fields, const String& table = {});  // which are read with the first question
+
+  std::int32_t find(const String& name) const;
+  std::vector<std::int32_t> list(const String& names) const;  // empty for "*", which are all
+  std::vector<Ordered> order(const String& order) const;      // "NAME D;ID"
+  String listOf(const std::vector<std::int32_t>& fields) const;  // as filters take it: "NAME,ID"
+
+ private:
+  struct Names;
+  std::shared_ptr<Names> names_;
+};
+
+// For names that were written down when the data lay elsewhere, as maps and packages have them: "town.dbo.lots.NAME" for
+// "NAME". The whole name counts first, then that which a joined field has in its own table, then the longest end that both
+// have; the first of equals. -1 for none.
 std::int32_t meantField(IFields& fields, const String& name);
 
 // A field of a source whose rows go into a table that is there already.

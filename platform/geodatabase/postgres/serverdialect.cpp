@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/servertable.h"
+#include "platform/geodatabase/store/namedfields.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -14,12 +15,6 @@ namespace {
 [[noreturn]] void refuseNumbers(const ServerSchema& schema) {
   throw Failure{E_INVALIDARG, L"The rows of '" + schema.info.name +
                                   L"' have no object ids on the server: a condition needs another field."};
-}
-
-std::wstring dotted(std::span<const std::wstring> name) {
-  std::wstring result;
-  for (const std::wstring& part : name) result += (result.empty() ? L"" : L".") + part;
-  return result;
 }
 
 // How the server writes the functions of conditions that it calls otherwise: %1 … are the arguments.
@@ -301,7 +296,11 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
     const std::string owner = use.alias.empty() ? schema->name.quoted() : identifier(use.alias);
     if (Found found = written(*schema, owner); !found.written.empty()) return found;
   }
-  if (Found found = written(searched_, around.empty() ? "" : kSearched); !found.written.empty()) return found;
+  // Outside of queries the typed condition has the names of fields alone: what still has a table's is another table's.
+  const bool isOfOther = around.empty() && !table.empty();
+  if (Found found = isOfOther ? Found{} : written(searched_, around.empty() ? "" : kSearched);
+      !found.written.empty())
+    return found;
   throw Failure{E_INVALIDARG,
                 L"The table '" + searched_.info.name + L"' has no field '" + dotted(name) + L"'."};
 }

@@ -5,9 +5,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/geometrydef.h"
-#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/schema/fieldobject.h"
-#include "platform/geodatabase/sqlsyntax.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
 
@@ -16,12 +15,6 @@ namespace {
 
 const ClassRegistration registration = registerClass<Fields>(CLSID_Fields, L"qiro.Fields");
 const XmlTypeRegistration xmlRegistration(L"Fields", CLSID_Fields);
-
-// The part of "owner.table.field" that names the field.
-std::wstring_view lastPart(std::wstring_view name) {
-  const std::size_t dot = name.rfind(L'.');
-  return dot == std::wstring_view::npos ? name : name.substr(dot + 1);
-}
 
 // Without a copy where the field is of our own kind: wide tables are searched for each of their fields.
 std::wstring_view nameIn(IField* field, std::wstring& copy) {
@@ -93,21 +86,9 @@ HRESULT Fields::FindFieldByAliasName(const wchar_t* alias, std::int32_t* index) 
   return S_OK;
 }
 
-HRESULT Fields::FindFieldWithSyntax(ISQLSyntax* syntax, const wchar_t* name, std::int32_t* index) {
-  RETURN_IF_FAILED(FindField(name, index));
-  if (*index >= 0 || !name) return S_OK;
-  BString database, owner, table, column;
-  const bool parsed = syntax && SUCCEEDED(syntax->ParseColumnName(name, database.out(), owner.out(),
-                                                                  table.out(), column.out()));
-  const std::wstring wanted(parsed ? column.view() : lastPart(name));
-  for (std::size_t i = 0; i < fields_.size(); ++i) {
-    const std::wstring whole = nameOf(fields_[i].get()), own = nameInOwnTable(fields_[i].get()).str();
-    if (equalNoCase(own.empty() ? lastPart(whole) : own, wanted)) {
-      *index = static_cast<std::int32_t>(i);
-      break;
-    }
-  }
-  return S_OK;
+HRESULT Fields::FindFieldWithSyntax(ISQLSyntax*, const wchar_t* name, std::int32_t* index) {
+  if (!index) return E_POINTER;
+  return answer([&] { *index = NamedFields(*this).find(name); });
 }
 
 HRESULT Fields::AddField(IField* field) {

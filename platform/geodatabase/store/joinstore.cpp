@@ -6,6 +6,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/keptstate.h"
+#include "platform/geodatabase/store/namedfields.h"
 #include "platform/geodatabase/store/partnerrows.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/geodatabase/store/sqltext.h"
@@ -52,19 +53,13 @@ FieldInfo joinedForm(FieldInfo field, const std::wstring& qualifier, bool isOfFi
   return field;
 }
 
-std::wstring joinedName(const std::vector<std::wstring>& parts) {
-  std::wstring name;
-  for (const std::wstring& part : parts) name += (name.empty() ? L"" : L".") + part;
-  return name;
-}
-
 // Writes conditions over the join again: for the first table with its own names, or for the join's with whole
 // ones.
 class Renaming final : public Dialect {
  public:
   Renaming(const JoinStore::Layout& layout, bool forFirst) : layout_(layout), forFirst_(forFirst) {}
   std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override {
-    const std::int32_t field = joinedField(layout_.info, joinedName(name));
+    const std::int32_t field = fieldMeant(layout_.info, dotted(name));
     if (field < 0 || !around.empty()) return Dialect::column(name, around);
     const TableInfo& table = forFirst_ ? *layout_.first : layout_.info;
     return identifier(table.fields[static_cast<std::size_t>(forFirst_ ? layout_.place(field) : field)].name);
@@ -79,7 +74,7 @@ bool isOfFirst(const Expression& expression, const JoinStore::Layout& layout) {
   bool alone = true;
   forEachPart(expression, [&](const Expression& part) {
     if (part.kind != Expression::Kind::column) return;
-    const std::int32_t field = joinedField(layout.info, joinedName(part.name));
+    const std::int32_t field = fieldMeant(layout.info, dotted(part.name));
     alone = alone && field >= 0 && layout.isOfFirst(field);
   });
   return alone;
@@ -129,7 +124,7 @@ struct Parts {
     const auto addColumns = [&](const Expression& expression) {
       forEachPart(expression, [&](const Expression& part) {
         const bool isField = part.kind == Expression::Kind::column;
-        const std::int32_t field = isField ? joinedField(layout.info, joinedName(part.name)) : -1;
+        const std::int32_t field = isField ? fieldMeant(layout.info, dotted(part.name)) : -1;
         if (field >= 0) wanted.push_back(field);
       });
     };
@@ -261,23 +256,8 @@ class JoinReader final : public RowReader {
   bool isSorted_ = false;
 };
 
-// "other.k" for "other.csv.k": only the names of such tables have their ending.
-bool isOfTextFile(std::wstring_view field, std::wstring_view name) {
-  const std::size_t dot = std::min(field.rfind(L'.'), field.size());
-  const DataFormat& format = formatOf(field.substr(0, dot));
-  if (format.kind != DataFormatKind::textTable) return false;
-  const std::size_t table = dot - format.ending.size();
-  return equalNoCase(std::wstring(field.substr(0, table)).append(field.substr(dot)), name);
-}
-
-// "NAME" and "lots.NAME" for "dbo.lots.NAME", but never "Nr" for "lots.Haus.Nr".
-bool isEndOf(std::wstring_view name, const FieldInfo& field) {
-  return !field.ownName.empty() && name.size() >= field.ownName.size() &&
-         String(field.name).EndsWithNoCase(L"." + std::wstring(name));
-}
-
 std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
-  const std::int32_t field = joinedField(table, name);
+  const std::int32_t field = fieldMeant(table, name);
   if (field >= 0) return field;
   throw Failure{E_INVALIDARG,
                 L"The table '" + table.name + L"' has no field '" + name + L"' to join it by any more."};
@@ -285,15 +265,8 @@ std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
 
 }  // namespace
 
-std::int32_t joinedField(const TableInfo& joined, std::wstring_view name) {
-  const std::int32_t whole = joined.find(name);
-  if (whole >= 0) return whole;
-  const auto found =
-      std::ranges::find_if(joined.fields, [&](const FieldInfo& field) { return isEndOf(name, field); });
-  if (found != joined.fields.end()) return static_cast<std::int32_t>(found - joined.fields.begin());
-  for (std::size_t i = 0; i < joined.fields.size(); ++i)
-    if (isOfTextFile(joined.fields[i].name, name)) return static_cast<std::int32_t>(i);
-  return fieldMeant(joined, name);
+std::wstring joinedName(const std::wstring& first, const std::wstring& second) {
+  return withoutExtension(first) + L"_" + withoutExtension(second);
 }
 
 std::int32_t JoinStore::Layout::place(std::int32_t field) const {
@@ -315,7 +288,7 @@ std::shared_ptr<const JoinStore::Layout> JoinStore::layout() {
   made->first = first, made->second = second;
   made->firstKey = keyIn(*first, first_.key), made->secondKey = keyIn(*second, second_.key);
   TableInfo& info = made->info;
-  info.name = withoutExtension(first->name) + L"_" + withoutExtension(second->name);
+  info.name = joinedName(first->name, second->name);
   info.shapeReference = first->shapeReference;
   info.featureType = first->featureType;
   const auto add = [&](const TableInfo& table, bool isJoined, bool isFirst) {

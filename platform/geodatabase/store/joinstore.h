@@ -60,7 +60,7 @@ class JoinStore final : public TableStore {
   std::shared_ptr<const Layout> layout_;
 };
 
-// The field that a name means: its whole name, or the last part of it.
-std::int32_t joinedField(const TableInfo& joined, std::wstring_view name);
+// What a join is called.
+std::wstring joinedName(const std::wstring& first, const std::wstring& second);
 
 }  // namespace qiro::store

@@ -11,9 +11,9 @@
 #include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/conditionwords.h"
+#include "platform/geodatabase/store/namedfields.h"
 #include "platform/geodatabase/store/usersclock.h"
 #include "platform/os/utf8.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {
@@ -174,19 +174,14 @@ class Typing {
 
   void nameField(Expression& column) const {
     const TableInfo* const table = tableOf(column);
-    const std::int32_t at = table ? fieldMeant(*table, column.name.back()) : -1;
+    // In a query its own names of tables stand before the fields.
+    const bool isWhole = around_.empty();
+    const std::int32_t at = table ? fieldMeant(*table, isWhole ? dotted(column.name) : column.name.back()) : -1;
     if (at < 0) return;
     const FieldInfo& field = table->fields[static_cast<std::size_t>(at)];
     column.valueType = valueTypeOf(field);
+    if (isWhole) column.name.resize(1);
     column.name.back() = field.name;
-    if (around_.empty() && isCalled(table_.name, column.name)) column.name = {column.name.back()};
-  }
-  // "roads.NAME" for a file "roads.shp".
-  static bool isCalled(std::wstring_view table, const std::vector<std::wstring>& column) {
-    std::wstring owner;
-    for (std::size_t i = 0; i + 1 < column.size(); ++i) owner += (i > 0 ? L"." : L"") + column[i];
-    return equalNoCase(owner, table) ||
-           equalNoCase(owner, table.substr(0, table.size() - formatOf(table).ending.size()));
   }
 
   // Comparisons
@@ -569,13 +564,6 @@ std::wstring guidIn(std::wstring_view text) {
     guid += letter;
   }
   return guid.size() == 1 ? std::wstring() : guid + L"}";
-}
-
-std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column) {
-  constexpr std::wstring_view ids[] = {L"oid", L"rowid", L"_rowid_"};
-  const std::int32_t field = table.find(column);
-  const bool isId = std::ranges::any_of(ids, [&](std::wstring_view id) { return equalNoCase(id, column); });
-  return field < 0 && isId ? table.oid : field;
 }
 
 ValueType valueTypeOf(const FieldInfo& field) {

@@ -45,7 +45,7 @@ class JoinedTableName final
     const auto a = query<IDatasetName>(first_), b = query<IDatasetName>(second());
     if (a) a->get_Name(first.out());
     if (b) b->get_Name(other.out());
-    return answerText((String(first) + L"_" + String(other)).view(), name);
+    return answerText(store::joinedName(first.c_str(), other.c_str()), name);
   }
   HRESULT put_Name(const wchar_t*) override { return refuse(); }
   HRESULT get_Type(qiroDatasetType* type) override { return ask(&IDatasetName::get_Type, type); }

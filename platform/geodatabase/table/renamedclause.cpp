@@ -5,6 +5,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/condition.h"
+#include "platform/geodatabase/store/namedfields.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 
@@ -13,11 +14,7 @@ namespace {
 
 using Parts = std::vector<std::wstring>;
 
-std::wstring dotted(const Parts& name) {
-  std::wstring whole;
-  for (const std::wstring& part : name) whole += (whole.empty() ? L"" : L".") + part;
-  return whole;
-}
+using store::dotted;
 
 // "dbo.lots" and "lots" name the same table, and an alias hides both.
 bool isCalled(const store::TableUse& table, const Parts& name) {

@@ -4,39 +4,10 @@
 
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/replaceddata.h"
-#include "platform/geodatabase/store/joinstore.h"
+#include "platform/geodatabase/store/namedfields.h"
 #include "platform/geodatabase/table/tableobject.h"
 
 namespace qiro {
-namespace {
-
-// The positions of the fields in "a, b"; nothing for "*".
-std::vector<std::int32_t> fieldsNamed(const store::TableInfo& info, std::wstring_view names) {
-  std::vector<std::int32_t> result;
-  while (!names.empty()) {
-    const std::size_t comma = names.find(L',');
-    std::wstring_view name = names.substr(0, comma);
-    names = comma == std::wstring_view::npos ? std::wstring_view() : names.substr(comma + 1);
-    while (!name.empty() && name.front() <= L' ') name.remove_prefix(1);
-    while (!name.empty() && name.back() <= L' ') name.remove_suffix(1);
-    if (name == L"*") return {};
-    if (name.empty()) continue;
-    std::int32_t field = info.find(name);
-    if (field < 0 && name.rfind(L'.') != std::wstring_view::npos) {
-      field = info.find(name.substr(name.rfind(L'.') + 1));
-    }
-    if (field < 0) field = store::joinedField(info, name);
-    if (field < 0) {
-      throw Failure{E_INVALIDARG,
-                    L"The table '" + info.name + L"' has no field '" + std::wstring(name) + L"'."};
-    }
-    if (std::ranges::find(result, field) == result.end()) result.push_back(field);
-  }
-  return result;
-}
-
-}  // namespace
-
 Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids)
     : layout(std::make_shared<RowLayout>(std::move(info))) {
   const store::TableInfo& table = *layout->info;
@@ -48,7 +19,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
   check(filter->get_SubFields(names.out()));
   check(filter->get_WhereClause(where.out()));
   check(filter->get_PostfixClause(order.out()));
-  query.fields = fieldsNamed(table, names.view());
+  query.fields = store::fieldsIn(table, names.view());
   query.where = where.view();
   query.order = order.view();
 

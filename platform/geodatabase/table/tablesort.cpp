@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/valueorder.h"
@@ -58,18 +59,7 @@ class TableSort final : public Object<ITableSort> {
     return S_OK;
   }
   HRESULT put_Fields(const wchar_t* names) override {
-    return answer([&] {
-      order_.clear();
-      std::wstring name;
-      for (const wchar_t c : std::wstring(names ? names : L"") + L",") {
-        if (c != L',') {
-          if (c > L' ' || !name.empty()) name += c;
-          continue;
-        }
-        while (!name.empty() && name.back() <= L' ') name.pop_back();
-        if (!name.empty()) order_.push_back(String(std::exchange(name, {})));
-      }
-    });
+    return answer([&] { order_ = names; });
   }
   HRESULT put_Ascending(const wchar_t* field, VARIANT_BOOL ascending) override {
     return answer([&] { fields_[String(field)].ascending = ascending; });
@@ -99,12 +89,16 @@ class TableSort final : public Object<ITableSort> {
   };
 
   std::vector<SortField> sortFields(ICursor& rows) {
+    ComPtr<IFields> shown;
+    check(rows.get_Fields(shown.out()));
+    const NamedFields named(*shown);
+    std::map<std::int32_t, SortField> known;
+    for (const auto& [name, field] : fields_)
+      for (const std::int32_t index : named.list(name)) known.emplace(index, field);
     std::vector<SortField> result;
-    for (const String& name : order_) {
-      SortField field = fields_[name];
-      check(rows.FindField(name, &field.index));
-      if (field.index < 0) throw Failure{E_INVALIDARG, L"The rows have no field '" + name.str() + L"'."};
-      result.push_back(field);
+    for (const std::int32_t index : named.list(order_)) {
+      SortField& field = result.emplace_back(known[index]);
+      field.index = index;
     }
     return result;
   }
@@ -165,7 +159,7 @@ class TableSort final : public Object<ITableSort> {
   ComPtr<ITable> table_;
   ComPtr<ICursor> cursor_;
   ComPtr<IQueryFilter> filter_;
-  std::vector<String> order_;
+  String order_;
   std::map<String, SortField, LessNoCase> fields_;
   ComPtr<ICursor> sorted_;
 };

@@ -10,12 +10,33 @@
 namespace qiro {
 namespace {
 
+// What says which rows are meant is understood or refused: without it all rows would come.
+[[noreturn]] void refuse(const wchar_t* argument, const wchar_t* instead) {
+  throw Failure{E_INVALIDARG,
+                std::wstring(L"This value is no ") + argument + L" for a cursor. Use " + instead + L"."};
+}
+
+bool isNothing(const VARIANT* given) {
+  const bool isObject = given && (given->vt == VT_UNKNOWN || given->vt == VT_DISPATCH);
+  return !given || given->vt == VT_EMPTY || given->vt == VT_NULL || given->vt == VT_ERROR ||
+         (isObject && !given->punkVal);
+}
+
+String textOf(VARIANT* given, const wchar_t* argument, const wchar_t* instead) {
+  String text;
+  if (!isNothing(given) && !scripting::takeText(given, text)) refuse(argument, instead);
+  return text;
+}
+
 // An envelope, or its text as descriptions tell it: "8 45 12 50". Null for none.
-ComPtr<IEnvelope> areaOf(const VARIANT& given) {
-  if (given.vt == VT_UNKNOWN || given.vt == VT_DISPATCH) return query<IEnvelope>(given.punkVal);
-  const String text = Variant(given).text();
+ComPtr<IEnvelope> areaOf(VARIANT* given) {
+  constexpr const wchar_t* kInstead = L"a text like 8 45 12 50, as the Extent of a shape is";
+  const bool isObject = !isNothing(given) && (given->vt == VT_UNKNOWN || given->vt == VT_DISPATCH);
+  if (auto box = isObject ? query<IEnvelope>(given->punkVal) : nullptr) return box;
+  const String text = textOf(given, L"area", kInstead);
   ComPtr<IGPValue> value;
   ComPtr<IEnvelope> area;
+  if (isObject && text.IsEmpty()) refuse(L"area", kInstead);
   if (text.IsEmpty() || text == L"#") return nullptr;
   if (const auto type = dataTypeByName(L"GPEnvelope")) type->CreateValue(text, value.out());
   if (const auto box = query<IGPEnvelope>(value)) box->get_Envelope(area.out());
@@ -29,12 +50,23 @@ HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* refer
                                    VARIANT* sort, VARIANT* area, CursorQuery& query) {
   Variant2GPValue(data, nullptr, query.value.out());
   if (!query.value) return noSuchData(data);
+  if (!isNothing(reference) && (reference->vt & VT_ARRAY))
+    return answer([] { refuse(L"coordinate system", L"a text like EPSG:25833"); });
   RETURN_IF_FAILED(GetSpRef(reference, query.reference.out()));
-  if (area) RETURN_IF_FAILED(answer([&] { query.area = areaOf(*area); }));
-  scripting::takeText(where, query.where);
-  RETURN_IF_FAILED(GetValueTable(fields, query.fields));
-  query.fields.Replace(L";", L",");
-  return GetValueTable(sort, query.sort);
+  const auto listOf = [&](VARIANT* given, const wchar_t* argument, const wchar_t* instead) {
+    String text;
+    if (isNothing(given)) return text;
+    if (given->vt != VT_DISPATCH) return textOf(given, argument, instead);
+    if (FAILED(GetValueTable(given, text))) refuse(argument, instead);
+    return text;
+  };
+  return answer([&] {
+    query.area = areaOf(area);
+    query.where = textOf(where, L"condition", L"a text like NAME = 'Aral'");
+    query.fields = listOf(fields, L"list of fields", L"their names, like ID;NAME");
+    if (query.fields.view().find_first_of(L"'\"") == std::wstring_view::npos) query.fields.Replace(L";", L",");
+    query.sort = listOf(sort, L"order", L"names of fields, like NAME D;ID");
+  });
 }
 
 HRESULT GpScriptBase::SearchCursor(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields,

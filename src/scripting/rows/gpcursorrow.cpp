@@ -2,7 +2,6 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fieldvalue.h"
-#include "platform/geodatabase/joinedtable.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/messages.h"
 #include "platform/objects/typelibrary.h"
@@ -43,10 +42,9 @@ std::wstring inSmallLetters(const String& name) {
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
 
 CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> shown)
-    : rows(cursor), kind(cursor->kind()), fields(std::move(shown)) {
+    : rows(cursor), kind(cursor->kind()), fields(std::move(shown)), named(*fields) {
   std::int32_t count = 0;
   fields->get_FieldCount(&count);
-  std::vector<String> ownNames(static_cast<std::size_t>(count));
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     BString name;
@@ -55,7 +53,6 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     VARIANT_BOOL nullable = VARIANT_FALSE;
     field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
     added.name = name.c_str();
-    ownNames[static_cast<std::size_t>(i)] = nameInOwnTable(field.get());
     added.nullable = nullable != VARIANT_FALSE;
     added.isLargeNumber = holdsLargeNumbers(field.get());
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
@@ -65,26 +62,18 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     for (std::size_t i = 0; i < columns.size(); ++i)
       places.try_emplace(key(columns[i].name), static_cast<std::int32_t>(i));
   }
-  // Those of joined tables are called "towns.NAME", on servers with the owner before that. What is left out in
-  // front leads to the first of that name: to one that its own table calls so, before others that end so.
-  for (std::size_t i = 0; i < columns.size(); ++i)
-    if (!ownNames[i].IsEmpty()) places.try_emplace(inSmallLetters(ownNames[i]), static_cast<std::int32_t>(i));
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    String name = columns[i].name;
-    for (std::int32_t dot = name.Find(L'.'); dot >= 0; dot = name.Find(L'.')) {
-      name = name.Mid(dot + 1);
-      if (name.GetLength() < ownNames[i].GetLength()) break;  // "Nr" is not "Haus.Nr"
-      places.try_emplace(inSmallLetters(name), static_cast<std::int32_t>(i));
-    }
-  }
   // Scripts write "row.Shape" whatever its field is called.
   if (geometryColumn >= 0) places.try_emplace(L"shape", geometryColumn);
 }
 
 std::int32_t CursorTraits::find(std::wstring_view field) const {
+  const std::lock_guard lock(mutex);
   auto found = places.find(std::wstring(field));
   if (found == places.end()) found = places.find(inSmallLetters(String(field)));
-  return found == places.end() ? -1 : found->second;
+  if (found != places.end()) return found->second;
+  const std::int32_t meant = named.find(String(field));
+  if (meant >= 0) places.emplace(field, meant);
+  return meant;
 }
 
 // --- Fields as properties ---------------------------------------------------------------------------

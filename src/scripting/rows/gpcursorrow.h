@@ -5,12 +5,14 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/table.h"
 #include "qiro/scripting/gpdescribegeometry.h"
 #include "qiro/scripting/gpscriptbase.h"
@@ -32,9 +34,11 @@ struct CursorTraits {
   std::weak_ptr<ScriptRows> rows;  // while the cursor is open
   RowsKind kind;
   ComPtr<IFields> fields;  // under the names that scripts see
+  NamedFields named;
   std::vector<Column> columns;
   std::int32_t geometryColumn = -1;                       // the first one
-  std::unordered_map<std::wstring, std::int32_t> places;  // by name, and by it in small letters
+  mutable std::mutex mutex;
+  mutable std::unordered_map<std::wstring, std::int32_t> places;  // by name, by it in small letters, and as it was called
 };
 
 class GpCursorRow final : public DispatchObject<IGpCursorRow2> {

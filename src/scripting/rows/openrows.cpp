@@ -11,6 +11,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/chosentransformations.h"
@@ -120,70 +121,19 @@ HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnviro
   return table->get_Fields(kind.fields.out());
 }
 
-// Orders and lists of fields may leave out the table of a joined field, as conditions do.
-String wholeName(IFields& fields, const String& name) {
-  std::int32_t index = -1;
-  check(fields.FindField(name, &index));
-  if (index >= 0) return name;
-  for (const ComPtr<IField>& field : elementsOf(&fields))
-    if (nameInOwnTable(field.get()).CompareNoCase(name) == 0) return told(field, &IField::get_Name);
-  return name;
-}
-
-String wholeNames(IFields& fields, const String& list) {
-  String names;
-  for (String name : DelimitedList(list.view(), L',')) {
-    name.Trim();
-    if (!name.IsEmpty()) addName(names, wholeName(fields, name));
-  }
-  return names;
-}
-
-struct SortItem {
-  String field;
-  String direction;
-};
-
-// "NAME D", "Main street" and "'Main street' D".
-SortItem sortItem(String text) {
-  text.Trim();
-  const wchar_t quote = text.IsEmpty() ? L' ' : text.GetAt(0);
-  const int end = quote == L'\'' || quote == L'"' ? text.Mid(1).Find(quote) : -1;
-  if (end >= 0) {
-    String direction = text.Mid(end + 2);
-    direction.Trim();
-    return {text.Mid(1).Left(end), direction.IsEmpty() ? String(L"A") : direction};
-  }
-  const int blank = text.ReverseFind(L' ');
-  String direction = blank < 0 ? L"" : text.Mid(blank + 1);
-  direction.MakeUpper();
-  const bool isDirection =
-      direction == L"A" || direction == L"D" || direction.StartsWith(L"ASC") || direction.StartsWith(L"DESC");
-  return isDirection ? SortItem{text.Left(blank), direction} : SortItem{text, L"A"};
-}
-
-std::vector<SortItem> sortItems(const String& order) {
-  std::vector<SortItem> items;
-  for (const String& item : DelimitedList(order.view(), L';')) items.push_back(sortItem(item));
-  return items;
-}
-
 // Which fields a filter has read; none for all of them.
-std::vector<bool> fieldsRead(ITable& table, IFields& fields, IQueryFilter* filter) {
-  BString names;
-  std::int32_t count = 0, index = -1;
-  if (filter) filter->get_SubFields(names.out());
-  if (names.IsEmpty() || names == L"*" || FAILED(fields.get_FieldCount(&count))) return {};
-  std::vector<bool> read(static_cast<std::size_t>(count));
-  for (String name : DelimitedList(names.view(), L',')) {
-    name.Trim();
-    if (FAILED(table.FindField(wholeName(fields, name), &index)) || index < 0 || index >= count) return {};
-    read[static_cast<std::size_t>(index)] = true;
+std::vector<bool> fieldsRead(const NamedFields& named, IFields& fields, IQueryFilter* filter) {
+  const String names = told(filter, &IQueryFilter::get_SubFields);
+  std::vector<bool> read;
+  if (names.IsEmpty() || names == L"*") return read;
+  for (const std::int32_t field : named.list(names)) {
+    read.resize(static_cast<std::size_t>(told(&fields, &IFields::get_FieldCount)));
+    read[static_cast<std::size_t>(field)] = true;
   }
   return read;
 }
 
-HRESULT limit(const CursorQuery& query, bool update, ITable* table,
+HRESULT limit(const CursorQuery& query, bool update, ITable* table, const NamedFields& named,
               const ComPtr<ISpatialReference>& reference, const ComPtr<IFeatureClass>& features,
               ComPtr<IQueryFilter>& filter) {
   if (!query.where.IsEmpty()) {
@@ -198,15 +148,16 @@ HRESULT limit(const CursorQuery& query, bool update, ITable* table,
                                               qiro::query<IGeometry>(query.area).get(), inArea.out()));
     filter = inArea;
   }
-  if (!query.fields.IsEmpty()) {
-    String names = update ? fieldsToUpdate(table, features, query.fields) : idFieldOf(table);
-    if (!update) {
-      addName(names, query.fields);
+  if (!query.fields.IsEmpty()) RETURN_IF_FAILED(answer([&] {
+      const std::vector<std::int32_t> asked = named.list(query.fields);
+      if (asked.empty()) return;  // for all
+      String names = update ? fieldsToUpdate(table, features, named.listOf(asked)) : idFieldOf(table);
+      if (!update) addName(names, named.listOf(asked));
       // Rows can only be sorted by what is read.
-      for (const SortItem& item : sortItems(query.sort)) addName(names, item.field);
-    }
-    needFilter(filter)->put_SubFields(names);
-  }
+      for (const NamedFields::Ordered& each : named.order(update ? L"" : query.sort))
+        addName(names, named.listOf({each.field}));
+      check(needFilter(filter)->put_SubFields(names));
+    }));
   if (features && reference)
     needFilter(filter)->putref_OutputSpatialReference(shapeFieldOf(features), reference.get());
   return S_OK;
@@ -216,15 +167,6 @@ HRESULT tellCode(IGPUtilities* utilities, Message code, HRESULT hr) {
   const auto service = query<IGPErrorService>(utilities);
   if (service) service->ReportByCode(qiroGPMessageTypeError, code);
   return hr;
-}
-
-// "i, k DESC" would turn neither field round.
-HRESULT refuseCommas(const SortItem& item) {
-  String meant = item.field;
-  meant.Replace(L",", L";");
-  return reportError(E_INVALIDARG, L"The order '" + item.field.str() + L" " + item.direction.str() +
-                                       L"' has a comma: fields are separated by semicolons, as in '" +
-                                       meant.str() + L" D'.");
 }
 
 using OpenCursor = std::function<HRESULT(ICursor** cursor)>;
@@ -261,7 +203,7 @@ class ChosenLater final : public Object<ICursor> {
 };
 
 // `openAgain`: null where nobody else changes these rows.
-HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilities, OpenCursor openAgain,
+HRESULT sortRows(const String& order, const NamedFields& named, IQueryFilter* filter, IGPUtilities* utilities, OpenCursor openAgain,
                  OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
   if (!sorter) return E_FAIL;
@@ -269,28 +211,16 @@ HRESULT sortRows(const String& order, IQueryFilter* filter, IGPUtilities* utilit
   if (FAILED(hr)) return tellCode(utilities, kNoTableToSort, hr);
   if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
 
-  std::vector<SortItem> items = sortItems(order);
-  ComPtr<IFields> fields;
-  String names;
-  RETURN_IF_FAILED(rows.cursor->get_Fields(fields.out()));
-  for (SortItem& item : items) {
-    if (item.field.Find(L',') >= 0 && item.direction.StartsWith(L"D")) return refuseCommas(item);
-    item.field = wholeNames(*fields, item.field);
-    addName(names, item.field);
-  }
-  RETURN_IF_FAILED(sorter->put_Fields(names));
-  for (const SortItem& item : items) {
-    if (item.direction.StartsWithNoCase(L"A")) sorter->put_Ascending(item.field, VARIANT_TRUE);
-    if (item.direction.StartsWithNoCase(L"D")) sorter->put_Ascending(item.field, VARIANT_FALSE);
-    sorter->put_CaseSensitive(item.field, VARIANT_TRUE);
-    std::int32_t index = -1;
-    for (String field : DelimitedList(item.field.view(), L',')) {
-      field.Trim();
-      if (!field.IsEmpty()) RETURN_IF_FAILED(rows.cursor->FindField(field, &index));
-      if (!field.IsEmpty() && index < 0)
-        return reportError(E_INVALIDARG, L"The rows have no field '" + field.str() + L"'.");
+  RETURN_IF_FAILED(answer([&] {
+    std::vector<std::int32_t> fields;
+    for (const NamedFields::Ordered& each : named.order(order)) {
+      const String name = named.listOf({each.field});
+      fields.push_back(each.field);
+      check(sorter->put_Ascending(name, each.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
+      check(sorter->put_CaseSensitive(name, VARIANT_TRUE));
     }
-  }
+    check(sorter->put_Fields(named.listOf(fields)));
+  }));
   const auto sort = [sorter, openAgain = std::move(openAgain)](ComPtr<ICursor>& chosen) {
     if (openAgain) RETURN_IF_FAILED(openAgain(chosen.out()));
     RETURN_IF_FAILED(sorter->putref_Cursor(chosen.get()));
@@ -338,7 +268,8 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
     return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
   }
 
-  RETURN_IF_FAILED(limit(query, update, rows.table.get(), kind.reference, features, filter));
+  const NamedFields named(*kind.fields, told(qiro::query<IDataset>(rows.table), &IDataset::get_Name));
+  RETURN_IF_FAILED(limit(query, update, rows.table.get(), named, kind.reference, features, filter));
   // The rows that a join shows are no selection of somebody's: they are written as those of a plain table.
   const bool selected = HasSelection(rows.table.get(), joined ? nullptr : filter.get());
   constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
@@ -358,19 +289,19 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
     return openToStore(*table, *chosen, selected, cursor);
   };
   RETURN_IF_FAILED(update ? openToUpdate(filter, rows.cursor.out()) : search(rows.cursor.out()));
-  rows.asked = fieldsRead(*rows.table, *kind.fields, filter.get());
+  RETURN_IF_FAILED(answer([&] { rows.asked = fieldsRead(named, *kind.fields, filter.get()); }));
   OpenCursor chooseAgain;
   if (update && joined)
-    chooseAgain = [openToUpdate, asked = query, joined = *joined, table = rows.table, features,
+    chooseAgain = [openToUpdate, asked = query, joined = *joined, table = rows.table, named, features,
                    reference = kind.reference](ICursor** cursor) {
       ComPtr<IQueryFilter> shown;
       RETURN_IF_FAILED(joined.choose(shown));
-      RETURN_IF_FAILED(limit(asked, true, table.get(), reference, features, shown));
+      RETURN_IF_FAILED(limit(asked, true, table.get(), named, reference, features, shown));
       return openToUpdate(shown, cursor);
     };
   if (!query.sort.IsEmpty())
-    return update ? sortRows(query.sort, conditionOf(filter).get(), utilities, chooseAgain, rows)
-                  : sortRows(query.sort, filter.get(), utilities, search, rows);
+    return update ? sortRows(query.sort, named, conditionOf(filter).get(), utilities, chooseAgain, rows)
+                  : sortRows(query.sort, named, filter.get(), utilities, search, rows);
   if (chooseAgain)
     rows.cursor = ComPtr<ICursor>(make<ChosenLater>(
         rows.cursor, [chooseAgain](ComPtr<ICursor>& chosen) { return chooseAgain(chosen.out()); }));

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
@@ -165,10 +166,12 @@ HRESULT GPFunctionBase::AddAdditionalDEFields(IDETable* input, IGPFieldInfo* fie
   if (const auto element = query<IDataElement>(input))
     element->get_Name(name.out()), element->get_CatalogPath(path.out());
   input->get_Fields(fields.out());
-  // In a database the owner stands before a dot, in a folder the extension behind it.
-  const bool inDatabase = !GPCatalogPath(path.c_str()).GetDatabase().IsEmpty();
-  const String own = inDatabase ? String(name.view().substr(name.view().rfind(L'.') + 1))
-                                : GPCatalogPath(name.c_str()).GetBaseName();
+  // On a server the owner stands before a dot, in a folder the ending behind it; elsewhere a dot belongs to the name.
+  const String database = GPCatalogPath(path.c_str()).GetDatabase();
+  const bool isOnServer = formatOf(database.view()).kind == DataFormatKind::connection;
+  const String own = isOnServer           ? String(name.view().substr(name.view().rfind(L'.') + 1))
+                     : database.IsEmpty() ? GPCatalogPath(name.c_str()).GetBaseName()
+                                          : String(name.c_str());
   const String carrier = String::formatted(L"FID_%s", own);
   return AddAdditionalDEFields2(fields.get(), fieldInfo, shapeField, carrier, output, inputIndex, mode,
                                 listedCount, listed, kind);
