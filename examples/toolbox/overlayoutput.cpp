@@ -115,6 +115,10 @@ HRESULT OverlayOutput::writePieces() {
   return S_OK;
 }
 
+HRESULT refuseDeleted() {
+  return reportError(E_FAIL, L"Features of an input were deleted while the tool was running. Run it again.");
+}
+
 HRESULT OverlayOutput::readRows(std::size_t input, Rows& rows) const {
   std::vector<std::int32_t> ids;
   for (const Piece& piece : pieces_) {
@@ -135,7 +139,7 @@ HRESULT OverlayOutput::readRows(std::size_t input, Rows& rows) const {
   }
   RETURN_IF_FAILED(next);
   if (rows.size() == ids.size()) return S_OK;
-  return reportError(E_FAIL, L"Features of an input were deleted while the tool was running. Run it again.");
+  return refuseDeleted();
 }
 
 HRESULT OverlayOutput::putShape(Shape&& shape) {

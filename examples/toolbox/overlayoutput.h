@@ -21,6 +21,8 @@ namespace sample {
 
 struct OverlayTask;
 
+HRESULT refuseDeleted();  // features, by others
+
 class OverlayOutput {
  public:
   // The task and the reference have to outlive it.

@@ -162,7 +162,8 @@ HRESULT OverlayRun::writeCovered() {
   RETURN_IF_FAILED(query<IFilterFIDSet>(points.filter)->get_FIDSet(shown.out()));
   SortedIds ids = idsOf(idSetOf(task_.covered).get());
   if (shown) ids = SortedIds::combine(ids, idsOf(shown.get()), qiroSetIntersection);
-  RETURN_IF_FAILED(query<IFilterFIDSet>(points.filter)->putref_FIDSet(make<FIDSet>(std::move(ids)).get()));
+  const auto wanted = make<FIDSet>(std::move(ids));
+  RETURN_IF_FAILED(query<IFilterFIDSet>(points.filter)->putref_FIDSet(wanted.get()));
   points.haveIdsRoom = false;  // the rows are read once, and written soon
 
   std::int32_t id = 0;
@@ -175,7 +176,14 @@ HRESULT OverlayRun::writeCovered() {
     const TE_Feature* const from = &point;
     if (!point.shape.isEmpty()) RETURN_IF_FAILED(Write(te_covered, Shape(point.shape), &from, 1));
   }
-  return FAILED(next) ? next : S_OK;
+  RETURN_IF_FAILED(next);
+  // Ids do not come again: those that are there now were there before.
+  const auto all = create<IQueryFilter>(CLSID_QueryFilter);
+  std::int32_t count = 0, left = 0;
+  RETURN_IF_FAILED(query<IFilterFIDSet>(all)->putref_FIDSet(wanted.get()));
+  RETURN_IF_FAILED(wanted->Count(&count));
+  RETURN_IF_FAILED(points.featureClass->FeatureCount(all.get(), &left));
+  return left == count ? S_OK : refuseDeleted();
 }
 
 HRESULT OverlayRun::Find(std::int32_t input, const TE_Mbr& box) {

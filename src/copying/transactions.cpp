@@ -1,5 +1,7 @@
 #include "qiro/copying/transactions.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <memory>
 #include <mutex>
@@ -37,16 +39,18 @@ class OpenTransactions {
  public:
   // Whether others have begun it.
   static bool join(const std::shared_ptr<WritingCursor>& cursor) {
+    static const int forks = ::pthread_atfork(keepBeforeFork, nullptr, leaveToParent);
+    static_cast<void>(forks);
     const std::lock_guard lock(mutex);
     const bool isBegun = holdsOneWith(*cursor);
-    all.push_back(cursor);
+    all->push_back(cursor);
     cursor->isOpen = true;
     return isBegun;
   }
   // Whether nobody else is in it.
   static bool leave(const std::shared_ptr<WritingCursor>& cursor) {
     const std::lock_guard lock(mutex);
-    std::erase(all, cursor);
+    std::erase(*all, cursor);
     cursor->isOpen = false;
     return !holdsOneWith(*cursor);
   }
@@ -54,22 +58,33 @@ class OpenTransactions {
   template <class Condition>
   static WritingCursors take(Condition isMeant) {
     const std::lock_guard lock(mutex);
-    const auto meant = std::ranges::find_if(all, isMeant);
-    if (meant == all.end()) return {};
+    const auto meant = std::ranges::find_if(*all, isMeant);
+    if (meant == all->end()) return {};
     WritingCursors together;
-    std::ranges::copy_if(all, std::back_inserter(together),
+    std::ranges::copy_if(*all, std::back_inserter(together),
                          [&](const auto& cursor) { return cursor->isWith(**meant); });
-    for (const auto& cursor : together) std::erase(all, cursor), cursor->isOpen = false;
+    for (const auto& cursor : together) std::erase(*all, cursor), cursor->isOpen = false;
     return together;
   }
 
  private:
   static bool holdsOneWith(const WritingCursor& cursor) {
-    return std::ranges::any_of(all, [&](const auto& other) { return other->isWith(cursor); });
+    return std::ranges::any_of(*all, [&](const auto& other) { return other->isWith(cursor); });
+  }
+
+  // A child works beside its parent as a tool does: it sees what cursors have written, and need not wait for them.
+  static void keepBeforeFork() {
+    const KeptError quiet;  // each cursor tells what it has lost
+    keepRowsOfCursors();
+  }
+  // Those of other threads stay their parent's.
+  static void leaveToParent() {
+    new (&mutex) std::mutex;
+    all = new WritingCursors;
   }
 
   static inline std::mutex mutex;
-  static inline WritingCursors& all = *new WritingCursors;  // scripts may end with the process
+  static inline WritingCursors* all = new WritingCursors;  // stays: scripts may end with the process
 };
 
 // Each cursor tells at its end what it has lost. A row that is refused does not take the others with it.

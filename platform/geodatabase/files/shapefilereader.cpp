@@ -15,7 +15,8 @@ ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapef
       parts_(std::move(parts)),
       attributes_(*parts_.attributes),
       candidates_(query.ids),
-      isStable_(query.stable) {
+      isStable_(query.stable),
+      areListed_(query.ids) {
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
   if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
   if (candidates_ && !query.inOrderOfIds) std::ranges::sort(*candidates_);
@@ -31,7 +32,9 @@ void ShapefileReader::begin() {
   const auto table = table_.lock();
   auto now = table ? table->candidates(candidates_ ? std::nullopt : box_)
                    : ShapefileTable::Candidates{parts_.attributes->count(), {}};
-  end_ = now.end;
+  end_ = count_ = now.end;
+  if (table) rowsOfOthers_ = table->rowsOfOthers();
+  begun_ = states();
   if (!candidates_) candidates_ = std::move(now.rows);
   if (filter_) readOnly(filter_->ids());
   if (isStable_ || (filter_ && filter_->hasOrder())) choose();
@@ -61,16 +64,35 @@ void ShapefileReader::readOnly(const IdRange& ids) {
 
 bool ShapefileReader::next() {
   if (!isBegun_) begin();
-  if (!isChosen_) return findNext();
-  while (next_ < candidates_->size())
+  if (!isChosen_ && findNext()) return true;
+  while (isChosen_ && next_ < candidates_->size())
     if (isStillMeant((*candidates_)[next_++])) return true;
+  if (areGone_) refuseRenewed();
   return false;
+}
+
+// Rows that were to come are gone. Where others have put new ones there, it would look as if these were all.
+void ShapefileReader::refuseRenewed() {
+  const auto table = table_.lock();
+  if (!table || areListed_) return;
+  end_ = table->candidates({}).end;
+  if (table->rowsOfOthers() == rowsOfOthers_) return;
+  forget();
+  for (std::int64_t row = count_; row < end_; ++row) {
+    if (passes(row))
+      throw Failure{E_FAIL, L"'" + parts_.info->name + L"' was changed while it was read; read it again."};
+  }
+}
+
+std::vector<RecordFile::State> ShapefileReader::states() const {
+  std::vector<RecordFile::State> now{parts_.attributes->state()};
+  if (parts_.shapes) now.push_back(parts_.shapes->state());
+  return now;
 }
 
 // Since the last look at the files.
 bool ShapefileReader::hasChanged() {
-  std::vector<RecordFile::State> now{parts_.attributes->state()};
-  if (parts_.shapes) now.push_back(parts_.shapes->state());
+  auto now = states();
   return std::exchange(seen_, now) != now;
 }
 
@@ -78,7 +100,14 @@ bool ShapefileReader::hasChanged() {
 bool ShapefileReader::isStillMeant(std::int64_t row) {
   if (hasChanged()) forget(), areOld_ = true;
   row_ = row;
-  return areOld_ ? passes(row) : attributes_.go(static_cast<std::uint32_t>(row));
+  return areOld_ ? passes(row) : isRow(row);
+}
+
+// Places of rows that were deleted before are passed over.
+bool ShapefileReader::isRow(std::int64_t row) {
+  if (attributes_.go(static_cast<std::uint32_t>(row))) return true;
+  areGone_ = areGone_ || states() != begun_;
+  return false;
 }
 
 void ShapefileReader::forget() {
@@ -109,7 +138,7 @@ bool ShapefileReader::findNext() {
 bool ShapefileReader::passes(std::int64_t row) {
   if (row < 0 || row >= end_) return false;
   row_ = row;
-  return attributes_.go(static_cast<std::uint32_t>(row)) && (!box_ || box_->meets(boxOfRecord(record()))) &&
+  return isRow(row) && (!box_ || box_->meets(boxOfRecord(record()))) &&
          (!filter_ || filter_->passes(row, [this](std::int32_t field) { return cell(field); }));
 }
 

@@ -1,6 +1,8 @@
 // The rows of a shapefile that a query asks for. Only rows that may be wanted are looked at, and of those
 // first the envelope in front of the shape, then the attributes that the condition names. Other programs may write until
 // the first row is wanted. Where rows were chosen before they come, they are looked at again once somebody has written.
+// Files keep no state for their readers: who misses rows that were deleted meanwhile, where others have added new ones, is
+// told at the end.
 #pragma once
 
 #include "platform/geodatabase/files/dbffile.h"
@@ -35,9 +37,12 @@ class ShapefileReader final : public RowReader {
   void readOnly(const IdRange& ids);
   bool findNext();
   bool isStillMeant(std::int64_t row);
+  std::vector<RecordFile::State> states() const;
   bool hasChanged();
   void forget();
   bool passes(std::int64_t row);
+  bool isRow(std::int64_t row);
+  void refuseRenewed();
   std::string_view record();
 
   std::weak_ptr<ShapefileTable> table_;  // that is open; its readers may outlive it
@@ -45,12 +50,17 @@ class ShapefileReader final : public RowReader {
   DbfRows attributes_;
   std::optional<ShpRecords> shapes_;
   std::int64_t end_ = 0;
+  std::int64_t count_ = 0;                // of the places when it began
+  std::uint64_t rowsOfOthers_ = 0;        // what the table knew of then
+  std::vector<RecordFile::State> begun_;  // the files then
+  bool areGone_ = false;                  // rows that were deleted since
   std::optional<SearchBox> box_;
   std::unique_ptr<RowFilter> filter_;                    // null when all rows pass
   std::optional<std::vector<std::int64_t>> candidates_;  // in the order in which they come; all for none
   std::size_t next_ = 0;
   std::int64_t row_ = 0;
-  bool isStable_ = false;  // rows are changed on the way
+  bool isStable_ = false;   // rows are changed on the way
+  bool areListed_ = false;  // by the caller
   bool isBegun_ = false;
   bool isChosen_ = false;                // the candidates are the answer
   std::vector<RecordFile::State> seen_;  // of the files, when they were

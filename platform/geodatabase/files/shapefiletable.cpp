@@ -343,7 +343,9 @@ void ShapefileTable::startChanging() {
 
 // The attributes go first: whoever adds rows writes their count last.
 void ShapefileTable::refresh() {
+  const std::uint32_t before = rows();
   parts_.attributes->refresh();
+  if (rows() > before) rowsOfOthers_ += rows() - before;
   if (!parts_.shapes) return;
   parts_.shapes->refresh();
   extentIsOld_ = shapesChanged_;

@@ -60,6 +60,9 @@ class ShapefileTable final : public TableStore,
     std::optional<std::vector<std::int64_t>> rows;
   };
   Candidates candidates(const std::optional<SearchBox>& area);
+  std::uint64_t rowsOfOthers() const {
+    return rowsOfOthers_;
+  }  // that were added while it was open, by the last look
   // Other programs wait with their changes as long as the answer lives.
   std::shared_ptr<void> holdRows();
 
@@ -110,6 +113,7 @@ class ShapefileTable final : public TableStore,
   std::uint64_t mark_ = 0;  // that the file has, or gets when somebody changes it
   bool isMarked_ = false;
   bool changing_ = false;
+  std::uint64_t rowsOfOthers_ = 0;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone
   bool deleted_ = false;                   // rows, whose places are still there

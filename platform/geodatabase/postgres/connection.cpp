@@ -219,7 +219,10 @@ Connection::Connection(const ServerLogin& login) : login_(login) {
     throw;
   }
 }
-Connection::~Connection() { PQfinish(handle_); }
+// To end it would end its parent's.
+Connection::~Connection() {
+  if (forks_ == forksSoFar()) PQfinish(handle_);
+}
 
 void Connection::keepAtOnce(const std::function<void(Connection&)>& steps) const {
   Connection own(login_);
@@ -355,6 +358,9 @@ Answer Connection::checked(pg_result* result) {
 }
 
 void Connection::settle() {
+  if (forks_ != forksSoFar())
+    throw Failure{E_UNEXPECTED, L"The connection to the " + server_ +
+                                    L" belongs to the process from which this one was forked."};
   if (auto collect = std::exchange(collect_, nullptr)) collect();
 }
 

@@ -23,6 +23,7 @@
 #include "platform/geodatabase/postgres/momentarytruth.h"
 #include "platform/geodatabase/store/servergeodatabase.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/os/forks.h"
 #include "platform/os/utf8.h"
 
 struct pg_conn;
@@ -167,7 +168,7 @@ class Connection {
   // and nobody waits for it. They must not need what this one has changed.
   void keepAtOnce(const std::function<void(Connection&)>& steps) const;
 
-  void settle();  // takes the answer that somebody left to be collected
+  void settle();  // takes the answer that somebody left to be collected; refuses a forked process
   void forget() { collect_ = nullptr; }
 
   bool isLost() const;                // as far as was heard
@@ -212,6 +213,7 @@ class Connection {
   const ServerLogin login_;
   std::wstring server_;  // in words
   pg_conn* handle_ = nullptr;
+  const unsigned forks_ = forksSoFar();
   std::function<void()> collect_;
   bool hasForeignSettings_ = false;
   std::optional<std::chrono::steady_clock::time_point> restsSince_;

@@ -4,17 +4,22 @@
 // wanted. From then on ids say where to look, and no more. As soon as others have written again, the condition decides
 // once more which of the chosen rows still come.
 //
-// Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; without
-// one they would keep writers out. There up to 32 MB of rows are in memory from the first one on, and who then still
-// reads rows behind them hears of it when others have written.
+// Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; who has to
+// let go of it takes the rest of his rows along, on disk when it is much. Without a log readers would keep writers out.
+// There up to 32 MB of rows are taken along with the first one, and who then still reads rows behind them hears of it when
+// others have written.
+//
+// Who changes rows sees the newest ones. Others may have put new ones in the place of those that were to come: then he is
+// told at the end.
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
 #include <algorithm>
-#include <deque>
 #include <exception>
 
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/rowselection.h"
+#include "platform/geodatabase/store/keptrows.h"
 
 namespace qiro::store {
 namespace {
@@ -35,6 +40,8 @@ class Reader final : public RowReader, public OpenReader {
         isListed_(query.inOrderOfIds) {
     wantFields(query.fields);
     if (!query.order.empty()) order_ = "\n" + sqliteOrder(query.order, schema_->info, tablesOf(*store_));
+    keepsOut_ = store_->type() != qiroInMemoryWorkspace && !store_->database().keepsLog();
+    waitsForNone_ = SlowCaller::isHere() && hasKey() && keepsOut_;
     byId_ = hasKey() && (isListed_ || isStable_ || isFoundByAttribute(table));
     if (isListed_) chosen_ = *query.ids, others_ = query.asOf.value_or(others_);
     prepare();
@@ -52,6 +59,7 @@ class Reader final : public RowReader, public OpenReader {
       letGo();
     }
     kept_.reset();
+    row_ = {};
     if (!keepsState_) state_ = {};
     if (takeKept()) return true;
     beginToRead();
@@ -63,12 +71,12 @@ class Reader final : public RowReader, public OpenReader {
     }
   }
   std::int64_t id() override {
-    return !hasKey() ? noId : kept_ ? kept_->cells()[0].integer : statement_.integer(0);
+    return !hasKey() ? noId : row_.empty() ? statement_.integer(0) : row_[0].integer;
   }
   Cell cell(std::int32_t field) override {
     const int position = positions_[static_cast<std::size_t>(field)];
     if (position < 0) return {};
-    const Cell cell = kept_ ? kept_->cells()[static_cast<std::size_t>(position)] : statement_.cell(position);
+    const Cell cell = row_.empty() ? statement_.cell(position) : row_[static_cast<std::size_t>(position)];
     if (schema_->info.fields[static_cast<std::size_t>(field)].column < ColumnKind::moment) return cell;
     rooms_.resize(positions_.size());
     return schema_->asRead(field, cell, rooms_[static_cast<std::size_t>(field)]);
@@ -93,6 +101,7 @@ class Reader final : public RowReader, public OpenReader {
     } catch (...) {
       failure_ = std::current_exception();
     }
+    if (!isStable_) chosen_.clear(), nextChosen_ = 0, isOfOneMoment_ = false;  // all are kept
     byId_ = hasKey();
     letGoOfFile();
     isScanOver_ = true;
@@ -160,53 +169,68 @@ class Reader final : public RowReader, public OpenReader {
     holds_ = true;
   }
 
-  // The row at which the reader stands is kept, and the ids of those that follow. Rows that have none are
-  // all kept.
+  // The row at which the reader stands is kept, and those that follow. Who changes rows has their ids.
   void keepRest() {
-    if (!kept_) kept_ = keptRow();
-    leaveMoment();
-    while (!byId_ && statement_.step()) {
-      if (hasKey())
-        chosen_.push_back(statement_.integer(0));
-      else
-        rest_.push_back({keptRow()});
-    }
+    keepInHand();
+    if (isStable_ && hasKey()) return;
+    while (byId_ ? findChosen() : !isScanOver_ && statement_.step()) keepRow();
+  }
+  void keepInHand() {
+    if (kept_) return;
+    kept_ = std::make_unique<KeptCells>();
+    for (int column = 0; column <= wanted_; ++column)
+      kept_->add(row_.empty() ? statement_.cell(column) : row_[static_cast<std::size_t>(column)]);
+    row_ = kept_->cells();
   }
   bool takeKept() {
     if (isOfOneMoment_ && store_->database().rowState().own != own_) leaveMoment();
     if (rest_.empty()) return false;
-    kept_ = std::move(rest_.front().cells);
-    nextGiven_ = rest_.front().next;
-    rest_.pop_front();
+    row_ = rest_.next();
+    nextGiven_ = static_cast<std::size_t>(row_.back().integer);
     return true;
   }
   // Who writes himself sees what he has written: he reads on by ids.
   void leaveMoment() {
     if (!std::exchange(isOfOneMoment_, false) || rest_.empty()) return;
+    if (!row_.empty()) keepInHand();
     nextChosen_ = nextGiven_;
-    rest_.clear();
+    rest_ = {};
   }
   void keepMoment() {
     nextGiven_ = nextChosen_;
-    for (std::size_t size = 0; size < kMostInMemory && findChosen();) {
-      rest_.push_back({keptRow(), nextChosen_});
-      for (const Cell& cell : rest_.back().cells->cells()) size += sizeof(Cell) + cell.data.size();
-    }
+    while (rest_.size() < kMostInMemory && findChosen()) keepRow();
     statement_.reset();
     own_ = store_->database().rowState().own;
     isOfOneMoment_ = true;
   }
-  std::unique_ptr<KeptCells> keptRow() const {
-    auto row = std::make_unique<KeptCells>();
-    for (int column = 0; column <= wanted_; ++column) row->add(statement_.cell(column));
-    return row;
+  // Of a table that is gone over. Where it has no room, others have to wait.
+  void keepAll() {
+    while (statement_.step()) {
+      if (rest_.size() >= kMostInMemory)
+        return rest_ = {}, chosen_.clear(), nextChosen_ = 0, statement_.reset();
+      chosen_.push_back(statement_.integer(0));
+      ++nextChosen_;
+      keepRow();
+    }
+    own_ = store_->database().rowState().own;
+    byId_ = isOfOneMoment_ = true;
+    statement_ = {};
+  }
+  void keepRow() {
+    for (int column = 0; column <= wanted_; ++column) rest_.add(statement_.cell(column));
+    rest_.add(Cell::of(static_cast<std::int64_t>(nextChosen_)));
+    rest_.endRow();
   }
 
   bool findNext() {
     if (!isBegun_) begin();
-    if (takeKept()) return true;  // others may begin to read in the same state, until the second row
+    if (takeKept()) {  // others may begin to read in the same state, until the second row
+      if (waitsForNone_) state_ = {};
+      return true;
+    }
     const bool isFound = byId_ || isScanOver_ ? findChosen() : scanOn();
     if (state_ && !(isFound && keepsState_)) state_ = {};
+    if (isFound && byId_ && keepsOut_) keepInHand(), statement_.reset();  // it would keep others out
     return isFound;
   }
 
@@ -218,18 +242,21 @@ class Reader final : public RowReader, public OpenReader {
     const std::int64_t others = store_->database().rowState().others;
     if (!isListed_) others_ = others;
     if (choice_) choose();
+    if (!byId_ && waitsForNone_) keepAll();
     if (!byId_) return;
+    begunWith_ = others;
+    if (chosen_.size() > 1 && (isStable_ || keepsOut_)) last_ = lastId();
     // Those who search read on in it, where that keeps nobody from writing.
     const bool keepsLog = !isStable_ && store_->database().keepsLog();
     keepsState_ = state_ && keepsLog;
-    if (!isStable_ && !keepsLog && chosen_.size() > 1) keepMoment();
+    if (!isStable_ && !keepsLog && chosen_.size() > 1 && !isOfOneMoment_) keepMoment();
     if ((isListed_ || !order_.empty()) && chosen_.size() > kFewRows)
       pages_ = store_->database().keepAllPages();
   }
 
-  // In a transaction nobody else writes.
+  // Who changes rows does so in a transaction, in which nobody else writes.
   void keepState() {
-    if (state_ || store_->database().inTransaction()) return;
+    if (state_ || (isStable_ && store_->database().inTransaction())) return;
     state_ = store_->database().prepare("SELECT 1 FROM sqlite_schema");
     state_.step();
   }
@@ -270,10 +297,25 @@ class Reader final : public RowReader, public OpenReader {
       if ((isThere || isOfOneMoment_) && haveOthersWritten()) continue;
       ++nextChosen_;
       if (isThere) return true;
+      areGone_ = areGone_ || id != noId;
     }
     statement_.reset();
     if (failure_) std::rethrow_exception(failure_);
+    if (areGone_ && last_ != noId) refuseRenewed();
     return false;
+  }
+
+  std::int64_t lastId() const {
+    Statement last = store_->database().prepare("SELECT max(" + schema_->key + ")" + from());
+    return last.step() && !last.isNull(0) ? last.integer(0) : noId;
+  }
+  // Rows that were to come are gone. Where others have put new ones there, it would look as if these were all.
+  void refuseRenewed() const {
+    Database& database = store_->database();
+    if (database.rowState().others == begunWith_) return;
+    Statement newer =
+        selection_.prepare(database, "SELECT 1" + from(), schema_->key + " > " + std::to_string(last_));
+    if (newer.step()) refuseChanged();
   }
 
   bool haveOthersWritten() {
@@ -299,17 +341,19 @@ class Reader final : public RowReader, public OpenReader {
   void leaveOutChanged() {
     constexpr std::size_t kMostAtOnce = 1024;
     Database& database = store_->database();
-    const std::int64_t others = database.rowState().others;
-    if (isOfOneMoment_ && others != others_) refuseChanged();
-    if (std::exchange(others_, others) != others) sure_ = nextChosen_, atOnce_ = 1;
+    const std::int64_t now = database.rowState().others;
+    if (isOfOneMoment_ && now != others_) refuseChanged();
+    if (std::exchange(others_, now) != now) sure_ = nextChosen_, atOnce_ = 1;
     if (nextChosen_ < sure_ || !selection_.hasCondition()) return;
     keepState();
     const std::size_t left = chosen_.size() - nextChosen_;
     const auto asked =
         std::span(chosen_).subspan(nextChosen_, database.inTransaction() ? left : std::min(left, atOnce_));
     const std::vector<std::int64_t> fitting = stillMeant(asked);
+    std::vector<std::int64_t> out;
     for (std::int64_t& id : asked)
-      if (!std::ranges::binary_search(fitting, id)) id = noId;
+      if (id != noId && !std::ranges::binary_search(fitting, id)) out.push_back(std::exchange(id, noId));
+    areGone_ = areGone_ || (last_ != noId && !selection_.areThere(out, database, *schema_));
     sure_ = nextChosen_ + asked.size();
     atOnce_ = std::min(atOnce_ * 2, kMostAtOnce);
   }
@@ -335,6 +379,8 @@ class Reader final : public RowReader, public OpenReader {
   Statement choice_;             // finds their ids
   Statement state_;              // keeps the state of the file that is read
   bool keepsState_ = false;
+  bool keepsOut_ = false;      // others, as long as a statement stands at a row: the file has no log
+  bool waitsForNone_ = false;  // the caller may stand at a row for long
   const bool hasBox_;
   const bool isStable_;  // rows are changed on the way
   const bool isListed_;  // they come as the caller has listed them
@@ -346,13 +392,13 @@ class Reader final : public RowReader, public OpenReader {
   std::int64_t others_ = -1;              // what others had written when they were chosen
   std::size_t sure_ = std::string::npos;  // up to here they still are what was asked for
   std::size_t atOnce_ = 1;
+  std::int64_t begunWith_ = -1,
+               last_ = noId;  // what others had written when they were chosen, and the last row then
+  bool areGone_ = false;      // some that were to come
 
-  struct KeptRow {
-    std::unique_ptr<KeptCells> cells;
-    std::size_t next = 0;  // of the chosen ones, behind it
-  };
-  std::unique_ptr<KeptCells> kept_;  // the row in hand, where no statement stands at it
-  std::deque<KeptRow> rest_;         // rows behind it that are in memory
+  std::span<const Cell> row_;        // the one in hand, where no statement stands at it
+  std::unique_ptr<KeptCells> kept_;  // has its cells where `rest_` has not
+  KeptRows rest_;                    // those behind it; the last cell: which of the chosen ones follows
   std::size_t nextGiven_ = 0;        // of the chosen ones, behind the row in hand
   bool isOfOneMoment_ = false;       // without a log
   std::int64_t own_ = -1;            // what this program had written when they were kept

@@ -83,4 +83,13 @@ std::vector<std::int64_t> RowSelection::among(std::span<const std::int64_t> ids,
   return rows;
 }
 
+bool RowSelection::areThere(std::span<const std::int64_t> ids, Database& database,
+                            const TableSchema& schema) const {
+  if (ids.empty()) return true;
+  const std::string list = listOf(ids);
+  Statement count =
+      database.prepare("SELECT count(*) FROM " + identifier(schema.name) + " WHERE " + isOneOf(schema));
+  return count.bind(1, Cell::text(list)).step() && count.integer(0) == static_cast<std::int64_t>(ids.size());
+}
+
 }  // namespace qiro::store

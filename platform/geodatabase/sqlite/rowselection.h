@@ -24,6 +24,8 @@ class RowSelection {
   // stays the moment at which it was read.
   std::vector<std::int64_t> among(std::span<const std::int64_t> ids, Database& database,
                                   const TableSchema& schema) const;
+  // Whether all of these rows are in the table by now, whatever they are.
+  bool areThere(std::span<const std::int64_t> ids, Database& database, const TableSchema& schema) const;
   bool hasCondition() const { return !condition_.empty(); }
   bool hasIds() const { return !ids_.empty(); }
 

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/cursorobject.h"
+#include "platform/geodatabase/table/selectionobject.h"
 
 namespace qiro {
 
@@ -83,7 +84,7 @@ HRESULT ReadCursor::DeleteRow() {
     const std::int64_t id = row_->id();
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
     const auto held = row_->hold(false);
-    table_->store().remove({&id, 1});
+    removeRows(*table_, {&id, 1});
     return row_->isGone() ? S_FALSE : S_OK;
   });
 }

@@ -26,6 +26,13 @@ class LostTable final : public Object<ILostTable> {
 
 }  // namespace
 
+// Other programs also write tables anew row by row.
+static bool areRenewed(const FIDSet& rows) {
+  const auto selectedIn = query<ITable>(rows.selectedIn());
+  auto* const table = dynamic_cast<TableObject*>(selectedIn.get());
+  return table && qiro::areRenewed(*table, rows.ids());
+}
+
 bool isReplaced(IUnknown* data) {
   if (query<ILostTable>(data)) return true;
   const auto held = query<ITable>(data);
@@ -86,7 +93,7 @@ ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now) {
 
 bool areReplaced(IFIDSet* rows) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
-  return own && isReplaced(own->selectedIn().get());
+  return own && (isReplaced(own->selectedIn().get()) || areRenewed(*own));
 }
 
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
@@ -94,8 +101,7 @@ ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
   return own && isReplaced(own->selectedIn().get()) ? query<ITable>(own->selectedIn()) : nullptr;
 }
 
-void refuseReplaced(IUnknown* selectedIn) {
-  if (!isReplaced(selectedIn)) return;
+[[noreturn]] static void refuse(IUnknown* selectedIn) {
   BString name;
   const KeptError quiet;
   if (const auto dataset = query<IDataset>(selectedIn)) dataset->get_Name(name.out());
@@ -104,8 +110,11 @@ void refuseReplaced(IUnknown* selectedIn) {
       name.IsEmpty() ? L"The data" : L"The data of '" + std::wstring(name.view()) + L"'";
   throw Failure{E_FAIL, data + L" was written anew since rows of it were selected. Select them again."};
 }
+void refuseReplaced(IUnknown* selectedIn) {
+  if (isReplaced(selectedIn)) refuse(selectedIn);
+}
 void refuseReplaced(IFIDSet* rows) {
-  if (const auto* const own = dynamic_cast<FIDSet*>(rows)) refuseReplaced(own->selectedIn().get());
+  if (areReplaced(rows)) refuse(dynamic_cast<FIDSet*>(rows)->selectedIn().get());
 }
 
 }  // namespace qiro

@@ -1,4 +1,5 @@
 #include "platform/geodatabase/table/rowobject.h"
+#include "platform/geodatabase/table/selectionobject.h"
 
 #include <algorithm>
 #include <span>
@@ -413,7 +414,7 @@ HRESULT RowObject::Delete() {
     if (id_ == store::noId) refuseWithoutKey(*layout_->info);
     const auto held = hold(false);
     keepValues();
-    table_->store().remove({&id_, 1});
+    removeRows(*table_, {&id_, 1});
     table_->store().flush();
     inTable_ = false;
     return isGone_ ? S_FALSE : S_OK;

@@ -4,7 +4,7 @@
 
 namespace qiro {
 
-void SelectionSet::refuseReplaced() const { qiro::refuseReplaced(selectedIn().get()); }
+void SelectionSet::refuseReplaced() const { qiro::refuseReplaced(make<FIDSet>(ids_, selectedIn()).get()); }
 
 HRESULT SelectionSet::get_IDs(IEnumIDs** ids) {
   return answer([&] { return make<IdEnumeration>(ids_.list()).copyTo(ids); });

@@ -28,13 +28,18 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
   HRESULT Refresh() override;
 
  private:
-  void refuseReplaced() const;  // the ids would mean other rows
+  void refuseReplaced() const;  // the ids would mean other rows, or none
   HRESULT open(IQueryFilter* filter, bool recycling, bool updating, ICursor** cursor);
 
   ComPtr<TableObject> table_;
   SortedIds ids_;
   ComPtr<IUnknown> selectedIn_;
 };
+
+// Deletes rows for a caller of this process, who knows then that they are gone.
+void removeRows(TableObject& table, std::span<const std::int64_t> ids);
+// Whether others have deleted all of these rows, and the table has new ones.
+bool areRenewed(TableObject& table, const SortedIds& ids);
 
 // The ids of any selection.
 SortedIds idsOf(ISelectionSet* selection);
