@@ -6,6 +6,7 @@
 
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
+#include "platform/carto/joins.h"
 #include "platform/carto/publish.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
@@ -45,6 +46,8 @@ class KmlText {
     for (const char letter : toUtf8(text)) {
       if (letter == '<')
         buffer_ += "&lt;";
+      else if (letter == '>')
+        buffer_ += "&gt;";  // "]]>" may stand in no text
       else if (letter == '&')
         buffer_ += "&amp;";
       else if (letter == '"')
@@ -320,7 +323,9 @@ class KmlConverter final : public Object<ILayerToKmlConverter> {
                "xmlns=\"http://www.opengis.net/kml/2.2\"><Document><name>")
               .escaped(nameOfLayer(layer).view())
           << "</name>\n";
-      if (const auto features = query<IFeatureClass>(dataOf(layer)))
+      ComPtr<ITable> joined;
+      if (const auto display = query<IDisplayTable>(layer)) display->get_DisplayTable(joined.out());
+      if (const auto features = joined ? query<IFeatureClass>(joined) : query<IFeatureClass>(dataOf(layer)))
         writeFeatures(text, layer, *features, ignoresHeights.isEmpty());
       else if (const auto raster = query<IRasterLayer>(layer))
         writePicture(text, *raster, staged.path());

@@ -213,6 +213,8 @@ class _Program:
     def _look_into(self, folder):
         if folder in self.searched or _is_everybodys(folder) or not is_here(folder) or not os.path.isdir(folder):
             return
+        if os.path.islink(folder) and self._lies_in(os.path.realpath(os.path.dirname(folder)), os.path.realpath(folder)):
+            return  # it leads back
         self.searched.add(folder)
         for entry in sorted(os.scandir(folder), key=lambda entry: entry.name):
             is_code = entry.is_dir() or entry.name.endswith(_CODE)

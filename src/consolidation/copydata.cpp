@@ -14,6 +14,7 @@
 #include "platform/raster/formats.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/writtenname.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/copydata.h"
@@ -187,6 +188,11 @@ bool wasCopiedBefore(Journey& journey) {
   ComPtr<IUnknown> opened;
   if (copy) check(copy->Open(opened.out()));
   journey.found = query<IDataset>(opened);
+  // A shapefile and its table are one, and whoever asks for the table sees that.
+  const FileSystemPath file(journey.source.path), there(catalogPathOf(journey.found.get()));
+  if (journey.source.isInFolder() && formatOf(file.view()).kind == DataFormatKind::table &&
+      formatOf(there.view()).kind == DataFormatKind::features)
+    journey.found = datasetAt(journey.run, there.GetPath() + L"/" + there.GetBaseName() + file.GetExtension());
   return journey.found != nullptr;
 }
 

@@ -53,8 +53,11 @@ Found pathIn(PackageRun& run, const std::wstring& text) {
     const bool isInWord = at > 0 && (std::iswalnum(static_cast<std::wint_t>(text[at - 1])) ||
                                      std::wstring_view(L".<_~%}").find(text[at - 1]) != kNone);
     if (!isAddress && !isInWord && begin != kNone)
-      for (const std::wstring& path : pathsAt(text, begin - 1))
+      for (std::wstring there; const std::wstring& path : pathsAt(text, begin - 1)) {
+        if (there.size() > path.size()) continue;  // a folder with a blank in its name is meant, which stays
         if (path.find(L'/', 1) != kNone && isOfThisMachine(run, path)) return {path, at};
+        for (there = path; !there.empty() && !FileExists(there); there.resize(there.rfind(L'/'))) {}
+      }
     at = isAddress || isInWord ? std::min(text.find_first_of(L"\"'<> \r\n", at), text.size())
                                : std::min(begin, text.size());
   }

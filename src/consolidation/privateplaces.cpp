@@ -30,9 +30,10 @@ namespace {
 const std::vector<String>& privateLinksIn(PackageRun& run, const String& folder, const String& home) {
   auto& known = run.tools.privateLinks;
   const auto [links, isNew] = known.try_emplace({home.str(), folder.str()});
+  if (!isNew) return links->second;
   std::error_code error;
   const std::filesystem::path place = toSystemPath(folder.view());
-  for (std::filesystem::directory_iterator entry(place, error), end; isNew && !error && entry != end;
+  for (std::filesystem::directory_iterator entry(place, error), end; !error && entry != end;
        entry.increment(error))
     if (std::error_code ignored;
         entry->is_symlink(ignored) && isPrivate(fromUtf8(entry->path().string()), home.str()))

@@ -25,6 +25,12 @@ String withoutEnding(const String& file) {
   return path.GetBaseName() + (path.GetExtension().CompareNoCase(L".yrv") == 0 ? L"_yrv" : L"");
 }
 
+// Whether the connection finds another table by this name: in copies it is that one's, whichever comes first.
+bool isNamesake(const Place& place, const String& name) {
+  const auto found = place.called(name).existing();
+  return found && !(Place::of(found.get()) == place);
+}
+
 }  // namespace
 
 String ownName(IWorkspace& workspace, const String& full) {
@@ -49,7 +55,8 @@ Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
   if (!workspace) check(holder->get_Workspace(workspace.out()));
   check(holder->get_Name(text.out()));
   if (!workspace) throw Failure{E_FAIL, L"'" + std::wstring(text.view()) + L"' lies in no workspace."};
-  datasetName = ownName(*workspace, text.c_str());
+  const String full = text.c_str();
+  datasetName = ownName(*workspace, full);
 
   ComPtr<IWorkspaceFactory> made;
   ComPtr<IUID> id;
@@ -61,6 +68,7 @@ Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
     factory = guidOf(id.get());
 
   if (isInFolder()) datasetName = withoutEnding(datasetName);
+  if (isRemote() && datasetName != full && isNamesake(place, datasetName)) datasetName = datasetName + L"_1";
 
   ComPtr<IDatasetName> container;
   GeoprocessingUtil::GetFeatureDatasetName(name.get(), container.out());

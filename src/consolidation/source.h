@@ -19,7 +19,8 @@ struct Source {
   qiroWorkspaceType workspaceType = qiroFileSystemWorkspace;
   CLSID factory{};
 
-  String datasetName;     // without database, owner and the ending of a file
+  // Without database, owner and the ending of a file; with a number where the connection finds another one by it.
+  String datasetName;
   String featureDataset;  // the same; empty for none
 
   bool isRemote() const { return workspaceType == qiroRemoteDatabaseWorkspace; }

@@ -174,7 +174,7 @@ ComPtr<IGPValue> OfferedData::forTool(const ComPtr<IGPValue>& own, IGPValue* sen
   const bool isTable = query<IDETable>(own) || query<IGPFeatureLayer>(own) || query<IGPTableView>(own);
   const Rows wanted(sent);
   Rows rows(own.get());
-  if (!isTable || query<IGPRecordSet>(own)) return own;
+  if (!isTable || query<IGPRecordSet>(own) || query<IDERasterBand>(own)) return own;
   requireHarmless(wanted.where.str());
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ITable> table;

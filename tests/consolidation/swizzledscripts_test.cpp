@@ -79,8 +79,8 @@ TEST_F(ScriptsOnServer, ChangeFilesOnceAndOnlyTheToolboxs) {
   EXPECT_EQ(read(L"tools/one.py"), "import two\r\nx = '/srv/town/x'\r\n");
   EXPECT_EQ(read(L"tools/two.py"), "import one\nx = '/srv/town/y'\n");
   EXPECT_EQ(read(L"strange.py"), "x = '/data/z'\n");
-  EXPECT_TRUE(FAILED(answer([&] { scripts.changeFile(folder.file(L"tools/broken.py")); })));
-  EXPECT_NE(pendingError().find("broken.py"), std::string::npos);
+  EXPECT_OK(answer([&] { scripts.changeFile(folder.file(L"tools/broken.py")); }));  // a warning names it
+  EXPECT_EQ(read(L"tools/broken.py"), "x = '/data/x'\nx = (\n");
 }
 
 // Nobody knows how a script reads them.

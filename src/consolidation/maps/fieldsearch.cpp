@@ -143,7 +143,8 @@ std::optional<String> findField(IFields& fields, const String& given, bool isFro
     if ((!found || each.GetLength() > found->GetLength()) && name.view().ends_with((L"." + each).view()))
       found = own.c_str();
   }
-  return found;
+  // "parcels.AREA" may be a field of the user's own, too.
+  return !found && isFromDatabase ? findField(fields, given, false) : found;
 }
 
 }  // namespace qiro::consolidation

@@ -17,6 +17,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/relativepath.h"
 #include "platform/text/told.h"
 #include "qiro/server/publishing.h"
@@ -27,6 +28,7 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/specialcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/packdata.h"
@@ -97,12 +99,18 @@ ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& database) {
   return workspace;
 }
 
-// Null for none.
-ComPtr<IDataset> datasetAt(const PackageRun& run, const String& path) {
-  const KeptError quiet;
-  ComPtr<IUnknown> opened;
-  run.utilities->OpenDatasetFromPath(path, opened.out());
-  return query<IDataset>(opened);
+// All that a connection leads to, as its messages call it.
+String namesBehind(const PackageRun& run, const String& connection) {
+  ComPtr<IEnumDatasetName> names;
+  String list;
+  if (const auto workspace = workspaceAt(run, connection))
+    check(workspace->get_DatasetNames(qiroDTAny, names.out()));
+  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+    BString text;
+    check(name->get_Name(text.out()));
+    list = list + (list.IsEmpty() ? L"" : L", ") + text.c_str();
+  }
+  return list;
 }
 
 // By the paths that scripts say, whether the data there stays with the server.
@@ -310,7 +318,12 @@ void Program::bringOpened(IJSONObject& opened) {
                           script, numberIn(opened, L"line"), path));
   if (isPlainFolder(path)) return bringFolder(path);
   if (!isDatabase(path)) return bringFile(path);
-  if (mayBring(run_, path)) noteName(run_, path, packData(run_, path));
+  if (!mayBring(run_, path)) return;
+  const String copy = packData(run_, path);
+  noteName(run_, path, copy);
+  if (hasConnectionFile(path) && !hasConnectionFile(copy))
+    warnOnce(String::formatted(L"'%s' asks in line %d for all that the connection '%s' leads to. It comes along: %s.",
+                               script, numberIn(opened, L"line"), path, namesBehind(run_, path)));
 }
 
 void Program::bringFolder(const String& folder) {
@@ -341,12 +354,14 @@ void Program::bringFile(const String& path) {
   if (FileExists(place.view()) || run_.folders.hold(path)) return;
   if (place.IsEmpty()) return tellOfWord(path);
   String copy;
-  if (!mayBring(run_, path)) return;
-  // An empty text is no table, and may be a sign to the script.
+  if (!mayBringData(run_, path)) return;
+  // Texts are files to their scripts, and there may be thousands. Who names one as a table finds it in its place.
+  const bool isText = formatOf(path.view()).kind == DataFormatKind::textTable;
   const HRESULT hr = answer([&] {
-    if (fs::file_size(toSystemPath(path.view())) > 0) return copy = packData(run_, path), void();
+    if (!isText && fs::file_size(toSystemPath(path.view())) > 0) return copy = packData(run_, path), void();
     makeFolder(FileSystemPath(place).GetPath());
-    copyFile(path.view(), place.view());
+    copyTextFile(path, place);
+    warnOfMentionsIn(run_, place);
   });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr);
@@ -380,9 +395,8 @@ void Program::bringDataOf(const String& geodatabase) {
   bringNamed(geodatabase, *workspace, names.get());
 }
 
-// Servers call a table "town.public.trees", and scripts "trees". Of several that are called so the one that the
-// connection finds comes first: it has the name in the package, too. There "public.trees" gets the name that the
-// table has now.
+// Servers call a table "town.public.trees", and scripts "trees". "public.trees" gets the name that the table has
+// in the package.
 void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names) {
   for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
     BString text;
@@ -392,8 +406,6 @@ void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatas
     const String own = ownName(workspace, text.c_str());
     const auto withOwner = hasConnectionFile(holder) ? saidWithOwner(text.c_str()) : std::vector<String>();
     if (isSaid(own) || !withOwner.empty()) {
-      if (const auto found = own == text.c_str() ? nullptr : datasetAt(run_, holder + L"/" + own))
-        packData(run_, catalogPathOf(found.get()));
       const String copy = packData(run_, holder + L"/" + text.c_str());
       const String now = FileSystemPath(copy).GetFile();
       if (!run_.folders.hold(copy)) continue;

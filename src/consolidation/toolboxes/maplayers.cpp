@@ -64,7 +64,9 @@ String freeName(const std::vector<ToolState::MapItem>& items, const String& name
 template <class T>
 bool shows(T& item, const Place& data) {
   VARIANT_BOOL valid = VARIANT_FALSE;
-  return SUCCEEDED(item.get_Valid(&valid)) && valid && Place::of(&item) == data;
+  if (FAILED(item.get_Valid(&valid)) || !valid) return false;
+  const Place own = Place::of(&item);  // rasters' layers are no datasets
+  return (own ? own : Place::of(told(query<IDataLayer>(&item), &IDataLayer::get_DataSourceName).get())) == data;
 }
 
 // Also inside of groups. Null for none.

@@ -44,6 +44,22 @@ std::set<IUnknown*> madeVariables(IToolModel& model) {
   return made;
 }
 
+// Where a model that is run writes, and those that it runs itself.
+void addWritten(IMdProcess& process, std::set<std::wstring>& places, int depth = 0) {
+  ComPtr<IGPTool> tool;
+  ComPtr<IToolModel> model;
+  ComPtr<IEnumMdProcess> processes;
+  check(process.get_Tool(tool.out()));
+  const auto own = query<IGPModelTool>(tool);
+  if (!own || depth > 20) return;
+  check(own->get_Model(model.out()));
+  for (const ModelValue& each : valuesIn(*model))
+    if (each.isOutput && each.value)
+      if (const std::wstring place = placeOf(each.value); !place.empty()) places.insert(place);
+  check(model->get_Processes(processes.out()));
+  for (const ComPtr<IMdProcess>& inner : elementsOf(processes)) addWritten(*inner, places, depth + 1);
+}
+
 // What their texts say of fields is taken over when the variables are packed, too.
 std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
   std::vector<FieldTexts> texts;
@@ -51,8 +67,9 @@ std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
   check(model.get_Processes(processes.out()));
   for (const ComPtr<IMdProcess>& process : elementsOf(processes)) {
     ComPtr<IGPEnvironmentManager> settings;
-    std::set<std::wstring> made;
+    std::set<std::wstring> made, written;
     RunningTracker::goOn();
+    addWritten(*process, written);
     check(process->get_EnvironmentManager(settings.out()));
     {
       const WithSettings here(run, settings.get());
@@ -62,6 +79,7 @@ std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
       markAltered(*process, false);
     }
     run.inHand.madeHere.merge(made);
+    run.inHand.madeHere.merge(written);
   }
   return texts;
 }

@@ -226,7 +226,7 @@ PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, Pr
     std::optional<FieldTexts> texts;
     if (withData) texts.emplace(run, *copy);
     if (withData) packToolOf(run, *copy);
-    if (use == ProcessUse::Runs && !run.options.stagingLayout) packLayersOfOutputs(run, *copy);
+    if (use != ProcessUse::StaysHere && !run.options.stagingLayout) packLayersOfOutputs(run, *copy);
     made = packValuesOf(run, *copy, use);
     if (texts) texts->takeOver();
     layers = std::move(run.inHand.parameterLayers);

@@ -73,10 +73,8 @@ ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* tex
   ComPtr<IJSONObject> program;
   check(carrier_->ReadProgram(path, text, run_.stores.toolboxFolder, VARIANT_TRUE, nullptr, program.out()));
   for (const auto& unread : objectsIn(arrayIn(program.get(), L"unread").get()))
-    throw Failure{E_FAIL, String::formatted(L"The script '%s' cannot be used: line %d: %s",
-                                            textIn(unread.get(), L"script").c_str(), lineIn(*unread),
-                                            textIn(unread.get(), L"reason").c_str())
-                              .str()};
+    warn(String::formatted(L"'%s' stays as it is, since Python cannot read its line %d (%s).", textIn(unread.get(), L"script").c_str(),
+                           lineIn(*unread), textIn(unread.get(), L"reason").c_str()));
   for (const String& toolbox : textsIn(program.get(), L"toolboxes"))
     if (onToolbox_) onToolbox_(toolbox);
   for (const String& file : textsIn(program.get(), L"files"))
