@@ -9,6 +9,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
@@ -16,6 +17,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterstatus.h"
+#include "platform/text/told.h"
 #include "qiro/copying/spatialreferences.h"
 #include "zonecells.h"
 
@@ -164,12 +166,20 @@ class ZoneTable final : public Object<RasterTool> {
     features = TakenToLieIn(FirstKnownSystem(references), features.get());
 
     IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
+    const auto reference = told(environment, &IAnalysisEnvironmentReader::get_OutSpatialReference);
+    WarnOfMeasures(L"The areas", 2, reference.get(), input.get(), nullptr);
     ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);
     ComPtr<IFields> shown;
     std::int32_t variety = -1;
     check(output->get_Fields(shown.out()));
     check(shown->FindField(L"Variety", &variety));
     const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
+    if (const std::uint64_t shared = zoneCells.shared(); shared > 0) {
+      const Losses table(std::wstring(told(features, &IDataset::get_Name).view()));
+      Losses::tell(std::to_wstring(shared) +
+                   L" cells lie in several zones, and each counts for one of them alone: that of "
+                   L"the feature with the greatest id");
+    }
     const auto table = newTable(shown.get(), found, zoneCells.values());
     fill(*table, found, zoneCells.values());
     return ConnectOutTableToDETable(ComPtr<ITable>(table).detach(), output.get());

@@ -124,7 +124,7 @@ class Near final : public Object<GPFunctionBase> {
       index.SetOutputTable(table.get(), L"", 0, 0, 1000);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
-      WarnOfDegrees(radius, reference.get(), messages);
+      WarnOfDistance(radius, reference.get(), inputs.features.get(), messages);
       // What is nearer than the tolerance is in the same place: a radius of 0 finds it.
       if (radius >= 0) radius = std::max(radius, GetMinClusterTolerance(reference.get()));
       RowNumbers& numbers = (isSameClass ? candidates : inputs).numbers;

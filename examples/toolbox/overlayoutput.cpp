@@ -3,6 +3,7 @@
 #include "overlayrun.h"
 #include "platform/geometry/operations.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/copying/spatialreferences.h"
 
 namespace sample {
 namespace {
@@ -31,8 +32,13 @@ HRESULT OverlayOutput::open(OverlayBase& overlay) {
   const auto features = query<IFeatureClass>(task_.output);
   if (!features) {
     percentageField_ = measureField(kPercentageField);
-    for (const std::int32_t dimension : {0, 1, 2})
-      sizeField_ = std::max(sizeField_, measureField(measureFieldName(dimension)));
+    for (const std::int32_t dimension : {0, 1, 2}) {
+      const wchar_t* const name = measureFieldName(dimension);
+      if (measureField(name) < 0) continue;
+      sizeField_ = measureField(name);
+      WarnOfMeasures((String(name) + L" and " + kPercentageField).c_str(), dimension, reference_,
+                     task_.layers[0].featureClass.get(), task_.messages);
+    }
     return S_OK;
   }
   BString shapeName;

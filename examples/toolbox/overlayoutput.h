@@ -36,7 +36,7 @@ class OverlayOutput {
  private:
   struct Piece {
     Shape shape;
-    double whole;  // how large the first feature is, in the piece's dimension; 0 for another one
+    double whole = 0;  // how large the first feature is, in the piece's dimension; 0 for another one
     std::vector<std::int32_t> ids;
     std::vector<std::shared_ptr<void>> rows;
   };

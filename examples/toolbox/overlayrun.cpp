@@ -1,6 +1,7 @@
 #include "overlayrun.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
@@ -76,7 +77,7 @@ HRESULT OverlayRun::placeInputs() {
     const auto extent = givenExtentFor(task_.environments, query<IUnknown>(first.featureClass).get());
     if (!extent || envelopeOf(extent.get()).IsEmpty() || !table || !isViewable(*table)) return;
     TableView inExtent;
-    inExtent.allFields = true;
+    inExtent.allFields = inExtent.isForOwner = true;
     inExtent.area = InNumbersOf(first.featureClass.get(), query<IGeometry>(extent).get());
     first.shapes = query<IFeatureClass>(viewOf(*table, inExtent));
   });
@@ -96,9 +97,11 @@ HRESULT OverlayRun::execute(int keep) {
   RETURN_IF_FAILED(findArea());
   RETURN_IF_FAILED(checkInputs());
   const auto transaction = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
+  Losses losses(nameOf(task_.layers[0].featureClass.get()).str());
   RETURN_IF_FAILED(output_.open(*this));
   RETURN_IF_FAILED(task_.covered ? writeCovered() : runEngine(keep));
   RETURN_IF_FAILED(output_.finish());
+  losses.done();
   return transaction->Commit();
 }
 

@@ -93,7 +93,7 @@ class Zones final : public Object<GPFunctionBase>, GPPartitionFunction {
       check(DecodeFeatureLayer(input.get(), utilities.get(), features.out(), selection.out()));
       if (!reference) check(query<IGeoDataset>(features)->get_SpatialReference(reference.out()));
       GetDoubleValue(values, kDistance, &distance);
-      WarnOfDegrees(distance, reference.get(), messages);
+      WarnOfDistance(distance, reference.get(), features.get(), messages);
 
       // Who joins a run finds the output made.
       if (!IsRunningAsService()) {

@@ -77,11 +77,12 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   const bool isOfFiles = liesInFolders(*type);
   if (isOfFiles) workspace = folderOf(workspace);
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
-  const bool table = dataTypeName(type.get()).CompareNoCase(L"DETable") == 0;
-  const String ending = extension                ? String(extension)
-                        : !inFolder || isOfFiles ? String()
-                        : table                  ? L"dbf"
-                                                 : L"shp";
+  const String kind = dataTypeName(type.get());
+  const String ending = extension                                     ? String(extension)
+                        : !inFolder || isOfFiles                      ? String()
+                        : kind.CompareNoCase(L"DETable") == 0         ? L"dbf"
+                        : kind.CompareNoCase(L"DERasterDataset") == 0 ? L"tif"
+                                                                      : L"shp";
   const auto pathOf = [&](const String& name) {
     GPCatalogPath path(workspace);
     path.AppendFile(name);

@@ -119,6 +119,7 @@ HRESULT putBoolean(const VARIANT& source, VARIANT_BOOL& target) {
     value = *truth;
   } else {
     RETURN_IF_FAILED(toReal(source, value));
+    if (std::isnan(value)) return DISP_E_TYPEMISMATCH;
   }
   target = value != 0 ? VARIANT_TRUE : VARIANT_FALSE;
   return S_OK;

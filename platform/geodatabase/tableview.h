@@ -25,6 +25,8 @@ struct TableView {
   std::wstring where;
   std::wstring condition;  // of those who see the view: it speaks of its fields alone
   ComPtr<IGeometry> area;  // only shapes that meet it
+  // Who reads it may ask what the table itself may be asked: a tool for its user, and no client.
+  bool isForOwner = false;
 
   // What is said of the shapes; what is left out is as in the table.
   std::optional<qiroGeometryType> type;

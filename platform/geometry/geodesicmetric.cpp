@@ -2,7 +2,9 @@
 
 #include <geodesic.h>
 
+#include <limits>
 #include <numbers>
+#include <tuple>
 
 #include "platform/com/answer.h"
 #include "platform/geometry/operations.h"
@@ -14,6 +16,7 @@ namespace {
 constexpr double kRadians = std::numbers::pi / 180;
 constexpr double kLongestEdge = 50000;  // metres
 constexpr double kRoundEnough = 0.01;   // squared eccentricities that shortWay takes
+constexpr double kAnyGap = 5;           // squared, more than there is
 
 using Vector = std::array<double, 3>;
 
@@ -97,8 +100,7 @@ GeodesicMetric::GeodesicMetric(std::shared_ptr<const CoordinateSystem> system) :
   semiMajor_ = a;
   axisRatio_ = b / a;
   eccentricitySquared_ = 1 - axisRatio_ * axisRatio_;
-  smallRadius_ = std::min(a, b);
-  largeRadius_ = std::max(a, b);
+  std::tie(sharpest_, flattest_) = std::minmax({b * b / a, a * a / b});
 }
 
 bool GeodesicMetric::takes(const Shape& shape) const {
@@ -115,11 +117,10 @@ GeodesicMetric::Point GeodesicMetric::pointOf(WKSPoint at) const {
   const double across = std::cos(north), up = std::sin(north) * axisRatio_;
   const double length = std::sqrt(across * across + up * up);
   const double radius = across / length;
-  return {{radius * std::cos(east), radius * std::sin(east), up / length}, at};
+  return {{radius * std::cos(east), radius * std::sin(east), up / length * axisRatio_}, at};
 }
 
-// How far an edge can leave the straight line between its ends, on the auxiliary sphere: an eighth of its
-// largest second derivative.
+// How far an edge can leave the straight line between its ends: an eighth of its largest second derivative.
 double GeodesicMetric::bulgeOf(const Segment& edge) const {
   const double size =
       (std::fabs(edge.to.X - edge.from.X) + std::fabs(edge.to.Y - edge.from.Y)) * system_->unit();
@@ -136,35 +137,41 @@ Box<3> GeodesicMetric::boxOf(const Segment& segment) const {
 }
 
 double GeodesicMetric::reachOf(double distance) const {
-  const double angle = distance / smallRadius_;
-  if (angle >= std::numbers::pi) return 5;  // more than any gap
-  const double gap = 2 * std::sin(angle / 2) * (1 + 1e-12) + 1e-15;
+  const double angle = distance / flattest_;
+  if (angle >= std::numbers::pi) return kAnyGap;
+  const double gap = 2 * std::sin(angle / 2) * flattest_ / semiMajor_ * (1 + 1e-12) + 1e-15;
   return gap * gap;
 }
 
-double GeodesicMetric::rivalGap(double gapSquared) const {
-  const double ratio = largeRadius_ / smallRadius_ * (1 + 1e-12);
-  return gapSquared * ratio * ratio + 1e-30;
+// The longest way that a chord can have, in metres; infinite for those around a good part of the globe.
+double GeodesicMetric::longestWay(double gap) const {
+  const double sine = gap * semiMajor_ / 2 / sharpest_;
+  return sine > 0.5 ? std::numeric_limits<double>::infinity() : 2 * std::asin(sine) * sharpest_;
 }
 
-// What is measured to the middle of the box, less the way from there to its corners: nothing is longer than that
-// on the auxiliary sphere, times the larger radius.
-double GeodesicMetric::leastDistance(const Point& from, const Box<3>& box) const {
+double GeodesicMetric::rivalGap(double gapSquared) const {
+  constexpr double kNear = 0.01;  // up to 600 km two terms of the series are enough
+  const double bend = semiMajor_ / sharpest_;
+  if (gapSquared < kNear) return gapSquared * (1 + 0.1 * bend * bend * gapSquared) + 1e-30;
+  return reachOf(longestWay(std::sqrt(gapSquared)));
+}
+
+GeodesicMetric::Surroundings GeodesicMetric::around(const Box<3>& box) const {
   constexpr double kRounding = 1e-6;  // metres
   Vector middle;
   for (int i = 0; i < 3; ++i) middle[i] = (box.low(i) + box.high(i)) / 2;
-  const double length = std::sqrt(product(middle, middle));
-  if (length < 0.5) return 0;  // a good part of the globe
+  const double up = middle[2] / axisRatio_;
+  const double length = std::sqrt(middle[0] * middle[0] + middle[1] * middle[1] + up * up);
+  if (length < 0.5) return {{}, std::numeric_limits<double>::infinity()};  // a good part of the globe
   double corner = 0;
   for (int i = 0; i < 3; ++i) {
     middle[i] /= length;
     const double side = std::max(middle[i] - box.low(i), box.high(i) - middle[i]);
     corner += side * side;
   }
-  if (corner > 1) return 0;
-  const double north = std::atan2(middle[2], std::hypot(middle[0], middle[1]) * axisRatio_);
+  const double north = std::atan2(middle[2], std::hypot(middle[0], middle[1]) * axisRatio_ * axisRatio_);
   const WKSPoint at{std::atan2(middle[1], middle[0]) / system_->unit(), north / system_->unit()};
-  return distance(from.at, at) - 2 * std::asin(std::sqrt(corner) / 2) * largeRadius_ - kRounding;
+  return {{middle, at}, longestWay(std::sqrt(corner)) + kRounding};
 }
 
 GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {

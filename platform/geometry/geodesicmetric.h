@@ -1,10 +1,10 @@
 // GeodesicMetric: distances in metres on the ellipsoid of a geographic system, whose coordinates are used.
 // Edges are straight in longitude and latitude.
 //
-// Searches compare boxes on the auxiliary sphere: a place becomes a vector of length 1 with its longitude
-// and its reduced latitude. There, a way of length s on the ellipsoid (half axes a > b) has a length
-// between s/a and s/b, everywhere; so straight gaps between vectors bound true distances from both sides,
-// and neither the poles nor the 180th meridian need any care.
+// Searches compare boxes in space: a place becomes a vector from the middle of the ellipsoid, in larger half axes.
+// Nowhere is the ellipsoid flatter than its flattest place, nor more curved than its sharpest one: a way is as long
+// as its chord in a circle somewhere between those two. So straight gaps between vectors bound true distances from
+// both sides, within 3 metres at 500 km, and neither the poles nor the 180th meridian need any care.
 #pragma once
 
 #include <array>
@@ -41,8 +41,12 @@ class GeodesicMetric {
   double reachOf(double distance) const;
   // Places with a larger gap (squared, as both are) than this are never nearer than those with the given one.
   double rivalGap(double gapSquared) const;
-  // Nothing in a box is nearer than this. Dear, but close for boxes that are small and far away.
-  double leastDistance(const Point& from, const Box<3>& box) const;
+  // A place in the middle of a box, and how far from there a place in the box can lie at most.
+  struct Surroundings {
+    Point middle;
+    double farthest;
+  };
+  Surroundings around(const Box<3>& box) const;
   double distance(const Point& a, const Point& b) const { return distance(a.at, b.at); }
   // May answer an infinite distance for what lies farther apart than the limit.
   Separation between(const Segment& a, const Segment& b, double limit) const;
@@ -60,12 +64,13 @@ class GeodesicMetric {
   Separation toEdge(WKSPoint at, const Segment& edge, double limit) const;
   double latitude(WKSPoint at) const;
   double bulgeOf(const Segment& edge) const;
+  double longestWay(double gap) const;
 
   std::shared_ptr<const CoordinateSystem> system_;
   std::shared_ptr<const geod_geodesic> ellipsoid_;
-  double degrees_ = 1;  // in one unit of the system
-  double turn_ = 360;   // in units
-  double smallRadius_ = 0, largeRadius_ = 0;
+  double degrees_ = 1;                  // in one unit of the system
+  double turn_ = 360;                   // in units
+  double sharpest_ = 0, flattest_ = 0;  // radii of curvature, in metres
   double semiMajor_ = 0, axisRatio_ = 1, eccentricitySquared_ = 0;
 };
 

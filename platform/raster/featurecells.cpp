@@ -93,6 +93,12 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
   std::vector<raster::NumberedShape> shapes;
   for (auto& [id, shape] : found) shapes.push_back(std::move(shape));
   raster::engine().burn(grid, shapes, numbers);
+  if (!countsShared_ || shapes.size() < 2) return;
+  // The other way round the first feature wins: where that is another one, they share the cell.
+  std::ranges::reverse(shapes);
+  below_.assign(window.cells(), kNone);
+  raster::engine().burn(grid, shapes, below_.data());
+  for (std::size_t i = 0; i < below_.size(); ++i) shared_ += below_[i] != numbers[i];
 }
 
 }  // namespace qiro

@@ -37,6 +37,10 @@ class FeatureCells final : public raster::CellSource {
   const raster::Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const raster::Window& window, void* cells) override;
 
+  // From then on cells are counted that lie in features of several numbers. They have one of them all the same.
+  void countShared() { countsShared_ = true; }
+  std::uint64_t shared() const { return shared_; }
+
  private:
   void leaveOut(IFeature& feature);
   Shape shapeAmongCells(const ComPtr<IGeometry>& shape) const;
@@ -48,6 +52,9 @@ class FeatureCells final : public raster::CellSource {
   bool isProjected_ = false;  // the features have another reference
   Number number_;
   std::set<std::int64_t> leftOut_;  // and told
+  bool countsShared_ = false;
+  std::uint64_t shared_ = 0;
+  std::vector<std::int32_t> below_;
 };
 
 }  // namespace qiro

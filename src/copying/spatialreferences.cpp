@@ -14,6 +14,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/geometry/units.h"
 #include "platform/gp/messages.h"
+#include "platform/os/utf8.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
@@ -169,27 +170,102 @@ ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* fea
   const bool isAsItSays = own ? !own->isTurned() : !system;
   if (isAsItSays || !table || !isViewable(*table)) return ComPtr<IFeatureClass>(features);
   TableView view;
-  view.allFields = true;
+  view.allFields = view.isForOwner = true;
   view.reference = lying;
   return query<IFeatureClass>(viewOf(*table, view));
 }
 
-void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages) {
-  constexpr wchar_t text[] =
-      L"Some of the inputs have no coordinate system: their coordinates are taken for those of the others.";
-  const auto known = std::ranges::count_if(inputs, isKnown);
-  if (known == 0 || known == std::ssize(inputs)) return;
+namespace {
+
+void warn(const String& text, IGPMessages* messages) {
   if (messages)
     messages->AddWarning(text);
   else if (const auto service = create<IGPErrorService>(CLSID_GPErrorService))
     service->AddWithText(qiroGPMessageTypeWarning, 0, text, nullptr);
 }
 
-void WarnOfDegrees(double distance, ISpatialReference* reference, IGPMessages* messages) {
-  if (!(distance > 0) || !query<IGeographicCoordinateSystem>(reference) || !messages) return;
-  messages->AddWarning(String::formatted(
-      L"The distance %s is in degrees. For another unit, set outputCoordinateSystem to a projected system.",
-      Variant(distance).text()));
+// How large the ground is on a map: 1.47 for lengths in Austria as Web Mercator shows them.
+struct Scale {
+  double length = 1, area = 1;
+};
+
+// Of the data's middle, its north and its south, where it is farthest from 1.
+Scale scaleOf(ISpatialReference* reference, IUnknown* data) {
+  const auto system = coordinateSystemOf(reference);
+  const auto extent = told(data, &IGeoDataset::get_Extent);
+  Scale result;
+  if (!system || system->kind() != CoordinateSystem::Kind::projected || envelopeOf(extent.get()).IsEmpty())
+    return result;
+  const KeptError quiet;
+  const auto shown = cloneOf(extent);
+  if (FAILED(query<IGeometry>(shown)->Project(reference))) return result;
+  const WKSEnvelope box = envelopeOf(shown.get());
+  const auto globe = system->geographic();
+  const auto isFarther = [](double a, double b) { return std::fabs(std::log(a)) > std::fabs(std::log(b)); };
+  constexpr double kStep = 100;  // metres
+  const double step = kStep / system->unit();
+  for (const double part : {0.1, 0.5, 0.9}) {
+    const WKSPoint at{(box.XMin + box.XMax) / 2, box.YMin + part * (box.YMax - box.YMin)};
+    Shape places(qiroGeometryMultipoint);
+    places.xy = {at, {at.X + step, at.Y}, {at.X, at.Y + step}};
+    if (FAILED(answer([&] { transformed(places, *system, *globe); })) || places.size() != 3) continue;
+    const double east = geodesicDistance(places.xy[0], places.xy[1], *globe);
+    const double north = geodesicDistance(places.xy[0], places.xy[2], *globe);
+    const double across = geodesicDistance(places.xy[1], places.xy[2], *globe);
+    const double half = (east + north + across) / 2;
+    const double area = 2 * std::sqrt(half * (half - east) * (half - north) * (half - across));
+    if (!(area > 0)) continue;
+    for (const double length : {kStep / east, kStep / north})
+      if (isFarther(length, result.length)) result.length = length;
+    if (isFarther(kStep * kStep / area, result.area)) result.area = kStep * kStep / area;
+  }
+  return result;
+}
+
+void warnOfScale(const wchar_t* what, double scale, ISpatialReference* reference, IGPMessages* messages) {
+  constexpr double kMuch = 0.05;
+  if (std::fabs(scale - 1) < kMuch) return;
+  warn(String::formatted(
+           L"%s are measured on the map of '%s', where they are up to %s times as large as on the "
+           L"ground. Set outputCoordinateSystem to a system that is made for this region.",
+           what, fromUtf8(coordinateSystemOf(reference)->name()),
+           Variant(std::round(scale * 100) / 100).text()),
+       messages);
+}
+
+}  // namespace
+
+void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages) {
+  constexpr wchar_t text[] =
+      L"Some of the inputs have no coordinate system: their coordinates are taken for those of the others.";
+  const auto known = std::ranges::count_if(inputs, isKnown);
+  if (known == 0 || known == std::ssize(inputs)) return;
+  warn(text, messages);
+}
+
+void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* data, IGPMessages* messages) {
+  if (!(distance > 0)) return;
+  if (!query<IGeographicCoordinateSystem>(reference))
+    return warnOfScale(L"Distances", scaleOf(reference, data).length, reference, messages);
+  warn(
+      String::formatted(
+          L"The distance %s is in degrees. For another unit, set outputCoordinateSystem to a projected system.",
+          Variant(distance).text()),
+      messages);
+}
+
+void WarnOfMeasures(const wchar_t* fields, std::int32_t dimension, ISpatialReference* reference,
+                    IUnknown* data, IGPMessages* messages) {
+  if (dimension == 0) return;
+  if (!query<IGeographicCoordinateSystem>(reference)) {
+    const Scale scale = scaleOf(reference, data);
+    return warnOfScale(fields, dimension == 2 ? scale.area : scale.length, reference, messages);
+  }
+  warn(String::formatted(
+           L"%s are measured in degrees, which are shorter towards the poles. To measure on the ground, "
+           L"set outputCoordinateSystem to a projected system.",
+           fields),
+       messages);
 }
 
 }  // namespace qiro

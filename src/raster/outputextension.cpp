@@ -87,7 +87,12 @@ HRESULT GPRasterFuncBase::checkRowsExtension(const ParamRecord& record, IDataEle
     return element.put_CatalogPath(path);
   }
   if (!query<IDETable>(&element) || extension.CompareNoCase(L".dbf") == 0) return S_OK;
-  if (!extension.IsEmpty() || path.GetBaseName().Find(L' ') < 0)
+  const bool hasBlank = path.GetBaseName().Find(L' ') >= 0;
+  if (extension.IsEmpty() && !hasBlank && mayFix) {
+    path.SetExtension(L".dbf");
+    return element.put_CatalogPath(path);
+  }
+  if (!extension.IsEmpty() || !hasBlank)
     return ReportInvalidOutputTableExtension(&record, extension, messages);
   BString text;
   if (const auto errors = query<IGPErrorService>(m_utilities))

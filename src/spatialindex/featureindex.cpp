@@ -55,21 +55,6 @@ class ShapeQuery : public MeasuredOutline<Metric> {
   }
 };
 
-// A place from which many points lie at nearly one distance, as a pile far away does: the gaps to it are those on
-// the ellipsoid, in metres.
-struct MeasuredQuery {
-  const GeodesicMetric& metric;
-  const GeodesicMetric::Point& place;
-};
-double gapSquared(const Box<3>& box, const MeasuredQuery& from) {
-  const double least = std::max(from.metric.leastDistance(from.place, box), 0.0);
-  return least * least;
-}
-double gapSquared(const GeodesicMetric::Point& place, const MeasuredQuery& from) {
-  const double distance = from.metric.distance(from.place, place);
-  return distance * distance;
-}
-
 // One running search.
 template <class Metric>
 class Run {
@@ -116,6 +101,29 @@ class Run {
   double reach_ = std::numeric_limits<double>::infinity();
   std::uint32_t looks_ = 0;
 };
+
+// What lies at nearly one distance, as a town far away does, is told apart by what is measured to the boxes, in metres.
+template <class Query>
+struct MeasuredQuery {
+  const GeodesicMetric& metric;
+  Query& query;
+  const Run<GeodesicMetric>& run;
+
+  double gapTo(const GeodesicMetric::Point& place, double farthest) const {
+    std::int32_t part = 0;
+    const double least = query.nearest(place, run.limit() + farthest, &part).distance - farthest;
+    return least > 0 ? least * least : 0;
+  }
+};
+template <class Query>
+double gapSquared(const Box<3>& box, const MeasuredQuery<Query>& from) {
+  const auto [middle, farthest] = from.metric.around(box);
+  return std::isinf(farthest) ? 0 : from.gapTo(middle, farthest);
+}
+template <class Query>
+double gapSquared(const GeodesicMetric::Point& place, const MeasuredQuery<Query>& from) {
+  return from.gapTo(place, 0);
+}
 
 template <class Metric>
 class Features final : public Feature_index {
@@ -193,19 +201,45 @@ class Features final : public Feature_index {
     }
   }
 
-  template <class Query>
-  void searchPoints(Query& query, Run<Metric>& run) {
-    points_.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
-      return !run.isWanted(entry.piece.feature, gap) || measure(query, entry, run);
-    });
+  // Where measuring is dear, and more than a few pieces would have to be measured, their gaps do not tell the nearest.
+  std::size_t mostRivals(const Run<Metric>& run) const {
+    constexpr std::size_t kCrowd = 200;
+    if (Metric::kMeasuresFast || run.wantedNearest() <= 0) return SIZE_MAX;
+    return kCrowd + 4 * static_cast<std::size_t>(run.wantedNearest());
   }
 
-  // Where measuring is dear the gaps alone say, but for a few, which points are the nearest: only those are
-  // measured.
+  template <class Tree, class Query, class Measure>
+  void searchIn(Tree& tree, Query& query, Run<Metric>& run, Measure measure) {
+    std::size_t rivals = mostRivals(run);
+    tree.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
+      return !run.isWanted(entry.piece.feature, gap) || (measure(entry, gap) && --rivals > 0);
+    });
+    if (rivals == 0) searchCrowd(tree, query, run, measure);
+  }
+
+  template <class Tree, class Query, class Measure>
+  void searchCrowd(Tree& tree, Query& query, Run<Metric>& run, Measure measure) {
+    if constexpr (!Metric::kMeasuresFast) {
+      const auto squaredLimit = [&] { return run.limit() * run.limit(); };
+      double limit = squaredLimit();
+      tree.nearestFirst(MeasuredQuery<Query>{metric_, query, run}, limit, [&](const auto& entry, double gap) {
+        const bool goesOn = !run.isWanted(entry.piece.feature, gap) || measure(entry, 0);
+        limit = squaredLimit();
+        return goesOn;
+      });
+    }
+  }
+
+  template <class Query>
+  void searchPoints(Query& query, Run<Metric>& run) {
+    searchIn(points_, query, run,
+             [&](const PointEntry& entry, double) { return measure(query, entry, run); });
+  }
+
+  // The gaps alone say, but for a few, which points are the nearest to a place: only those are measured.
   void searchPoints(PointQuery<Metric>& query, Run<Metric>& run) requires(!Metric::kMeasuresFast) {
-    constexpr std::size_t kCrowd = 200;
-    if (run.wantedNearest() <= 0) return searchPoints<PointQuery<Metric>>(query, run);
-    const std::size_t mostRivals = kCrowd + 4 * static_cast<std::size_t>(run.wantedNearest());
+    const std::size_t most = mostRivals(run);
+    if (most == SIZE_MAX) return searchPoints<PointQuery<Metric>>(query, run);
     const auto gaps = Found_features::make(run.wantedNearest(), run.reach());
     double reach = run.reach();
     rivals_.clear();
@@ -214,23 +248,15 @@ class Features final : public Feature_index {
       gaps->take({gap, entry.piece.feature});
       rivals_.push_back({gap, &entry});
       reach = std::min(reach, metric_.rivalGap(gaps->limit()));
-      return !(gaps->isFull() && gaps->limit() == 0) && rivals_.size() < mostRivals;
+      return !(gaps->isFull() && gaps->limit() == 0) && rivals_.size() < most;
     });
-    if (rivals_.size() >= mostRivals) return searchCrowd(query, run);
+    if (rivals_.size() >= most) {
+      return searchCrowd(points_, query, run,
+                         [&](const PointEntry& entry, double) { return measure(query, entry, run); });
+    }
     for (const auto& [gap, entry] : rivals_) {
       if (gap <= reach) measure(query, *entry, run);
     }
-  }
-
-  // Gaps do not tell which is the nearest: the boxes are compared by what is measured to them.
-  void searchCrowd(PointQuery<Metric>& query, Run<Metric>& run) requires(!Metric::kMeasuresFast) {
-    const auto squaredLimit = [&] { return run.limit() * run.limit(); };
-    double limit = squaredLimit();
-    points_.nearestFirst(MeasuredQuery{metric_, query.extent()}, limit, [&](const auto& entry, double gap) {
-      const bool goesOn = !run.isWanted(entry.piece.feature, gap) || measure(query, entry, run);
-      limit = squaredLimit();
-      return goesOn;
-    });
   }
 
   template <class Query>
@@ -242,9 +268,8 @@ class Features final : public Feature_index {
 
   template <class Query>
   void searchEdges(Query& query, Run<Metric>& run) {
-    edges_.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
+    searchIn(edges_, query, run, [&](const auto& entry, double gap) {
       const EdgePiece& piece = entry.piece;
-      if (!run.isWanted(piece.feature, gap)) return true;
       // Only what is nearer than the edges of the same feature before it.
       const double limit = std::min(run.limit(), run.distanceOf(piece.feature));
       if (gap > metric_.reachOf(limit)) return true;

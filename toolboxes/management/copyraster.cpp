@@ -1,7 +1,6 @@
 // Copy Raster: a tool of rasters as short as it can be. The settings do the rest: extent, snap raster,
 // coordinate system, resampling, NoData, compression, pyramids and statistics.
 #include "platform/geometry/geometry.h"
-#include "platform/text/catalogpath.h"
 #include "toolboxes/management/tools.h"
 
 namespace management {
@@ -19,9 +18,7 @@ class CopyRaster final : public Object<GPFunctionBase> {
   }
 
   HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager* environments) override {
-    const String workspace = GetCurrentWorkspace(environments);
-    proposeOutput(this, environments, values, 1, 0,
-                  GPCatalogPath(workspace).GetDatabase().IsEmpty() ? L"tif" : L" ");
+    proposeOutput(this, environments, values, 1, 0);
     return S_OK;
   }
   // Each format has its own rules for names and bands.

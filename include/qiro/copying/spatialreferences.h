@@ -34,7 +34,11 @@ WKSEnvelope ExtentAsItLies(IUnknown* dataset);
 // The features as they lie: in the given system, if they have none of their own, and with longitudes that begin where
 // theirs do.
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);
-// For whoever measures in the unit of a coordinate system: a warning when a distance is one in degrees.
-void WarnOfDegrees(double distance, ISpatialReference* reference, IGPMessages* messages);
+// For whoever measures on the map of a coordinate system: a warning when a distance is one in degrees, and where the map
+// shows the data much larger or smaller than it is. Null for the messages of the running tool.
+void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* data, IGPMessages* messages);
+// The same of fields that hold lengths or areas.
+void WarnOfMeasures(const wchar_t* fields, std::int32_t dimension, ISpatialReference* reference,
+                    IUnknown* data, IGPMessages* messages);
 
 }  // namespace qiro

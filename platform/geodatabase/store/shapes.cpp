@@ -88,8 +88,12 @@ class RelationTest final : public ShapeTest {
     Shape shape;
     if (!readMeant(row, longitudes_, shape)) {
       // One vertex that is no number, as other programs write it, must not end the search.
-      if (relation_ != Relation::intersects || !lacksPlaces(row.wkb)) refuseShape(blob);
-      return !box_.Disjoint(row.box);
+      if (relation_ == Relation::intersects && lacksPlaces(row.wkb)) return !box_.Disjoint(row.box);
+      // Of a curve its box is known, which may lie beside the area, or in it.
+      const Shape around = Shape::envelope(row.box);
+      if (!probe_.related(around, Relation::intersects)) return false;
+      if (relation_ != Relation::intersects || !probe_.related(around, Relation::covers)) refuseShape(blob);
+      return true;
     }
     return probe_.related(shape, relation_);
   }

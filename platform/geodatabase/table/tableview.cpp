@@ -105,6 +105,7 @@ class ViewStore final : public store::TableStore {
     places_ = std::make_shared<const std::vector<std::int32_t>>(std::move(places));
     info_ = std::make_shared<const TableInfo>(std::move(shown));
     where_ = bothConditions(store::conditionOver(*info_, view.condition), view.where);
+    isForOwner_ = view.isForOwner;
   }
 
   std::shared_ptr<const TableInfo> info() override { return info_; }
@@ -147,8 +148,9 @@ class ViewStore final : public store::TableStore {
   store::RowQuery inTable(const store::RowQuery& query) const {
     store::RowQuery rows = query;
     rows.table = whole_.get();
-    rows.where = bothConditions(store::conditionOver(*info_, query.where), where_);
-    rows.order = store::orderOver(*info_, query.order);
+    rows.where =
+        bothConditions(isForOwner_ ? query.where : store::conditionOver(*info_, query.where), where_);
+    if (!isForOwner_) rows.order = store::orderOver(*info_, query.order);
     rows.fields.clear();
     const bool allFields = query.fields.empty();
     for (std::size_t i = 0; i < places_->size(); ++i) {
@@ -163,6 +165,7 @@ class ViewStore final : public store::TableStore {
   const ComPtr<TableObject> table_;
   const std::shared_ptr<const TableInfo> whole_;
   std::wstring where_;
+  bool isForOwner_ = false;
   Area area_;
   Places places_;
   std::shared_ptr<const TableInfo> info_;

@@ -5,7 +5,9 @@
 #include <limits>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
 #include "platform/geometry/boxindex.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/spatialreference.h"
@@ -57,9 +59,12 @@ void forEachRow(IFeatureClass* partitions, IQueryFilter* filter, Visit visit) {
   check(result);
 }
 
+// As they are compared: an area across 180 degrees is the one that is meant.
 std::vector<Partition> readAll(IFeatureClass* partitions) {
   std::vector<Partition> all;
-  forEachRow(partitions, nullptr, [&](std::int32_t id, IRow* row) {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  check(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
+  forEachRow(partitions, filter.get(), [&](std::int32_t id, IRow* row) {
     Partition partition{id, {}, false};
     check(query<IFeature>(row)->get_ShapeCopy(partition.geometry.out()));
     partition.isValid = isValidPartition(partition.geometry.get());

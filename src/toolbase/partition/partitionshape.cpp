@@ -45,10 +45,14 @@ ComPtr<IGeometry> partitionIn(ISpatialReference* reference, IGeometry* partition
   ComPtr<ISpatialReference> own;
   check(partition->get_SpatialReference(own.out()));
   const auto from = coordinateSystemOf(own.get()), to = coordinateSystemOf(reference);
-  const Shape* const shape = shapeOf(partition);
+  const Shape* shape = shapeOf(partition);
+  // An area across 180 degrees is the one that is meant.
+  const std::optional<Shape> mended = shape && from ? mendedAt180(*shape, *from) : std::nullopt;
+  if (mended) shape = &*mended;
   if (!shape || !from || !to || from->sameAs(*to)) {
-    check(partition->Project(reference));
-    return partition;
+    const ComPtr<IGeometry> meant = mended ? makeGeometry(*mended, own.get()) : ComPtr<IGeometry>(partition);
+    check(meant->Project(reference));
+    return meant;
   }
   const double tolerance = toleranceOf(own.get());
   WKSEnvelope box = shape->extent();
