@@ -12,7 +12,10 @@
 // as lists in a list. Clients name data by its path below DATA; all else on this machine is refused. Features come back as
 // GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files in FOLDER/output. The tool
 // runs for one client after the other.
+#include <arpa/inet.h>
 #include <httplib.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <condition_variable>
 #include <cstdio>
@@ -184,7 +187,7 @@ class Host {
   }
 
   // `files`: features come as files, too.
-  std::string run(const Form& form, bool files) {
+  std::string run(const Form& form, bool files, ITrackCancel* cancel) {
     forgetProgress();
     const OwnMemory memory(GetCurrentProcessId());  // "in_memory" goes with the request
     BString job;
@@ -202,9 +205,10 @@ class Host {
     check(process->putref_Tool(tool_.get()));
     const GPServerUtil::ClientFolders readable({data_});
     check(GPServerUtil::SetInputValues(process.get(), inputs(form, process.get()).get()));
+    nameOutputs(*process);
     {
       const ServerRequestScope reports(requestThatReports());
-      const HRESULT done = geoprocessor_->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, ran.out());
+      const HRESULT done = geoprocessor_->Run(process.get(), cancel, nullptr, VARIANT_FALSE, ran.out());
       forgetProgress();
       if (FAILED(done)) throw Failure{done, errorsOf(ran.get())};
       tellWhole();
@@ -326,6 +330,27 @@ class Host {
            direction == qiroGPParameterDirectionInput;
   }
 
+  // Clients name no outputs. Tools of libraries propose them themselves, models and scripts do not.
+  void nameOutputs(IMdProcess& process) const {
+    ComPtr<IArray> parameters;
+    ComPtr<IGPEnvironmentManager> settings;
+    BString tool;
+    if (told(told(tool_, &IGPTool::get_Toolbox), &IGPToolbox::get_PathName).IsEmpty()) return;
+    check(tool_->get_Name(tool.out()));
+    check(geoprocessor_->get_EnvironmentManager(settings.out()));
+    check(process.get_Parameters(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      ComPtr<IGPValue> output;
+      if (isInput(parameter.get()) || isFilled(told(parameter, &IGPParameter::get_Value).get()) ||
+          told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeRequired)
+        continue;
+      check(create<IGPUtilities>(CLSID_GPUtilities)
+                ->GenerateDefaultOutputValue(settings.get(), tool, parameter.get(), nullptr, nullptr, 0,
+                                             output.out()));
+      if (output) check(process.PutValue(nameOf(parameter.get()), output.get()));
+    }
+  }
+
   // What the form says, in the order of the input parameters. Data is named from the data's folder.
   ComPtr<IGPValues> inputs(const Form& form, IMdProcess* process) const {
     const auto values = create<IGPValues>(CLSID_GPValues);
@@ -430,18 +455,45 @@ class Host {
   ComPtr<IGPTool> tool_;
 };
 
+// The connection to a client, found by his address.
+class Client {
+ public:
+  explicit Client(const httplib::Request& request) {
+    for (int socket = 3; socket < static_cast<int>(::sysconf(_SC_OPEN_MAX)) && socket_ < 0; ++socket) {
+      sockaddr_in peer{};
+      socklen_t size = sizeof peer;
+      if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
+          peer.sin_family == AF_INET && ntohs(peer.sin_port) == request.remote_port)
+        socket_ = socket;
+    }
+  }
+  // Who has closed his end waits for nothing.
+  bool hasGone() const {
+    char next = 0;
+    return socket_ >= 0 && ::recv(socket_, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+  }
+
+ private:
+  int socket_ = -1;
+};
+
 // Settings belong to a thread, so one does all that needs them, for one client after the other.
 class Turns {
  public:
-  // For the threads that talk to clients.
-  std::string wait(std::function<std::string()> work) {
-    std::packaged_task<std::string()> turn(std::move(work));
+  using Work = std::function<std::string(ITrackCancel*)>;
+
+  // For the threads that talk to clients. Work for one who has gone ends, and does not begin.
+  std::string wait(const Client& client, Work work) {
+    const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+    std::packaged_task<std::string()> turn([cancel, work = std::move(work)] { return work(cancel.get()); });
     auto answer = turn.get_future();
     {
       const std::lock_guard lock(mutex_);
       waiting_.push_back(std::move(turn));
     }
     added_.notify_one();
+    while (answer.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready)
+      if (client.hasGone()) cancel->Cancel();
     return answer.get();
   }
   [[noreturn]] void serve() {
@@ -587,26 +639,30 @@ Form formOf(const httplib::Request& request, const Body& body) {
 constexpr std::size_t kClients = 200;  // at once; others wait
 
 void route(httplib::Server& server, Host& host, Turns& turns) {
-  const auto answer = [&](httplib::Response& response, std::function<std::string()> work) {
-    const auto told = [&host, &response, work = std::move(work)]() -> std::string {
+  const auto answer = [&](const httplib::Request& request, httplib::Response& response, Turns::Work work) {
+    const auto told = [&host, &response, work = std::move(work)](ITrackCancel* cancel) -> std::string {
       try {
-        return work();
+        if (qiro::told(cancel, &ICancelStatus::get_Cancelled)) throw E_ABORT;
+        return work(cancel);
       } catch (...) {
         const HRESULT code = answerException();
         response.status = 400;
         return errorJson(code, host.withoutFolders(takeErrorText()));
       }
     };
-    response.set_content(turns.wait(told), kJson);
+    response.set_content(turns.wait(Client(request), told), kJson);
   };
-  server.Get("/",
-             [&, answer](const auto&, auto& response) { answer(response, [&] { return host.describe(); }); });
+  server.Get("/", [&, answer](const auto& request, auto& response) {
+    answer(request, response, [&](ITrackCancel*) { return host.describe(); });
+  });
   for (const bool files : {false, true}) {
     server.Post(files ? "/files" : "/run",
                 [&, answer, files](const auto& request, auto& response, const httplib::ContentReader& read) {
                   const Body body(request, read);
                   if (body.isWhole())
-                    answer(response, [&] { return host.run(formOf(request, body), files); });
+                    answer(request, response, [&](ITrackCancel* cancel) {
+                      return host.run(formOf(request, body), files, cancel);
+                    });
                   else
                     response.status = body.isTooLong() ? 413 : 400;
                 });

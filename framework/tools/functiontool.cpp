@@ -9,8 +9,11 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/valueobject.h"
 #include "platform/gp/toolboxlibrary.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/metadatafiles.h"
 
 namespace qiro {
@@ -183,6 +186,29 @@ HRESULT describeOutputs(IArray* parameters, IGPEnvironmentManager* environments,
   return S_OK;
 }
 
+// What takes the place of an input is made of it, and then the input is gone. Tools that change their input on purpose
+// have a derived output. Where a tool has found something itself, its words stay.
+void refuseOutputsOverInputs(IArray* parameters, IGPMessages* messages) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  std::vector<std::int32_t> inputs, outputs;
+  for (std::int32_t i = 0; i < countOf(parameters); ++i) {
+    const auto parameter = elementAt<IGPParameter>(parameters, i);
+    if (!namesData(told(parameter, &IGPParameter::get_DataType).get())) continue;
+    if (!isOutput(parameter.get()))
+      inputs.push_back(i);
+    else if (told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived)
+      outputs.push_back(i);
+  }
+  for (const std::int32_t output : outputs) {
+    ComPtr<IGPMessage> own;
+    messages->get_Message(output, own.out());
+    if (told(own, &IGPMessage::IsError)) continue;
+    for (const std::int32_t input : inputs)
+      GPFunctionBase::TestInputNotOutput(utilities.get(), parameters, parameters, input, -1, output,
+                                         messages);
+  }
+}
+
 }  // namespace
 
 // The function's own word comes between the framework's tests: it completes the values before them, and
@@ -203,7 +229,9 @@ HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
     for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters)) {
       if (parameter) parameter->put_HasBeenValidated(VARIANT_TRUE);
     }
-    return own && *messages ? own->UpdateMessages(parameters, environments, *messages) : S_OK;
+    if (own && *messages) RETURN_IF_FAILED(own->UpdateMessages(parameters, environments, *messages));
+    if (*messages) refuseOutputsOverInputs(parameters, *messages);
+    return S_OK;
   });
 }
 

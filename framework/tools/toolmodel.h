@@ -4,6 +4,8 @@
 
 #include <map>
 #include <mutex>
+#include <set>
+#include <span>
 #include <vector>
 
 #include "platform/com/object.h"
@@ -39,7 +41,9 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
     ComPtr<IGPEnvironment> setting;
   };
 
-  void takeScratchNames(IGPEnvironmentManager* settings);
+  void takeScratchNames(IArray* values, IGPEnvironmentManager* settings);
+  static void holdForLater(IArray* values, std::span<const ComPtr<IMdProcess>> later,
+                           IGPEnvironmentManager* settings);
   ComPtr<IGPVariable> find(const wchar_t* name);
   void enter(const ComPtr<IGPVariable>& variable);
   void followNames();                                // variables may be renamed at any time
@@ -49,6 +53,7 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
   std::vector<ComPtr<IMdProcess>> processes_;
   ComPtr<IGPEnvironmentManager> settings_;  // the variables are among them, as "%name%" in texts
   std::map<String, Named, LessNoCase> byName_;
+  std::set<String, LessNoCase> named_;                      // by this run, in scratch places
   std::uint64_t renamed_ = GPVariableBase::countRenamed();  // when the names were looked at
   std::mutex following_;
 };

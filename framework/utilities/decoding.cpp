@@ -4,6 +4,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/layervalue.h"
 #include "framework/utilities/namedlayers.h"
+#include "framework/utilities/valuebynow.h"
 #include "platform/carto/datalinks.h"
 #include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
@@ -127,6 +128,11 @@ ComPtr<IDETable> attributesOf(IDataElement* element) {
   return nullptr;
 }
 
+String conditionOf(IGPValue* value) {
+  const String ofLayer = told(value, &IGPFeatureLayer::get_WhereClause);
+  return ofLayer.IsEmpty() ? told(value, &IGPTableView::get_WhereClause) : ofLayer;
+}
+
 HRESULT refuseForeign(IGPValue* value) {
   if (!isForeign(value)) return S_OK;
   return reportError(E_ACCESSDENIED,
@@ -193,6 +199,21 @@ HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilt
 
 }  // namespace
 
+ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
+  if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
+    return value;
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const String name = textOf(value.get());
+  ComPtr<IGPValue> known;
+  check(utilities->FindLayer(name, nullptr, known.out()));
+  if (!known) check(utilities->FindTableView(name, nullptr, known.out()));
+  if (!known) return value;
+  const std::wstring where = bothConditions(conditionOf(known.get()).str(), conditionOf(value.get()).str());
+  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(where.c_str()));
+  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(where.c_str()));
+  return known;
+}
+
 HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
@@ -209,6 +230,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     return S_OK;
   }
 
+  value = valueByNow(value);
   ComPtr<IDataElement> data;
   String name = textOf(value.get());
   if (const auto layer = query<IGPFeatureLayer>(value)) {
@@ -223,8 +245,6 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     plain->get_DataElement(data.out());
   } else {
     data = query<IDataElement>(value);
-    const auto named = data ? nullptr : layerNamed(name);
-    if (const auto known = valueOfLayer(named.get())) return decodeValue(known.get(), decoded);
   }
 
   // A layer has its data open already.

@@ -3,6 +3,7 @@
 #include "framework/parameters/variables.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/valuebynow.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -264,6 +265,8 @@ class Meaning {
   // What kind of data a text names, or a path that nobody has looked at, is seen where it lies.
   ComPtr<IGPValue> foundData(IGPDataType* type, const ComPtr<IGPValue>& value) const {
     const bool isText = query<IGPString>(value) && !acceptsValue(type, value.get());
+    if (variables_ && !isForeign(value.get()) && (query<IGPLayer>(value) || query<IGPTableView>(value)))
+      return valueByNow(value);
     if (!variables_ || isForeign(value.get()) || !namesData(type) || (!isText && !isBarePath(value.get())))
       return value;
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);

@@ -4,9 +4,9 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
-#include "platform/carto/joins.h"
 #include "platform/carto/publish.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
@@ -307,6 +307,12 @@ void writePicture(KmlText& text, IRasterLayer& layer, const std::wstring& folder
        << "</west></LatLonBox></GroundOverlay>";
 }
 
+// With what is joined to its data: conditions, renderers and selections of the layer are about that.
+ComPtr<IUnknown> shownBy(ILayer* layer) {
+  const auto table = told(layer, &IDisplayTable::get_DisplayTable);
+  return table ? query<IUnknown>(table) : dataOf(layer);
+}
+
 class KmlConverter final : public Object<ILayerToKmlConverter> {
  public:
   // The extent is for those who cut: all rows go along.
@@ -323,9 +329,7 @@ class KmlConverter final : public Object<ILayerToKmlConverter> {
                "xmlns=\"http://www.opengis.net/kml/2.2\"><Document><name>")
               .escaped(nameOfLayer(layer).view())
           << "</name>\n";
-      ComPtr<ITable> joined;
-      if (const auto display = query<IDisplayTable>(layer)) display->get_DisplayTable(joined.out());
-      if (const auto features = joined ? query<IFeatureClass>(joined) : query<IFeatureClass>(dataOf(layer)))
+      if (const auto features = query<IFeatureClass>(shownBy(layer)))
         writeFeatures(text, layer, *features, ignoresHeights.isEmpty());
       else if (const auto raster = query<IRasterLayer>(layer))
         writePicture(text, *raster, staged.path());

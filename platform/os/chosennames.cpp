@@ -31,6 +31,22 @@ off_t byteOf(std::wstring_view name) {
   return static_cast<off_t>(std::hash<std::wstring>()(rest) >> 2) + number;
 }
 
+int openNames() {
+  const std::wstring folder = privateTemporaryFolder();
+  if (folder.empty()) return -1;
+  return ::open(toSystemPath(folder + L"/chosen-names").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+}
+
+// False when it was taken through another opening of the file.
+bool takeByte(int file, off_t byte) {
+  struct flock range {};
+  range.l_type = F_WRLCK;
+  range.l_whence = SEEK_SET;
+  range.l_start = byte;
+  range.l_len = 1;
+  return ::fcntl(file, F_OFD_SETLK, &range) == 0 || (errno != EAGAIN && errno != EACCES);
+}
+
 // A byte of a file without any stands for each name. A process that was forked opens the file for itself:
 // locks belong to what was opened.
 class Names {
@@ -48,22 +64,15 @@ class Names {
   bool choose(std::wstring_view name) {
     if (!chooseHere(name)) return false;
     const std::lock_guard lock(mutex_);
-    if (!open()) return true;  // then names are chosen as if nobody else did
-    struct flock byte {};
-    byte.l_type = F_WRLCK;
-    byte.l_whence = SEEK_SET;
-    byte.l_start = byteOf(name);
-    byte.l_len = 1;
-    return ::fcntl(file_, F_OFD_SETLK, &byte) == 0 || (errno != EAGAIN && errno != EACCES);
+    return !open() ||
+           takeByte(file_, byteOf(name));  // without the file names are chosen as if nobody else did
   }
 
  private:
   bool open() {
     if (file_ >= 0 && process_ == ::getpid()) return true;
     close();
-    const std::wstring folder = privateTemporaryFolder();
-    if (folder.empty()) return false;
-    file_ = ::open(toSystemPath(folder + L"/chosen-names").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    file_ = openNames();
     process_ = ::getpid();
     return file_ >= 0;
   }
@@ -86,5 +95,13 @@ static Names& names() {
 }
 bool chooseName(std::wstring_view name) { return names().choose(name); }
 bool chooseNameHere(std::wstring_view name) { return names().chooseHere(name); }
+
+HeldName::~HeldName() {
+  if (file_ >= 0) ::close(file_);
+}
+bool HeldName::take(std::wstring_view name) {
+  if (file_ < 0) file_ = openNames();
+  return file_ < 0 || takeByte(file_, byteOf(L"held " + std::wstring(name)));
+}
 
 }  // namespace qiro

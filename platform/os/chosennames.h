@@ -13,4 +13,17 @@ bool chooseName(std::wstring_view name);
 // The same for what no other process sees.
 bool chooseNameHere(std::wstring_view name);
 
+// A name that this user has for a while: until the end of the object no other one gets it, in whatever process or thread.
+class HeldName {
+ public:
+  HeldName() = default;
+  ~HeldName();
+  HeldName(const HeldName&) = delete;
+  HeldName& operator=(const HeldName&) = delete;
+  bool take(std::wstring_view name);
+
+ private:
+  int file_ = -1;
+};
+
 }  // namespace qiro

@@ -14,6 +14,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/typetexts.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/text/catalogpath.h"
@@ -125,6 +126,11 @@ class Input {
       if (const auto words = ofWords(sent, choice.get())) return words;
     for (const auto& choice : choicesOf(type.get()))
       if (const auto numbers = asThatLayer(text, choice.get())) return numbers;
+    const bool isValueAlone =
+        std::ranges::none_of(choicesOf(type.get()), mayBeThatOfData) && !takesData(type.get());
+    const String taken = isValueAlone ? textsOf(type.get()) : String();
+    if (!taken.IsEmpty())
+      throw Failure{E_INVALIDARG, L"It takes " + taken.str() + L", and not '" + text.str() + L"'."};
     throw Failure{E_ACCESSDENIED, L"The service takes no data by the words '" + text.str() + L"'."};
   }
 
@@ -227,10 +233,12 @@ class Input {
   }
 
   // Areas and cell sizes may be given as those of data: then they are the numbers of offered data.
+  static bool mayBeThatOfData(const ComPtr<IGPDataType>& type) {
+    return dataTypeName(type.get()) == L"GPExtent" || dataTypeName(type.get()) == kCellSize;
+  }
   ComPtr<IGPValue> asThatLayer(const String& text, IGPDataType* type) const {
-    const String wanted = dataTypeName(type);
-    const bool isArea = wanted == L"GPExtent";
-    const auto data = isArea || wanted == kCellSize ? offered_.found(text, nullptr) : nullptr;
+    const bool isArea = dataTypeName(type) == L"GPExtent";
+    const auto data = mayBeThatOfData(ComPtr<IGPDataType>(type)) ? offered_.found(text, nullptr) : nullptr;
     ComPtr<IEnvelope> area;
     ComPtr<IGPValue> value;
     BString ignored;

@@ -15,6 +15,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/shownnames.h"
 #include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/heldplaces.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/table.h"
@@ -25,6 +26,7 @@
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/asidefiles.h"
+#include "platform/os/chosennames.h"
 #include "platform/os/files.h"
 #include "platform/os/hiddenfolder.h"
 #include "platform/os/unfinished.h"
@@ -77,14 +79,27 @@ class Places {
   void giveBack(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
-    if (own == own_.end() || --own->second.times > 0) return;
-    own_.erase(own);
-    if (store.hasTransactions()) store.releaseClaim(claimOf(name));
+    if (own != own_.end()) --own->second.times, leave(store, name, own);
+  }
+  // For longer than one replacement.
+  bool tryToHold(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find(keyOf(store, name));
+    if (own != own_.end()) return own->second.thread == workingThread() && ++own->second.held;
+    auto file = store.hasTransactions() ? nullptr : std::make_unique<HeldName>();
+    if (file ? !file->take(keyOf(store, name).second.view()) : !store.claim(claimOf(name))) return false;
+    own_[keyOf(store, name)] = {workingThread(), 0, 1, std::move(file)};
+    return true;
+  }
+  void letGo(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find(keyOf(store, name));
+    if (own != own_.end()) --own->second.held, leave(store, name, own);
   }
   bool isOfThisThread(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
-    return own != own_.end() && own->second.thread == workingThread();
+    return own != own_.end() && own->second.times > 0 && own->second.thread == workingThread();
   }
   // This thread has just taken it, and its run did not have it before.
   bool isNew(store::WorkspaceStore& store, const std::wstring& name) {
@@ -94,13 +109,15 @@ class Places {
   }
   bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
-    return own_.contains(keyOf(store, name)) || store.isClaimed(claimOf(name));
+    const auto own = own_.find(keyOf(store, name));
+    return own != own_.end() ? own->second.times > 0 : store.isClaimed(claimOf(name));
   }
 
  private:
   struct Owner {
     std::thread::id thread;
-    int times = 0;
+    int times = 0, held = 0;
+    std::unique_ptr<HeldName> file = {};  // in a folder, which knows no claims
   };
   using Key = std::pair<store::WorkspaceStore*, String>;
   struct Less {
@@ -114,6 +131,12 @@ class Places {
     return {nullptr, String(store.identity() + L"/" + name)};
   }
   static std::wstring claimOf(const std::wstring& name) { return L"output " + name; }
+  void leave(store::WorkspaceStore& store, const std::wstring& name,
+             std::map<Key, Owner, Less>::iterator own) {
+    if (own->second.times > 0 || own->second.held > 0) return;
+    own_.erase(own);
+    if (store.hasTransactions()) store.releaseClaim(claimOf(name));
+  }
 
   std::mutex mutex_;
   std::map<Key, Owner, Less> own_;
@@ -494,6 +517,28 @@ class Replacement::Draft final : public Old {
   std::vector<std::wstring> claimed_;
   std::optional<ShownName> shown_;
 };
+
+struct HeldPlaces::Held {
+  ComPtr<WorkspaceObject> workspace;
+  std::wstring name;
+};
+
+HeldPlaces::HeldPlaces() = default;
+HeldPlaces::~HeldPlaces() {
+  for (const Held& each : held_) Places::all().letGo(each.workspace->store(), each.name);
+}
+
+void HeldPlaces::hold(const Place& place) {
+  const ComPtr<WorkspaceObject> own(dynamic_cast<WorkspaceObject*>(place.workspace().get()));
+  if (!own || place.name().IsEmpty() || !own->store().canWrite()) return;  // the tool will say why
+  BString lying;
+  if (const auto there = query<IDatasetName>(place.existing())) there->get_Name(lying.out());
+  const std::wstring name = !own->store().hasTransactions() ? L"held " + place.identity()
+                            : lying.IsEmpty()               ? fullNameOf(own->store(), place.name().view())
+                                                            : std::wstring(lying.view());
+  Places::waitFor(place.name().str(), [&] { return Places::all().tryToHold(own->store(), name); });
+  held_.push_back({own, name});
+}
 
 ReplacingRun* ReplacingRun::current() { return currentRun; }
 void ReplacingRun::setCurrent(ReplacingRun* run) { currentRun = run; }
