@@ -17,6 +17,10 @@ enum Kind : std::uint32_t {
   multiPoint = 4,
   multiLineString = 5,
   multiPolygon = 6,
+  compoundCurve = 9,
+  curvePolygon = 10,
+  multiCurve = 11,
+  multiSurface = 12,
 };
 
 class Writer {
@@ -92,8 +96,10 @@ class Reader : WkbBytes {
   }
 
   static qiroGeometryType typeOf(std::uint32_t kind) {
-    constexpr qiroGeometryType types[] = {qiroGeometryNull,    qiroGeometryPoint,      qiroGeometryPolyline,
-                                          qiroGeometryPolygon, qiroGeometryMultipoint, qiroGeometryPolyline,
+    constexpr qiroGeometryType types[] = {qiroGeometryNull,     qiroGeometryPoint,      qiroGeometryPolyline,
+                                          qiroGeometryPolygon,  qiroGeometryMultipoint, qiroGeometryPolyline,
+                                          qiroGeometryPolygon,  qiroGeometryNull,       qiroGeometryNull,
+                                          qiroGeometryPolyline, qiroGeometryPolygon,    qiroGeometryPolyline,
                                           qiroGeometryPolygon};
     return kind < std::size(types) ? types[kind] : qiroGeometryNull;
   }
@@ -104,31 +110,67 @@ class Reader : WkbBytes {
       case point:
         return coordinate(true);
       case lineString:
+      case compoundCurve:
         shape_.beginPart();
-        return run();
+        return line(kind);
       case polygon:
+      case curvePolygon:
         if (!word(count)) return false;
         for (std::uint32_t i = 0; i < count; ++i) {
+          std::uint32_t ring = lineString;
           shape_.beginPart(i > 0);
-          if (!run()) return false;
+          if ((kind == curvePolygon && !member(ring)) || !line(ring)) return false;
         }
         return true;
       default:
         if (depth > 0 || !word(count)) return false;
         for (std::uint32_t i = 0; i < count; ++i) {
           // The members' own kind is fixed by that of the whole.
-          if (bytes_.size() < 5 || !geometryOf(kind - 3)) return false;
+          if (bytes_.size() < 5 || !geometryOf(kind)) return false;
         }
         return true;
     }
   }
 
-  bool geometryOf(std::uint32_t kind) {
+  bool geometryOf(std::uint32_t whole) {
     const std::string_view before = bytes_;
     std::uint32_t code = 0;
-    if (!head(code) || wkbTypeOf(code).kind != kind) return false;
+    if (!head(code)) return false;
+    const std::uint32_t kind = wkbTypeOf(code).kind;
+    const bool isMember = whole == multiCurve     ? kind == lineString || kind == compoundCurve
+                          : whole == multiSurface ? kind == polygon || kind == curvePolygon
+                                                  : kind == whole - 3;
+    if (!isMember) return false;
     bytes_ = before;
     return geometry(1);
+  }
+
+  // The kind of a line within a curve.
+  bool member(std::uint32_t& kind) {
+    if (!head(kind)) return false;
+    const WkbType type = wkbTypeOf(kind);
+    kind = type.kind;
+    return type.z == shape_.hasZ && type.m == shape_.hasM;
+  }
+
+  // The pieces of a compound curve begin where the last one ended. Those that are arcs are refused.
+  bool line(std::uint32_t kind) {
+    std::uint32_t count = 0;
+    if (kind == lineString) return run();
+    if (kind != compoundCurve || !word(count)) return false;
+    for (std::uint32_t i = 0; i < count; ++i) {
+      std::uint32_t piece = 0;
+      const std::size_t from = shape_.size();
+      if (!member(piece) || piece != lineString || !run()) return false;
+      if (i > 0 && from < shape_.size() && shape_.xy[from] == shape_.xy[from - 1]) leaveOut(from);
+    }
+    return true;
+  }
+  void leaveOut(std::size_t vertex) {
+    const auto erase = [&](auto& values) {
+      if (!values.empty()) values.erase(values.begin() + static_cast<std::ptrdiff_t>(vertex));
+    };
+    erase(shape_.xy), erase(shape_.z), erase(shape_.m);
   }
 
   bool run() {

@@ -4,6 +4,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/connection.h"
+#include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/text/catalogpath.h"
@@ -77,7 +78,7 @@ String newTableName(IWorkspace* workspace, const String& name) {
   qiroWorkspaceType type = qiroFileSystemWorkspace;
   if (!workspace || FAILED(workspace->get_Type(&type)) || type == qiroFileSystemWorkspace) return name;
   if (type == qiroRemoteDatabaseWorkspace) return ofOwner(workspace, name);
-  return name.StartsWithNoCase(L"main.") ? name.Mid(5) : name;
+  return nameInFile(workspace, name);
 }
 
 static NameFlaw flawOfNewName(IWorkspace* workspace, const String& name) {
@@ -101,10 +102,10 @@ static NameFlaw flawOfNewName(IWorkspace* workspace, const String& name) {
   return NameFlaw::none;
 }
 
-// A server's table keeps its name when it is overwritten, whoever has chosen that.
+// A table keeps its name when it is overwritten, whoever has chosen that.
 NameFlaw flawOfName(IWorkspace* workspace, const String& name) {
   const NameFlaw flaw = flawOfNewName(workspace, name);
-  if (flaw == NameFlaw::none || !query<IDatabaseConnectionInfo>(workspace)) return flaw;
+  if (flaw == NameFlaw::none || isDirectory(workspace)) return flaw;
   const Place place = Place::of(workspace).called(name);
   return place.existing() || Replacement::isDraftOverOld(place) ? NameFlaw::none : flaw;
 }

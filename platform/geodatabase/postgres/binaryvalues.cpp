@@ -206,6 +206,38 @@ std::string fittedTo(const ShapeForm& column, WkbType type, std::string_view wkb
   return fitted;
 }
 
+// A plain shape as one of the curved types: some columns take these alone, and mean straight lines too. Empty for what is
+// none of them.
+std::string curveOf(std::uint32_t wanted, std::string_view wkb) {
+  enum : std::uint32_t { line = 2, polygon = 3, compound = 9, multiCurve = 11 };
+  std::uint32_t kind = wkbTypeOf(wordAt(wkb, 1)).kind;
+  const bool areLines = wanted == compound || wanted == multiCurve, wantsMany = wanted >= multiCurve;
+  const std::uint32_t single = areLines ? line : polygon;
+  if (kind != single && kind != single + 3) return {};
+  if (kind != single && !wantsMany) {
+    if (wordAt(wkb, headBytes) != 1) return {};
+    wkb.remove_prefix(headBytes + countBytes), kind = single;
+  }
+  const bool littleEndian = wkb[0] != 0;
+  const std::uint32_t dimensions = wordAt(wkb, 1) - kind;
+  std::string made(1, wkb[0]);
+  appendWord(made, wanted + dimensions, littleEndian);
+  if (kind != single) return made.append(wkb.substr(headBytes));
+  if (areLines || wantsMany) return appendWord(made, 1, littleEndian), made.append(wkb);
+  const std::uint32_t rings = wordAt(wkb, headBytes);
+  const WkbType type = wkbTypeOf(wordAt(wkb, 1));
+  appendWord(made, rings, littleEndian);
+  std::size_t at = headBytes + countBytes;
+  for (std::uint32_t i = 0; i < rings; ++i) {
+    const std::size_t size = countBytes + wordAt(wkb, at) * sizeof(double) * (2 + type.z + type.m);
+    made += wkb[0];
+    appendWord(made, line + dimensions, littleEndian);
+    made += wkb.substr(at, size);
+    at += size;
+  }
+  return made;
+}
+
 void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   const ShapeBlob given = readShapeBlob(cell.data);
   const std::int32_t reference = shape.reference > 0 ? shape.reference : std::max(given.reference, 0);
@@ -214,6 +246,8 @@ void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   WkbType type = wkbTypeOf(wordAt(wkb, 1));
   const std::string fitted = fittedTo(shape, type, wkb);
   if (!fitted.empty()) wkb = fitted, type = wkbTypeOf(wordAt(wkb, 1));
+  const std::string curve = shape.curve > 0 ? curveOf(shape.curve, wkb) : "";
+  if (!curve.empty()) wkb = curve, type = wkbTypeOf(wordAt(wkb, 1));
   if (isPartOf(shape.kind, type.kind) && wkb.size() >= 2 * headBytes + countBytes &&
       wordAt(wkb, headBytes) == 1) {
     wkb.remove_prefix(headBytes + countBytes);

@@ -35,6 +35,7 @@ struct ShapeForm {
   std::int32_t reference = 0;
   bool hasDimensions = false;  // all shapes have z and m alike
   bool z = false, m = false;
+  std::uint32_t curve = 0;  // the curved type that the column is declared for; 0 for none
 };
 
 // Whether a column of this form takes the shape: none but one of any shapes takes curves.

@@ -109,7 +109,18 @@ bool RowExchange::isNeeded() const {
   const auto isOfOthers = [&](const Pair& pair) {
     return hasTypeOfItsOwn(pair) || old(pair).name != made(pair).name;  // key and shapes
   };
+  if (losesKey()) return false;
   return !ties_->areNone() || std::ranges::any_of(pairs_, isOfOthers);
+}
+
+bool RowExchange::losesKey() const {
+  const auto pair = std::ranges::find(pairs_, static_cast<std::size_t>(old_.info.oid), &Pair::old);
+  if (!ties_->areOfKeyAlone() || old_.info.oid < 0 || hasSameKey_ || pair == pairs_.end()) return false;
+  const std::string& values = made(*pair).name;
+  return pair->isChanged || !connection_
+                                 .ask("SELECT FROM " + made_.name.quoted() + " GROUP BY " + values +
+                                      " HAVING count(*) > 1 OR " + values + " IS NULL LIMIT 1")
+                                 .empty();
 }
 
 // A type that stays, and that a new table of ours would not have.

@@ -29,6 +29,9 @@ class RowExchange {
   // Whether something would be lost if a new table had the name: what others have tied to this one, a
   // comment, a type that we would not have chosen.
   bool isNeeded() const;
+  // The new data has a field of the key's name, with values that tell no rows apart, and nobody needs the old key: then
+  // the new table can have its own.
+  bool losesKey() const;
   // Readers must let go of the table for that.
   bool changesFields() const;
   // A field that would have to change, while others need it as it is. `run` asks too; here nobody has

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/geodatabase/postgres/waitingrows.h"
 #include "platform/geodatabase/refusedrows.h"
+#include "platform/geodatabase/store/timeofday.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -145,6 +146,8 @@ class Writer final : public RowWriter, public UnsentRows {
                   form, shapeForm_);
       if (form == Form::boolean && isOtherNumber(cell))
         Losses::count(schema_->info.fields[field].name, L"neither 0 nor 1, and became 1");
+      if (form == Form::day && hasTimeOfDay(cell.data))
+        Losses::count(schema_->info.fields[field].name, L"written without the time of day");
     } catch (const Failure&) {
       if (form == Form::shape || !Losses::areHeard()) throw;
       bytes.resize(start);

@@ -353,8 +353,9 @@ void ServerStore::createTable(const TableInfo& given) {
     if (old) keepDates(info, old->info);
     indexes = writeTableSchema(connection, names_, references_, name, info);
     turn->defer(indexes);
-    if (old)
-      RowExchange(*session(), *old, readTableSchema(*session(), names_, references_, name)).refuseChanges();
+    if (!old) return;
+    const ServerSchema made = readTableSchema(*session(), names_, references_, name);
+    if (const RowExchange exchange(*session(), *old, made); !exchange.losesKey()) exchange.refuseChanges();
   });
   new_.add(indexes.table);
   if (isKept) new_.addEmpty(turn->connection(), indexes);

@@ -8,6 +8,14 @@
 namespace qiro::store::postgres {
 namespace {
 
+// In well-known binary; 0 for others.
+std::uint32_t curveNamed(std::string_view type) {
+  constexpr std::string_view curves[] = {"CompoundCurve", "CurvePolygon", "MultiCurve", "MultiSurface"};
+  for (std::uint32_t i = 0; i < std::size(curves); ++i)
+    if (type.starts_with(curves[i])) return i + 9;
+  return 0;
+}
+
 // A kind of shapes by the server's name for it, the number of their system, and how many coordinates they
 // have.
 void declare(const AnswerRow& row, ServerSchema& schema) {
@@ -16,8 +24,9 @@ void declare(const AnswerRow& row, ServerSchema& schema) {
   schema.shape.type = shapeTypeNamed(type);
   schema.shape.m = dimensions == 4 || (dimensions == 3 && (type.back() | 0x20) == 'm');
   schema.shape.z = dimensions == 4 || (dimensions == 3 && !schema.shape.m);
-  schema.shapeForm = {shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1)), true, schema.shape.z,
-                      schema.shape.m};
+  schema.shapeForm = {
+      shapeKindNamed(type), static_cast<std::int32_t>(row.integer(1)), true, schema.shape.z, schema.shape.m,
+      curveNamed(type)};
 }
 
 void readDeclaration(Connection& connection, std::int64_t modifier, ServerSchema& schema) {

@@ -10,7 +10,8 @@ namespace qiro::store::postgres {
 TableTies::TableTies(Connection& connection, const ServerSchema& table, const ServerSchema& made, int key) {
   constexpr const char* ties = R"(
 SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid, d.objid, d.objsubid)
-    ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL
+    ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL,
+    coalesce(k.contype = 'p', i.indisprimary, false)
   FROM pg_class c JOIN pg_type t ON t.oid = c.reltype
   CROSS JOIN LATERAL (VALUES (c.tableoid, c.oid), (t.tableoid, t.oid), (t.tableoid, t.typarray)) AS own (list, id)
   JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id
@@ -32,7 +33,7 @@ SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid,
   const std::int32_t shape = table.info.shape;
   const int shapes = shape < 0 ? 0 : table.columns[static_cast<std::size_t>(shape)].number;
   for (const AnswerRow row : connection.ask(ties, {table.name.id, made.name.id, key, std::to_string(shapes)}))
-    ties_.push_back({static_cast<int>(row.integer(0)), row.text(1), row.truth(2)});
+    ties_.push_back({static_cast<int>(row.integer(0)), row.text(1), row.truth(2), row.truth(3)});
 
   constexpr const char* more = R"(
 SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.relreplident <> 'd'

@@ -2,6 +2,8 @@
 // not known here. The server keeps none of it for another table of the name.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/geodatabase/postgres/tableschema.h"
 
 namespace qiro::store::postgres {
@@ -13,6 +15,8 @@ class TableTies {
   TableTies(Connection& connection, const ServerSchema& table, const ServerSchema& made, int key);
 
   bool areNone() const { return ties_.empty() && !hasMore_ && !hasTriggers_; }
+  // Nothing but that its rows are told apart by a key.
+  bool areOfKeyAlone() const { return std::ranges::all_of(ties_, &Tie::isKey) && !hasMore_ && !hasTriggers_; }
   // Rows may become others on their way into the table.
   bool hasTriggers() const { return hasTriggers_; }
   // No row can stay while others are exchanged: it may lead to one of them, and would change or go with it.
@@ -27,6 +31,7 @@ class TableTies {
     int column = 0;  // 0 for the table as a whole, and so for each of its columns
     std::wstring name;
     bool isIndex = false;  // made anew by itself when a type changes
+    bool isKey = false;    // the primary key, or its index
   };
 
   std::vector<Tie> ties_;

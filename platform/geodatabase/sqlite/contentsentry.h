@@ -11,9 +11,11 @@ class ContentsEntry final : public Pending {
  public:
   ContentsEntry(GeoPackageStore& store, std::wstring table) : store_(store), table_(std::move(table)) {}
 
-  // True when this is the first change that waits.
-  bool note(const Box& written) {
+  // True when this is the first change that waits. `isPart`: there are rows of which nobody has noted how far they
+  // reach, and the new ones must not pass for all.
+  bool note(const Box& written, bool isPart) {
     grown_.Union(written);
+    isPart_ = isPart;
     return !std::exchange(changed_, true);
   }
   void settle() override;
@@ -22,7 +24,7 @@ class ContentsEntry final : public Pending {
  private:
   GeoPackageStore& store_;
   std::wstring table_;
-  bool changed_ = false;
+  bool changed_ = false, isPart_ = false;
   Box grown_;
 };
 

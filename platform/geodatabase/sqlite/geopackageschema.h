@@ -7,6 +7,9 @@ namespace qiro::store {
 
 // The tables that every GeoPackage has, and the marks in the file's head.
 void createGeoPackage(Database& database);
+// The lists that a GeoPackage of others may lack: who writes into one makes sure of it first.
+void needExtensions(Database& database);
+void needGeometryColumns(Database& database);
 
 // The standard's tables for metadata documents.
 void needMetadataTables(Database& database);

@@ -318,13 +318,52 @@ std::shared_ptr<const TableSchema> GeoPackageStore::schemaOf(std::wstring_view t
   return schema;
 }
 
+bool GeoPackageStore::isReplaced(std::wstring_view name) {
+  const auto lock = database_.guard();
+  return replaced_.contains(String(name));
+}
+
+void GeoPackageStore::noteReplaced(std::wstring_view name, std::wstring_view aside) {
+  if (!findListed(name)) return;
+  const auto schema = schemaOf(name);
+  const auto nameOf = [&](std::int32_t field) {
+    return field < 0 ? std::wstring() : schema->info.fields[static_cast<std::size_t>(field)].name;
+  };
+  replaced_[String(name)] = {nameOf(schema->info.oid), nameOf(schema->info.shape), std::wstring(aside)};
+}
+
+void GeoPackageStore::noteBack(std::wstring_view aside) {
+  std::erase_if(replaced_, [&](const auto& each) { return each.second.aside == aside; });
+}
+
+void GeoPackageStore::keepNames(TableInfo& info) const {
+  const auto old = replaced_.find(String(info.name));
+  if (old == replaced_.end()) return;
+  const auto keep = [&](std::int32_t field, const std::wstring& name) {
+    if (field >= 0 && !name.empty() && info.find(name) < 0)
+      info.fields[static_cast<std::size_t>(field)].name = name;
+  };
+  keep(info.oid, old->second.oid);
+  keep(info.shape, old->second.shape);
+}
+
+void GeoPackageStore::needLists() {
+  if (findListed(L"gpkg_geometry_columns") && findListed(L"gpkg_extensions")) return;
+  needGeometryColumns(database_);
+  needExtensions(database_);
+  touchSchema();
+  knownDatasets();
+}
+
 void GeoPackageStore::createTable(const TableInfo& given) {
   const auto lock = turn();
-  const TableInfo info = withIdField(given);
+  TableInfo info = withIdField(given);
+  keepNames(info);
   refuseTakenName(info.name);
   keepSchemaInMemory();
   together([&] {
     settle();
+    needLists();
     if (known_.deleted.contains(String(info.name))) forgetDeleted(info.name);
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     ++generation_;
@@ -450,6 +489,10 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
                        std::ranges::none_of(known_.tables, &ListedTable::isView);
   const auto schema = isAlone ? schemaOf(name) : nullptr;
   const auto forget = [&] { removeFromKnown(schema->info); };
+  if (Replacement::isAside(name))
+    noteBack(name);
+  else if (type != qiroDTRelationshipClass && type != qiroDTFeatureDataset)
+    noteReplaced(name, L"");
   const auto steps = [&] {
     stopReaders();
     if (type == qiroDTRelationshipClass) {
@@ -519,6 +562,8 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
         .run();
   };
   locks_.refuseExcluded(name);
+  if (Replacement::isAside(newName)) noteReplaced(name, newName);
+  if (Replacement::isAside(name)) noteBack(name);
   change([&] {
     stopReaders();
     if (!equalNoCase(name, newName) && isDeleted(newName)) forgetDeleted(newName);
@@ -655,6 +700,7 @@ void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();
   if (hasOwnTables() && known_.ownTables == OwnTables::good) return;
   store::needOwnTables(database_);
+  touchSchema();  // lists of the standard may have come too
   known_.ownTables = OwnTables::good;
 }
 

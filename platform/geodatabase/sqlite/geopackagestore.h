@@ -18,6 +18,7 @@
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/store/keptcells.h"
+#include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/store/tablestates.h"
 #include "platform/os/removedfolder.h"
@@ -63,6 +64,7 @@ inline constexpr const char* kReferenceColumns =
 
 class GeoPackageStore final : public WorkspaceStore,
                               public TableStates,
+                              public ReplacedNames,
                               public std::enable_shared_from_this<GeoPackageStore> {
  public:
   // `path` is what callers call the workspace, `file` the file in it.
@@ -82,6 +84,7 @@ class GeoPackageStore final : public WorkspaceStore,
   void testNewName(std::wstring_view name) override;
   bool isNameTaken(std::wstring_view name) override;
   bool isView(std::wstring_view name) override;
+  bool isReplaced(std::wstring_view name) override;
   void createTable(const TableInfo& info) override;
   bool delayIndexes(bool late) override { return std::exchange(delaysIndexes_, late); }
   std::set<std::wstring> withoutIndex() override;
@@ -201,6 +204,10 @@ class GeoPackageStore final : public WorkspaceStore,
   void refuseTakenName(std::wstring_view name);
   bool isDeleted(std::wstring_view table);
   void forgetDeleted(std::wstring_view table);
+  void noteReplaced(std::wstring_view name, std::wstring_view aside);
+  void noteBack(std::wstring_view aside);
+  void keepNames(TableInfo& info) const;
+  void needLists();  // of the standard, which a file of others may lack
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
   void tieAttachments(const RelationshipInfo& relationship);
   void untieAttachments(std::wstring_view table);
@@ -241,6 +248,12 @@ class GeoPackageStore final : public WorkspaceStore,
   Known known_;
   bool hasNewVersion_ =
       false;  // others will see by the schema's version that this transaction has changed it
+  // Tables that have gone for new ones, until the transaction ends or, of those that stepped aside, until they go or
+  // are back. Views, styles and programs of others know the columns by their names, and so the new ones keep these.
+  struct ReplacedTable {
+    std::wstring oid, shape, aside;
+  };
+  std::map<String, ReplacedTable, LessNoCase> replaced_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
   std::set<String, LessLikeSqlite> askedStates_;                // of tables whose state may be kept
   std::map<std::string, std::weak_ptr<SpatialIndex>> indexes_;  // by their R-trees

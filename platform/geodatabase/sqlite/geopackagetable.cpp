@@ -230,7 +230,7 @@ void GeoPackageTable::inserted(const TableSchema& schema, std::int64_t id, const
 }
 
 void GeoPackageTable::noteChange(const Box& box) {
-  if (contents_->note(box)) store_->enlist(contents_);
+  if (contents_->note(box, opened_->lacksExtent)) store_->enlist(contents_);
 }
 
 void GeoPackageTable::flush() { store_->flush(); }

@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "platform/geodatabase/sqlite/geopackageschema.h"
+
 namespace qiro::store {
 namespace {
 
@@ -113,11 +115,8 @@ void needOwnTables(Database& database) {
         database.prepare("SELECT 1 FROM gpkg_contents WHERE table_name = ? AND data_type = 'qiro'");
     if (last.bind(1, Cell::text(std::end(ownTables)[-1].name)).step()) return;
   }
-  database.run(
-      "CREATE TABLE IF NOT EXISTS gpkg_extensions ("
-      "table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, definition TEXT NOT NULL, "
-      "scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE (table_name, column_name, extension_name));"
-      "DELETE FROM gpkg_extensions WHERE extension_name = 'qiro_geodatabase'");
+  needExtensions(database);
+  database.run("DELETE FROM gpkg_extensions WHERE extension_name = 'qiro_geodatabase'");
   Statement enter = database.prepare(
       "INSERT INTO gpkg_extensions VALUES (?, NULL, 'qiro_geodatabase', "
       "'Domains, subtypes, aliases, relationships and groups of the tables in this file.', 'read-write')");

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
 #include "platform/geometry/wkbtype.h"
@@ -34,8 +35,11 @@ ShapeFitter::ShapeFitter(GeoPackageStore& store, const TableSchema& schema)
       mayLackZ_(schema.shape.mayLackZ),
       mayLackM_(schema.shape.mayLackM),
       reference_(schema.referenceId) {
-  if (declared_ == "LINESTRING") whole_ = 2 + kToMulti;
-  if (declared_ == "POLYGON") whole_ = 3 + kToMulti;
+  const auto isOneOf = [&](std::initializer_list<const char*> names) {
+    return std::ranges::find(names, declared_) != names.end();
+  };
+  if (isOneOf({"LINESTRING", "CURVE", "COMPOUNDCURVE"})) whole_ = 2 + kToMulti;
+  if (isOneOf({"POLYGON", "SURFACE", "CURVEPOLYGON"})) whole_ = 3 + kToMulti;
   if (declared_ == "MULTILINESTRING") single_ = 2;
   if (declared_ == "MULTIPOLYGON") single_ = 3;
 }
@@ -92,6 +96,7 @@ void ShapeFitter::admit(std::uint32_t curve) {
   admitted_.insert(curve);
   if (curve - kFirstCurve >= std::size(kCurves)) return;
   store_.stopReaders();
+  needExtensions(database);
   database
       .prepare(
           "INSERT OR IGNORE INTO gpkg_extensions VALUES (?, ?, ?, "

@@ -2,7 +2,14 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+#include <cstring>
+
+#include "platform/geodatabase/sqlite/columntypes.h"
+#include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geometry/wkbtype.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -46,6 +53,50 @@ void withReference(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_blob64(context, blob.data(), blob.size(), SQLITE_TRANSIENT);
 }
 
+void referenceOf(sqlite3_context* context, int, sqlite3_value** values) {
+  if (const ShapeBlob shape = shapeOf(values[0]); shape.valid) sqlite3_result_int(context, shape.reference);
+}
+
+// The types of GeoPackage by their numbers in well-known binary, each with the one above it: a column takes what is
+// its own type or below it.
+struct Type {
+  std::string_view name, above;
+};
+constexpr Type types[] = {{"GEOMETRY", ""},
+                          {"POINT", "GEOMETRY"},
+                          {"LINESTRING", "CURVE"},
+                          {"POLYGON", "CURVEPOLYGON"},
+                          {"MULTIPOINT", "GEOMETRYCOLLECTION"},
+                          {"MULTILINESTRING", "MULTICURVE"},
+                          {"MULTIPOLYGON", "MULTISURFACE"},
+                          {"GEOMETRYCOLLECTION", "GEOMETRY"},
+                          {"CIRCULARSTRING", "CURVE"},
+                          {"COMPOUNDCURVE", "CURVE"},
+                          {"CURVEPOLYGON", "SURFACE"},
+                          {"MULTICURVE", "GEOMETRYCOLLECTION"},
+                          {"MULTISURFACE", "GEOMETRYCOLLECTION"},
+                          {"CURVE", "GEOMETRY"},
+                          {"SURFACE", "GEOMETRY"}};
+
+void typeOf(sqlite3_context* context, int, sqlite3_value** values) {
+  const std::string_view wkb = shapeOf(values[0]).wkb;
+  std::uint32_t word = 0;
+  if (wkb.size() < 1 + sizeof word) return;
+  std::memcpy(&word, wkb.data() + 1, sizeof word);
+  const std::uint32_t kind = wkbTypeOf(wkb[0] == 1 ? word : __builtin_bswap32(word)).kind;
+  if (kind < std::size(types)) sqlite3_result_text(context, types[kind].name.data(), -1, SQLITE_STATIC);
+}
+
+void isAssignable(sqlite3_context* context, int, sqlite3_value** values) {
+  const std::string column = upper(fromUtf8(textOf(values[0])));
+  std::string type = upper(fromUtf8(textOf(values[1])));
+  while (type != column && !type.empty()) {
+    const auto own = std::ranges::find(types, std::string_view(type), &Type::name);
+    type = own == std::end(types) ? "" : own->above;
+  }
+  sqlite3_result_int(context, !type.empty());
+}
+
 struct Function {
   const char* name;
   int arguments;
@@ -57,6 +108,10 @@ constexpr Function functions[] = {
     {"ST_MaxX", 1, sideOf<&Box::XMax>},
     {"ST_MinY", 1, sideOf<&Box::YMin>},
     {"ST_MaxY", 1, sideOf<&Box::YMax>},
+    // Triggers of others ask for these.
+    {"ST_SRID", 1, referenceOf},
+    {"ST_GeometryType", 1, typeOf},
+    {"GPKG_IsAssignable", 2, isAssignable},
     {"qiro_meets", 5, meets},
     {"qiro_with_reference", 2, withReference},
 };

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/sqlite/columntypes.h"
+#include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
 #include "platform/geodatabase/store/shapeblob.h"
@@ -174,7 +175,10 @@ void GeoPackageTable::addIndex(const IndexInfo& index) {
         throw Failure{E_INVALIDARG, L"A spatial index is of the shape field alone."};
       if (current->index) throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The spatial index is there already."};
       if (current->info.oid < 0) throw Failure{E_NOTIMPL, L"A table without ids has no spatial index."};
-      return store_->change([&] { spatialIndexOf(store_->database(), current->info)->build(); });
+      return store_->change([&] {
+        needExtensions(store_->database());
+        spatialIndexOf(store_->database(), current->info)->build();
+      });
     }
     columns += (columns.empty() ? "" : ", ") + current->columns[static_cast<std::size_t>(at)] +
                (index.ascending ? "" : " DESC");

@@ -72,6 +72,7 @@ void addDocuments(Database& database, std::wstring_view table, std::vector<Note>
 
 void needDescribedColumns(Database& database) {
   if (database.hasTable("gpkg_data_columns")) return;
+  needExtensions(database);
   database.run(R"(
 CREATE TABLE gpkg_data_columns (
   table_name TEXT NOT NULL, column_name TEXT NOT NULL, name TEXT, title TEXT, description TEXT, mime_type TEXT,

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "platform/base/characters.h"
+#include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/replacement.h"
@@ -15,6 +16,7 @@
 #include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
+#include "platform/geodatabase/store/timeofday.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -146,22 +148,28 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
   schema.info.name = listed->name;
   schema.name = toUtf8(listed->name);
   schema.isView = listed->isView;
-  const std::string entry =
-      store.findListed(L"gpkg_contents") ? "(SELECT rowid FROM gpkg_contents WHERE table_name = ?1)" : "0";
+  const bool isInContents = store.findListed(L"gpkg_contents") != nullptr;
+  const std::string entry = isInContents ? "(SELECT rowid FROM gpkg_contents WHERE table_name = ?1)" : "0";
+  const std::string lacksExtent =
+      isInContents && !schema.isView
+          ? "EXISTS (SELECT 1 FROM main." + identifier(schema.name) +
+                ") AND (SELECT min_x IS NULL FROM gpkg_contents WHERE table_name = ?1)"
+          : "0";
   // A table without numbers for its rows has its key as an index of its own name.
   Statement columns = store.database().prepare(
       "WITH t AS MATERIALIZED (SELECT (SELECT count(*) FROM pragma_table_info(?1) WHERE pk > 0) = 1 AND "
       "NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') AS numbered, "
       "EXISTS (SELECT 1 FROM pragma_index_info(?1)) AS wr, " +
-      entry +
-      " AS entry) "
-      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value, c.hidden, t.entry "
+      entry + " AS entry, " + lacksExtent +
+      " AS lacking) "
+      "SELECT c.name, c.type, c.\"notnull\", c.pk, t.numbered, t.wr, c.dflt_value, c.hidden, t.entry, t.lacking "
       "FROM t JOIN pragma_table_xinfo(?1) c WHERE c.hidden <> 1 ORDER BY c.cid");
   columns.bind(1, Cell::text(schema.name));
   kind.hasShapeColumns = store.findListed(L"gpkg_geometry_columns") != nullptr;
   while (columns.step()) {
     kind.hasNumbers = !schema.isView && columns.integer(5) == 0;
     schema.entry = columns.integer(8);
+    schema.lacksExtent = columns.integer(9);
     FieldInfo field;
     field.name = columns.text(0);
     field.nullable = columns.integer(2) == 0;
@@ -245,6 +253,8 @@ static std::string_view dateAsStored(std::string_view text, ColumnKind column, s
 Cell TableSchema::asStored(std::int32_t field, const Cell& cell, std::string& room) const {
   const FieldInfo& its = info.fields[static_cast<std::size_t>(field)];
   const bool isDate = its.type == qiroFieldTypeDate && cell.kind == Cell::Kind::text;
+  if (isDate && its.column == ColumnKind::day && hasTimeOfDay(cell.data))
+    Losses::count(its.name, L"written without the time of day");
   return isDate ? Cell::text(dateAsStored(cell.data, its.column, room)) : cell;
 }
 

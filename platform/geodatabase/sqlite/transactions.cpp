@@ -146,6 +146,7 @@ void GeoPackageStore::commit() {
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
   }
   --depth_;
+  if (depth_ == 0) noteBack(L"");
   database_.passOn();
 }
 
@@ -155,6 +156,7 @@ void GeoPackageStore::rollback() {
   database_.dropHeldRows();
   stopReaders();
   --depth_;
+  if (depth_ == 0) noteBack(L"");
   database_.passOn();
   hasNewVersion_ = false;
   touchSchema();

@@ -9,6 +9,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/name.h"
+#include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -120,9 +121,6 @@ ComPtr<IName> fileName(const String& path) {
   if (name) name->put_Path(path);
   return query<IName>(name);
 }
-
-// Files call the schema of their tables "main"; paths may name it.
-String withoutSchema(const String& name) { return name.StartsWithNoCase(L"main.") ? name.Mid(5) : name; }
 
 ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const String& name) {
   const auto names = query<IWorkspaceNames>(workspace);
@@ -369,7 +367,7 @@ ComPtr<IName> Place::existing() const {
   const auto opened = workspace();
   if (auto name = nameOf(opened.get(), way.container, way.name)) return name;
   if (!isInFolder()) {
-    const String plain = way.factory == CLSID_PldWorkspaceFactory ? way.name : withoutSchema(way.name);
+    const String plain = nameInFile(opened.get(), way.name);
     return plain == way.name ? nullptr : nameOf(opened.get(), way.container, plain);
   }
   // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
@@ -478,7 +476,7 @@ std::wstring Place::identity() const {
   BString name;
   if (const auto dataset = query<IDatasetName>(found)) dataset->get_Name(name.out());
   if (!name.IsEmpty()) return database + L"|" + name.c_str();
-  const std::wstring plain = withoutSchema(way_->name).str();
+  const std::wstring plain = nameInFile(opened.get(), way_->name).str();
   return database + L"|" + lower(own ? fullNameOf(own->store(), plain) : plain);
 }
 

@@ -16,7 +16,9 @@
 #include "platform/com/shownnames.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/heldplaces.h"
+#include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -574,8 +576,17 @@ HRESULT Replacement::begin(IDataset* old, const String& draft) {
 
 bool Replacement::isDraftOverOld(const Place& place) {
   auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
-  return own && own->store().server() &&
-         Draft::isOverOld(*own, fullNameOf(own->store(), place.name().view()));
+  if (!own) return false;
+  return own->store().server() ? Draft::isOverOld(*own, fullNameOf(own->store(), place.name().view()))
+                               : store::isReplaced(own->store(), place.name().view());
+}
+
+String nameInFile(IWorkspace* workspace, const String& name) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (!name.StartsWithNoCase(L"main.") || !own || own->store().server()) return name;
+  const bool isWhole =
+      store::isReplaced(own->store(), name.view()) || !own->datasetsNamed(name.view()).empty();
+  return isWhole ? name : name.Mid(5);
 }
 
 bool Replacement::isNamesake(const Place& place) {

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -41,7 +42,7 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
   BString database, owner, table;
   store::TableInfo info;
   info.name = name;
-  if (store_->isDatabase() && !store_->server()) {
+  if (store_->isDatabase() && !store_->server() && !store::isReplaced(*store_, name)) {
     check(ParseTableName(name, database.out(), owner.out(), table.out()));
     info.name = table.view();
     if (info.name.find(L'.') != std::wstring::npos)

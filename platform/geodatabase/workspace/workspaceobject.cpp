@@ -14,6 +14,7 @@
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/fullname.h"
@@ -184,7 +185,8 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
     found = store_->openTable(name);
   } catch (const Failure&) {
     if (dot == std::wstring_view::npos || !store_->isDatabase() || store_->server()) throw;
-    return openTable(name.substr(dot + 1));  // "database.owner.table"
+    if (store::isReplaced(*store_, name)) throw;  // what is called like its end is another one
+    return openTable(name.substr(dot + 1));       // "database.owner.table"
   }
   // It may be open under its own name: letter case and the extension of a file need not be given.
   TableObject*& known = tables_[found->info()->name];
