@@ -26,6 +26,7 @@ bool isOnThisMachine(const std::string& file) {
 
 bool Database::putJournal(const char* kind) {
   std::string now;
+  isInLog_ = false;
   const auto read = [](void* text, int, char** values, char**) {
     *static_cast<std::string*>(text) = values[0] ? values[0] : "";
     return 0;
@@ -43,9 +44,11 @@ bool Database::mayNeedLog() {
          !putJournal("");
 }
 
+// Nobody takes a log away from a connection that uses it, so only those without one ask again.
 bool Database::keepsLog() {
+  if (isInLog_) return true;
   Statement kind = prepare("PRAGMA journal_mode");
-  return kind.step() && kind.cell(0).data == "wal";
+  return isInLog_ = kind.step() && kind.cell(0).data == "wal";
 }
 
 void Database::takeLog() { hasLog_ = putJournal(" = WAL"); }

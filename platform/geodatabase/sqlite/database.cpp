@@ -265,6 +265,7 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
+  isInLog_ = false;
   if (mode != Mode::memory) refuseForeignJournal(file_);
   handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
                        knownSchema_);

@@ -200,6 +200,7 @@ class Database {
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   bool keepsManyPages_ = false, hasLog_ = false;
+  bool isInLog_ = false;  // as far as known
   int commits_ = 0;
   int workLeft_ = 2000;                               // in pieces, once it is limited
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there

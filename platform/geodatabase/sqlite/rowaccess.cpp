@@ -40,8 +40,7 @@ class Reader final : public RowReader, public OpenReader {
         isListed_(query.inOrderOfIds) {
     wantFields(query.fields);
     if (!query.order.empty()) order_ = "\n" + sqliteOrder(query.order, schema_->info, tablesOf(*store_));
-    keepsOut_ = store_->type() != qiroInMemoryWorkspace && !store_->database().keepsLog();
-    waitsForNone_ = SlowCaller::isHere() && hasKey() && keepsOut_;
+    waitsForNone_ = SlowCaller::isHere() && hasKey();
     byId_ = hasKey() && (isListed_ || isStable_ || isFoundByAttribute(table));
     if (isListed_) chosen_ = *query.ids, others_ = query.asOf.value_or(others_);
     prepare();
@@ -237,18 +236,22 @@ class Reader final : public RowReader, public OpenReader {
   // All that is read until the first row has come is of one state of the file.
   void begin() {
     isBegun_ = true;
-    keepState();
+    if (!store_->database().inTransaction()) keepState();
     if (learnTable()) prepare();
     const std::int64_t others = store_->database().rowState().others;
     if (!isListed_) others_ = others;
     if (choice_) choose();
+    if (byId_ || waitsForNone_)
+      keepsOut_ = store_->type() != qiroInMemoryWorkspace && !store_->database().keepsLog();
+    waitsForNone_ = waitsForNone_ && keepsOut_;
     if (!byId_ && waitsForNone_) keepAll();
     if (!byId_) return;
+    keepState();  // a transaction may end before the rows do
     begunWith_ = others;
     if (chosen_.size() > 1 && (isStable_ || keepsOut_)) last_ = lastId();
     // Those who search read on in it, where that keeps nobody from writing.
-    const bool keepsLog = !isStable_ && store_->database().keepsLog();
-    keepsState_ = state_ && keepsLog;
+    const bool keepsLog = store_->database().keepsLog();
+    keepsState_ = state_ && keepsLog && !isStable_;
     if (!isStable_ && !keepsLog && chosen_.size() > 1 && !isOfOneMoment_) keepMoment();
     if ((isListed_ || !order_.empty()) && chosen_.size() > kFewRows)
       pages_ = store_->database().keepAllPages();
