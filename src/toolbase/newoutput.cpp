@@ -13,9 +13,7 @@ NewOutput::NewOutput(IGPValue* output, DataKind kind, IGPEnvironmentManager* env
                      IGPMessages* messages)
     : output_(output), kind_(kind), environments_(environments), messages_(messages) {}
 
-NewOutput::~NewOutput() {
-  if (data_) callByName();
-}
+NewOutput::~NewOutput() = default;
 
 HRESULT NewOutput::begin() {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -25,7 +23,6 @@ HRESULT NewOutput::begin() {
   RETURN_IF_FAILED(element->get_CatalogPath(path.out()));
   place_ = Place::at(path.c_str(), GPFunctionBase::GetCurrentWorkspace(environments_), kind_);
   const bool overwrite = GPFunctionBase::GetOverwriteOutputs(environments_) != VARIANT_FALSE;
-  if (messages_) messages_->get_Count(&told_);
   return answer([&] {
     sayWhyNot([&](const OutputRules& rules) {
       data_ = std::make_unique<NewData>(place_, kind_, overwrite,
@@ -41,7 +38,6 @@ HRESULT NewOutput::begin() {
 HRESULT NewOutput::keep() {
   if (!data_) return E_UNEXPECTED;
   const HRESULT kept = answer([&] { sayWhyNot([&](const OutputRules&) { data_->keep(); }); });
-  callByName();
   data_.reset();
   return kept;
 }
@@ -58,32 +54,6 @@ void NewOutput::sayWhyNot(Step step) {
   } catch (const Refused& refused) {
     check(rules.tell(refused.fault));
   }
-}
-
-// Users know nothing of the draft: what was told of it is told of the output.
-void NewOutput::callByName() {
-  const Place& draft = data_->draft();
-  const auto corrected = [&](const BString& text, auto put) {
-    String own(text.c_str());
-    const int changes = own.Replace(draft.workspacePath().view(), place_.workspacePath().view()) +
-                        own.Replace(draft.name().view(), place_.name().view());
-    if (changes > 0) put(own);
-  };
-  if (draft.path() == place_.path()) return;
-  std::int32_t count = 0;
-  BString text;
-  if (messages_) messages_->get_Count(&count);
-  for (std::int32_t i = told_; i < count; ++i) {
-    ComPtr<IGPMessage> message;
-    if (FAILED(messages_->get_Message(i, message.out())) || FAILED(message->get_Description(text.out())))
-      continue;
-    corrected(text, [&](const String& own) { query<IGPMessageEdit>(message)->put_Description(own); });
-  }
-  ComPtr<IErrorInfo> error;
-  if (GetErrorInfo(0, error.out()) != S_OK || !error) return;
-  SetErrorInfo(0, error.get());
-  error->GetDescription(text.out());
-  corrected(text, [](const String& own) { reportError(E_FAIL, own.view()); });
 }
 
 }  // namespace qiro

@@ -258,6 +258,20 @@ TEST_P(NewDataInAPlace, WhoseServerIsGoneInTheEndLeavesTheOldData) {
   EXPECT_EQ(rowsAt(path(L"roads")), 3);
 }
 
+// Users know nothing of where it is made.
+TEST_P(NewDataInAPlace, IsCalledByItsPlaceInMessages) {
+  for (const std::wstring& path : places()) {
+    const Place place = Place::at(path.c_str(), L"", DataKind::table);
+    const NewData made(place, DataKind::table, true);
+    reportError(E_FAIL, made.draft().path().view());
+    ComPtr<IErrorInfo> error;
+    BString told;
+    ASSERT_OK(GetErrorInfo(0, error.out()));
+    ASSERT_OK(error->GetDescription(told.out()));
+    EXPECT_EQ(narrow(told.view()), narrow(place.path().view()));
+  }
+}
+
 TEST_P(NewDataInAPlace, IsRefusedWhereItMayNotLie) {
   ComPtr<IFeatureDataset> water;
   ASSERT_OK(features->CreateFeatureDataset(L"water", nullptr, water.out()));

@@ -32,13 +32,11 @@ class NewOutput {
  private:
   template <class Step>
   void sayWhyNot(Step step);
-  void callByName();
 
   ComPtr<IGPValue> output_, draft_;
   DataKind kind_;
   IGPEnvironmentManager* environments_;
   IGPMessages* messages_;
-  std::int32_t told_ = 0;  // messages before its beginning
   Place place_;
   std::unique_ptr<NewData> data_;
 };

@@ -154,6 +154,7 @@ class NewData::InFolder final : public Way {
     FileSystemPath path(fromUtf8(files_.place().string()).c_str());
     path.AppendFile(place_.name());
     draft = Place::at(path, L"", kind_);
+    shown_.emplace(draft.workspacePath().str(), place_.workspacePath().str());
   }
   // Others may have made something there meanwhile.
   void keep() override {
@@ -202,6 +203,7 @@ class NewData::InFolder final : public Way {
   DataKind kind_;
   bool overwrite_;
   DraftFiles files_;
+  std::optional<ShownName> shown_;  // the hidden folder, in messages
 };
 
 NewData::NewData(const Place& place, DataKind kind, bool overwrite,
