@@ -22,9 +22,10 @@ double numberOf(IGPCellSize* value) {
   return value && value->get_CellSize(&size, text.out()) == S_OK ? size : 0;
 }
 
-// A cell size that was meant in one reference, in another one: where the output lies, or around the point 0, 0 as long
-// as nobody knows that.
-double projectedSize(double size, ISpatialReference* from, ISpatialReference* to, IEnvelope* output) {
+}  // namespace
+
+double rastertools::projectedSize(double size, ISpatialReference* from, ISpatialReference* to,
+                                  IEnvelope* output) {
   if (!from || !to || GEOUTIL_IsRasterSpatialRefCompatiable(from, to)) return size;
   ComPtr<IEnvelope> around;
   if (!GEOUTIL_IsValidExtent(output) || FAILED(GEOUTIL_ProjectExtent(output, from, around.out())))
@@ -34,8 +35,6 @@ double projectedSize(double size, ISpatialReference* from, ISpatialReference* to
              ? projected
              : size;
 }
-
-}  // namespace
 
 void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t index, IArray* parameters,
                                               ISpatialReference* reference, IGPMessages* messages) {

@@ -196,22 +196,25 @@ HRESULT GPRasterFuncBase::GetWorkspace(std::int32_t index, IWorkspace** workspac
   return element ? MakeRasterWorkspace(element.get(), workspace) : S_FALSE;
 }
 
-// Extent and cell size of an analysis are in the numbers of its system: they go along into another one.
-static void bringAlong(IRasterAnalysisEnvironment& environment, ISpatialReference* reference) {
-  std::int32_t kind = 0;
+// Extent and cell size of an analysis are in the numbers of its system: they go along into another one. A cell size that
+// is given alone counts where the output lies.
+static void bringAlong(IRasterAnalysisEnvironment& environment, ISpatialReference* reference,
+                       IRasterAnalysisEnvironment* output) {
+  std::int32_t kind = 0, sizeKind = 0;
   double size = 0;
   ComPtr<IEnvelope> extent, there;
+  ComPtr<ISpatialReference> own = referenceOf(&environment);
   environment.GetExtent(&kind, extent.out());
-  if (kind != qiroGivenSetting || !GEOUTIL_IsValidExtent(extent.get())) return;
-  const auto own = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
-  if (!coordinateSystemOf(own.get()) || GEOUTIL_IsSameSpatialReference(own.get(), reference) ||
-      FAILED(GEOUTIL_ProjectExtent(extent.get(), reference, there.out())))
-    return;
-  environment.GetCellSize(&kind, &size);
-  if (kind == qiroGivenSetting && size > 0 &&
-      SUCCEEDED(GEOUTIL_ProjectCellSize(extent.get(), own.get(), size, reference, &size)))
-    giveCellSize(environment, size);
-  giveExtent(environment, there.get());
+  const bool isPlaced = kind == qiroGivenSetting && GEOUTIL_IsValidExtent(extent.get());
+  if (!isPlaced && output) output->GetExtent(&kind, extent.out());
+  const auto ofExtent = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
+  if (!coordinateSystemOf(own.get())) own = ofExtent;
+  environment.GetCellSize(&sizeKind, &size);
+  if (sizeKind == qiroGivenSetting && size > 0)
+    giveCellSize(environment, projectedSize(size, own.get(), reference, extent.get()));
+  if (isPlaced && coordinateSystemOf(ofExtent.get()) &&
+      SUCCEEDED(GEOUTIL_ProjectExtent(extent.get(), reference, there.out())))
+    giveExtent(environment, there.get());
 }
 
 HRESULT GPRasterFuncBase::GetSpatialReference(std::int32_t index, ISpatialReference** reference, BOOL clear) {
@@ -225,7 +228,7 @@ HRESULT GPRasterFuncBase::GetSpatialReference(std::int32_t index, ISpatialRefere
   RETURN_IF_FAILED(holder->get_SpatialReference(reference));
   // Who names none leaves the analysis in the system of the settings.
   if (!m_analysisEnvironment || (!clear && !coordinateSystemOf(*reference))) return S_OK;
-  if (!clear) bringAlong(*m_analysisEnvironment, *reference);
+  if (!clear) bringAlong(*m_analysisEnvironment, *reference, m_outputEnvironment.get());
   return m_analysisEnvironment->putref_OutSpatialReference(clear ? nullptr : *reference);
 }
 

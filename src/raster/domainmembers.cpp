@@ -3,6 +3,7 @@
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 
@@ -28,6 +29,16 @@ HRESULT testMember(IGPDomain& domain, IGPValue* value, ComPtr<IGPMessage>& reaso
   return isError ? S_FALSE : hr;
 }
 
+// What the members of a list are to be, where its parameter has no domain.
+ComPtr<IGPDataType> memberTypeOf(IGPParameter* parameter) {
+  return told(told(parameter, &IGPParameter::get_DataType), &IGPMultiValueType::get_MemberDataType);
+}
+
+HRESULT testMember(IGPDataType& type, IGPValue* value, ComPtr<IGPMessage>& reason) {
+  const HRESULT hr = type.ValidateValue(value, nullptr, reason.out());
+  return told(reason, &IGPMessage::IsError) ? S_FALSE : hr;
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::ValidateDomain(std::int32_t index, IGPValue* value, IArray* parameters,
@@ -37,15 +48,16 @@ HRESULT GPRasterFuncBase::ValidateDomain(std::int32_t index, IGPValue* value, IA
   ComPtr<IGPDomain> domain;
   ComPtr<IGPMessage> reason;
   if (parameter) parameter->get_Domain(domain.out());
-  if (!domain) return S_OK;
+  const auto list = query<IGPMultiValue>(value);
+  const auto type = !domain && list ? memberTypeOf(parameter.get()) : nullptr;
+  if (!domain && !type) return S_OK;
   if (!record) return E_FAIL;
 
-  if (isGeoData && record->dataTypeIID && *record->dataTypeIID == IGPGSXGeoDataType::iid) {
+  if (domain && isGeoData && record->dataTypeIID && *record->dataTypeIID == IGPGSXGeoDataType::iid) {
     if (domain->MemberOf(value, nullptr) == S_OK) return S_OK;
     m_rasterHelper->MakeMessage(qiroGPMessageTypeError, kWrongKindOfData, reason.out());
     return ReportBadDomainMember(record, reason.get(), messages);
   }
-  const auto list = query<IGPMultiValue>(value);
   if (!list) {
     return isShapeField(value) || testMember(*domain, value, reason) == S_OK
                ? S_OK
@@ -60,8 +72,9 @@ HRESULT GPRasterFuncBase::ValidateDomain(std::int32_t index, IGPValue* value, IA
     if (!held) continue;
     GetGPValue(held.get(), &derived, member.out());
     if (isGeoData && derived) continue;
-    if (domain->MemberOf(member.get(), reason.out()) != S_OK)
-      return ReportBadDomainMember(record, reason.get(), messages);
+    const HRESULT fits =
+        domain ? domain->MemberOf(member.get(), reason.out()) : testMember(*type, member.get(), reason);
+    if (fits != S_OK) return ReportBadDomainMember(record, reason.get(), messages);
   }
   return S_OK;
 }

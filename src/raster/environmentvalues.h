@@ -22,6 +22,10 @@ inline HRESULT giveCellSize(IRasterAnalysisEnvironment& environment, double size
   return environment.SetCellSize(qiroGivenSetting, &content);
 }
 
+// A cell size that was meant in one reference, in another one: where the output lies, or around the point 0, 0 as long
+// as nobody knows that.
+double projectedSize(double size, ISpatialReference* from, ISpatialReference* to, IEnvelope* output);
+
 // While it lives an environment has another spatial reference.
 class OtherReference {
  public:

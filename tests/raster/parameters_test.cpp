@@ -220,6 +220,35 @@ TEST_F(RasterParameters, ASystemThatNobodyNamesLeavesThatOfTheSettings) {
   }
 }
 
+// What is given in metres is as long in degrees: a cell size by itself where the output lies.
+TEST_F(RasterParameters, ExtentAndCellSizeGoAlongIntoANewSystem) {
+  const auto value = create<IGPSpatialReference>(CLSID_GPSpatialReference);
+  value->putref_SpatialReference(spatialReferenceOf(4326).get());
+  const Variant extent(
+      makeEnvelope({690000, 5330000, 700000, 5340000}, spatialReferenceOf(25832).get()).get()),
+      size(10.0);
+  for (const bool hasExtent : {true, false}) {
+    const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"system"}});
+    tool->m_paramValues = arrayOf<IGPValue>({query<IGPValue>(value)});
+    tool->m_analysisEnvironment->putref_OutSpatialReference(spatialReferenceOf(25832).get());
+    tool->m_analysisEnvironment->SetCellSize(qiroGivenSetting, &size);
+    (hasExtent ? tool->m_analysisEnvironment : tool->m_outputEnvironment)
+        ->SetExtent(qiroGivenSetting, &extent, nullptr);
+    ComPtr<ISpatialReference> read;
+    ComPtr<IEnvelope> there;
+    std::int32_t kind = 0;
+    double cell = 0;
+    ASSERT_OK(tool->GetSpatialReference(0, read.out(), 0));
+    tool->m_analysisEnvironment->GetCellSize(&kind, &cell);
+    tool->m_analysisEnvironment->GetExtent(&kind, there.out());
+    EXPECT_NEAR(cell, 1.16e-4, 5e-6);
+    EXPECT_EQ(envelopeOf(there.get()).IsEmpty(), !hasExtent);
+    if (hasExtent) {
+      EXPECT_NEAR(envelopeOf(there.get()).XMin, 11.55, 0.02);
+    }
+  }
+}
+
 TEST_F(RasterParameters, MembersOfListsAreOfTheirDomain) {
   const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"rasters"}});
   const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
@@ -240,6 +269,14 @@ TEST_F(RasterParameters, MembersOfListsAreOfTheirDomain) {
     const HRESULT hr = record.dataType->ValidateValue(query<IGPValue>(given).get(), nullptr, message.out());
     if (message) message->IsError(&isError);
     EXPECT_EQ(hr == S_OK && !isError, isTaken) << narrow(textOf(member).view());
+
+    // So a run tests them, too: the parameter of a list has no domain.
+    const auto parameter = parameterOf(L"rasters", L"GPString", query<IGPValue>(given));
+    query<IGPParameterEdit>(parameter)->putref_DataType(record.dataType.get());
+    const auto found = create<IGPMessages>(CLSID_GPMessages);
+    tool->ValidateDomain(0, query<IGPValue>(given).get(), arrayOf<IGPParameter>({parameter}).get(),
+                         found.get(), 1);
+    EXPECT_EQ(narrow(summaryOf(found.get(), 0).view()).substr(0, 7), isTaken ? "none" : "100/864");
   }
 }
 
