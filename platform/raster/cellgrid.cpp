@@ -27,6 +27,14 @@ CellGrid CellGrid::over(const WKSEnvelope& extent, std::int32_t columns, std::in
   return {extent.XMin, extent.YMax, extent.Width() / columns, extent.Height() / rows, columns, rows};
 }
 
+CellGrid CellGrid::ofSize(const WKSEnvelope& extent, double cellX, double cellY) {
+  const auto count = [](double steps) {
+    return static_cast<std::int32_t>(std::clamp(std::round(steps), 1.0, 2147483647.0));
+  };
+  return {
+      extent.XMin, extent.YMax, cellX, cellY, count(extent.Width() / cellX), count(extent.Height() / cellY)};
+}
+
 bool CellGrid::isAligned(const CellGrid& other) const {
   // Differences of the cell sizes add up over the whole width.
   const auto same = [](double a, double b, std::int32_t cells) {
@@ -49,10 +57,7 @@ CellGrid projected(const CellGrid& grid, const CoordinateSystem* from, const Coo
   const OnMap shown(grid.extent(), *from, *to);
   const WKSEnvelope extent = shown.extent();
   const double cell = shown.cellSize(grid.cellX, grid.cellY);
-  const auto count = [&](double length) {
-    return static_cast<std::int32_t>(std::clamp(std::round(length / cell), 1.0, 2147483647.0));
-  };
-  CellGrid there{extent.XMin, extent.YMax, cell, cell, count(extent.Width()), count(extent.Height())};
+  CellGrid there = CellGrid::ofSize(extent, cell, cell);
   // Around the whole earth there is no room for one more.
   const double turn = turnOf(to);
   if (extent.Width() > turn * (1 - 1e-9) && there.columns > 1 && there.columns * cell > turn * (1 + 1e-9))

@@ -14,6 +14,8 @@ struct CellGrid {
   WKSEnvelope extent() const { return {xMin, yMax - rows * cellY, xMin + columns * cellX, yMax}; }
   // So many cells between the sides of an extent.
   static CellGrid over(const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows);
+  // Cells of a size from the upper left corner on, as many as nearly fill an extent; never none.
+  static CellGrid ofSize(const WKSEnvelope& extent, double cellX, double cellY);
   // Whether the cells of the other lie on cells of this one, or would if it went on.
   bool isAligned(const CellGrid& other) const;
   friend bool operator==(const CellGrid&, const CellGrid&) = default;

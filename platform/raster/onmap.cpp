@@ -39,26 +39,34 @@ bool holdsPole(const WKSEnvelope& extent, const CoordinateSystem& system) {
   return false;
 }
 
-// How long the way from corner to corner is in another system. Where its map ends between them, the corners may lie
-// anywhere: then the ways on both sides count.
-double diagonalIn(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to) {
-  const WKSPoint low = placeIn({extent.XMin, extent.YMin}, from, to),
-                 high = placeIn({extent.XMax, extent.YMax}, from, to);
-  if (holdsPole(extent, from)) return low.Distance(high);  // the way leads over it
-  Shape way(qiroGeometryPolyline);
-  way.beginPart();
-  way.add({extent.XMin, extent.YMin}), way.add({extent.XMax, extent.YMax});
+// The way from corner to corner on another map, as far as it leads from one place to the other: how long, and how far
+// apart its ends are. Where that map ends between them, the corners may lie anywhere: then the ways on both sides count.
+struct Way {
+  double length = 0, distance = 0;
+
+  // Its ends may lie side by side, as those of a ring around a pole do.
+  bool isBent() const { return length > 1.5 * distance; }
+};
+
+Way diagonalIn(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to) {
+  const double distance =
+      placeIn({extent.XMin, extent.YMin}, from, to).Distance(placeIn({extent.XMax, extent.YMax}, from, to));
+  const Way straight{distance, distance};
+  if (holdsPole(extent, from)) return straight;  // it leads over the pole
+  Shape line(qiroGeometryPolyline);
+  line.beginPart();
+  line.add({extent.XMin, extent.YMin}), line.add({extent.XMax, extent.YMax});
   try {
-    way = densified(way, extent.MaxDimension() / 20);
-    transformed(way, from, to);
+    line = densified(line, extent.MaxDimension() / 20);
+    transformed(line, from, to);
   } catch (const Failure&) {
-    return low.Distance(high);  // some of it has no place there
+    return straight;  // some of it has no place there
   }
-  if (way.parts.size() < 2) return low.Distance(high);
-  double length = 0;
-  for (std::size_t part = 0; part < way.parts.size(); ++part)
-    length += way.xy[way.parts[part].start].Distance(way.xy[way.partEnd(part) - 1]);
-  return length;
+  if (line.parts.size() < 2) return {lengthOf(line), distance};
+  Way way{lengthOf(line), 0};
+  for (std::size_t part = 0; part < line.parts.size(); ++part)
+    way.distance += line.xy[line.parts[part].start].Distance(line.xy[line.partEnd(part) - 1]);
+  return way;
 }
 
 const WKSEnvelope& largestOf(const std::vector<WKSEnvelope>& parts) {
@@ -116,32 +124,59 @@ bool OnMap::showsSoundly(const WKSEnvelope& part) const {
   }
 }
 
-bool OnMap::isTorn() const {
-  if (isGeographic(to_)) return false;  // longitudes go on
-  const auto isCut = [&](const WKSEnvelope& part) {
+// Of each side on which the other map has some of it.
+std::vector<WKSEnvelope> OnMap::sides() const {
+  std::vector<WKSEnvelope> boxes;
+  for (const WKSEnvelope& part : parts_) {
     try {
-      return outlineIn(part, from_, to_).parts.size() > 1;
-    } catch (const Failure&) {
-      return false;
+      const Shape outline = outlineIn(part, from_, to_);
+      for (std::size_t ring = 0; ring < outline.parts.size(); ++ring) {
+        if (outline.parts[ring].hole) continue;
+        WKSEnvelope& box = boxes.emplace_back();
+        for (std::size_t at = outline.parts[ring].start; at < outline.partEnd(ring); ++at)
+          box.Union(outline.xy[at].X, outline.xy[at].Y);
+      }
+    } catch (const Failure&) {  // some of it has no place there
     }
-  };
-  return !from_.sameAs(to_) && std::ranges::any_of(parts_, isCut);
+  }
+  return boxes;
+}
+
+bool OnMap::isTorn() const {
+  return !isGeographic(to_) && !from_.sameAs(to_) && sides().size() > parts_.size();
+}
+
+bool OnMap::isMostlyBetween() const {
+  if (!isTorn()) return false;
+  double shown = 0;
+  WKSEnvelope all;
+  for (const WKSEnvelope& side : sides()) shown += side.Width(), all.Union(side);
+  return shown < all.Width() / 2;
+}
+
+// Longitudes go on where their map ends, so that a box is no wider than what lies in it.
+WKSEnvelope OnMap::boxAround(const WKSEnvelope& part) const {
+  const double turn = turnOf(&to_);
+  WKSEnvelope box = transformed(part, from_, to_);
+  if (!isGeographic(to_) || box.Width() <= turn / 2 || part.Width() > 0.999 * turnOf(&from_)) return box;
+  if (holdsPole(part, from_)) return {to_.west(), box.YMin, to_.west() + turn, box.YMax};
+  const auto around = to_.beginningAt(placeIn(middleOf(part), from_, to_).X - turn / 2);
+  WKSEnvelope piece;
+  if (isGeographic(from_)) {
+    for (const double x : {part.XMin, part.XMax})
+      for (const double y : {part.YMin, part.YMax}) {
+        const WKSPoint corner = placeIn({x, y}, from_, *around);
+        piece.Union(corner.X, corner.Y);
+      }
+  } else {
+    piece = transformed(part, from_, *around);
+  }
+  return piece.Width() < 0.999 * turn ? piece : box;
 }
 
 WKSEnvelope OnMap::extent() const {
   WKSEnvelope all;
-  for (const WKSEnvelope& part : parts_) {
-    WKSEnvelope box = transformed(part, from_, to_);
-    const double turn = turnOf(&to_);
-    if (isGeographic(to_) && holdsPole(part, from_)) {
-      box.XMin = to_.west(), box.XMax = box.XMin + turn;
-    } else if (box.Width() > turn / 2 && !isGeographic(from_)) {
-      const double middle = placeIn(middleOf(part), from_, to_).X;
-      const WKSEnvelope turned = transformed(part, from_, *to_.beginningAt(middle - turn / 2));
-      if (turned.Width() < 0.999 * turn) box = turned;
-    }
-    all.Union(box);
-  }
+  for (const WKSEnvelope& part : parts_) all.Union(boxAround(part));
   if (isWhole_ || isGeographic(to_)) return all;
   // A pole may lie in the middle of what has a place, and as far outside of the other map as one likes.
   WKSEnvelope room;
@@ -152,8 +187,11 @@ WKSEnvelope OnMap::extent() const {
 }
 
 double OnMap::cellSize(double cellX, double cellY) const {
-  const double size =
-      diagonalIn(measured_, from_, to_) / std::hypot(measured_.Width() / cellX, measured_.Height() / cellY);
+  const double columns = measured_.Width() / cellX, rows = measured_.Height() / cellY;
+  const Way diagonal = diagonalIn(measured_, from_, to_);
+  const double size = diagonal.isBent()
+                          ? std::sqrt(areaOf(outlineIn(measured_, from_, to_)) / (columns * rows))
+                          : diagonal.distance / std::hypot(columns, rows);
   if (!(size > 0 && std::isfinite(size)))
     throw Failure{E_INVALIDARG, L"The extent has no cell size in the other coordinate system."};
   return size;

@@ -19,14 +19,19 @@ class OnMap {
   bool isWhole() const { return isWhole_; }
   // It lies across the ends of the other map, which has it on both sides and is shown in its whole width.
   bool isTorn() const;
+  // And more of that width lies between its sides than on them.
+  bool isMostlyBetween() const;
   // The box around what is shown. Longitudes go on where their map ends, so that it is no wider than it has to be.
   // Throws where nothing has a place.
   WKSEnvelope extent() const;
-  // Of square cells: the way between two opposite corners by the cells on the diagonal, where the other map is used.
+  // Of square cells, where the other map is used: the way between two opposite corners by the cells on the diagonal. Around
+  // a pole that says nothing; there as many cells cover the area as did before.
   double cellSize(double cellX, double cellY) const;
 
  private:
   bool showsSoundly(const WKSEnvelope& part) const;
+  std::vector<WKSEnvelope> sides() const;
+  WKSEnvelope boxAround(const WKSEnvelope& part) const;
 
   const CoordinateSystem &from_, &to_;
   std::vector<WKSEnvelope> parts_;

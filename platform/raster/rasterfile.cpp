@@ -13,7 +13,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/datasetobject.h"
-#include "platform/raster/onmap.h"
+#include "platform/raster/lossesonmap.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/savedstatistics.h"
@@ -178,21 +178,6 @@ void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& los
   if (!losses.empty()) Losses::missing(losses);
 }
 
-// Near a pole, or far from where it is meant to be used, a system may have no places.
-void tellUnshown(const View& view, const std::wstring& raster) {
-  const Layout &source = view.source->layout(), &wanted = view.layout;
-  const WKSEnvelope all = source.grid.extent();
-  if (!source.system || !wanted.system) return;
-  const raster::OnMap shown(all, *source.system, *wanted.system);
-  if (shown.isWhole()) return;
-  WKSEnvelope room = wanted.grid.extent();
-  room.Expand(wanted.grid.cellX, wanted.grid.cellY, false);
-  if (!room.Contains(shown.extent()))
-    return;  // an extent was given, which cuts off more
-  const Losses copy(raster);
-  Losses::tell(L"the part that has no place in its coordinate system is missing");
-}
-
 // What is packed with losses changes by a little: missing cells would become numbers, and colours others.
 void packWithoutLoss(raster::TargetFile& file, const View& view, bool hasColors, const std::wstring& raster) {
   constexpr std::int32_t kHalf = 500000;  // whole numbers stay what they are
@@ -227,7 +212,9 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   std::ranges::move(staysBehind(request.origin), std::back_inserter(losses));
   tellLosses(request.name, losses);
   if (!view.source->layout().system && view.layout.system) tellUnknownSystem(request.name);
-  tellUnshown(view, request.name);
+  const Layout& source = view.source->layout();
+  const Losses copy(request.name);
+  raster::tellLeftOut(source.grid, source.system.get(), view.layout.grid, view.layout.system.get());
   tellLosses(request.name, bringAlong(request.origin, path));
 }
 

@@ -1,8 +1,16 @@
 // What stands around the run of a raster tool.
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/losses.h"
+#include "platform/raster/analysisutil.h"
+#include "platform/raster/lossesonmap.h"
+#include "platform/text/catalogpath.h"
+#include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/raster/statusevents.h"
+#include "qiro/toolbase/givenextent.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/raster/environmentvalues.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -45,6 +53,34 @@ bool isReported(HRESULT hr, IGPMessages* messages) {
   SetErrorInfo(0, pending.get());
   if (messages) messages->get_MaxSeverity(&severity);
   return hr == E_FAIL && severity > 1 && !pending;
+}
+
+// An input on the map of the output: what has no place there, and what takes more room than anybody expects.
+void tellOnMap(IUnknown* input, IEnvelope* given, IRasterSupport& helper, const raster::CellGrid& wanted,
+               const CoordinateSystem& map) {
+  double size = 0;
+  ComPtr<IEnvelope> extent;
+  if (FAILED(helper.GetExtent(input, nullptr, extent.out())) || !GEOUTIL_IsValidExtent(extent.get()) ||
+      FAILED(helper.GetCellSize(input, nullptr, &size)) || !(size > 0))
+    return;
+  const auto reference = told(extent, &IGeometry::get_SpatialReference);
+  const auto own = coordinateSystemOf(reference.get());
+  const WKSEnvelope all = envelopeOf(extent.get());
+  raster::tellLeftOut(raster::CellGrid::ofSize(all, size, size), own.get(), wanted, &map);
+  const WKSEnvelope part = given ? extentOver(given, reference.get(), all) : all;
+  if (!part.IsEmpty()) raster::tellGrown(raster::CellGrid::ofSize(part, size, size), own.get(), wanted, &map);
+}
+
+void tellOnMap(IArray* inputs, IGPEnvironmentManager* environments, IRasterSupport& helper,
+               IRasterAnalysisEnvironment* environment, IDataElement* output) {
+  const auto wanted = cellsOfEnvironment(environment);
+  const auto map = coordinateSystemOf(referenceOf(environment).get());
+  if (!wanted || !map) return;
+  const auto given = GPFunctionBase::GetAOI(environments, nullptr);
+  const Losses losses(GPCatalogPath(pathOf(output)).GetFile().str());
+  const KeptError quiet;
+  for (const auto& input : elementsOf<IUnknown>(inputs))
+    answer([&] { tellOnMap(input.get(), given.get(), helper, *wanted, *map); });
 }
 
 }  // namespace
@@ -117,6 +153,12 @@ HRESULT GPRasterFuncBase::PrepareExecute(IRasterAnalysisPrivate* rasterOp) {
   }
   if (const auto progress = create<IRasterProgress>(CLSID_RasterProgress))
     progress->TakeTracker(m_trackCancel.get());
+  std::int32_t first = -1;
+  ComPtr<IArray> inputs;
+  GetOutputParamIndex(0, first);
+  CollectionInputGeos(m_paramValues.get(), -1, inputs.out(), false);
+  tellOnMap(inputs.get(), m_envManager.get(), *m_rasterHelper, m_outputEnvironment.get(),
+            elementAt<IDataElement>(m_paramValues.get(), first).get());
   if (!m_errorState) m_errorState = create<IRasterErrorState>(CLSID_RasterErrorState);
   if (m_errorState) m_errorState->PutState(kNoRasterMessage, 0, L"", L"");
   return CheckTrackCancel();

@@ -48,20 +48,17 @@ Shape outlineOf(WKSEnvelope extent, double turn) {
   return extent.Width() > turn / 2 ? densified(outline, turn / 4) : outline;
 }
 
-// In the numbers of another system, which go on where its map ends.
-WKSEnvelope inOnePiece(IEnvelope* extent, ISpatialReference* reference, double turn) {
-  const WKSEnvelope box = envelopeOf(extent);
+// In the numbers of another system, which go on where its map ends; empty where it has no place there.
+WKSEnvelope inOnePiece(IEnvelope* extent, ISpatialReference* reference) {
   ComPtr<ISpatialReference> own = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
   if (!coordinateSystemOf(own.get())) own = reference;
-  const auto lying = asItLies(own.get(), box);
-  auto there = lyingLike(reference, lying.get());
-  if (!std::isfinite(turnOf(own.get()))) {
-    WKSPoint middle{(box.XMin + box.XMax) / 2, (box.YMin + box.YMax) / 2};
-    transformPlaces({&middle, 1}, *coordinateSystemOf(own.get()), *coordinateSystemOf(reference));
-    if (!std::isfinite(middle.X)) return {};
-    there = asItLies(reference, {middle.X - turn / 2, 0, middle.X + turn / 2, 0});
-  }
-  return envelopeOf(placedExtent(makeEnvelope(box, lying.get()).get(), nullptr, there.get()).get());
+  const KeptError quiet;
+  WKSEnvelope piece;
+  answer([&] {
+    piece = raster::projected(envelopeOf(extent), coordinateSystemOf(own.get()).get(),
+                              coordinateSystemOf(reference).get());
+  });
+  return piece;
 }
 
 }  // namespace
@@ -92,7 +89,7 @@ WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WK
   const WKSEnvelope all = envelopeOf(placedExtent(box.get(), reference, reference).get());
   if (!isAsWideAsMap(all, reference)) return all;
   const double turn = turnOf(reference);
-  WKSEnvelope piece = inOnePiece(extent, reference, turn);
+  WKSEnvelope piece = inOnePiece(extent, reference);
   if (piece.IsEmpty() || isAsWideAsMap(piece, reference)) return all;
   // By as few whole turns as bring it to the data.
   const WKSEnvelope& over = data.IsEmpty() ? all : data;

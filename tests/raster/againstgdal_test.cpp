@@ -99,7 +99,7 @@ TEST_F(RasterTools, TheWholeWorldGoesWhereMostOfItHasAPlace) {
       const WKSEnvelope box = envelopeOf(extent.get());
       EXPECT_NEAR(box.Width(), 4.0075e7, 1e6) << west;
       EXPECT_NEAR(box.Height(), 4.01e7, 1e6) << west;
-      EXPECT_NE(messages.find("has no place"), name[0] == L'C' ? std::string::npos : 0) << messages;
+      EXPECT_NE(messages.find("map.tif: the part that has no place"), std::string::npos) << messages;
     }
   }
 }

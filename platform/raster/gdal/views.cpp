@@ -12,6 +12,7 @@
 #include "platform/os/workingthread.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/setting.h"
+#include "platform/raster/onmap.h"
 
 namespace qiro::raster {
 namespace {
@@ -157,6 +158,16 @@ class Words {
   char** list_ = nullptr;
 };
 
+// How large the cells of the source are on the map of the view.
+WKSPoint sourceCellsThere(const View& view) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  const CellGrid& grid = source.grid;
+  if (!source.system || !wanted.system || source.system->sameAs(*wanted.system))
+    return {grid.cellX, grid.cellY};
+  const double size = OnMap(grid.extent(), *source.system, *wanted.system).cellSize(grid.cellX, grid.cellY);
+  return {size, size};
+}
+
 // Steps between source and target that are nearly whole cells would depend on the size of the blocks that are
 // computed at a time; so the scale is given.
 std::string scaleOf(double sourceCell, double targetCell) {
@@ -197,11 +208,11 @@ BeyondMap beyondMap(const CellGrid& grid, const CoordinateSystem& from, const Co
 BeyondMap describeWarp(Words& words, const View& view) {
   const Layout& wanted = view.layout;
   const Layout& source = view.source->layout();
-  const CellGrid there = projected(source.grid, source.system.get(), wanted.system.get());
+  const WKSPoint there = sourceCellsThere(view);
   constexpr const char* methods[] = {"near", "bilinear", "cubic"};
   words.add({"-r", methods[std::clamp<int>(view.resampling, 0, 2)], "-ovr", "NONE"});
-  words.add({"-wo", "XSCALE=" + scaleOf(there.cellX, wanted.grid.cellX)});
-  words.add({"-wo", "YSCALE=" + scaleOf(there.cellY, wanted.grid.cellY)});
+  words.add({"-wo", "XSCALE=" + scaleOf(there.X, wanted.grid.cellX)});
+  words.add({"-wo", "YSCALE=" + scaleOf(there.Y, wanted.grid.cellY)});
   if (wanted.noData) words.add({"-dstnodata", numberText(*wanted.noData)});
   words.add({"-novshift"});
   // Both ends of a row wider than the earth lie on the other side of each other: all between them would be guessed the
@@ -301,9 +312,8 @@ bool showsWholeCells(const View& view) {
 static bool isCoarse(const View& view) {
   constexpr double kMostBelowOne = 64;
   const CellGrid& wanted = view.layout.grid;
-  const CellGrid there =
-      projected(view.source->layout().grid, view.source->layout().system.get(), view.layout.system.get());
-  return wanted.cellX * wanted.cellY > kMostBelowOne * there.cellX * there.cellY;
+  const WKSPoint there = sourceCellsThere(view);
+  return wanted.cellX * wanted.cellY > kMostBelowOne * there.X * there.Y;
 }
 
 std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType) {

@@ -5,6 +5,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cellgrid.h"
+#include "platform/raster/onmap.h"
 #include "platform/text/numbers.h"
 #include "qiro/outputs/inputshapes.h"
 #include "qiro/outputs/rasters.h"
@@ -44,11 +45,15 @@ HRESULT snapGridOf(IRaster* snapRaster, ISpatialReference* reference, SnapGrid& 
   RETURN_IF_FAILED(properties->get_Extent(extent.out()));
   RETURN_IF_FAILED(properties->get_MeanCellSize(cell.out()));
   RETURN_IF_FAILED(cell->get_X(&grid.cell));
-  if (!GEOUTIL_IsSameSpatialReference(own.get(), reference)) {
-    RETURN_IF_FAILED(GEOUTIL_ProjectCellSize(extent.get(), own.get(), grid.cell, reference, &grid.cell));
-    RETURN_IF_FAILED(query<IGeometry>(extent)->Project(reference));
+  const auto from = coordinateSystemOf(own.get()), to = coordinateSystemOf(reference);
+  WKSEnvelope box = envelopeOf(extent.get());
+  if (from && to && !from->sameAs(*to)) {
+    RETURN_IF_FAILED(answer([&] {
+      const raster::OnMap there(box, *from, *to);
+      grid.cell = there.cellSize(grid.cell, grid.cell);
+      box = there.extent();
+    }));
   }
-  const WKSEnvelope box = envelopeOf(extent.get());
   grid.x = box.XMin, grid.y = box.YMin;
   return grid.cell > 0 ? S_OK : E_FAIL;
 }

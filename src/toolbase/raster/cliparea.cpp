@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/raster/cellgrid.h"
+#include "platform/raster/lossesonmap.h"
 #include "platform/raster/onmap.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/toolbase/givenextent.h"
@@ -138,11 +139,14 @@ HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cell
   ComPtr<ISpatialReference> reference;
   RETURN_IF_FAILED(cellSize ? readCells(cellSize, cells) : meanCells(*properties, cells));
   RETURN_IF_FAILED(extentOf(*properties, box, reference));
+  raster::CellGrid part = raster::CellGrid::ofSize(box, cells.x, cells.y);
+  const auto own = coordinateSystemOf(reference.get());
   if (area) {
     bool meets = false, torn = false;
     const WKSEnvelope all = box;
     RETURN_IF_FAILED(clipTo(area, reference.get(), cells, box, meets));
     if (!meets) return S_FALSE;
+    part = raster::CellGrid::ofSize(box, cells.x, cells.y);
     RETURN_IF_FAILED(answer([&] { torn = isTorn(box, all, reference.get(), target); }));
     if (torn) box.XMin = all.XMin, box.XMax = all.XMax;
   }
@@ -153,8 +157,10 @@ HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cell
   std::int32_t columns = 0, rows = 0;
   RETURN_IF_FAILED(count(box.Width(), cells.x, kLastCell, columns));
   RETURN_IF_FAILED(count(box.Height(), cells.y, kLastCell, rows));
-  box.XMax = box.XMin + columns * cells.x, box.YMin = box.YMax - rows * cells.y;
-  return putGrid(*properties, box, reference.get(), columns, rows);
+  const raster::CellGrid there{box.XMin, box.YMax, cells.x, cells.y, columns, rows};
+  RETURN_IF_FAILED(
+      answer([&] { raster::tellGrown(part, own.get(), there, coordinateSystemOf(reference.get()).get()); }));
+  return putGrid(*properties, there.extent(), reference.get(), columns, rows);
 }
 
 HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, ISpatialReference* target) {

@@ -29,6 +29,14 @@ bool isBeside(IRaster* raster, IEnvelope* area) {
   return common.IsEmpty();
 }
 
+HRESULT place(IRaster* raster, IEnvelope* extent, ISpatialReference* reference, IRaster* snapRaster,
+              const String& name) {
+  const Losses copy(name.str());
+  const HRESULT clipped = snapRaster ? GPFunctionBase::SnapRaster(raster, snapRaster, extent, reference)
+                                     : GPFunctionBase::SetClipArea(raster, extent, nullptr, reference);
+  return FAILED(clipped) ? reportCode(kClipFailed) : S_OK;
+}
+
 }  // namespace
 
 HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
@@ -38,18 +46,16 @@ HRESULT GPFunctionBase::SaveRasterAsRasterDataset(IGPUtilities* utilities,
                                                   const wchar_t* noData, std::int32_t resampling,
                                                   IGPMessages* messages, ITrackCancel* cancel) {
   if (!utilities || !output || !raster) return E_POINTER;
-  const bool staysWhole = isBeside(raster, extent);
-  if (staysWhole) extent = nullptr;
-  const HRESULT clipped = snapRaster ? SnapRaster(raster, snapRaster, extent, reference)
-                                     : SetClipArea(raster, extent, nullptr, reference);
-  if (FAILED(clipped)) return reportCode(kClipFailed);
-
   BString path, format;
   RasterTarget target;
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   if (!storage) return E_FAIL;
   RETURN_IF_FAILED(output->get_CatalogPath(path.out()));
   RETURN_IF_FAILED(openTarget(utilities, path, target));
+  const bool staysWhole = isBeside(raster, extent);
+  if (staysWhole) extent = nullptr;
+  RETURN_IF_FAILED(place(raster, extent, reference, snapRaster, target.name));
+
   ApplyRasterGDBEnvironmentToRasterStorageDef(environments, storage.get());
   RETURN_IF_FAILED(raster->put_ResampleMethod(resampling == -1
                                                   ? GetRasterEnvResampleType(environments)

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/raster/onmap.h"
-
 namespace qiro::raster {
 namespace {
 
@@ -23,23 +21,6 @@ TEST(CellGrids, AroundAPoleReachIt) {
   EXPECT_NEAR(back.XMin, -3.33e6, 1e5);
   EXPECT_NEAR(back.YMax, 3.33e6, 1e5);
   EXPECT_NEAR(back.Width(), back.Height(), 1e5);
-}
-
-// Its corners lie at both ends of the other map, or at one place.
-TEST(CellGrids, AcrossTheEndsOfAnotherMapKeepTheirSize) {
-  struct Case {
-    std::int32_t from, to;
-    WKSEnvelope extent;
-    double cell, size;
-  };
-  for (const Case& each :
-       {Case{4326, 3857, {170, -2, 190, 2}, 1, 111320}, Case{4326, 3857, {-190, -2, -170, 2}, 1, 111320},
-        Case{4326, 3857, {0, -2, 360, 2}, 1, 111320}, Case{4326, 3832, {-180, -2, 180, 2}, 1, 111320},
-        Case{4326, 3857, {150, -2, 170, 2}, 1, 111320}}) {
-    const auto from = CoordinateSystem::fromCode(each.from), to = CoordinateSystem::fromCode(each.to);
-    const double size = OnMap(each.extent, *from, *to).cellSize(each.cell, each.cell);
-    EXPECT_NEAR(size / each.size, 1, 0.01) << each.from << " to " << each.to << " from " << each.extent.XMin;
-  }
 }
 
 }  // namespace

@@ -1,0 +1,119 @@
+// What tools make of rasters on other maps, where ordinary data had been lost, doubled or torn.
+#include <cmath>
+
+#include "tests/raster/scripttools.h"
+
+namespace qiro::test {
+namespace {
+
+class OtherMapsOfTools : public RasterTools {
+ protected:
+  raster::CellGrid gridOf(const wchar_t* name) { return qiro::cellsOf(open(name).get())->layout().grid; }
+  std::ptrdiff_t count(const char* name, double value) { return std::ranges::count(cellsOf(name), value); }
+  void make(const std::string& options, const char* name) {
+    run("gdal_create -q -burn 5 " + options + " " + file(name));
+  }
+};
+
+// A part of the world, by the setting "extent".
+TEST_F(OtherMapsOfTools, APartAcrossTheEndsOfItsMapIsCopiedWithCellsOfItsSize) {
+  make("-ot Byte -outsize 180 90 -a_srs EPSG:4326 -a_ullr -180 90 180 -90", "world.tif");
+  const struct {
+    const wchar_t *extent, *system;
+    std::int32_t columns, rows;
+    const char* told;
+  } cases[] = {
+      {L"170 10 190 30", L"32601", 11, 11, ""},
+      {L"160 -50 185 -30", L"2193", 13, 12, ""},
+      {L"170 10 190 30", L"3857", 180, 11, "The setting 'extent'"},
+      {L"150 10 170 30", L"3857", 10, 11, ""},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(toUtf8(each.extent) + " " + toUtf8(each.system));
+    gp.put(L"extent", each.extent), gp.put(L"outputCoordinateSystem", each.system);
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"world.tif", L"out.tif"}), S_OK) << messages;
+    const raster::CellGrid grid = gridOf(L"out.tif");
+    EXPECT_EQ(std::pair(grid.columns, grid.rows), std::pair(each.columns, each.rows));
+    EXPECT_GT(count("out.tif", 5), grid.columns * grid.rows * 3 / 4);
+    EXPECT_EQ(messages.find("'extent'") != std::string::npos, *each.told != 0) << messages;
+  }
+}
+
+TEST_F(OtherMapsOfTools, ACopyThatIsFarLargerThanItsSourceIsToldOf) {
+  make("-ot Byte -outsize 40 30 -a_srs EPSG:32760 -a_ullr 500000 8230000 900000 7930000", "fiji.tif");
+  for (const auto& [system, isTold] : {std::pair(L"3857", true), {L"3832", false}, {L"4326", false}}) {
+    gp.put(L"outputCoordinateSystem", system);
+    for (const wchar_t* const name : {L"CopyRaster_management", L"MovingWindow_raster"}) {
+      ASSERT_EQ(
+          name[0] == L'C' ? tool(name, {L"fiji.tif", L"out.tif"}) : tool(name, {L"fiji.tif", L"out.tif", 1}),
+          S_OK)
+          << messages;
+      const std::string warning = "out.tif: it lies across the ends of its map";
+      EXPECT_EQ(messages.find(warning) != std::string::npos, isTold) << toUtf8(system) << messages;
+      EXPECT_NEAR(static_cast<double>(count("out.tif", 5)), 1200, 150) << toUtf8(system);
+    }
+  }
+}
+
+// Each zone has as many cells of the other raster, whatever its system is used for.
+TEST_F(OtherMapsOfTools, ZonesHaveTheirCellsBeyondWhereTheirSystemIsUsed) {
+  save(relief({.columns = 800,
+               .rows = 10,
+               .code = 25832,
+               .cell = 1000,
+               .xMin = 300000,
+               .yMax = 5400000,
+               .withHole = false})
+           .get(),
+       L"any.tif", L"TIFF");
+  run("gdal_calc.py --quiet --type=Int32 --NoDataValue=-1 --calc='numpy.indices(A.shape)[1]//100' -A " +
+      file("any.tif") + " --outfile=" + file("zones.tif"));
+  make("-ot Float32 -outsize 3600 1800 -a_srs EPSG:4326 -a_ullr -180 90 180 -90", "world.tif");
+  gp.put(L"cellSize", L"1000");
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones.tif", L"VALUE", L"world.tif", L"zones.dbf"}), S_OK)
+      << messages;
+  EXPECT_EQ(run("ogr2ogr -f CSV /vsistdout/ " + file("zones.dbf") +
+                " -sql 'SELECT MIN(COUNT) AS least, MAX(COUNT) AS most, COUNT(*) AS zones FROM zones'"),
+            "least,most,zones\n\"1000\",\"1000\",\"8\"\n");
+}
+
+// Blocks of coarse cells without a source below them are missing.
+TEST_F(OtherMapsOfTools, CoarseCellsAreThereWhereTheirSourceIs) {
+  make("-ot Float32 -outsize 1000 1000 -a_srs EPSG:25832 -a_ullr 600000 5400000 610000 5390000", "fine.tif");
+  make("-ot Float32 -outsize 1000 1000 -a_srs EPSG:3035 -a_ullr 4300000 2900000 4400000 2800000", "wide.tif");
+  gp.put(L"outputCoordinateSystem", L"3035"), gp.put(L"cellSize", L"100"), gp.put(L"extent", L"wide.tif");
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"fine.tif", L"out.tif", 1}), S_OK) << messages;
+  EXPECT_NEAR(static_cast<double>(count("out.tif", 5)), 10000, 300);
+  gp.put(L"mask", L"fine.tif");
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"wide.tif", L"out.tif", 1}), S_OK) << messages;
+  EXPECT_NEAR(static_cast<double>(count("out.tif", 5)), 10000, 300);
+}
+
+TEST_F(OtherMapsOfTools, AMaskCoversBothSidesOfAGridFrom0) {
+  make("-ot Byte -outsize 360 120 -a_srs EPSG:4326 -a_ullr 0 60 360 -60", "from0.tif");
+  make("-ot Byte -outsize 400 200 -a_srs EPSG:3857 -a_ullr -20000000 10000000 20000000 -10000000",
+       "mask.tif");
+  gp.put(L"mask", L"mask.tif");
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"from0.tif", L"out.tif", 1}), S_OK) << messages;
+  EXPECT_GE(count("out.tif", 5), 358 * 120);
+}
+
+// Rows of 1.6 degrees are a little longer than the earth is round.
+TEST_F(OtherMapsOfTools, RowsAroundTheEarthKeepEastAndWest) {
+  make("-ot Int16 -outsize 180 180 -a_srs EPSG:4326 -a_ullr -180 90 0 -90", "west.tif");
+  run("gdal_create -q -burn 7 -ot Int16 -outsize 180 180 -a_srs EPSG:4326 -a_ullr 0 90 180 -90 " +
+      file("east.tif"));
+  run("gdalbuildvrt -q " + file("both.vrt") + " " + file("west.tif") + " " + file("east.tif") +
+      " && gdal_translate -q " + file("both.vrt") + " " + file("world.tif"));
+  gp.put(L"cellSize", L"1.6");
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"world.tif", L"out.tif", 1}), S_OK) << messages;
+  const raster::CellGrid grid = gridOf(L"out.tif");
+  const auto cells = cellsOf("out.tif");
+  for (std::int32_t column = 0; column < grid.columns; ++column) {
+    const double x = grid.xMin + (column + 0.5) * grid.cellX;
+    EXPECT_EQ(cells[static_cast<std::size_t>(50 * grid.columns + column)], x < 0 || x > 180 ? 5 : 7) << x;
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
