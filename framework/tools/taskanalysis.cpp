@@ -1,11 +1,15 @@
-// What the analyzers look for: tools that are not installed here, data that is missing, values that are
-// refused, and tools that no server runs.
+// What the analyzers look for: tools that are not installed here or have lost what they run, data that is missing,
+// values that are refused, and tools that no server runs.
+#include <algorithm>
 #include <vector>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/gp/analysis.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/result.h"
+#include "platform/gp/tooledit.h"
+#include "platform/os/files.h"
 #include "platform/text/errortext.h"
 #include "platform/text/told.h"
 #include "qiro/server/publishing.h"
@@ -44,6 +48,50 @@ class Findings final : public Object<IAnalyzerFindings> {
 };
 
 String nameOf(IGPTool& tool) { return told(&tool, &IGPTool::get_DisplayName); }
+
+// What a tool runs: its script, or other tools, which may run each other.
+class PartsOfTool {
+ public:
+  // What it cannot run without and is lost, in words.
+  static std::vector<String> lost(const ComPtr<IGPTool>& tool) {
+    PartsOfTool parts;
+    parts.visit(tool);
+    return std::move(parts.lost_);
+  }
+
+ private:
+  void visit(const ComPtr<IGPTool>& tool) {
+    ComPtr<IArray> parameters;
+    ComPtr<IMdProcess> preset;
+    const auto isThis = [&](const ComPtr<IGPTool>& known) { return isSameObject(known, tool); };
+    if (!tool || std::ranges::any_of(seen_, isThis)) return;
+    seen_.push_back(tool);
+    if (FAILED(tool->get_ParameterInfo(parameters.out()))) return lost_.push_back(takeErrorText());
+    if (const auto script = query<IGPScriptTool>(tool)) visitScript(*script, nameOf(*tool));
+    if (const auto model = query<IGPModelTool>(tool)) visitModel(*model);
+    if (const auto task = query<IGPTask>(tool)) check(task->get_Process(preset.out()));
+    if (preset) visit(told(preset, &IMdProcess::get_Tool));
+  }
+  void visitScript(IGPScriptTool& script, const String& name) {
+    VARIANT_BOOL isKept = VARIANT_FALSE;  // in its toolbox
+    check(script.get_IsEmbedded(&isKept));
+    const String file = told(&script, &IGPScriptTool::get_FileName);
+    if (isKept || FileExists(file.view())) return;
+    lost_.push_back(file.IsEmpty() ? L"The tool '" + name + L"' has no script."
+                                   : L"The script '" + file + L"' is not there.");
+  }
+  void visitModel(IGPModelTool& tool) {
+    ComPtr<IToolModel> model;
+    ComPtr<IEnumMdProcess> processes;
+    check(tool.get_Model(model.out()));
+    check(model->get_Processes(processes.out()));
+    for (const ComPtr<IMdProcess>& process : elementsOf(processes))
+      visit(told(process, &IMdProcess::get_Tool));
+  }
+
+  std::vector<ComPtr<IGPTool>> seen_;
+  std::vector<String> lost_;
+};
 
 class ToolboxAnalyzer final : public Object<ITaskAnalyzer> {
  public:
@@ -100,6 +148,8 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
           nameOf(tool) + L": " + (reason.IsEmpty() ? String(L"The tool cannot be used.") : reason)));
       return;
     }
+    for (const String& part : PartsOfTool::lost(ComPtr<IGPTool>(&tool)))
+      check(findings.Add(qiroFindingError, nameOf(tool) + L": " + part));
     std::int32_t index = 0;
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       ComPtr<IGPMessage> message;

@@ -7,6 +7,7 @@
 #include "platform/carto/layer.h"
 #include "platform/carto/publish.h"
 #include "platform/gp/packagereader.h"
+#include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
 #include "qiro/server/replicadatasets.h"
 #include "qiro/server/taskanalysis.h"
@@ -28,6 +29,17 @@ struct Publishers : ::testing::Test {
     EXPECT_OK(toolboxWith(place, toolbox, name)->OpenTool(name, tool.out()));
     DeleteFileW(place + L"/" + toolbox + L".tbx");  // others may have its name
     return tool;
+  }
+
+  static std::string analyze(const ComPtr<IGPToolbox>& toolbox, bool runtime = true) {
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    bool hasErrors = false;
+    EXPECT_OK(AnalyzeTasksForExecution(toolbox.get(), true, runtime, false, messages.get(), &hasErrors));
+    std::string all = hasErrors ? "errors" : "fine";
+    std::int32_t count = 0;
+    messages->get_Count(&count);
+    for (std::int32_t i = 0; i < count; ++i) all += "; " + narrow(summaryOf(messages.get(), i).view());
+    return all;
   }
 
   TemporaryFolder folder;
@@ -167,16 +179,6 @@ TEST_F(Publishers, ServersDoNotRunToolsOfTheDesktop) {
 TEST_F(Publishers, ToolsAreExamined) {
   static constexpr CLSID kGone = "{00000003-58C7-4E0C-8A5B-53B6A0D7C9A3}"_guid;
   const auto search = make<Grow>(kTownTools, L"Search");
-  const auto analyze = [&](const ComPtr<IGPToolbox>& toolbox, bool runtime = true) {
-    const auto messages = create<IGPMessages>(CLSID_GPMessages);
-    bool hasErrors = false;
-    EXPECT_OK(AnalyzeTasksForExecution(toolbox.get(), true, runtime, false, messages.get(), &hasErrors));
-    std::string all = hasErrors ? "errors" : "fine";
-    std::int32_t count = 0;
-    messages->get_Count(&count);
-    for (std::int32_t i = 0; i < count; ++i) all += "; " + narrow(summaryOf(messages.get(), i).view());
-    return all;
-  };
   EXPECT_EQ(analyze(toolboxWith(place, L"Fine", L"Raise")), "fine");
 
   const auto lost = toolboxWith(place, L"Lost", L"Raise");
@@ -200,6 +202,51 @@ TEST_F(Publishers, ToolsAreExamined) {
   EXPECT_EQ(analyze(lost).substr(0, 6), "errors");
   std::filesystem::remove(folder.path() / "Lost.tbx");
   EXPECT_EQ(analyze(lost).substr(0, 6), "errors") << "an analysis that did not happen finds no errors";
+}
+
+// A script, and the tools that models and tasks run, are looked for before anybody runs them.
+TEST_F(Publishers, ToolsThatHaveLostWhatTheyRunAreErrors) {
+  const auto newTool = [](const ComPtr<IGPToolbox>& toolbox, qiroGPToolKind kind, const wchar_t* name) {
+    ComPtr<IGPTool> tool;
+    EXPECT_OK(toolbox->CreateTool(kind, name, L"", L"", L"", nullptr, tool.out()));
+    return tool;
+  };
+  const auto processOf = [](const ComPtr<IGPTool>& tool) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    EXPECT_OK(process->putref_Tool(tool.get()));
+    return process;
+  };
+  ComPtr<IGPToolbox> town, others;
+  ASSERT_OK(toolboxesIn(place)->CreateToolbox(L"Town", L"town", town.out()));
+  ASSERT_OK(toolboxesIn(place)->CreateToolbox(L"Others", L"others", others.out()));
+  writeQuickly(folder.file(L"count.py"), "print(1)\n");
+  {
+    const auto script = newTool(town, qiroGPToolKindScript, L"Count"),
+               kept = newTool(town, qiroGPToolKindScript, L"Kept"),
+               steps = newTool(town, qiroGPToolKindModel, L"Steps"),
+               task = newTool(town, qiroGPToolKindTask, L"Job"),
+               inner = newTool(others, qiroGPToolKindModel, L"Inner");
+    ComPtr<IToolModel> model;
+    ASSERT_OK(query<IGPScriptTool>(script)->put_FileName(folder.file(L"count.py").c_str()));
+    ASSERT_OK(query<IGPScriptText>(kept)->put_Text(L"print(2)"));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(processOf(script).get()));
+    ASSERT_OK(inner->Store());
+    ASSERT_OK(query<IGPModelTool>(steps)->get_Model(model.out()));
+    for (const auto& step : {inner, kept})
+      ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(processOf(step).get()));
+    ASSERT_OK(query<IGPModelTool>(steps)->putref_Model(model.get()));
+    for (const auto& tool : {script, kept, steps, task}) ASSERT_OK(tool->Store());
+  }
+  EXPECT_EQ(analyze(town, false), "fine");
+  others.reset();
+  for (const char* const gone : {"count.py", "Others.tbx"}) std::filesystem::remove(folder.path() / gone);
+  const std::string told = analyze(town, false);
+  const std::string lost = "The script '" + folder.path().string() + "/count.py' is not there.";
+  EXPECT_EQ(told.substr(0, 6), "errors");
+  for (const std::string& each :
+       {"Count: " + lost, "Job: " + lost, std::string("Steps: There is no tool 'Inner'")})
+    EXPECT_NE(told.find(each), std::string::npos) << each << " in " << told;
+  EXPECT_EQ(told.find("Kept:"), std::string::npos) << told;
 }
 
 TEST_F(Publishers, OptionsOfAnalyzersAreBooleans) {
