@@ -3,6 +3,7 @@
 // between it is empty.
 #pragma once
 
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -19,6 +20,8 @@ struct ParameterLayer {
   ComPtr<IUnknown> layer;
 };
 
+using StepLayers = std::map<String, ComPtr<IGPValue>, LessNoCase>;  // toolboxes/steplayers.h
+
 struct InHand {
   // A map or a layer file. Its layers without data stay in it, after a warning, or are a failure.
   String documentFolder = {};
@@ -30,6 +33,7 @@ struct InHand {
   std::set<String, LessNoCase> outputPlaces = {}, openVariables = {};
   // Where the model's processes write that are packed already.
   std::set<std::wstring> madeHere = {};
+  StepLayers stepLayers = {};  // of its model
 
   // A model or a process. Its values are read with these settings (toolboxes/toolsettings.h).
   ComPtr<IGPEnvironmentManager> settings = {};

@@ -300,6 +300,100 @@ TEST_F(MovedRuns, ModelsGoOnWithoutParametersThatNobodyGave) {
   packToolbox(town);
 }
 
+// The outer model reads what inner ones have written, and not what an earlier run has left there. A place that it gives
+// to one itself is none of those: what lies where that one would write by itself is data like any other.
+TEST_F(MovedRuns, ModelsReadWhatInnerOnesMake) {
+  const auto shapes = [&](const char* name, const char* where) {
+    run("ogr2ogr -overwrite '" + (folder.path() / name).string() + "' '" + file() + "' points -where '" +
+        where + "'");
+  };
+  const auto place = [&](const wchar_t* name) {
+    return valueOf(L"DEFeatureClass", folder.file(name).c_str());
+  };
+  const auto processOf = [](const ComPtr<IGPTool>& tool) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    EXPECT_OK(process->putref_Tool(tool.get()));
+    return process;
+  };
+  const auto town = makeToolbox();
+  const auto modelOf = [&](const wchar_t* name, const std::vector<ComPtr<IMdProcess>>& processes) {
+    ComPtr<IGPTool> tool;
+    ComPtr<IToolModel> model;
+    EXPECT_OK(town->CreateTool(qiroGPToolKindModel, name, L"", L"", L"", nullptr, tool.out()));
+    EXPECT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+    for (const auto& process : processes) EXPECT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+    EXPECT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+    return tool;
+  };
+  const auto deep = modelOf(L"Deep", {copying({"", path(L"points")}, place(L"mid.shp"))});
+  ASSERT_OK(deep->Store());
+  const auto inner = modelOf(L"Inner", {processOf(deep)}), given = modelOf(L"Given", {});
+  ASSERT_OK(inner->Store());
+  fillModel(given, copying({"", path(L"springs")}, place(L"own.shp")));  // by itself into here/made.shp
+  ASSERT_OK(given->Store());
+  const auto giving = processOf(given);
+  ASSERT_OK(giving->PutValue(L"out_features", place(L"given.shp").get()));
+
+  const struct {
+    const wchar_t* data;
+    ComPtr<IMdProcess> first;
+  } cases[] = {{L"mid.shp", processOf(inner)}, {L"here/made.shp", giving}, {L"given.shp", giving}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(narrow(each.data));
+    ComPtr<IGPTool> job;
+    if (town->OpenTool(L"Job", job.out()) == S_OK && job) town->DeleteTool(job.get());
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    run("rm -f '" + folder.path().string() + "'/given.*");
+    shapes("here/made.shp", "NUM < 7");
+    job = modelOf(L"Job", {each.first});
+    fillModel(job, copying({"", folder.file(each.data)}, madeIn("there")));
+    ASSERT_OK(job->Store());
+    runTool(town, "there");
+    const std::string before = read("there");
+    for (const char* const old : {"mid.shp", "given.shp"}) shapes(old, "NUM = 0");
+    packToolbox(town);
+    const auto packed = openToolbox(package / "v105/Town.tbx");
+    std::filesystem::rename(folder.path() / "city.gdb", folder.path() / "away.gdb");
+    for (const char* const data : {"mid", "given", "here/made"})
+      std::filesystem::remove(folder.path() / (data + std::string(".shp")));
+    runTool(packed, "there");
+    EXPECT_NE(before.find("Feature Count"), std::string::npos);
+    EXPECT_EQ(read("there"), before);
+    std::filesystem::rename(folder.path() / "away.gdb", folder.path() / "city.gdb");
+  }
+}
+
+// "lots-2 x" has another name in the package, and so has the layer that a tool makes of it.
+TEST_F(MovedRuns, StepsMeanTheLayersOfEarlierOnes) {
+  run("ogr2ogr '" + (folder.path() / "My%20Town%20Data/town.gpkg").string() + "' '" + file() +
+      "' points -nln 'lots-2 x'");
+  const std::wstring lots = folder.file(L"My%20Town%20Data/town.gpkg/lots-2 x");
+  ComPtr<IGPTool> selecting, job;
+  ComPtr<IToolModel> model;
+  const auto town = makeToolbox();
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ASSERT_OK(geoprocessor->FindTool(L"SelectByLocation_sample", selecting.out()));
+  ASSERT_OK(process->putref_Tool(selecting.get()));
+  ASSERT_OK(process->PutValue(L"in_layer", valueOf(L"GPFeatureLayer", lots.c_str()).get()));
+  ASSERT_OK(process->PutValue(L"relationship", valueOf(L"GPString", L"Intersect").get()));
+  ASSERT_OK(
+      process->PutValue(L"selecting_features", valueOf(L"GPFeatureLayer", path(L"springs").c_str()).get()));
+  ASSERT_OK(town->CreateTool(qiroGPToolKindModel, L"Job", L"", L"", L"", nullptr, job.out()));
+  ASSERT_OK(query<IGPModelTool>(job)->get_Model(model.out()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
+  fillModel(job, copying({"", L"lots-2 x"}, madeIn("here")));
+  ASSERT_OK(job->Store());
+  runTool(town, "here");
+  const std::string here = read("here");
+  EXPECT_NE(here.find("Feature Count: 4"), std::string::npos) << here;
+  packToolbox(town);
+  workspace.reset(), features.reset();
+  for (const char* const gone : kSources) std::filesystem::remove_all(folder.path() / gone);
+  runTool(openToolbox(package / "v105/Town.tbx"), "there");
+  EXPECT_EQ(read("there"), here);
+}
+
 TEST(ScratchPlaces, LeaveOutTheOwnersOfTables) {
   consolidation::ScratchPlaces places;
   EXPECT_EQ(places.of(L"/town.pld/public.mid", true), L"%scratchGDB%/mid");

@@ -1,5 +1,6 @@
 #include "src/consolidation/toolboxes/models.h"
 
+#include <algorithm>
 #include <set>
 #include <vector>
 
@@ -8,11 +9,13 @@
 #include "platform/com/runningtracker.h"
 #include "platform/gp/result.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
+#include "src/consolidation/toolboxes/steplayers.h"
 #include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolboxes/values.h"
 
@@ -28,7 +31,8 @@ std::vector<ModelValue> valuesIn(IToolModel& model) {
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       ComPtr<IGPValue> value;
       check(parameter->get_Value(value.out()));
-      values.push_back({value, isOutput(parameter.get())});
+      const bool isDerived = told(parameter, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived;
+      values.push_back({value, isOutput(parameter.get()), isOutput(parameter.get()) && !isDerived});
     }
   }
   return values;
@@ -44,20 +48,36 @@ std::set<IUnknown*> madeVariables(IToolModel& model) {
   return made;
 }
 
-// Where a model that is run writes, and those that it runs itself.
-void addWritten(IMdProcess& process, std::set<std::wstring>& places, int depth = 0) {
-  ComPtr<IGPTool> tool;
+// What its caller fills: the names that a model's variables have, too.
+std::set<String, LessNoCase> givenNames(IGPTool& tool) {
+  std::set<String, LessNoCase> names;
+  ComPtr<IArray> parameters;
+  check(tool.get_ParameterInfo(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+    if (told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived)
+      names.insert(told(parameter, &IGPParameter::get_DisplayName));
+  return names;
+}
+
+// Where a model writes that a process runs, and those that it runs itself. A place that its caller says is known from
+// the process.
+void addWritten(const ComPtr<IGPTool>& tool, std::set<std::wstring>& places,
+                std::vector<ComPtr<IGPTool>>& seen) {
   ComPtr<IToolModel> model;
   ComPtr<IEnumMdProcess> processes;
-  check(process.get_Tool(tool.out()));
   const auto own = query<IGPModelTool>(tool);
-  if (!own || depth > 20) return;
+  if (!own || std::ranges::any_of(seen, [&](const auto& known) { return isSameObject(known, tool); })) return;
+  seen.push_back(tool);
   check(own->get_Model(model.out()));
-  for (const ModelValue& each : valuesIn(*model))
-    if (each.isOutput && each.value)
-      if (const std::wstring place = placeOf(each.value); !place.empty()) places.insert(place);
+  const auto given = givenNames(*tool);
+  for (const ModelValue& each : valuesIn(*model)) {
+    const auto variable = query<IGPVariable>(each.value);
+    if (!each.isOutput || !each.value || given.contains(told(variable, &IGPVariable::get_Name))) continue;
+    if (const std::wstring place = placeOf(each.value); !place.empty()) places.insert(place);
+  }
   check(model->get_Processes(processes.out()));
-  for (const ComPtr<IMdProcess>& inner : elementsOf(processes)) addWritten(*inner, places, depth + 1);
+  for (const ComPtr<IMdProcess>& process : elementsOf(processes))
+    addWritten(told(process, &IMdProcess::get_Tool), places, seen);
 }
 
 // What their texts say of fields is taken over when the variables are packed, too.
@@ -68,8 +88,9 @@ std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
   for (const ComPtr<IMdProcess>& process : elementsOf(processes)) {
     ComPtr<IGPEnvironmentManager> settings;
     std::set<std::wstring> made, written;
+    std::vector<ComPtr<IGPTool>> seen;
     RunningTracker::goOn();
-    addWritten(*process, written);
+    addWritten(told(process, &IMdProcess::get_Tool), written, seen);
     check(process->get_EnvironmentManager(settings.out()));
     {
       const WithSettings here(run, settings.get());
@@ -129,6 +150,7 @@ void packModel(PackageRun& run, IGPModelTool& tool) {
   const auto settings = query<IGPEnvironmentManager>(variables);
   const auto made = madeVariables(*model);
   run.inHand.openVariables = openVariables(*query<IGPTool>(&tool), *model);
+  run.inHand.stepLayers = layersOfSteps(*model);
   const WithSettings here(run, settings.get());
   std::vector<FieldTexts> texts = packProcesses(run, *model);
   packVariables(run, *model, made);

@@ -13,6 +13,7 @@ namespace qiro::consolidation {
 struct ModelValue {
   ComPtr<IGPValue> value;
   bool isOutput;
+  bool isChosenOutput = false;  // the model says what it is called, and not the tool
 };
 std::vector<ModelValue> valuesIn(IToolModel& model);
 

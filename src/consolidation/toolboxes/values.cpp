@@ -29,6 +29,7 @@
 #include "src/consolidation/toolboxes/ownrows.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/steplayers.h"
 #include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/warnings.h"
 
@@ -200,6 +201,7 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   const auto element = elementOf(run, value);
   if (!element && !use.withData) return value;
   if (const auto packed = element ? nullptr : packStoredPath(run, value)) return packed;
+  if (const auto named = element ? nullptr : packLayerOfStep(run, value)) return named;
   if (!element) return packText(run, value);
   check(element->get_CatalogPath(name.out()));
   const String path(name.c_str());
