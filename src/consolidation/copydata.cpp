@@ -183,16 +183,28 @@ bool hasItsPlace(Journey& journey) {
   return journey.found != nullptr;
 }
 
+// A shapefile and its table are one dataset and have one copy, whichever is asked for first.
+bool isTableOfShapefile(Journey& journey) {
+  const FileSystemPath table(journey.source.path);
+  const String shapes = table.GetPath() + L"/" + table.GetBaseName() + L".shp";
+  const bool isTable = journey.source.isInFolder() && formatOf(table.view()).kind == DataFormatKind::table;
+  journey.found = isTable && FileExists(shapes.view()) ? datasetAt(journey.run, shapes) : nullptr;
+  return journey.found != nullptr;
+}
+Packed tableOfShapefile(Journey& journey) {
+  const Packed packed = copyData(journey.run, journey.found);
+  FileSystemPath copy(packed.dataset ? catalogPathOf(packed.dataset.get()) : String());
+  if (packed.isKept) return {journey.source.dataset, true, {}, packed.isPrivate};
+  if (formatOf(copy.view()).kind != DataFormatKind::features) return packed;  // it has become rows
+  copy.SetExtension(FileSystemPath(journey.source.path).GetExtension());
+  return {datasetAt(journey.run, copy), false};
+}
+
 bool wasCopiedBefore(Journey& journey) {
   const auto copy = journey.run.copies.copyOf(journey.source.name.get());
   ComPtr<IUnknown> opened;
   if (copy) check(copy->Open(opened.out()));
   journey.found = query<IDataset>(opened);
-  // A shapefile and its table are one, and whoever asks for the table sees that.
-  const FileSystemPath file(journey.source.path), there(catalogPathOf(journey.found.get()));
-  if (journey.source.isInFolder() && formatOf(file.view()).kind == DataFormatKind::table &&
-      formatOf(there.view()).kind == DataFormatKind::features)
-    journey.found = datasetAt(journey.run, there.GetPath() + L"/" + there.GetBaseName() + file.GetExtension());
   return journey.found != nullptr;
 }
 
@@ -259,7 +271,7 @@ Packed raster(Journey& journey) {
   const bool converts = journey.isConverted();
   const std::wstring file = FileSystemPath(source.path).GetFile().str();
   const bool isPart = !partOfFile(file).empty();  // it gets a file of its own
-  const String name = converts ? target.freeName(source.datasetName)
+  const String name = converts ? target.freeName(source.nameForCopy())
                                : target.fileName(String(isPart ? writtenNameOf(file) : file));
   return recordCopy(journey.run, source, copyRaster(journey.run, source, target, name, converts));
 }
@@ -285,7 +297,7 @@ Packed rows(Journey& journey) {
   NamesInCopy fields;
   const auto copy = packRows(journey.run, target,
                              {.source = query<ITable>(source.dataset),
-                              .name = target.freeName(source.datasetName),
+                              .name = target.freeName(source.nameForCopy()),
                               .featureDataset = source.featureDataset,
                               .namesInCopy = &fields});
   return recordCopy(journey.run, source, query<IDataset>(copy), std::move(fields));
@@ -308,6 +320,7 @@ constexpr struct {
     {L"in the package", isInPackage, asItIs},
     {L"came with its holder", cameWithItsHolder, asFound},
     {L"in its place", hasItsPlace, asFound},
+    {L"table of a shapefile", isTableOfShapefile, tableOfShapefile},
     {L"copied before", wasCopiedBefore, asFound},
     {L"feature dataset", isFeatureDataset, membersOfFeatureDataset},
     {L"attached to rows", cameWithItsRows, recorded},

@@ -248,11 +248,12 @@ bool leadsToKeys(const fs::path& entry, bool isHidden, const String& folder) {
   return true;
 }
 
-// What a folder holds, into one that is there: all of it, or nothing.
+// What a folder holds, into one that is there: all that is wanted of it, or nothing.
 struct FolderContent {
   PackageRun* run = nullptr;  // of the run that points documents at the package; null: they stay as they are
   bool withAllFolders = true, withHidden = true;
   SameNames taken = SameNames::refuse;
+  const std::set<std::string>* files = nullptr;  // only these, and no folders
 
   void copy(const String& from, const String& to) const {
     std::vector<std::pair<fs::path, fs::path>> others;  // whose copies differ from them
@@ -260,6 +261,7 @@ struct FolderContent {
     std::vector<fs::path> made;  // folders before what is in them
     const fs::path target = toSystemPath(to.view());
     copyFolderInto(from.view(), to.view(), taken, [&](const fs::path& entry, const fs::path& below) {
+      if (files && (!files->contains(below.string()) || fs::is_directory(entry))) return false;
       const bool isHidden = entry.filename().native().starts_with('.');
       const bool isPipe = fs::is_other(entry);  // or a device: there is nothing to copy
       if (isPipe || (isHidden && !withHidden) || leadsToKeys(entry, isHidden, from)) return false;
@@ -436,6 +438,19 @@ String placeThatCame(const PackageRun& run, const String& file) {
 }
 
 void copyWholeFolder(const String& from, const String& to) { FolderContent().copy(from, to); }
+
+void copyFilesOf(PackageRun& run, const String& folder, const std::vector<String>& names, const String& to) {
+  std::set<std::string> files;
+  for (const String& name : names) {
+    files.insert({toUtf8(name.view()), toUtf8(name.view()) + ".xml"});
+    for (const wchar_t* const ending : formatOf(name.view()).beside)
+      files.insert(toUtf8(FileSystemPath(name).GetBaseName().view()) + toUtf8(ending));
+  }
+  if (!CreateDirectories(to.view()))
+    throw Failure{lastErrorCode(),
+                  L"The folder '" + to.str() + L"' cannot be made: " + errorText(lastError())};
+  FolderContent{.run = &run, .taken = SameNames::keep, .files = &files}.copy(folder, to);
+}
 
 void copyFileAsItMayTravel(const String& from, const String& to) {
   copyOneFile(toSystemPath(from.view()), toSystemPath(to.view()));

@@ -25,6 +25,9 @@ String placeThatCame(const PackageRun& run, const String& file);
 // already.
 void copyWholeFolder(const String& from, const String& to);
 
+// Files of one folder into another one, each with what belongs to it: all or none. What is there already stays.
+void copyFilesOf(PackageRun& run, const String& folder, const std::vector<String>& names, const String& to);
+
 // One file, no document. Metadata loses what tells of this machine, a connection its password.
 void copyFileAsItMayTravel(const String& from, const String& to);
 

@@ -5,9 +5,11 @@
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -41,6 +43,40 @@ bool noteName(PackageRun& run, const String& path, const String& copy) {
   return true;
 }
 
+void noteFolder(PackageRun& run, const String& folder) {
+  if (const String place = run.folders.placeOf(folder); !place.IsEmpty())
+    run.foldersByName.emplace(folder.str(), place);
+}
+
+namespace {
+
+bool haveInCommon(const String& place, const String& other) {
+  std::error_code ignored;
+  for (const auto& entry : fs::directory_iterator(toSystemPath(place.view()), ignored))
+    if (const fs::path name = entry.path().filename();
+        name != toUtf8(kEmptyFolder) && fs::exists(toSystemPath(other.view()) / name, ignored))
+      return true;
+  return false;
+}
+
+void tellOfDataThatIsThereTwice(const PackageRun& run) {
+  std::map<std::wstring, std::wstring> first;  // by where the folder lies without links
+  std::set<std::wstring> told;
+  for (const auto& [folder, place] : run.foldersByName) {  // those around others come before them
+    const auto [known, isNew] = first.try_emplace(canonicalPath(folder), folder);
+    if (isNew) continue;
+    if (told.contains(FileSystemPath(String(folder)).GetPath().str())) {
+      told.insert(folder);
+    } else if (haveInCommon(place, run.foldersByName.at(known->second))) {
+      told.insert(folder);
+      warn(L"'" + folder + L"' and '" + known->second +
+           L"' are one folder here, by a link. Packages have no links: the data is there twice.");
+    }
+  }
+}
+
+}  // namespace
+
 void copyToNames(PackageRun& run) {
   for (const auto& [name, copy] : run.linkedNames) {
     RunningTracker::goOn();
@@ -58,6 +94,8 @@ void copyToNames(PackageRun& run) {
       copyFile(copy.view(), name);
   }
   run.linkedNames.clear();
+  tellOfDataThatIsThereTwice(run);
+  run.foldersByName.clear();
 }
 
 }  // namespace qiro::consolidation

@@ -1,7 +1,6 @@
 #include "src/consolidation/mentions.h"
 
 #include <algorithm>
-#include <array>
 #include <cwctype>
 #include <filesystem>
 
@@ -23,11 +22,18 @@ struct Found {
   std::size_t place = kNone;
 };
 
-// What a text may mean by a path that begins there: names may have blanks and brackets in them.
-std::array<std::wstring, 2> pathsAt(const std::wstring& text, std::size_t begin) {
+// What a text may mean by a path that begins there. Names may have blanks and brackets in them: what is there, up to the
+// end of any word behind the first one, is meant. Else it goes up to its quote, or ends with the word.
+std::vector<std::wstring> pathsAt(const std::wstring& text, std::size_t begin) {
   const std::size_t end = std::min(text.find_first_of(L"\"'<>|\r\n", begin), text.size());
-  return {text.substr(begin, end - begin),
-          text.substr(begin, std::min(text.find_first_of(L" \t,;)]?#", begin), end) - begin)};
+  const std::size_t word = std::min(text.find_first_of(L" \t,;)]?#", begin), end) - begin;
+  const std::wstring whole = text.substr(begin, end - begin);
+  constexpr std::size_t kLongestName = 255;
+  std::error_code ignored;
+  for (std::wstring path = whole.substr(0, word + kLongestName); path.size() >= word;
+       path.resize(path.find_last_of(L"/ \t,;.)]?#")))
+    if (std::filesystem::exists(toUtf8(path), ignored)) return {path};
+  return {whole, whole.substr(0, word)};
 }
 
 // The folders that data was taken from, also inside of longer words.
@@ -53,11 +59,8 @@ Found pathIn(PackageRun& run, const std::wstring& text) {
     const bool isInWord = at > 0 && (std::iswalnum(static_cast<std::wint_t>(text[at - 1])) ||
                                      std::wstring_view(L".<_~%}").find(text[at - 1]) != kNone);
     if (!isAddress && !isInWord && begin != kNone)
-      for (std::wstring there; const std::wstring& path : pathsAt(text, begin - 1)) {
-        if (there.size() > path.size()) continue;  // a folder with a blank in its name is meant, which stays
+      for (const std::wstring& path : pathsAt(text, begin - 1))
         if (path.find(L'/', 1) != kNone && isOfThisMachine(run, path)) return {path, at};
-        for (there = path; !there.empty() && !FileExists(there); there.resize(there.rfind(L'/'))) {}
-      }
     at = isAddress || isInWord ? std::min(text.find_first_of(L"\"'<> \r\n", at), text.size())
                                : std::min(begin, text.size());
   }

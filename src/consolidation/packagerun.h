@@ -70,6 +70,7 @@ struct PackageRun {
   std::set<std::wstring> relationships;  // that are in the package, by their sources' places
   std::map<std::wstring, String>
       linkedNames;  // places in the package of data that has its copy elsewhere there
+  std::map<std::wstring, String> foldersByName;  // that scripts go through: their places in the package
   MapState maps;
   ToolState tools;
   InHand inHand;  // what is packed now; the others hold for the whole run

@@ -25,12 +25,6 @@ String withoutEnding(const String& file) {
   return path.GetBaseName() + (path.GetExtension().CompareNoCase(L".yrv") == 0 ? L"_yrv" : L"");
 }
 
-// Whether the connection finds another table by this name: in copies it is that one's, whichever comes first.
-bool isNamesake(const Place& place, const String& name) {
-  const auto found = place.called(name).existing();
-  return found && !(Place::of(found.get()) == place);
-}
-
 }  // namespace
 
 String ownName(IWorkspace& workspace, const String& full) {
@@ -55,8 +49,7 @@ Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
   if (!workspace) check(holder->get_Workspace(workspace.out()));
   check(holder->get_Name(text.out()));
   if (!workspace) throw Failure{E_FAIL, L"'" + std::wstring(text.view()) + L"' lies in no workspace."};
-  const String full = text.c_str();
-  datasetName = ownName(*workspace, full);
+  datasetName = ownName(*workspace, text.c_str());
 
   ComPtr<IWorkspaceFactory> made;
   ComPtr<IUID> id;
@@ -68,12 +61,21 @@ Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
     factory = guidOf(id.get());
 
   if (isInFolder()) datasetName = withoutEnding(datasetName);
-  if (isRemote() && datasetName != full && isNamesake(place, datasetName)) datasetName = datasetName + L"_1";
 
   ComPtr<IDatasetName> container;
   GeoprocessingUtil::GetFeatureDatasetName(name.get(), container.out());
   if (container && SUCCEEDED(container->get_Name(text.out())))
     featureDataset = ownName(*workspace, text.c_str());
+}
+
+String Source::nameForCopy() const {
+  String free = datasetName;
+  const auto isOthers = [&] {
+    const auto found = place.called(free).existing();
+    return found && !(Place::of(found.get()) == place);
+  };
+  for (int i = 1; isRemote() && place && isOthers(); ++i) free = String::formatted(L"%s_%d", datasetName, i);
+  return free;
 }
 
 }  // namespace qiro::consolidation

@@ -19,9 +19,12 @@ struct Source {
   qiroWorkspaceType workspaceType = qiroFileSystemWorkspace;
   CLSID factory{};
 
-  // Without database, owner and the ending of a file; with a number where the connection finds another one by it.
-  String datasetName;
+  String datasetName;     // without database, owner and the ending of a file
   String featureDataset;  // the same; empty for none
+
+  // What its copy is called. Where the short name leads the connection to another table, that one's copy has it,
+  // whichever comes first, and this one has a number.
+  String nameForCopy() const;
 
   bool isRemote() const { return workspaceType == qiroRemoteDatabaseWorkspace; }
   bool isInFolder() const { return workspaceType == qiroFileSystemWorkspace; }

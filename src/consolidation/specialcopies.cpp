@@ -59,15 +59,11 @@ void renameCoordinates(IXYEventSourceName& points, const NamesInCopy& names) {
 
 }  // namespace
 
-void copyTextFile(const String& file, const String& copy) {
-  copyWithParts(file, copy);
-  if (const String metadata = file + L".xml"; FileExists(metadata.view()))
-    copyFileAsItMayTravel(metadata, copy + L".xml");
-}
-
 ComPtr<IDataset> copyTextTable(PackageRun& run, const Source& source, Target& target) {
   const String copy = placeInPackage(source, target);
-  copyTextFile(source.path, copy);
+  copyWithParts(source.path, copy);
+  if (const String metadata = source.path + L".xml"; FileExists(metadata.view()))
+    copyFileAsItMayTravel(metadata, copy + L".xml");
   return datasetIn(run, copy);
 }
 

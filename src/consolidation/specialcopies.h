@@ -8,8 +8,6 @@ namespace qiro::consolidation {
 
 // A table in a text file, with what describes its fields, into the target's common-data folder.
 ComPtr<IDataset> copyTextTable(PackageRun& run, const Source& source, Target& target);
-// The same without asking whether it is a table.
-void copyTextFile(const String& file, const String& copy);
 
 // Points made from the coordinates in a table: the table is copied, and the points are made from the copy.
 // `fields` is told what they are called there.

@@ -77,6 +77,9 @@ constexpr Script kScripts[] = {
      "['latest/a.txt', 'latest/b.txt', 'notes/a.txt', 'notes/b.txt', 'a', 3, 3]"},
     {"Title", "told = {'title': 'price_points'}['title'], rows('DATA/city.gdb/wells')",
      "('price_points', 3)"},
+    {"Tried",  // Python cannot read it, here as there
+     "try: import older\nexcept SyntaxError: older = 'none'\ntold = older, rows('DATA/lots.shp')",
+     "('none', 2)"},
     {"Upwards", "D = 'DATA/notes'\ntold = rows(os.path.join(os.path.dirname(D), 'lots.shp'))", "2"},
     {"Package",
      "told = open(os.path.join(tovask.env.packageWorkspace, 'beside.txt')).read(), open('TOOLS/left.txt').read()",
@@ -137,6 +140,7 @@ class AtServer : public ScriptPacking {
     makeData();
     toolbox = newToolbox(town / "tools", "Town");
     for (const Script& each : kScripts) addTool(each.name, each.text, nullptr);
+    addTool("Ancient", "print 'of another Python'", nullptr);  // the others do not suffer from it
     for (const Value& each : kValues)
       addTool(each.name, each.script, valueOf(each.type, fromUtf8(filled(each.text)).c_str()));
     addTask(), addModel();
@@ -241,6 +245,7 @@ class AtServer : public ScriptPacking {
           {"tools/parts/y.txt", "y"},
           {"above.txt", "above"},
           {"tools/places.py", "HERE = 'DATA'\n"},
+          {"tools/older.py", "print 'DATA'\n"},
           {"shared/helper.py",
            "import tovask\ndef count(): return len(list(tovask.SearchCursor('DATA/city.gdb/wells')))\n"}})
       write(file, text);

@@ -90,17 +90,19 @@ TEST(GeometryFields, StandForFunctionsOfDatabases) {
 }
 
 TEST(FieldNames, AreFoundAsCopyingChangesThem) {
-  const auto fields =
-      makeFields({makeField(L"PARCELS", qiroFieldTypeString), makeField(L"APN", qiroFieldTypeString),
-                  makeField(L"Owner_Name", qiroFieldTypeString),
-                  makeField(L"Shape_Area", qiroFieldTypeDouble), makeField(L"Nr", qiroFieldTypeString),
-                  makeField(L"Haus.Nr", qiroFieldTypeString), makeField(L"zones.APN", qiroFieldTypeString)});
+  const auto fields = makeFields(
+      {makeField(L"PARCELS", qiroFieldTypeString), makeField(L"APN", qiroFieldTypeString),
+       makeField(L"Owner_Name", qiroFieldTypeString), makeField(L"Shape_Area", qiroFieldTypeDouble),
+       makeField(L"Nr", qiroFieldTypeString), makeField(L"Haus.Nr", qiroFieldTypeString),
+       makeField(L"zones.APN", qiroFieldTypeString), makeField(L"AREA", qiroFieldTypeDouble)});
   const struct {
     const wchar_t *name, *found;
   } cases[] = {{L"gis.parcels.APN", L"APN"},
                {L"owner name", L"Owner_Name"},
                {L"Parcels.Owner-Name", L"Owner_Name"},
                {L"SHAPE.STArea()", L"Shape_Area"},
+               {L"SHAPE.AREA", L"Shape_Area"},
+               {L"parcels.AREA", L"AREA"},
                {L"parcels", L"PARCELS"},
                {L"gis.houses.Haus.Nr", L"Haus.Nr"},
                {L"gis.zones.APN", L"zones.APN"},

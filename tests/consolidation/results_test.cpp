@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
@@ -10,7 +11,9 @@
 #include "qiro/server/storedresults.h"
 #include "qiro/support/switchdir.h"
 #include "src/consolidation/maps/toolboxstate.h"
+#include "src/consolidation/taskservices.h"
 #include "src/consolidation/toolboxes/maplayers.h"
+#include "src/server/resultfile.h"
 #include "tests/consolidation/packing.h"
 #include "tests/toolbase/fixture.h"
 
@@ -320,6 +323,47 @@ TEST_F(PackedResults, BringTheLayersThatShowTheirData) {
     ASSERT_OK(dots->get_Name(name.out()));
     EXPECT_EQ(name, L"Dots");
   }
+}
+
+// What draws the outputs of a run goes along and is known by their parameters: layers of rasters, and those in which the
+// run has selected something.
+TEST_F(PackedResults, BringTheLayersOfTheirOutputs) {
+  const auto map = create<IMap>(CLSID_Map);
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  const auto dots = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(dots->putref_FeatureClass(query<IFeatureClass>(dataset(path(L"points"))).get()));
+  ASSERT_OK(query<ILayer>(dots)->put_Name(L"Dots"));
+  ASSERT_OK(map->AddLayer(query<ILayer>(dots).get()));
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  const auto copied = resultOf(processOf(L"CopyRaster_management",
+                                         {{L"in_raster", sampleData("elevation.tif").wstring().c_str()},
+                                          {L"out_raster", folder.file(L"copy.tif")}})),
+             selected = resultOf(processOf(L"SelectByLocation_sample", {{L"in_layer", L"Dots"},
+                                                                        {L"relationship", L"INTERSECT"},
+                                                                        {L"selecting_features", L"Dots"}}));
+  const auto cells = create<IRasterLayer>(CLSID_RasterLayer);
+  ASSERT_OK(cells->CreateFromFilePath(folder.file(L"copy.tif").c_str()));
+  ASSERT_OK(query<ILayer>(cells)->put_Name(L"Heights"));
+  ASSERT_OK(map->AddLayer(query<ILayer>(cells).get()));
+  for (const auto& [result, wanted] :
+       {std::pair{copied, "out_raster: Heights"}, {selected, "out_layer: Dots"}}) {
+    ConsolidateProjectClass packing;
+    std::string layers;
+    std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+    ASSERT_OK(packing.ConsolidateResult(result.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                        false, false, L"", nullptr, nullptr, nullptr))
+        << pendingError();
+    for (const auto& entry : std::filesystem::directory_iterator(package / "v105")) {
+      if (entry.path().extension() != ".rlt") continue;
+      const auto outputs = ResultFile(entry.path().wstring()).properties(L"OutputLayers");
+      for (const auto& [process, parameters] : consolidation::objectsIn(outputs.get()))
+        for (const auto& [name, layer] : consolidation::objectsIn(query<IPropertySet>(parameters).get()))
+          layers += narrow(name.view()) + ": " + narrow(nameOfLayer(layer.get()).view());
+    }
+    EXPECT_EQ(layers, wanted);
+  }
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  packageRun.utilities->RemoveLayer(L"Dots");
 }
 
 // Saved beside its data, a result names it where it lies; a file of another kind at the path stays.

@@ -3,6 +3,7 @@
 
 #include "framework/messages/runningmessages.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/domain.h"
@@ -1794,43 +1795,66 @@ TEST_F(PackedTaskToolboxes, RunBehindToolboxesBuiltForServices) {
     EXPECT_EQ(runThere("v101/package_sd.tbx", call), told) << call;
 }
 
-// A layer of the open map that shows what a task has made draws what the service makes.
+// A layer of the open map that shows what a task has made draws what the service makes, features and cells.
 TEST_F(PackedTaskToolboxes, TakeTheLayersOfTheirOutputsToServices) {
   const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
   const auto map = create<IMap>(CLSID_Map);
-  const auto process = create<IMdProcess>(CLSID_MdProcess);
-  ComPtr<IGPTool> copying, task;
+  const std::wstring made = folder.file(L"made.shp"), cells = folder.file(L"made.tif"),
+                     heights = folder.file(L"in.tif");
   test::run("ogr2ogr '" + folder.path().string() + "/made.shp' '" + file() + "' points -where 'NUM < 2'");
-  const std::wstring made = folder.file(L"made.shp");
+  for (const std::wstring& copy : {cells, heights})
+    std::filesystem::copy_file(sampleData("elevation.tif"), copy);
   {
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    const auto raster = create<IRasterLayer>(CLSID_RasterLayer);
     ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(dataset(made)).get()));
-    ASSERT_OK(query<ILayer>(layer)->put_Name(L"Made before"));
-    ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+    ASSERT_OK(raster->CreateFromFilePath(cells.c_str()));
+    for (const auto& [each, name] :
+         {std::pair{query<ILayer>(layer), L"Made before"}, {query<ILayer>(raster), L"Heights before"}}) {
+      ASSERT_OK(each->put_Name(name));
+      ASSERT_OK(map->AddLayer(each.get()));
+    }
     ASSERT_OK(utilities->putref_Map(map.get()));
   }
-  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
-  ASSERT_OK(process->putref_Tool(copying.get()));
-  ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", path(L"points").c_str()).get()));
-  ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", made.c_str()).get()));
-  ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, L"Copy", L"", L"", L"", nullptr, task.out()));
-  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
-  ASSERT_OK(task->Store());
+  const struct {
+    const wchar_t *name, *tool, *input, *output;
+    ComPtr<IGPValue> from, to;
+    const char* drawn;
+  } tasks[] = {{L"Copy", L"CopyFeatures_sample", L"in_features", L"out_features",
+                valueOf(L"GPFeatureLayer", path(L"points").c_str()), valueOf(L"DEFeatureClass", made.c_str()),
+                "Made before"},
+               {L"Cells", L"CopyRaster_management", L"in_raster", L"out_raster",
+                valueOf(L"DERasterDataset", heights.c_str()), valueOf(L"DERasterDataset", cells.c_str()),
+                "Heights before"}};
+  for (const auto& each : tasks) {
+    ComPtr<IGPTool> tool, task;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(each.tool, tool.out()));
+    ASSERT_OK(process->putref_Tool(tool.get()));
+    ASSERT_OK(process->PutValue(each.input, each.from.get()));
+    ASSERT_OK(process->PutValue(each.output, each.to.get()));
+    ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, each.name, L"", L"", L"", nullptr, task.out()));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+    ASSERT_OK(task->Store());
+  }
   const HRESULT packed = packTasks(true, true);
   ASSERT_OK(utilities->putref_Map(nullptr));
   ASSERT_OK(packed) << pendingError();
   std::filesystem::remove_all(folder.path() / "city.gdb");
-  for (const char* const ending : {"shp", "shx", "dbf"})
-    std::filesystem::remove(folder.path() / (std::string("made.") + ending));
+  for (const char* const gone : {"made.shp", "made.shx", "made.dbf", "made.tif", "in.tif"})
+    std::filesystem::remove(folder.path() / gone);
 
   const auto release = package / "v101";
-  EXPECT_NE(mapContentElsewhere((release / "package_Result_0.msd").wstring()).find("Made before"),
-            std::string::npos);
+  const std::string drawn = mapContentElsewhere((release / "package_Result_0.msd").wstring()) +
+                            mapContentElsewhere((release / "package_Result_1.msd").wstring());
   const auto outputs = ResultFile((release / "package.rlt").wstring()).properties(L"OutputLayers");
   ASSERT_TRUE(outputs);
-  Variant ofTask, layer;
-  ASSERT_OK(outputs->GetProperty(L"Copy", ofTask.out()));
-  EXPECT_OK(query<IPropertySet>(ofTask.punkVal)->GetProperty(L"out_features", layer.out()));
+  for (const auto& each : tasks) {
+    Variant ofTask, layer;
+    EXPECT_NE(drawn.find(each.drawn), std::string::npos) << drawn;
+    ASSERT_OK(outputs->GetProperty(each.name, ofTask.out()));
+    EXPECT_OK(query<IPropertySet>(ofTask.punkVal)->GetProperty(each.output, layer.out()));
+  }
 }
 
 // Several choices at once, each by its name.

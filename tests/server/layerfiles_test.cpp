@@ -34,7 +34,7 @@ TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
   ComPtr<IRow> row;
   points->Search(where(L"NUM = 2").get(), VARIANT_FALSE, rows.out());
   rows->NextRow(row.out());
-  ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"<b> & \"grün\"")));
+  ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"<b> & \"grün\" ]]>")));
   ASSERT_OK(row->Store());
 
   // Two layers and a text: each layer gets a file of its own.
@@ -57,7 +57,7 @@ TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
   const std::string seen = answerOf("ogrinfo -ro -al " + file(L"_vqc_features.kmz"));
   EXPECT_NE(seen.find("Feature Count: 4"), std::string::npos) << seen;
   EXPECT_NE(seen.find("NUM (Integer) = 3"), std::string::npos) << seen;
-  EXPECT_NE(seen.find("<b> & \"grün\""), std::string::npos) << seen;
+  EXPECT_NE(seen.find("<b> & \"grün\" ]]>"), std::string::npos) << seen;
   EXPECT_NE(seen.find("POINT (3 3)"), std::string::npos) << seen;
 }
 

@@ -22,13 +22,13 @@
 #include "platform/text/told.h"
 #include "qiro/server/publishing.h"
 #include "src/consolidation/datadecisions.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/linkednames.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/scripts/scripttexts.h"
-#include "src/consolidation/specialcopies.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/packdata.h"
@@ -57,6 +57,15 @@ class AsItIs {
 bool isDatabase(const String& path) { return GPCatalogPath(path).GetDatabase() == path; }
 bool isPlainFolder(const String& path) {
   return isFolder(path.view()) && GPCatalogPath(path).GetDatabase().IsEmpty();
+}
+// A file that scripts read as one, whatever is in it.
+bool isText(const String& path) {
+  const DataFormat& format = formatOf(path.view());
+  const bool isOne = format.kind == DataFormatKind::textTable || format.kind == DataFormatKind::note ||
+                     format.kind == DataFormatKind::foreign;
+  std::error_code ignored;
+  return isOne && !format.holdsSeveral && !path.EndsWithNoCase(L".tbx") &&
+         fs::is_regular_file(toSystemPath(path.view()), ignored);
 }
 bool isScript(const String& path) { return path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyw"); }
 
@@ -270,10 +279,15 @@ void Program::bringFound() {
   for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
   for (const String& folder : textsIn(needs_.get(), L"whole")) bringFolder(folder);
   bringTools();
-  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get())) {
-    const auto [place, isNew] = places_.try_emplace(textIn(said.get(), L"path"));
+  std::vector<String> carried;
+  for (const auto& said : objectsIn(arrayIn(needs_.get(), L"paths").get()))
+    if (const String path = textIn(said.get(), L"path");
+        places_.try_emplace(path.str()).second && !stays(path))
+      carried.push_back(path);
+  bringTexts(carried);
+  for (const String& path : carried) {
     RunningTracker::goOn();
-    if (isNew && !stays(place->first)) place->second = placeIfAny(place->first);
+    places_[path.str()] = placeIfAny(path);
   }
   for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) {
     bringDataOf(geodatabase);
@@ -281,7 +295,7 @@ void Program::bringFound() {
     if (hasConnectionFile(geodatabase) && !FileExists(run_.folders.placeOf(geodatabase).view()))
       tellOfWord(geodatabase);
   }
-  for (const String& file : textsIn(needs_.get(), L"files")) bringFile(file);
+  bringFiles(textsIn(needs_.get(), L"files"));
 }
 
 void Program::warnOnce(const String& warning) const {
@@ -322,14 +336,16 @@ void Program::bringOpened(IJSONObject& opened) {
   const String copy = packData(run_, path);
   noteName(run_, path, copy);
   if (hasConnectionFile(path) && !hasConnectionFile(copy))
-    warnOnce(String::formatted(L"'%s' asks in line %d for all that the connection '%s' leads to. It comes along: %s.",
-                               script, numberIn(opened, L"line"), path, namesBehind(run_, path)));
+    warnOnce(L"'" + script + L"' may ask for all that the connection '" + path +
+             L"' leads to. It comes along: " + namesBehind(run_, path) + L".");
 }
 
 void Program::bringFolder(const String& folder) {
   const String place = run_.folders.placeOf(folder);
+  std::vector<String> files;
   if (place.IsEmpty() || !mayBring(run_, folder)) return;
   makeFolder(place);
+  noteFolder(run_, folder);
   for (const auto& entry : fs::directory_iterator(toSystemPath(folder.view()))) {
     const String path = fromUtf8(entry.path().string()), name = fromUtf8(entry.path().filename().string());
     RunningTracker::goOn();
@@ -344,7 +360,42 @@ void Program::bringFolder(const String& folder) {
     else if (isScript(path) && !read_.contains(path.str()))  // its own are written with it
       packScript(run_, path);
     else if (!isScript(path))
-      bringFile(path);
+      files.push_back(path);
+  }
+  bringFiles(files);
+}
+
+void Program::bringFiles(const std::vector<String>& paths) {
+  bringTexts(paths);
+  for (const String& path : paths) {
+    RunningTracker::goOn();
+    bringFile(path);
+    noteFolder(run_, FileSystemPath(path).GetPath());
+  }
+}
+
+// There may be thousands: those of one folder go together, and nobody asks what is in them. Who names one as a table
+// finds it in its place. Where they do not come together, it is found out later which of them is to blame.
+void Program::bringTexts(const std::vector<String>& paths) {
+  std::map<std::pair<String, String>, std::vector<String>> folders;
+  if (run_.options.schemaOnly) return;
+  for (const String& path : paths) {
+    const FileSystemPath file(path), place(run_.folders.placeOf(path));
+    if (isText(path) && file.GetFile() == place.GetFile() && !run_.tools.data.contains(path.str()) &&
+        !run_.folders.hold(path) && mayBringData(run_, path))
+      folders[{file.GetPath(), place.GetPath()}].push_back(file.GetFile());
+  }
+  for (const auto& [folder, names] : folders) {
+    const auto& [from, to] = folder;
+    const HRESULT hr = answer([&] { copyFilesOf(run_, from, names, to); });
+    if (hr == E_ABORT) throw hr;
+    if (FAILED(hr)) takeErrorText();
+    for (const String& name : names) {
+      const String copy = to + L"/" + name;
+      if (FAILED(hr) || !FileExists(copy.view())) continue;
+      run_.tools.data.emplace((from + L"/" + name).str(), copy);
+      warnOfMentionsIn(run_, copy);
+    }
   }
 }
 
@@ -354,14 +405,12 @@ void Program::bringFile(const String& path) {
   if (FileExists(place.view()) || run_.folders.hold(path)) return;
   if (place.IsEmpty()) return tellOfWord(path);
   String copy;
-  if (!mayBringData(run_, path)) return;
-  // Texts are files to their scripts, and there may be thousands. Who names one as a table finds it in its place.
-  const bool isText = formatOf(path.view()).kind == DataFormatKind::textTable;
+  if (!mayBring(run_, path)) return;
+  // An empty file is no data, and may be a sign to the script.
   const HRESULT hr = answer([&] {
-    if (!isText && fs::file_size(toSystemPath(path.view())) > 0) return copy = packData(run_, path), void();
+    if (fs::file_size(toSystemPath(path.view())) > 0) return copy = packData(run_, path), void();
     makeFolder(FileSystemPath(place).GetPath());
-    copyTextFile(path, place);
-    warnOfMentionsIn(run_, place);
+    copyFile(path.view(), place.view());
   });
   if (hr == E_ABORT) throw hr;
   if (FAILED(hr)) return warnOfLoss(L"'" + path + L"'", hr);
@@ -514,7 +563,7 @@ String Program::placeOf(const String& path) {
   if (isPlainFolder(path)) return needFolder(kept), kept;
   if (isDatabase(path) && FileExists(path.view())) bringDataOf(path);  // scripts may make it themselves
   if (isDatabase(path)) return placeOfNew(path);
-  if (dataPath(run_, {}, path).IsEmpty() && !FileExists(path.view())) return placeOfNew(path);
+  if (!FileExists(path.view()) && dataPath(run_, {}, path).IsEmpty()) return placeOfNew(path);
   if (!run_.options.stagingLayout && mayBring(run_, path)) packWhatShows(run_, path, L"", true);
   const String copy = packData(run_, path);
   // Parts of a shapefile come with it, and "shp/north" may stand for all of them.

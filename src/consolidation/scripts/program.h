@@ -41,6 +41,8 @@ class Program {
   void needFolder(const String& folder);
   void bringOpened(IJSONObject& opened);
   void bringFolder(const String& folder);
+  void bringFiles(const std::vector<String>& paths);
+  void bringTexts(const std::vector<String>& paths);
   void bringFile(const String& path);
   void bringDataOf(const String& geodatabase);
   std::vector<String> saidWithOwner(const String& table) const;

@@ -65,8 +65,10 @@ template <class T>
 bool shows(T& item, const Place& data) {
   VARIANT_BOOL valid = VARIANT_FALSE;
   if (FAILED(item.get_Valid(&valid)) || !valid) return false;
-  const Place own = Place::of(&item);  // rasters' layers are no datasets
-  return (own ? own : Place::of(told(query<IDataLayer>(&item), &IDataLayer::get_DataSourceName).get())) == data;
+  Place own = Place::of(&item);
+  if (!own)
+    own = Place::of(told(&item, &IDataLayer::get_DataSourceName).get());  // layers of rasters are no datasets
+  return own == data;
 }
 
 // Also inside of groups. Null for none.

@@ -72,9 +72,12 @@ String SwizzledScripts::changedText(const String& path, const String& script) {
 ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* text) {
   ComPtr<IJSONObject> program;
   check(carrier_->ReadProgram(path, text, run_.stores.toolboxFolder, VARIANT_TRUE, nullptr, program.out()));
-  for (const auto& unread : objectsIn(arrayIn(program.get(), L"unread").get()))
-    warn(String::formatted(L"'%s' stays as it is, since Python cannot read its line %d (%s).", textIn(unread.get(), L"script").c_str(),
-                           lineIn(*unread), textIn(unread.get(), L"reason").c_str()));
+  for (const auto& unread : objectsIn(arrayIn(program.get(), L"unread").get())) {
+    const String words = String::formatted(L"'%s' stays as it is, since Python cannot read its line %d (%s).",
+                                           textIn(unread.get(), L"script").c_str(), lineIn(*unread),
+                                           textIn(unread.get(), L"reason").c_str());
+    if (run_.tools.told.insert(words.str()).second) warn(words);
+  }
   for (const String& toolbox : textsIn(program.get(), L"toolboxes"))
     if (onToolbox_) onToolbox_(toolbox);
   for (const String& file : textsIn(program.get(), L"files"))
