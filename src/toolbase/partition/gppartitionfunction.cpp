@@ -62,6 +62,15 @@ void checkAreAreas(IFeatureClass* partitions) {
                                   L"' has none."};
 }
 
+// Without partitions the output would be empty, and take the place of an earlier one.
+void checkIsUsable(const PartitionSet& set, IFeatureClass* partitions) {
+  if (std::ranges::any_of(set, [](const auto& each) { return each.second.isUsable(); })) return;
+  const std::wstring name = told(partitions, &IDataset::get_Name).str();
+  throw Failure{E_INVALIDARG, set.empty() ? L"'" + name + L"' holds no partitions."
+                                          : L"No partition of '" + name +
+                                                L"' can be worked on: their shapes are damaged or overlap."};
+}
+
 HRESULT refuseJobFolder(const String& folder, IGPMessages* messages) {
   const String words =
       folder.IsEmpty() ? String(L"The setting JobDir names no folder for the jobs of worker processes.")
@@ -169,13 +178,15 @@ HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, con
 // Throws.
 HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSettings& settings,
                 bool isBegunHere, Workers& workers, const PartitionRun::Work& work) {
+  if (isBegunHere) checkAreAreas(partitions.features.get());
+  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(),
+                                       distanceOnPartitions(partitions.features.get(), call));
+  reportPartitionProblems(set, call.messages);
   if (isBegunHere) {
-    checkAreAreas(partitions.features.get());
+    checkIsUsable(set, partitions.features.get());
     checkStatusFields(partitions.features.get());
     check(GPPartitionFunction::ModifyPartitionFcSchema(partitions.features.get()));
   }
-  PartitionSet set = buildPartitionSet(partitions.features.get(), partitions.selection.get(),
-                                       distanceOnPartitions(partitions.features.get(), call));
   PartitionTable table(partitions.features.get(), partitions.selection.get());
   if (isBegunHere) {
     if (call.messages)
@@ -184,7 +195,6 @@ HRESULT runOver(const Partitions& partitions, const Call& call, const MachineSet
   } else {
     table.join(runOfThisProcess(), set);
   }
-  reportPartitionProblems(set, call.messages);
 
   const HRESULT result = answer([&] { return takePart(table, set, call, settings, workers, work); });
   workers.kill();  // those that a failure or a cancel has left

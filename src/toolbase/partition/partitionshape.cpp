@@ -3,8 +3,10 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geometry/operations.h"
 #include "platform/geometry/shownarea.h"
 #include "platform/geometry/snapping.h"
+#include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
@@ -45,21 +47,18 @@ ComPtr<IGeometry> partitionIn(ISpatialReference* reference, IGeometry* partition
   ComPtr<ISpatialReference> own;
   check(partition->get_SpatialReference(own.out()));
   const auto from = coordinateSystemOf(own.get()), to = coordinateSystemOf(reference);
-  const Shape* shape = shapeOf(partition);
-  // An area across 180 degrees is the one that is meant.
-  const std::optional<Shape> mended = shape && from ? mendedAt180(*shape, *from) : std::nullopt;
-  if (mended) shape = &*mended;
+  const Shape* const shape = shapeOf(partition);
   if (!shape || !from || !to || from->sameAs(*to)) {
-    const ComPtr<IGeometry> meant = mended ? makeGeometry(*mended, own.get()) : ComPtr<IGeometry>(partition);
-    check(meant->Project(reference));
-    return meant;
+    check(project(partition, reference, kAsCompared));
+    return partition;
   }
   const double tolerance = toleranceOf(own.get());
-  WKSEnvelope box = shape->extent();
+  Shape fitting = mendedAt180(*shape, *from).value_or(*shape);
+  WKSEnvelope box = fitting.extent();
   box.Expand(tolerance, tolerance, false);
-  Shape fitting = *shape, corners = cornersAround(box, own.get(), partitions);
+  Shape corners = cornersAround(box, own.get(), partitions);
   snapTogether(fitting, corners, tolerance);
-  return makeGeometry(shownArea(fitting, *from, *to), reference);
+  return makeGeometry(shownArea(simplified(fitting), *from, *to), reference);
 }
 
 }  // namespace qiro

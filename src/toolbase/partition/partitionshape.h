@@ -7,7 +7,8 @@
 namespace qiro {
 
 // Edges run there as on the partitions' own map, and have a vertex wherever a neighbour has a corner. So
-// partitions that share an edge share it there, too, whatever their sizes. Throws.
+// partitions that share an edge share it there, too, whatever their sizes. One across 180 degrees is the area that is
+// meant. Throws.
 ComPtr<IGeometry> partitionIn(ISpatialReference* reference, IGeometry* partition, IFeatureClass* partitions);
 
 }  // namespace qiro

@@ -7,14 +7,18 @@ namespace {
 
 class ZonesTool : public Partitions {
  protected:
+  void create(const wchar_t* name, qiroGeometryType type, std::int32_t reference,
+              const std::vector<Shape>& shapes) {
+    ComPtr<IFeatureClass> made;
+    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(type, reference)});
+    ASSERT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                           made.out()));
+    for (const Shape& shape : shapes) addPartition(made.get(), shape);
+  }
   void createPlaces() {
-    ComPtr<IFeatureClass> places;
-    const auto fields =
-        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 6933)});
-    ASSERT_OK(features->CreateFeatureClass(L"places", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
-                                           L"", places.out()));
-    for (int i = 0; i < 300; ++i)
-      addPartition(places.get(), Shape::point(i * 7919 % 5000, i * 104729 % 5000));
+    std::vector<Shape> places;
+    for (int i = 0; i < 300; ++i) places.push_back(Shape::point(i * 7919 % 5000, i * 104729 % 5000));
+    create(L"places", qiroGeometryPoint, 6933, places);
   }
   void run(const wchar_t* output) {
     Variant result;
@@ -63,6 +67,56 @@ TEST_P(ZonesToolInAPlace, PiecesFitTogether) {
       const Shape expected = intersectionOf(whole.begin()->second, partition, 2);
       EXPECT_NEAR(areaOf(symmetricDifferenceOf(piece, expected)), 0, 1) << id;
     }
+  }
+}
+
+// The first partition is cut at 180 degrees, as other programs do it: by its numbers it covers the others.
+TEST_F(ZonesTool, TakesPartitionsAcross180AsTheyAreMeant) {
+  Shape across(qiroGeometryPolygon);
+  across.beginPart();
+  for (const WKSPoint at : {WKSPoint{170, 0},
+                            {180, 0},
+                            {-180, 0},
+                            {-170, 0},
+                            {-170, 20},
+                            {-180, 20},
+                            {180, 20},
+                            {170, 20},
+                            {170, 0}})
+    across.add(at);
+  create(L"parts", qiroGeometryPolygon, 4326,
+         {across, Shape::envelope({-170, 0, 0, 20}), Shape::envelope({0, 0, 170, 20})});
+  create(L"places", qiroGeometryPoint, 4326,
+         {Shape::point(175, 10), Shape::point(-175, 10), Shape::point(85, 10)});
+  gp.put(L"overwriteOutput", true);
+  for (const wchar_t* const system : {L"", L"EPSG:6933"}) {
+    gp.put(L"outputCoordinateSystem", system);
+    Variant result;
+    const double distance = *system ? 100'000 : 1;
+    ASSERT_EQ(gp.call(L"Zones_sample", {L"places", L"pieces", distance}, result), S_OK) << messages();
+    const auto zones = zonesOf(L"pieces");
+    ASSERT_EQ(zones.size(), 2U) << messages();
+    EXPECT_NEAR(areaOf(zones.at(1)) / areaOf(zones.at(3)), 2, 1e-6);
+  }
+}
+
+TEST_F(ZonesTool, KeepsTheOldOutputWhereNoPartitionCanBeUsed) {
+  Shape bow(qiroGeometryPolygon);
+  bow.beginPart();
+  for (const WKSPoint at : {WKSPoint{0, 0}, {10, 10}, {10, 0}, {0, 10}, {0, 0}}) bow.add(at);
+  createPlaces();
+  gp.put(L"overwriteOutput", true);
+  gp.put(L"cartographicPartitions", L"");
+  run(L"pieces");
+  create(L"damaged", qiroGeometryPolygon, 6933, {bow});
+  create(L"empty", qiroGeometryPolygon, 6933, {});
+  for (const auto& [partitions, words] : {std::pair(L"damaged", "No partition of 'damaged' can be worked on"),
+                                          std::pair(L"empty", "'empty' holds no partitions")}) {
+    Variant result;
+    gp.put(L"cartographicPartitions", partitions);
+    EXPECT_TRUE(FAILED(gp.call(L"Zones_sample", {L"places", L"pieces", 120.0}, result)));
+    EXPECT_NE(messages().find(words), std::string::npos) << messages();
+    EXPECT_EQ(zonesOf(L"pieces").size(), 1U);
   }
 }
 
