@@ -49,7 +49,7 @@ ZoneCells::ZoneCells(const ZoneInput& input, IRasterAnalysisEnvironment* environ
                                                check(feature.get_Value(field, value.out()));
                                                return zoneOf(value);
                                              });
-  features_->countShared();
+  features_->findShared();
 }
 
 std::int32_t ZoneCells::zoneOf(const Variant& value) {

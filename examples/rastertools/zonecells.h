@@ -22,8 +22,8 @@ class ZoneCells {
 
   // For each cell of a block its place in `values`, or -1; valid until the next call.
   const std::int32_t* read(const raster::Window& block);
-  // How many of the cells that were read lie in several zones. They have the one whose feature has the greatest id.
-  std::uint64_t shared() const { return features_ ? features_->shared() : 0; }
+  // Whether a cell of that block lies in several zones. It has the one whose feature has the greatest id.
+  bool isShared(std::size_t cell) const { return features_ && features_->isShared(cell); }
   // What the field holds, by zone.
   const std::vector<Variant>& values() const { return values_; }
 

@@ -51,6 +51,7 @@ std::vector<ParamRecord> parameters() {
 // The cells of a zone. Where the table tells it, each value is counted by itself.
 struct Zone {
   double count = 0, first = 0;
+  std::uint64_t shared = 0;     // of them, those that lie in other zones, too
   double sum = 0, squares = 0;  // of the distances from the first value: they keep their digits
   double least = 0, most = 0;
   std::unordered_map<double, double> counts;
@@ -174,18 +175,24 @@ class ZoneTable final : public Object<RasterTool> {
     check(output->get_Fields(shown.out()));
     check(shown->FindField(L"Variety", &variety));
     const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
-    if (const std::uint64_t shared = zoneCells.shared(); shared > 0) {
-      const Losses table(std::wstring(told(features, &IDataset::get_Name).view()));
-      Losses::tell(std::to_wstring(shared) +
-                   L" cells lie in several zones, and each counts for one of them alone: that of "
-                   L"the feature with the greatest id");
-    }
+    tellShared(found, told(features, &IDataset::get_Name));
     const auto table = newTable(shown.get(), found, zoneCells.values());
     fill(*table, found, zoneCells.values());
     return ConnectOutTableToDETable(ComPtr<ITable>(table).detach(), output.get());
   }
 
  private:
+  static void tellShared(const std::vector<Zone>& zones, const BString& features) {
+    std::uint64_t shared = 0;
+    for (const Zone& zone : zones) shared += zone.shared;
+    if (shared == 0) return;
+    const Losses table(std::wstring(features.view()));
+    Losses::tell(
+        std::to_wstring(shared) +
+        L" cells lie in several zones, and each counts for one of them alone: that of the feature with the "
+        L"greatest id");
+  }
+
   static constexpr std::int32_t kZone = 1;  // the field behind the object id
 
   static std::int32_t indexOf(ITable* table, const wchar_t* field) {
@@ -218,9 +225,10 @@ class ZoneTable final : public Object<RasterTool> {
         for (std::size_t i = 0, end = 0; i < cells.size(); i = end) {
           end = i + 1;
           while (end < cells.size() && cells[end] == cells[i] && zones[end] == zones[i]) ++end;
-          if (zones[i] >= 0 && !std::isnan(cells[i]))
-            found[static_cast<std::size_t>(zones[i])].add(cells[i], static_cast<double>(end - i),
-                                                          countsValues);
+          if (zones[i] < 0 || std::isnan(cells[i])) continue;
+          Zone& zone = found[static_cast<std::size_t>(zones[i])];
+          zone.add(cells[i], static_cast<double>(end - i), countsValues);
+          for (std::size_t cell = i; cell < end; ++cell) zone.shared += zoneCells.isShared(cell);
         }
       }
     }

@@ -71,6 +71,7 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
   grid.columns = window.columns, grid.rows = window.rows;
   auto* const numbers = static_cast<std::int32_t*>(cells);
   std::fill_n(numbers, window.cells(), kNone);
+  least_.clear(), greatest_.clear();
 
   std::map<std::int64_t, raster::NumberedShape> found;
   ComPtr<IFeatureCursor> cursor;
@@ -93,12 +94,17 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
   std::vector<raster::NumberedShape> shapes;
   for (auto& [id, shape] : found) shapes.push_back(std::move(shape));
   raster::engine().burn(grid, shapes, numbers);
-  if (!countsShared_ || shapes.size() < 2) return;
-  // The other way round the first feature wins: where that is another one, they share the cell.
-  std::ranges::reverse(shapes);
-  below_.assign(window.cells(), kNone);
-  raster::engine().burn(grid, shapes, below_.data());
-  for (std::size_t i = 0; i < below_.size(); ++i) shared_ += below_[i] != numbers[i];
+  if (findsShared_ && shapes.size() > 1) burnByNumbers(grid, shapes);
+}
+
+// The last shape wins a cell: in the order of their numbers that with the greatest one, then that with the least.
+void FeatureCells::burnByNumbers(const raster::CellGrid& grid, std::vector<raster::NumberedShape>& shapes) {
+  std::ranges::sort(shapes, {}, &raster::NumberedShape::number);
+  for (std::vector<std::int32_t>* const winners : {&greatest_, &least_}) {
+    winners->assign(static_cast<std::size_t>(grid.rows) * static_cast<std::size_t>(grid.columns), kNone);
+    raster::engine().burn(grid, shapes, winners->data());
+    std::ranges::reverse(shapes);
+  }
 }
 
 }  // namespace qiro

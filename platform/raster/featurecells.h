@@ -23,6 +23,9 @@ struct IFeatureClass;
 struct IGeometry;
 struct ISpatialFilter;
 struct ISpatialReference;
+namespace raster {
+struct NumberedShape;
+}
 
 class FeatureCells final : public raster::CellSource {
  public:
@@ -37,12 +40,13 @@ class FeatureCells final : public raster::CellSource {
   const raster::Layout& layout() const override { return layout_; }
   void read(std::int32_t band, const raster::Window& window, void* cells) override;
 
-  // From then on cells are counted that lie in features of several numbers. They have one of them all the same.
-  void countShared() { countsShared_ = true; }
-  std::uint64_t shared() const { return shared_; }
+  // From then on it is known which cells of the block that was read last lie in features of several numbers.
+  void findShared() { findsShared_ = true; }
+  bool isShared(std::size_t cell) const { return !least_.empty() && least_[cell] != greatest_[cell]; }
 
  private:
   void leaveOut(IFeature& feature);
+  void burnByNumbers(const raster::CellGrid& grid, std::vector<raster::NumberedShape>& shapes);
   Shape shapeAmongCells(const ComPtr<IGeometry>& shape) const;
 
   ComPtr<IFeatureClass> features_;
@@ -52,9 +56,9 @@ class FeatureCells final : public raster::CellSource {
   bool isProjected_ = false;  // the features have another reference
   Number number_;
   std::set<std::int64_t> leftOut_;  // and told
-  bool countsShared_ = false;
-  std::uint64_t shared_ = 0;
-  std::vector<std::int32_t> below_;
+  bool findsShared_ = false;
+  std::vector<std::int32_t> least_,
+      greatest_;  // of the numbers that a cell of the block has; empty where none meet
 };
 
 }  // namespace qiro
