@@ -109,16 +109,19 @@ HRESULT CopyRun::copyRows() {
                                    : task_.input->Search(task_.filter, VARIANT_FALSE, rows.out()));
   RETURN_IF_FAILED(openInsert());
 
-  VARIANT_BOOL toShapefile = VARIANT_FALSE;
+  VARIANT_BOOL isOfFiles = VARIANT_FALSE;
+  IsInShapefileWorkspace(task_.output, &isOfFiles);
   if (features) {
-    IsInShapefileWorkspace(features.get(), &toShapefile);
     shapes_.emplace(query<IFeatureClass>(task_.input).get(), features.get(), buffer_, task_.environments,
                     task_.editing);
   }
   RETURN_IF_FAILED(answer([&] {
     fields_.emplace(task_.records, buffer_,
-                    FieldTransfer::Options{subtypeField, task_.editing, toShapefile != VARIANT_FALSE,
-                                           task_.isNewOutput, task_.output, task_.messages});
+                    FieldTransfer::Options{.subtypeField = subtypeField,
+                                           .editing = task_.editing,
+                                           .isRoomy = task_.isNewOutput && !isOfFiles,
+                                           .output = task_.output,
+                                           .messages = task_.messages});
   }));
   RETURN_IF_FAILED(answer([&] { copyAll(*rows); }));
   RETURN_IF_FAILED(flush());

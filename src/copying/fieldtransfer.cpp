@@ -65,7 +65,7 @@ FieldTransfer::FieldTransfer(const BaseArray<FieldMapObject*>& records, ComPtr<I
     : buffer_(std::move(buffer)), copier_(query<IRowValueTransfer>(buffer_)), options_(options) {
   ComPtr<IFields> fields;
   VARIANT_BOOL hasSubtypes = VARIANT_FALSE;
-  if (!options.isNew) limits_ = query<IFieldLimits>(buffer_);
+  if (!options.isRoomy) limits_ = query<IFieldLimits>(buffer_);
   if (const auto subtypes = query<ISubtypes>(options.output);
       subtypes && SUCCEEDED(subtypes->get_HasSubtype(&hasSubtypes)) && hasSubtypes)
     subtypes_ = subtypes;
@@ -105,7 +105,6 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
     target.editable = editable != VARIANT_FALSE;
     target.isWhole = target.type == VT_I2 || target.type == VT_I4 || holdsLargeNumbers(field.get());
     target.readsTexts = target.type == VT_DATE || holdsTruth(field.get());
-    if (target.type == VT_BSTR) field->get_Length(&target.length);
   }
   return target;
 }
@@ -125,8 +124,7 @@ bool FieldTransfer::isCopyable(const Target& target, IRow* row) const {
 void FieldTransfer::divide(IRow* row) {
   divided_ = true;
   std::erase_if(targets_, [&](const Target& target) {
-    const bool isCut = options_.toShapefile && target.type == VT_BSTR;
-    if (isCut || !isCopyable(target, row)) return false;
+    if (!isCopyable(target, row)) return false;
     copied_.push_back({target.first->sourceFieldIndex, target.field});
     copiedTargets_.push_back(target);
     return true;
@@ -236,13 +234,6 @@ HRESULT FieldTransfer::store(Target& target, const Variant& result, IRow* row, S
   if (isLargeNumber && !target.isWhole && !fitsDouble(result.llVal))
     Losses::count(target.first->sourceFieldName.str(), L"rounded to the digits of a double");
   const bool isNull = checked.isEmpty();
-  if (target.type == VT_BSTR && !isNull) {
-    if (options_.toShapefile && checked.text().GetLength() > outputs::kShapefileTextLength) {
-      Losses::count(target.first->sourceFieldName.str(), L"cut to 254 letters");
-      checked = Variant(checked.text().Left(outputs::kShapefileTextLength));
-    }
-    if (target.length > 0 && checked.text().GetLength() > target.length) return refuse(target, result, row);
-  }
   if (isNull && target.rejectsNull) {
     note(target, notes);
     return putDefault(target), S_OK;

@@ -23,8 +23,7 @@ class FieldTransfer {
   struct Options {
     std::int32_t subtypeField = -1;  // a field of the output that is left alone
     bool editing = false;            // nulls that a field refuses are noted
-    bool toShapefile = false;        // longer texts are cut
-    bool isNew = false;              // the output was made for this copy, and holds what its input holds
+    bool isRoomy = false;            // the output was made for this copy, and holds what its input holds
     ITable* output = nullptr;        // whose subtypes have defaults of their own; may be null
     IGPMessages* messages = nullptr;
   };
@@ -42,7 +41,6 @@ class FieldTransfer {
     std::int32_t field;
     BString name{};  // of the output's field
     VARTYPE type = VT_EMPTY;
-    std::int32_t length = 0;
     bool editable = true;
     bool isWhole = false;       // it rounds numbers
     bool readsTexts = false;    // as dates or truths
@@ -69,7 +67,7 @@ class FieldTransfer {
 
   ComPtr<IRowBuffer> buffer_;
   ComPtr<IRowValueTransfer> copier_;
-  ComPtr<IFieldLimits> limits_;  // null for a new output
+  ComPtr<IFieldLimits> limits_;  // null for a roomy output
   ComPtr<ISubtypes> subtypes_;   // null where there are none
   Options options_;
   bool divided_ = false;

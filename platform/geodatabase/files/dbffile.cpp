@@ -82,6 +82,10 @@ bool DbfFile::takes(const FieldInfo& field) {
          field.type != qiroFieldTypeXML;
 }
 
+bool DbfFile::cutsTexts(const FieldInfo& field) {
+  return field.type == qiroFieldTypeString && field.length >= static_cast<std::int32_t>(kWidestText);
+}
+
 namespace {
 
 qiroFieldType typeOf(char type, std::size_t width, std::size_t decimals) {

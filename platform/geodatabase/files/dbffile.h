@@ -20,6 +20,8 @@ class DbfFile final : public RecordFile {
   // The fields as the file keeps them: names of ten bytes, each once; throws for a type that it cannot keep.
   static void create(const std::wstring& base, const std::vector<FieldInfo>& fields);
   static bool takes(const FieldInfo& field);
+  // Whether the column is as wide as one can be. What is longer is cut when it is written, and counted as a loss.
+  static bool cutsTexts(const FieldInfo& field);
 
   const std::vector<FieldInfo>& fields() const { return infos_; }
   std::uint32_t count() const override { return count_; }

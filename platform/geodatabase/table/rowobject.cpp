@@ -2,14 +2,17 @@
 #include "platform/geodatabase/table/selectionobject.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 #include <utility>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/files/dbffile.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/globe.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
@@ -271,6 +274,15 @@ void RowObject::changed(std::int32_t index) {
   if (index == layout_->info->shape) shape_.reset();
 }
 
+namespace {
+// Copies take texts along for which no column of a file has room: the file itself cuts and counts them.
+bool isCutByFile(TableObject& table, const store::FieldInfo& field, const VARIANT& value) {
+  return value.vt == VT_BSTR && Losses::areHeard() &&
+         qiro::textOf(value.bstrVal).size() > static_cast<std::size_t>(field.length) &&
+         store::DbfFile::cutsTexts(field) && !table.workspace().store().isDatabase();
+}
+}  // namespace
+
 HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
   if (!isField(index)) return reportError(E_INVALIDARG, L"The row has no field at this position.");
   return answer([&] {
@@ -283,7 +295,10 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
         shape->get_SpatialReference(own.out());
       reference = table_->store().idOfReference(own.get());
     }
-    const Cell cell = store::encodeCell(value, field, layout_->shape, reference, slots_[at].bytes);
+    std::optional<store::FieldInfo> endless;
+    if (table_ && isCutByFile(*table_, field, value)) endless = field, endless->length = 0;
+    const Cell cell =
+        store::encodeCell(value, endless ? *endless : field, layout_->shape, reference, slots_[at].bytes);
     if (checked) store::requireValue(field, cell);
     cells_[at] = cell;
     changed(index);
