@@ -67,6 +67,15 @@ std::vector<WKSEnvelope> partsWithin(const WKSEnvelope& region, const WKSEnvelop
   return parts;
 }
 
+// However slim a wide one is, it is no island across the ends of its map: it has corners between its sides.
+Shape outlineOf(WKSEnvelope extent, const CoordinateSystem& system) {
+  if (system.kind() != CoordinateSystem::Kind::geographic) return Shape::envelope(extent);
+  const double turn = 360 * degreeOf(system);
+  extent.XMax = std::min(extent.XMax, extent.XMin + turn);
+  const Shape outline = Shape::envelope(extent);
+  return extent.Width() > turn / 2 ? densified(outline, turn / 4) : outline;
+}
+
 Shape shownArea(const Shape& area, const CoordinateSystem& from, const CoordinateSystem& to) {
   Shape there = area;
   try {

@@ -18,6 +18,9 @@ MapRegion regionOf(const CoordinateSystem& system);
 std::vector<WKSEnvelope> partsWithin(const WKSEnvelope& region, const WKSEnvelope& extent,
                                      const CoordinateSystem& system);
 
+// An extent as an area of its own map, at most once around the globe.
+Shape outlineOf(WKSEnvelope extent, const CoordinateSystem& system);
+
 // The area there, with edges that run as on its own map; of one that the other map cannot show whole, the part
 // that lies around the region which that map is meant for. Empty where nothing of it does. Throws for areas that
 // are damaged.

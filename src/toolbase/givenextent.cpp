@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
-#include "platform/geometry/operations.h"
+#include "platform/geometry/shownarea.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/cellgrid.h"
 #include "platform/text/told.h"
@@ -41,13 +42,6 @@ namespace {
 
 double turnOf(ISpatialReference* reference) { return raster::turnOf(coordinateSystemOf(reference).get()); }
 
-// However slim it is, it is no island across the ends of its map.
-Shape outlineOf(WKSEnvelope extent, double turn) {
-  extent.XMax = std::min(extent.XMax, extent.XMin + turn);
-  const Shape outline = Shape::envelope(extent);
-  return extent.Width() > turn / 2 ? densified(outline, turn / 4) : outline;
-}
-
 // In the numbers of another system, which go on where its map ends; empty where it has no place there.
 WKSEnvelope inOnePiece(IEnvelope* extent, ISpatialReference* reference) {
   ComPtr<ISpatialReference> own = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
@@ -72,7 +66,8 @@ ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const 
   const auto lying = asItLies(reference, data);
   if (!coordinateSystemOf(lying.get())->isTurned() && !coordinateSystemOf(own.get())->isTurned()) return same;
   const auto placed = makeGeometry(
-      query<IEnvelope>(area) ? outlineOf(shape->extent(), turnOf(own.get())) : *shape, own.get());
+      query<IEnvelope>(area) ? outlineOf(shape->extent(), *coordinateSystemOf(own.get())) : *shape,
+      own.get());
   const KeptError quiet;
   return SUCCEEDED(project(placed.get(), lying.get(), kAsCompared))
              ? makeGeometry(*shapeOf(placed.get()), reference)

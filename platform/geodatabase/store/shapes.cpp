@@ -238,14 +238,42 @@ ComPtr<ISpatialReference> referenceOf(const ReferenceText& text) {
 bool sameReference(ISpatialReference* a, ISpatialReference* b) { return isSameSystem(a, b); }
 
 namespace {
-// What a filter looks for, in the system of the rows; empty where that shows nothing of it.
-ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry) {
+bool comparesBoxes(qiroSpatialRelEnum relation) {
+  return relation == qiroSpatialRelIndexIntersects || relation == qiroSpatialRelEnvelopeIntersects;
+}
+
+// What lies on a side of an extent lies in it, however the side is followed on another map.
+WKSEnvelope withSides(WKSEnvelope extent, const CoordinateSystem& system) {
+  constexpr double kMargin = 2 * kAsCompared, kEarthRadius = 6371000, kShortestParallel = 0.1;
+  if (system.kind() != CoordinateSystem::Kind::geographic) {
+    extent.Expand(kMargin / system.unit(), kMargin / system.unit(), false);
+    return extent;
+  }
+  const double pole = std::numbers::pi / 2 / system.unit(), margin = kMargin / kEarthRadius / system.unit();
+  const double farthest = std::max(std::fabs(extent.YMin), std::fabs(extent.YMax)) * system.unit();
+  extent.Expand(margin / std::max(std::cos(farthest), kShortestParallel), margin, false);
+  extent.YMin = std::max(extent.YMin, -pole), extent.YMax = std::min(extent.YMax, pole);
+  return extent;
+}
+
+// What a filter looks for, in the system of the rows; empty where that shows nothing of it. An envelope is the area that
+// it is on its own map: only where boxes are compared, or the other map does not show all of it, the box around that.
+ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry,
+                            qiroSpatialRelEnum relation) {
   ComPtr<ISpatialReference> reference;
   check(geometry->get_SpatialReference(reference.out()));
   const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(rowReference);
   const Shape* const shape = shapeOf(geometry);
   if (!from || !to || !shape || from->sameAs(*to)) return ComPtr<IGeometry>(geometry);
   if (!query<IEnvelope>(geometry)) return makeGeometry(shownArea(*shape, *from, *to), rowReference);
+  if (!comparesBoxes(relation)) {
+    try {
+      Shape outline = outlineOf(withSides(shape->extent(), *from), *from);
+      transformed(outline, *from, *to, kAsCompared);
+      return makeGeometry(std::move(outline), rowReference);
+    } catch (const Failure&) {
+    }
+  }
   try {
     return query<IGeometry>(makeEnvelope(transformed(shape->extent(), *from, *to), rowReference));
   } catch (const Failure&) {
@@ -256,7 +284,7 @@ ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry
 
 ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const std::wstring& matrix,
                       ISpatialReference* rowReference) {
-  const ComPtr<IGeometry> brought = broughtTo(rowReference, geometry);
+  const ComPtr<IGeometry> brought = broughtTo(rowReference, geometry, relation);
   const Shape* shape = shapeOf(brought.get());
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
   Longitudes longitudes = coordinateSystemOf(rowReference);
