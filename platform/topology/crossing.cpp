@@ -227,8 +227,7 @@ void Crossing::share(const Pair& pair, std::int32_t input, std::vector<Piece>& s
   Shape shape = lowest.dimension() == 0 ? sharedPoints(from, lowest) : sharedPart(pair, from, box);
   if (shape.isEmpty()) return;
   if (input + 1 == inputs_) {
-    const auto high = std::ranges::find_if(from, [](const Feature* each) { return each->shape.hasZ; });
-    if (!shape.hasZ && high != from.end()) takeHeights((*high)->shape, tolerance_, shape);
+    for (const Feature* each : from) takeMissing(each->shape, tolerance_, shape);
     return write(te_pieces, from, std::move(shape));
   }
   Piece piece(lowest);

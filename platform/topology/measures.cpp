@@ -1,6 +1,7 @@
 #include "platform/topology/measures.h"
 
 #include <memory>
+#include <optional>
 #include <utility>
 
 namespace qiro::topology {
@@ -91,13 +92,13 @@ double valueAt(const std::vector<double>& values, const Between& place) {
   return place.share == 0 ? left : std::lerp(left, valueAt(values, place.right), place.share);
 }
 
-void takeHeightsOfPoints(const Shape& points, double room, Shape& piece) {
-  for (std::size_t i = 0; i < piece.size(); ++i) {
-    for (std::size_t j = 0; j < points.size(); ++j) {
-      const double distance = std::hypot(points.xy[j].X - piece.xy[i].X, points.xy[j].Y - piece.xy[i].Y);
-      if (distance <= room) piece.z[i] = points.z[j];
-    }
+// Of several points the last one.
+Origin pointAt(const Shape& points, WKSPoint place, double room) {
+  Origin found;
+  for (std::uint32_t i = 0; i < points.size(); ++i) {
+    if (std::hypot(points.xy[i].X - place.X, points.xy[i].Y - place.Y) <= room) found = {i, i, 0};
   }
+  return found;
 }
 
 }  // namespace
@@ -122,17 +123,18 @@ void giveMeasures(const Shape& feature, Picked& piece) {
   }
 }
 
-void takeHeights(const Shape& other, double tolerance, Shape& piece) {
-  if (other.isEmpty()) return;
-  piece.setAware(true, piece.hasM, piece.hasIds);
-  if (!other.hasParts()) return takeHeightsOfPoints(other, 2 * tolerance, piece);
-  const Crossings edges(other, 2 * tolerance);
+void takeMissing(const Shape& other, double tolerance, Shape& piece) {
+  const bool takesZ = other.hasZ && !piece.hasZ, takesM = other.hasM && !piece.hasM;
+  if (other.isEmpty() || !(takesZ || takesM)) return;
+  piece.setAware(piece.hasZ || takesZ, piece.hasM || takesM, piece.hasIds);
+  const double room = 2 * tolerance;
+  std::optional<const Crossings> edges;
+  if (other.hasParts()) edges.emplace(other, room);
   for (std::size_t i = 0; i < piece.size(); ++i) {
-    const Origin onEdge = edges.on(piece.xy[i]);
-    if (onEdge.from != Origin::none)
-      piece.z[i] = valueAt(other.z, onEdge);
-    else if (other.isRing())
-      piece.z[i] = valueAt(other.z, edges.at(piece.xy[i]));
+    Between place{edges ? edges->on(piece.xy[i]) : pointAt(other, piece.xy[i], room), {}};
+    if (place.left.from == Origin::none && other.isRing()) place = edges->at(piece.xy[i]);
+    if (takesZ) piece.z[i] = valueAt(other.z, place);
+    if (takesM) piece.m[i] = valueAt(other.m, place);
   }
 }
 

@@ -11,7 +11,7 @@ namespace qiro::topology {
 
 void giveMeasures(const Shape& feature, Picked& piece);
 
-// For a piece whose own feature has no heights: those of another one that covers the same places.
-void takeHeights(const Shape& other, double tolerance, Shape& piece);
+// For a piece whose own feature has no heights or no measures: those of another one that covers the same places.
+void takeMissing(const Shape& other, double tolerance, Shape& piece);
 
 }  // namespace qiro::topology

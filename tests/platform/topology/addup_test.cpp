@@ -321,11 +321,11 @@ TEST(OverlayResults, HaveTheHeightsAndMeasuresOfTheirFeature) {
   }
 }
 
-TEST(OverlayResults, OfFlatFeaturesHaveTheHeightsOfWhatTheyShareThemWith) {
+TEST(OverlayResults, OfFlatFeaturesHaveTheHeightsAndMeasuresOfWhatTheyShareThemWith) {
   const auto slope = [](WKSPoint at) { return 700 + at.X + 2 * at.Y; };
   const auto high = [&](Shape shape) {
-    shape.setAware(true, false, false);
-    for (std::size_t i = 0; i < shape.size(); ++i) shape.z[i] = slope(shape.xy[i]);
+    shape.setAware(true, true, false);
+    for (std::size_t i = 0; i < shape.size(); ++i) shape.m[i] = -(shape.z[i] = slope(shape.xy[i]));
     return shape;
   };
   Shape road(qiroGeometryPolyline);
@@ -339,8 +339,11 @@ TEST(OverlayResults, OfFlatFeaturesHaveTheHeightsOfWhatTheyShareThemWith) {
     ASSERT_EQ(overlay(client, te_pieces, kTolerance).code, 0);
     ASSERT_EQ(client.results.size(), 1U);
     const Shape& piece = client.results[0].shape;
-    ASSERT_TRUE(piece.hasZ);
-    for (std::size_t i = 0; i < piece.size(); ++i) EXPECT_NEAR(piece.z[i], slope(piece.xy[i]), 1e-9);
+    ASSERT_TRUE(piece.hasZ && piece.hasM);
+    for (std::size_t i = 0; i < piece.size(); ++i) {
+      EXPECT_NEAR(piece.z[i], slope(piece.xy[i]), 1e-9);
+      EXPECT_NEAR(piece.m[i], -slope(piece.xy[i]), 1e-9);
+    }
   }
 }
 
