@@ -1,4 +1,6 @@
 // The path of an output that its caller has left open: it tells the input and the tool, and is free.
+#include <algorithm>
+
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
@@ -28,6 +30,18 @@ String nameAfter(const String& input, const String& tool) {
   const std::size_t used = toUtf8(ending.view()).size();
   const String name = input.IsEmpty() ? String(L"output") : safeName(input);
   return String(beginningOf(name.view(), used + shortest < longest ? longest - used : shortest)) + ending;
+}
+
+// The usual ending of a new file with data of a kind.
+String endingFor(IGPDataType* type) {
+  struct Ending {
+    const wchar_t *type, *ending;
+  };
+  constexpr Ending kEndings[] = {{L"DETable", L"dbf"}, {L"DERasterDataset", L"tif"}};
+  const String name = dataTypeName(type);
+  const auto known =
+      std::ranges::find_if(kEndings, [&](const Ending& each) { return name.CompareNoCase(each.type) == 0; });
+  return known == std::end(kEndings) ? L"shp" : known->ending;
 }
 
 bool liesInFolders(IGPDataType& type) {
@@ -77,12 +91,9 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   const bool isOfFiles = liesInFolders(*type);
   if (isOfFiles) workspace = folderOf(workspace);
   const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
-  const String kind = dataTypeName(type.get());
-  const String ending = extension                                     ? String(extension)
-                        : !inFolder || isOfFiles                      ? String()
-                        : kind.CompareNoCase(L"DETable") == 0         ? L"dbf"
-                        : kind.CompareNoCase(L"DERasterDataset") == 0 ? L"tif"
-                                                                      : L"shp";
+  const String ending = extension                ? String(extension)
+                        : !inFolder || isOfFiles ? String()
+                                                 : endingFor(type.get());
   const auto pathOf = [&](const String& name) {
     GPCatalogPath path(workspace);
     path.AppendFile(name);

@@ -87,17 +87,15 @@ HRESULT GPRasterFuncBase::checkRowsExtension(const ParamRecord& record, IDataEle
     return element.put_CatalogPath(path);
   }
   if (!query<IDETable>(&element) || extension.CompareNoCase(L".dbf") == 0) return S_OK;
-  const bool hasBlank = path.GetBaseName().Find(L' ') >= 0;
-  if (extension.IsEmpty() && !hasBlank && mayFix) {
-    path.SetExtension(L".dbf");
-    return element.put_CatalogPath(path);
+  if (extension.IsEmpty() && path.GetBaseName().Find(L' ') >= 0) {
+    BString text;
+    if (const auto errors = query<IGPErrorService>(m_utilities))
+      errors->GetCodeText(kBlankInTableName, text.out());
+    return AddError(E_FAIL, kBlankInTableName, String::formatted(text, path), messages);
   }
-  if (!extension.IsEmpty() || !hasBlank)
-    return ReportInvalidOutputTableExtension(&record, extension, messages);
-  BString text;
-  if (const auto errors = query<IGPErrorService>(m_utilities))
-    errors->GetCodeText(kBlankInTableName, text.out());
-  return AddError(E_FAIL, kBlankInTableName, String::formatted(text, path), messages);
+  if (!extension.IsEmpty() || !mayFix) return ReportInvalidOutputTableExtension(&record, extension, messages);
+  path.SetExtension(L".dbf");
+  return element.put_CatalogPath(path);
 }
 
 HRESULT GPRasterFuncBase::ValidateDEExtension(std::int32_t index, IArray* values, IArray* parameters,

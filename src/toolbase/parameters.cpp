@@ -69,10 +69,10 @@ HRESULT parameters(std::initializer_list<ParameterInfo> infos, IArray** out) {
 }
 
 void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArray* values,
-                   std::int32_t output, std::int32_t input, const wchar_t* ending) {
+                   std::int32_t output, std::int32_t input) {
   if (isFilled(values, input) && !isFilled(values, output))
-    GPFunctionBase::GenerateDefaultOutputPath(environments, tool, values, values, nullptr, output, input,
-                                              ending, 0);
+    GPFunctionBase::GenerateDefaultOutputPath(environments, tool, values, values, nullptr, output, input, L"",
+                                              0);
 }
 
 }  // namespace qiro

@@ -32,9 +32,8 @@ struct ParameterInfo {
 HRESULT parameters(std::initializer_list<ParameterInfo> infos, IArray** out);
 
 // For UpdateParameters: an output that nobody named gets a free path in the scratch workspace, or else in the
-// current one, after its input and the tool. `ending`: of files; left out, it is the usual one of such
-// data.
+// current one, after its input and the tool.
 void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArray* values,
-                   std::int32_t output, std::int32_t input, const wchar_t* ending = L"");
+                   std::int32_t output, std::int32_t input);
 
 }  // namespace qiro
