@@ -151,7 +151,7 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},
       {{L"DEFile", L"File", CLSID_DEFile, {}}, L"", {IGPFileType::iid}},
       {{L"GPNetCDFWorkspace", L"NetCDF File", CLSID_GPNetCDFWorkspace, {}}, L""},
-      {{L"DELayer", L"Layer File", CLSID_DELayer, {}}, L"DEFile", {IDELayerType::iid}},
+      {{L"DELayer", L"Layer File", CLSID_DELayer, {}}, L"", {IDELayerType::iid}},
       {{L"DETable", L"Table", CLSID_DETable, {}},
        L"DEFeatureClass DEShapefile GPTableView GPFeatureLayer GPRecordSet GPFeatureRecordSetLayer",
        {IDETableType::iid}},

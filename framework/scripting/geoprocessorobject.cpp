@@ -125,7 +125,7 @@ constexpr Member kMembers[] = {
     {{L"InsertCursor", L"data, [system]", L"A cursor that adds rows."}, member<&Script::InsertCursor>},
     // Lists
     {{L"ListFeatureClasses", L"[pattern], [type], [dataset]",
-      L"Feature classes of the workspace, of the type point, line, polygon, multipatch, annotation or all."},
+      L"Feature classes of the workspace, of the type point, line, polygon, multipatch, annotation or all. The pattern is held against whole names, here as in the next three lists: on a server \"*roads*\" finds \"city.gis.roads\", and \"roads*\" does not."},
      member<&Script::ListFeatureClasses>},
     {{L"ListTables", L"[pattern], [type]", L"Its tables, of the type dbase, info or all."},
      member<&Script::ListTables>},
@@ -178,7 +178,7 @@ constexpr Member kMembers[] = {
     {{L"GetParameterAsText", L"index", L"The value of a parameter; the first is 0."},
      member<&Script::GetParameterAsText>},
     {{L"GetParameterValues", L"index",
-      L"A list of the texts in a parameter that takes several values; of a table its rows, each such a list."},
+      L"A list of the texts in a parameter that takes several values; of a table of values its rows, each such a list. A GPDataTable is one text."},
      member<&Script::GetParameterValues>},
     {{L"SetParameterAsText", L"index, text", L"Hands on what the script has made."},
      member<&Script::SetParameterAsText>},

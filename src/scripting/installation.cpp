@@ -107,6 +107,7 @@ HRESULT GpScriptBase::GetInstallations(IStringArray** products) {
   std::vector<QIROSxS::Installation> installations;
   StringArray names;
   QIROSxS::GetInstallations(installations);
+  if (installations.empty()) installations.push_back(Installed().record);
   for (const auto& each : installations) {
     String name(each.product);
     name.MakeLower();

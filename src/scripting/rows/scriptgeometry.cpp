@@ -57,12 +57,15 @@ HRESULT addParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* poin
   }
 }
 
+HRESULT refuseWithoutPoints(HRESULT result) {
+  return reportError(result, L"An array without points makes no shape.");
+}
+
 HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* list, IGeometry* geometry) {
   const auto target = query<IGeometryCollection>(geometry);
   ComPtr<IDispatch> first;
   if (!target) return E_FAIL;
-  if (const HRESULT hr = list->GetObject(0, first.out()); FAILED(hr))
-    return reportError(hr, L"An array without points makes no shape.");
+  if (const HRESULT hr = list->GetObject(0, first.out()); FAILED(hr)) return refuseWithoutPoints(hr);
   RETURN_IF_FAILED(list->Reset());
   if (query<IGpPointObject>(first))
     return type == qiroGeometryMultipoint ? CreateMultiPointCollection(frame.hasM, frame.hasZ, frame.defaultZ,
@@ -74,7 +77,9 @@ HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* 
     points->Reset();
     RETURN_IF_FAILED(addParts(type, frame, points.get(), target.get()));
   }
-  return S_OK;
+  std::int32_t parts = 0;
+  RETURN_IF_FAILED(target->get_GeometryCount(&parts));
+  return parts > 0 ? S_OK : refuseWithoutPoints(E_INVALIDARG);
 }
 
 HRESULT fillFromPoint(qiroGeometryType type, const Frame& frame, IGpPointObject* source,
