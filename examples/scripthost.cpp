@@ -1,7 +1,7 @@
 // Runs a program as a script of this process: what it asks the geoprocessor to do is done here, and its
 // messages are written here.
 //
-//   scripthost PROGRAM ARGUMENTS…
+//   scripthost python3 script.py
 #include <cstdio>
 #include <cstdlib>
 
@@ -30,8 +30,9 @@ int main(int argc, char** argv) {
   setenv("GP_PROXY_OPS", "TRUE", 1);
 
   std::vector<std::wstring> arguments;
-  for (int i = 2; i < argc; ++i) arguments.push_back(fromUtf8(argv[i]));
-  const DWORD script = startProcess(fromUtf8(argv[1]), arguments);
+  for (int i = 1; i < argc; ++i) arguments.push_back(fromUtf8(argv[i]));
+  const DWORD script =
+      startProcess(L"/usr/bin/env", arguments);  // it looks for the program, and tells when there is none
   if (!script) return std::fprintf(stderr, "%s cannot be started.\n", argv[1]), 1;
   unsetenv("GP_PIPE_NAME");
 
