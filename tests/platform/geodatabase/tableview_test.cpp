@@ -47,6 +47,24 @@ TEST_F(Geodatabase, ShowsPartsOfATable) {
   EXPECT_EQ(count(points.get()), 10);
 }
 
+// A tool shows its user a part of a table that a server offers him: below it the view for clients goes on asking.
+TEST_F(Geodatabase, TakesConditionsAsItsReaderMayAsk) {
+  const auto points = createPoints(L"points", 10);
+  createPoints(L"neighbours", 3);
+  const auto foreign = where(L"NUM IN (SELECT NUM FROM neighbours)");
+  TableView ofTool, forClients;
+  ofTool.allFields = ofTool.isForOwner = true;
+  forClients.fields = {{L"NAME", L""}};
+  EXPECT_EQ(valuesOf(viewOf(*points, ofTool).get(), L"NAME", foreign.get()), "p0 p1 p2");
+  const auto offered = viewOf(*points, forClients);
+  for (const auto& shown : {offered, viewOf(*offered, ofTool)}) {
+    std::int32_t rows = 0;
+    EXPECT_EQ(count(shown.get(), where(L"NAME > 'p6'").get()), 3);
+    for (const wchar_t* const hidden : {L"NUM > 6", L"NAME IN (SELECT NAME FROM neighbours)"})
+      EXPECT_LT(shown->RowCount(where(hidden).get(), &rows), 0) << narrow(hidden);
+  }
+}
+
 TEST(ConditionsTogether, AreRefusedWhereOneGetsOutOfTheOther) {
   EXPECT_EQ(bothConditions(L"OWNER = 'me'", L"NUM > 1 OR NUM = 0"),
             L"(OWNER = 'me') AND (NUM > 1 OR NUM = 0)");
