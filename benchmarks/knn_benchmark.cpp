@@ -1,6 +1,7 @@
 // Finds the 10 nearest of many points for 100,000 places, building the index included, and compares with the
 // bulk-loaded R-tree of Boost.Geometry doing the same; then on the ellipsoid. Shows how the time grows from
-// 10,000 to 10,000,000 points, which go one by one through the index's public calls.
+// 10,000 to 10,000,000 points, which go one by one through the index's public calls. At last the nearest house of a
+// town for places that lie far away from it, on the ellipsoid as Boost.Geometry has it, too.
 #include <boost/geometry.hpp>
 #include <boost/geometry/geometries/point.hpp>
 #include <boost/geometry/index/rtree.hpp>
@@ -65,9 +66,75 @@ double sumWithBoost(const std::vector<WKSPoint>& points, const std::vector<WKSPo
   return sum;
 }
 
+// Houses of some ten metres, between 48.1 and 48.2 degrees north.
+std::vector<WKSEnvelope> houses(int count) {
+  std::mt19937_64 random(3);
+  std::uniform_real_distribution<double> place(0, 0.1), size(5e-5, 2e-4);
+  std::vector<WKSEnvelope> result(static_cast<std::size_t>(count));
+  for (WKSEnvelope& house : result) {
+    const double x = 16.3 + place(random), y = 48.1 + place(random);
+    house = {x, y, x + size(random), y + size(random)};
+  }
+  return result;
+}
+
+double sumToHouses(const std::vector<WKSEnvelope>& houses, const std::vector<WKSPoint>& towns) {
+  KNN_index_geodesic index(nullptr, false);
+  const auto reference = spatialReferenceOf(4326);
+  std::int32_t id = 0;
+  for (const WKSEnvelope& house : houses)
+    index.add_feature(id++, 0, makeGeometry(Shape::envelope(house), reference.get()).get());
+  index.finish_adding_features();
+  double sum = 0;
+  KNN_index_base::Iterator_short nearest;
+  for (const WKSPoint at : towns) {
+    index.search_neighbourhood(makeGeometry(Shape::point(at.X, at.Y), reference.get()).get(), -1, -1, 1, 1e30,
+                               nearest);
+    sum += nearest.next().distance;
+  }
+  return sum;
+}
+
+double sumToHousesWithBoost(const std::vector<WKSEnvelope>& houses, const std::vector<WKSPoint>& towns) {
+  namespace bg = boost::geometry;
+  using Point = bg::model::point<double, 2, bg::cs::geographic<bg::degree>>;
+  using Box = bg::model::box<Point>;
+  std::vector<Box> values;
+  for (const WKSEnvelope& house : houses)
+    values.emplace_back(Point(house.XMin, house.YMin), Point(house.XMax, house.YMax));
+  const bg::index::rtree<Box, bg::index::quadratic<16>> tree(values.begin(), values.end());
+  double sum = 0;
+  std::vector<Box> nearest;
+  for (const WKSPoint at : towns) {
+    nearest.clear();
+    tree.query(bg::index::nearest(Point(at.X, at.Y), 1), std::back_inserter(nearest));
+    sum += bg::distance(Point(at.X, at.Y), nearest[0]);
+  }
+  return sum;
+}
+
+// False when the two disagree.
+bool raceToFarHouses() {
+  const auto town = houses(sized(10000, 500));
+  auto towns = places(sized(780, 20), 4);
+  for (WKSPoint& at : towns) at = {-10 + (at.X + 180) / 9, 37 + (at.Y + 80) / 7};  // of Europe
+  double ours = 0, theirs = 0, time = 1e9, boost = 1e9;
+  for (int round = 0; round < 3; ++round) {
+    time = std::min(time, seconds([&] { ours = sumToHouses(town, towns); }));
+    boost = std::min(boost, seconds([&] { theirs = sumToHousesWithBoost(town, towns); }));
+  }
+  std::printf("%zu towns to %zu houses far away: %.3f s, Boost.Geometry %.3f s\n", towns.size(), town.size(),
+              time, boost);
+  std::printf("race knn_far_crowd ratio %.2f goal 1.00\n", time / boost);
+  if (std::fabs(ours - theirs) <= 1e-4 * theirs) return true;
+  std::printf("The distances differ: %.9g, %.9g\n", ours, theirs);
+  return false;
+}
+
 }  // namespace
 
 int main() {
+  if (!raceToFarHouses()) return 1;
   const auto queries = places(kQueries, 2);
   for (const int count : {10000, 100000, 1000000, 10000000}) {
     if (count > sized(count, 10000)) break;

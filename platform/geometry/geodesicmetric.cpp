@@ -17,6 +17,7 @@ constexpr double kRadians = std::numbers::pi / 180;
 constexpr double kLongestEdge = 50000;  // metres
 constexpr double kRoundEnough = 0.01;   // squared eccentricities that shortWay takes
 constexpr double kAnyGap = 5;           // squared, more than there is
+constexpr double kRounding = 1e-14;     // of a gap
 
 using Vector = std::array<double, 3>;
 
@@ -101,6 +102,8 @@ GeodesicMetric::GeodesicMetric(std::shared_ptr<const CoordinateSystem> system) :
   axisRatio_ = b / a;
   eccentricitySquared_ = 1 - axisRatio_ * axisRatio_;
   std::tie(sharpest_, flattest_) = std::minmax({b * b / a, a * a / b});
+  const double curvature = a / sharpest_, least = a / flattest_;
+  spread_ = (curvature * curvature - least * least) / 12;
 }
 
 bool GeodesicMetric::takes(const Shape& shape) const {
@@ -139,7 +142,7 @@ Box<3> GeodesicMetric::boxOf(const Segment& segment) const {
 double GeodesicMetric::reachOf(double distance) const {
   const double angle = distance / flattest_;
   if (angle >= std::numbers::pi) return kAnyGap;
-  const double gap = 2 * std::sin(angle / 2) * flattest_ / semiMajor_ * (1 + 1e-12) + 1e-15;
+  const double gap = 2 * std::sin(angle / 2) * flattest_ / semiMajor_ * (1 + 1e-12) + kRounding;
   return gap * gap;
 }
 
@@ -150,14 +153,15 @@ double GeodesicMetric::longestWay(double gap) const {
 }
 
 double GeodesicMetric::rivalGap(double gapSquared) const {
-  constexpr double kNear = 0.01;  // up to 600 km two terms of the series are enough
-  const double bend = semiMajor_ / sharpest_;
-  if (gapSquared < kNear) return gapSquared * (1 + 0.1 * bend * bend * gapSquared) + 1e-30;
-  return reachOf(longestWay(std::sqrt(gapSquared)));
+  constexpr double kNear =
+      0.01;  // up to 600 km the first term of the series is enough, with some of it to spare
+  if (gapSquared >= kNear) return reachOf(longestWay(std::sqrt(gapSquared)));
+  // The two small numbers together are never less than what rounding does to the square: 2 * kRounding * gap.
+  return gapSquared * (1 + 1.1 * spread_ * gapSquared + 1e6 * kRounding) + 1e-6 * kRounding;
 }
 
 GeodesicMetric::Surroundings GeodesicMetric::around(const Box<3>& box) const {
-  constexpr double kRounding = 1e-6;  // metres
+  constexpr double kMeasured = 1e-6;  // metres, by which measuring may be wrong
   Vector middle;
   for (int i = 0; i < 3; ++i) middle[i] = (box.low(i) + box.high(i)) / 2;
   const double up = middle[2] / axisRatio_;
@@ -171,7 +175,7 @@ GeodesicMetric::Surroundings GeodesicMetric::around(const Box<3>& box) const {
   }
   const double north = std::atan2(middle[2], std::hypot(middle[0], middle[1]) * axisRatio_ * axisRatio_);
   const WKSPoint at{std::atan2(middle[1], middle[0]) / system_->unit(), north / system_->unit()};
-  return {{middle, at}, longestWay(std::sqrt(corner)) + kRounding};
+  return {{middle, at}, longestWay(std::sqrt(corner)) + kMeasured};
 }
 
 GeodesicMetric::Way GeodesicMetric::way(WKSPoint from, WKSPoint to) const {

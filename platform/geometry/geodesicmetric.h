@@ -71,6 +71,7 @@ class GeodesicMetric {
   double degrees_ = 1;                  // in one unit of the system
   double turn_ = 360;                   // in units
   double sharpest_ = 0, flattest_ = 0;  // radii of curvature, in metres
+  double spread_ = 0;                   // of ways with one gap: squared, as a part of it, by the gap's square
   double semiMajor_ = 0, axisRatio_ = 1, eccentricitySquared_ = 0;
 };
 

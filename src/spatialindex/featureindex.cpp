@@ -176,6 +176,8 @@ class Features final : public Feature_index {
  private:
   using Points = Paging_quad_tree<typename Metric::Point, PointPiece>;
   using PointEntry = typename Points::Entry;
+  using Edges = Paging_quad_tree<Box<Metric::kDimensions>, EdgePiece>;
+  using EdgeEntry = typename Edges::Entry;
 
   template <class Query>
   void search(Query& query, Run<Metric>& run) {
@@ -208,32 +210,42 @@ class Features final : public Feature_index {
     return kCrowd + 4 * static_cast<std::size_t>(run.wantedNearest());
   }
 
-  template <class Tree, class Query, class Measure>
-  void searchIn(Tree& tree, Query& query, Run<Metric>& run, Measure measure) {
+  // Measures the pieces of a tree, the nearest first, as long as `mayCount(piece, gap)` says that one at such a gap
+  // can still be the nearest of its feature.
+  template <class Tree, class Query, class MayCount>
+  void searchIn(Tree& tree, Query& query, Run<Metric>& run, MayCount mayCount) {
     std::size_t rivals = mostRivals(run);
     tree.nearestFirst(query.extent(), run.reach(), [&](const auto& entry, double gap) {
-      return !run.isWanted(entry.piece.feature, gap) || (measure(entry, gap) && --rivals > 0);
+      if (!run.isWanted(entry.piece.feature, gap) || !mayCount(entry.piece, gap)) return true;
+      return measure(query, entry, run) && --rivals > 0;
     });
-    if (rivals == 0) searchCrowd(tree, query, run, measure);
+    if (rivals == 0) searchCrowd(tree, query, run, mayCount);
   }
 
-  template <class Tree, class Query, class Measure>
-  void searchCrowd(Tree& tree, Query& query, Run<Metric>& run, Measure measure) {
+  // Begins anew, by what is measured to the boxes.
+  template <class Tree, class Query, class MayCount>
+  void searchCrowd(Tree& tree, Query& query, Run<Metric>& run, MayCount mayCount) {
     if constexpr (!Metric::kMeasuresFast) {
       const auto squaredLimit = [&] { return run.limit() * run.limit(); };
       double limit = squaredLimit();
-      tree.nearestFirst(MeasuredQuery<Query>{metric_, query, run}, limit, [&](const auto& entry, double gap) {
-        const bool goesOn = !run.isWanted(entry.piece.feature, gap) || measure(entry, 0);
-        limit = squaredLimit();
-        return goesOn;
-      });
+      tree.nearestFirst(MeasuredQuery<Query>{metric_, query, run}, limit,
+                        [&](const auto& entry, double least) {
+                          if (!run.isWanted(entry.piece.feature, least) ||
+                              !mayCount(entry.piece, metric_.reachOf(std::sqrt(least)))) {
+                            return true;
+                          }
+                          const bool goesOn = measure(query, entry, run);
+                          limit = squaredLimit();
+                          return goesOn;
+                        });
     }
   }
 
+  static constexpr auto kAllCount = [](const PointPiece&, double) { return true; };
+
   template <class Query>
   void searchPoints(Query& query, Run<Metric>& run) {
-    searchIn(points_, query, run,
-             [&](const PointEntry& entry, double) { return measure(query, entry, run); });
+    searchIn(points_, query, run, kAllCount);
   }
 
   // The gaps alone say, but for a few, which points are the nearest to a place: only those are measured.
@@ -250,10 +262,7 @@ class Features final : public Feature_index {
       reach = std::min(reach, metric_.rivalGap(gaps->limit()));
       return !(gaps->isFull() && gaps->limit() == 0) && rivals_.size() < most;
     });
-    if (rivals_.size() >= most) {
-      return searchCrowd(points_, query, run,
-                         [&](const PointEntry& entry, double) { return measure(query, entry, run); });
-    }
+    if (rivals_.size() >= most) return searchCrowd(points_, query, run, kAllCount);
     for (const auto& [gap, entry] : rivals_) {
       if (gap <= reach) measure(query, *entry, run);
     }
@@ -267,21 +276,28 @@ class Features final : public Feature_index {
   }
 
   template <class Query>
+  bool measure(Query& query, const EdgeEntry& entry, Run<Metric>& run) {
+    const EdgePiece& piece = entry.piece;
+    std::int32_t part = 0;
+    const Separation near = query.nearest(piece.edge, limitFor(piece, run), &part);
+    return run.take(piece.feature, near.distance, {near.onA, near.onB, part, piece.part});
+  }
+
+  // Only what is nearer than the edges of the same feature before it.
+  static double limitFor(const EdgePiece& piece, const Run<Metric>& run) {
+    return std::min(run.limit(), run.distanceOf(piece.feature));
+  }
+
+  template <class Query>
   void searchEdges(Query& query, Run<Metric>& run) {
-    searchIn(edges_, query, run, [&](const auto& entry, double gap) {
-      const EdgePiece& piece = entry.piece;
-      // Only what is nearer than the edges of the same feature before it.
-      const double limit = std::min(run.limit(), run.distanceOf(piece.feature));
-      if (gap > metric_.reachOf(limit)) return true;
-      std::int32_t part = 0;
-      const Separation near = query.nearest(piece.edge, limit, &part);
-      return run.take(piece.feature, near.distance, {near.onA, near.onB, part, piece.part});
+    searchIn(edges_, query, run, [&](const EdgePiece& piece, double gap) {
+      return gap <= metric_.reachOf(limitFor(piece, run));
     });
   }
 
   Metric metric_;
   Points points_;
-  Paging_quad_tree<Box<Metric::kDimensions>, EdgePiece> edges_;
+  Edges edges_;
   Paging_quad_tree<Box<2>, AreaPiece> areas_;  // by their extent in the coordinates themselves
   Areas rings_;
   std::vector<std::pair<double, const PointEntry*>> rivals_;  // of a running search, with their gaps

@@ -16,6 +16,7 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geodesicmetric.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/measuredoutline.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/planarmetric.h"
 #include "platform/geometry/separation.h"
@@ -302,6 +303,38 @@ TEST(KnnIndex, FindsTheNearestOfAPileThatIsFarAway) {
     index.finish_adding_features();
     for (int i = 0; i < 20; ++i)
       isNearest(pile, {5 + place(random), 1 - 2 * place(random)}, i % 2 == 0 ? 1 : 5, index);
+  }
+}
+
+// The same of lines and areas, from shapes of every kind that lie far away, opposite, or at a pole.
+TEST(KnnIndex, FindsTheNearestOfCrowdsOfAnyKind) {
+  const auto reference = spatialReferenceOf(4326);
+  const GeodesicMetric metric(coordinateSystemOf(reference.get()));
+  const auto measure = [&](const Shape& a, const Shape& b) { return nearestBetween(metric, a, b).distance; };
+  unsigned seed = 0;
+  for (const WKSPoint corner : {WKSPoint{100, 40}, {179.8, -60}, {-175, 1}, {20, 89.5}}) {
+    const WKSPoint opposite{corner.X - 180, -corner.Y}, beside{corner.X - 6, corner.Y - 3}, pole{0, -89.9};
+    for (const auto kind : kKinds) {
+      RandomShapes crowd({corner.X, corner.Y, corner.X + 0.4, corner.Y + 0.3}, 0.002, ++seed);
+      std::vector<Feature> features;
+      for (std::int32_t id = 0; id < 300; ++id) features.push_back({id, 0, crowd.make(kind)});
+      KNN_index_geodesic index(nullptr, false);
+      fill(index, features, reference.get());
+      for (const WKSPoint at : {opposite, beside, pole}) {
+        RandomShapes queries({at.X, at.Y, at.X + 0.01, at.Y + 0.01}, 0.05, ++seed);
+        const Shape query = queries.make(kKinds[seed % 4]);
+        const std::vector<Result> expected = bruteForce(features, query, measure);
+        for (const int k : {1, 5}) {
+          KNN_index_base::Iterator_short found;
+          index.search_neighbourhood(makeGeometry(query, reference.get()).get(), -1, -1, k, kAny, found);
+          const std::vector<Result> results = resultsOf(found);
+          ASSERT_EQ(results.size(), static_cast<std::size_t>(k));
+          for (std::size_t i = 0; i < results.size(); ++i)
+            ASSERT_NEAR(results[i].distance, expected[i].distance, 1e-6)
+                << "kind " << kind << " at " << corner.X << " from " << at.X << ", kind " << query.type;
+        }
+      }
+    }
   }
 }
 

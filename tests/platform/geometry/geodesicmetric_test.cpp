@@ -65,6 +65,68 @@ TEST(GeodesicMetric, FindsNoWayWhereThereIsNone) {
   EXPECT_EQ(metric.distance(WKSPoint{12, -90}, WKSPoint{77, -95}), 0);  // beyond a pole is the pole
 }
 
+// Places all over the earth, at its poles and beside 180 degrees, and others as near to one as is wanted, or opposite.
+class Places {
+ public:
+  WKSPoint any() {
+    const int kind = static_cast<int>(12 * part());
+    const double north = kind == 0 ? 90 : kind == 1 ? -90 : kind == 2 ? 0 : 180 * part() - 90;
+    return {kind == 3 ? 180 : kind == 4 ? -180 : 360 * part() - 180, north};
+  }
+  WKSPoint beside(WKSPoint at) {
+    if (part() < 0.1) at = {at.X + 180, -at.Y};
+    const double far = std::pow(10, 10 * part() - 8), angle = 2 * std::numbers::pi * part();
+    const double north = std::clamp(at.Y + far * std::sin(angle), -90.0, 90.0);
+    const double wide = std::max(std::cos(north * std::numbers::pi / 180), 1e-3);
+    return {std::remainder(at.X + far * std::cos(angle) / wide, 360), north};
+  }
+  double part() { return std::uniform_real_distribution<double>(0, 1)(random_); }
+
+ private:
+  std::mt19937_64 random_{7};
+};
+
+// What searches pass over by gaps is never nearer: on the earth, on a ball, and on the flattest planet.
+TEST(GeodesicMetric, BoundsWhatItMeasuresByGaps) {
+  const auto saturn = CoordinateSystem::fromText(
+      "GEOGCS[\"Saturn\",DATUM[\"Saturn\",SPHEROID[\"Saturn\",60268000,10.2079945799458]],PRIMEM[\"Reference\",0],"
+      "UNIT[\"degree\",0.0174532925199433]]");
+  for (const auto& system : {systemOf(4326), systemOf(4047), saturn}) {
+    const GeodesicMetric metric(system);
+    Places places;
+    for (int i = 0; i < 100000; ++i) {
+      const WKSPoint from = places.any(), near = places.beside(from), far = places.beside(near);
+      SCOPED_TRACE(testing::Message() << from.X << ' ' << from.Y << ", " << near.X << ' ' << near.Y << ", "
+                                      << far.X << ' ' << far.Y);
+      const double toNear = metric.distance(from, near), toFar = metric.distance(from, far);
+      const double nearGap = gapSquared(metric.pointOf(from), metric.pointOf(near)),
+                   farGap = gapSquared(metric.pointOf(from), metric.pointOf(far));
+      ASSERT_LE(nearGap, metric.reachOf(toNear));
+      ASSERT_TRUE(farGap <= metric.rivalGap(nearGap) || toFar >= toNear);
+      ASSERT_TRUE(nearGap <= metric.rivalGap(farGap) || toNear >= toFar);
+
+      Box<3> box;
+      box.add(metric.pointOf(near)), box.add(metric.pointOf(far));
+      const auto [middle, farthest] = metric.around(box);
+      if (std::isinf(farthest)) continue;
+      ASSERT_LE(metric.distance(middle.at, near), farthest);
+      ASSERT_LE(metric.distance(middle.at, far), farthest);
+    }
+  }
+}
+
+// Few places are measured in vain.
+TEST(GeodesicMetric, BoundsClosely) {
+  const GeodesicMetric metric(systemOf(4326));
+  const auto rivalsWithin = [&](double metres) {
+    const double gap = metric.reachOf(metres), earth = 6378137;
+    return (std::sqrt(metric.rivalGap(gap)) - std::sqrt(gap)) * earth;
+  };
+  EXPECT_LT(rivalsWithin(1000), 0.001);
+  EXPECT_LT(rivalsWithin(500e3), 3);
+  EXPECT_LT(rivalsWithin(2000e3), 200);
+}
+
 // A line that ends in a place is as far away as a point there.
 TEST(GeodesicMetric, MeasuresTheEndsOfEdgesAsPoints) {
   const GeodesicMetric metric(systemOf(4326));
