@@ -1,6 +1,9 @@
 // Tables that other programs made: keys, columns and dates as we never write them.
+#include <bit>
+
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geometry/geometry.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -253,6 +256,51 @@ TEST_F(ForeignFiles, CurvesAreCopiedAndNotCalledDamaged) {
   EXPECT_NE(pendingError().find("can only be copied"), std::string::npos);
   copyTable(*arcs, L"copy", *workspace);
   EXPECT_EQ(askSqlite(file(), "SELECT hex(Shape) FROM copy"), arc);
+}
+
+// The little-endian bytes of an arc over three places, as SQL has them.
+std::string arcOver(std::initializer_list<double> numbers) {
+  std::string hex = "x'47500001E6100000010800000003000000";
+  for (const double number : numbers) {
+    char digits[17];
+    std::snprintf(digits, sizeof digits, "%016llx",
+                  static_cast<unsigned long long>(__builtin_bswap64(std::bit_cast<std::uint64_t>(number))));
+    hex += digits;
+  }
+  return hex + "'";
+}
+
+// Where a curve lies is known by its box alone: beside an area, in it, or perhaps in both.
+TEST_F(ForeignFiles, CurvesAreFoundWhereTheirBoxSaysSo) {
+  createPoints(L"points", 0);
+  runElsewhere(
+      "UPDATE gpkg_geometry_columns SET table_name = 'arcs', geometry_type_name = 'GEOMETRY'; "
+      "CREATE TABLE arcs (id INTEGER PRIMARY KEY, Shape BLOB)");
+  const struct {
+    std::string arc;
+    qiroSpatialRelEnum relation;
+    int found;  // -1: nobody knows
+  } cases[] = {
+      {arcOver({10, 0, 11, 1, 12, 0}), qiroSpatialRelIntersects, 0},  // between the two halves of the area
+      {arcOver({172, 0, 173, 1, 174, 0}), qiroSpatialRelIntersects, 1},
+      {arcOver({172, 0, 173, 0, 174, 0}), qiroSpatialRelIntersects, 1},  // straight, with a box of no height
+      {arcOver({-172, 0, -173, 0, -174, 0}), qiroSpatialRelIntersects, 1},
+      {arcOver({168, 0, 170, 1, 172, 0}), qiroSpatialRelIntersects, -1},
+      {arcOver({10, 0, 11, 1, 12, 0}), qiroSpatialRelTouches, 0},
+      {arcOver({172, 0, 173, 1, 174, 0}), qiroSpatialRelTouches, -1},
+  };
+  Shape halves = Shape::envelope({170, -20, 180, 20});
+  halves.beginPart();
+  for (const WKSPoint at : Shape::envelope({-180, -20, -170, 20}).xy) halves.add(at);
+  const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+  area->putref_Geometry(makeGeometry(halves, spatialReferenceOf(4326).get()).get());
+  for (const auto& each : cases) {
+    runElsewhere("DELETE FROM arcs; INSERT INTO arcs VALUES (1, " + each.arc + ")");
+    area->put_SpatialRel(each.relation);
+    std::int32_t found = -1;
+    const HRESULT asked = table(L"arcs")->RowCount(query<IQueryFilter>(area).get(), &found);
+    EXPECT_EQ(FAILED(asked) ? -1 : found, each.found) << each.arc << pendingError();
+  }
 }
 
 TEST_F(ForeignFiles, GeodatabasesThatOthersCopiedTakeNewTables) {
