@@ -1,8 +1,12 @@
 // Select By Location: selects the features of a layer that are in, near or across others. Data that is no
 // layer yet becomes one, under its own name; tools that follow work on its selected features.
 #include "qiro/overlay/selectbylocation.h"
+
+#include <algorithm>
+
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/text/told.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
@@ -10,7 +14,7 @@
 namespace sample {
 namespace {
 
-enum Parameter { kLayer, kRelationship, kSelectingFeatures, kDistance, kResult };
+enum Parameter { kLayer, kRelationship, kSelectingFeatures, kDistance, kResult, kSelection };
 
 constexpr std::initializer_list<const wchar_t*> kRelationships = {L"Intersect",
                                                                   L"Intersect_3D",
@@ -31,6 +35,9 @@ constexpr std::initializer_list<const wchar_t*> kRelationships = {L"Intersect",
                                                                   L"Closest",
                                                                   L"Closest_Geodesic"};
 
+// What becomes of the rows that are selected already, as qiroSelectionResultEnum counts them.
+constexpr std::initializer_list<const wchar_t*> kSelections = {L"New", L"Add", L"Subtract", L"And"};
+
 class SelectLayerByLocation final : public Object<GPFunctionBase> {
  public:
   SelectLayerByLocation() : Object(L"SelectByLocation", CLSID_SampleToolbox) {}
@@ -41,7 +48,8 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
          {L"relationship", L"Relationship", L"GPString", kRequired, nullptr, {}, kRelationships},
          {L"selecting_features", L"Selecting Features", L"GPFeatureLayer"},
          {L"search_distance", L"Search Distance", L"GPDouble", kOptional},
-         {L"out_layer", L"Layer With Selection", L"GPFeatureLayer", kDerived}},
+         {L"out_layer", L"Layer With Selection", L"GPFeatureLayer", kDerived},
+         {L"selection", L"Selection", L"GPString", kOptional, nullptr, {}, kSelections}},
         out);
   }
 
@@ -61,10 +69,12 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     ComPtr<ISelectionSet> selection;
     if (!reference) RETURN_IF_FAILED(query<IGeoDataset>(layer)->get_SpatialReference(reference.out()));
     if (!reference) reference = create<ISpatialReference>(CLSID_UnknownCoordinateSystem);
-    WarnOfDistance(distance, reference.get(), layer.get(), messages);
+    if (measuresOnMap(method)) WarnOfDistance(distance, reference.get(), layer.get(), messages);
+    qiroSelectionResultEnum kind = qiroSelectionResultNew;
+    RETURN_IF_FAILED(selectionKind(values, layer.get(), kind));
     RETURN_IF_FAILED(GP_SBL::SelectByLocation().SelectFeaturesFromLayer(
-        layer.get(), selecting.get(), true, distance, qiroSelectionResultNew, method, reference.get(),
-        selection.out(), cancel, nullptr));
+        layer.get(), selecting.get(), true, distance, kind, method, reference.get(), selection.out(), cancel,
+        nullptr));
     std::int32_t count = 0;
     RETURN_IF_FAILED(selection->get_Count(&count));
     messages->AddMessage(String::formatted(L"%d features selected", count).c_str());
@@ -79,6 +89,33 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(UnpackGPValue(values, index, value.out()));
     RETURN_IF_FAILED(utilities->DecodeLayer(value.get(), layer.out()));
     return layer ? S_OK : reportError(E_INVALIDARG, L"A layer of features is needed.");
+  }
+
+  // The others take no distance, or measure over the earth.
+  static bool measuresOnMap(std::int32_t method) {
+    using GP_SBL::SelectByLocation;
+    return SelectByLocation::EnableSearchDistance(method) != 0 &&
+           method != SelectByLocation::SelectionMethod(L"Within_A_Distance_Geodesic") &&
+           method != SelectByLocation::SelectionMethod(L"Closest_Geodesic");
+  }
+
+  // All rows count in a layer without a selection: there is nothing to take away from, and nothing to choose among but
+  // all of them.
+  static HRESULT selectionKind(IArray* values, ILayer* layer, qiroSelectionResultEnum& kind) {
+    BString word;
+    GetBSTRValue(values, kSelection, word.out());
+    const auto isMeant = [&](const wchar_t* each) { return word.CompareNoCase(each) == 0; };
+    const auto* const found = std::ranges::find_if(kSelections, isMeant);
+    if (found == kSelections.end() || found == kSelections.begin()) return S_OK;
+    if (told(layer, &ILayerSelectionUse::get_UsesLayerSelection)) {
+      kind = static_cast<qiroSelectionResultEnum>(found - kSelections.begin());
+    } else if (isMeant(L"Subtract")) {
+      return reportError(E_INVALIDARG,
+                         String::formatted(L"Nothing is selected in '%s' that could be taken away from.",
+                                           told(layer, &ILayer::get_Name))
+                             .view());
+    }
+    return S_OK;
   }
 
   // Under its name the layer is an input for the tools that follow.

@@ -58,6 +58,52 @@ TEST_F(Selections, HoldForTheirDataAlone) {
   }
 }
 
+// The points lie at (0,0), (1,1) … and are chosen by their distance from the first one.
+TEST_F(Selections, AreChosenAnewUnlessTheyAreToBeChanged) {
+  const struct {
+    std::vector<std::pair<double, const wchar_t*>> before;
+    double distance;
+    const wchar_t* kind;
+    int selected;
+  } cases[] = {{{{3, L""}}, 1.5, L"", 2},
+               {{{3, L""}}, 1.5, L"New", 2},
+               {{{3, L""}}, 1.5, L"and", 2},
+               {{{3, L""}}, 1.5, L"Subtract", 1},
+               {{{0, L""}}, 3, L"", 3},
+               {{{0, L""}}, 3, L"And", 1},
+               {{{0, L""}}, 3, L"Add", 3},
+               {{{3, L""}}, 0, L"Add", 3},
+               {{}, 3, L"And", 3},
+               {{}, 3, L"Add", 3},
+               // Of none that are selected.
+               {{{0, L""}, {3, L"Subtract"}}, 3, L"And", 0},
+               {{{0, L""}, {3, L"Subtract"}}, 3, L"Subtract", 0},
+               {{{0, L""}, {3, L"Subtract"}}, 3, L"Add", 3},
+               {{{0, L""}, {3, L"Subtract"}}, 3, L"", 3}};
+  gp.put(L"workspace", path().c_str());
+  const auto select = [&](const wchar_t* layer, double distance, const wchar_t* kind) {
+    call(L"SelectByLocation_sample", {layer, L"WITHIN_A_DISTANCE", L"near", distance, kind});
+  };
+  for (const auto& each : cases) {
+    call(L"CopyFeatures_sample", {L"all", L"lots"});
+    for (const auto& [distance, kind] : each.before) select(L"lots", distance, kind);
+    select(L"lots", each.distance, each.kind);
+    call(L"CopyFeatures_sample", {L"lots", L"copied"});
+    EXPECT_EQ(rows(path(L"copied")), each.selected)
+        << each.before.size() << " " << each.distance << narrow(each.kind);
+  }
+  // A path means all rows, whatever is selected.
+  select(path(L"lots").c_str(), 3, L"And");
+  call(L"CopyFeatures_sample", {L"lots", L"copied"});
+  EXPECT_EQ(rows(path(L"copied")), 3);
+  Variant result;
+  EXPECT_TRUE(
+      FAILED(gp.call(L"SelectByLocation_sample",
+                     {path(L"lots").c_str(), L"INTERSECT", L"near", Variant(), L"Subtract"}, result)));
+  EXPECT_NE(gp.thrown().view().find(L"Nothing is selected in 'lots'"), std::wstring_view::npos)
+      << narrow(gp.thrown().view());
+}
+
 // An application selects in a layer that no map has, then opens a map with another one of that name.
 TEST_F(Selections, OfALayerWithoutAMapDoNotStandForThoseOfAMapThatIsOpenedLater) {
   openWorkspace();

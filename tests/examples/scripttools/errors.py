@@ -49,7 +49,7 @@ assert tovask.Describe(FOLDER).ShapeType is None and about.SpatialReference.Name
 
 select = tovask.SelectByLocation_sample
 refused("Use Intersect, ", select, cities, "NEARBY", countries)
-refused("SelectByLocation was given 5 values, and takes 4", select, "a", "b", "c", 1, 2)
+refused("SelectByLocation was given 6 values, and takes 5", select, "a", "b", "c", 1, "New", 2)
 found = select(cities, "INTERSECT", countries, "#", "#")
 assert str(found) == found.ReturnValue == "cities", found
 assert str(tovask.ClearSelection_management("cities")) == ""
