@@ -6,6 +6,9 @@
 
 #include "operators.h"
 #include "platform/com/answer.h"
+#include "platform/geometry/geometry.h"
+#include "platform/text/told.h"
+#include "qiro/copying/spatialreferences.h"
 
 namespace rastertools {
 namespace {
@@ -77,6 +80,7 @@ class Slope final : public Object<RasterTool> {
     const auto input = std::make_shared<InputCells>(surface.get(), m_analysisEnvironment.get(), 1);
     const raster::Layout layout = layoutOf(m_analysisEnvironment.get());
     const CellSides sides(layout, zFactor);
+    warnOfMap(layout);
     const bool inPercent = measure.CompareNoCase(L"PERCENT_RISE") == 0;
     return std::make_shared<ComputedCells>(layout, [=](const raster::Window& block, float* slope) {
       const InputCells::Block cells = input->read(block);
@@ -99,6 +103,16 @@ class Slope final : public Object<RasterTool> {
               inPercent ? 100 * slope[i] : std::atan(slope[i]) * static_cast<float>(180 / std::numbers::pi);
       }
     });
+  }
+
+ private:
+  // In degrees the sides of cells are measured on the ground.
+  void warnOfMap(const raster::Layout& layout) const {
+    const auto reference =
+        told(m_analysisEnvironment.get(), &IAnalysisEnvironmentReader::get_OutSpatialReference);
+    if (query<IGeographicCoordinateSystem>(reference)) return;
+    WarnOfMeasures(L"The sides of cells, from which slopes follow,", 1, reference.get(),
+                   makeEnvelope(layout.grid.extent(), reference.get()).get(), nullptr);
   }
 };
 

@@ -168,7 +168,8 @@ class ZoneTable final : public Object<RasterTool> {
 
     IRasterAnalysisEnvironment* const environment = m_analysisEnvironment.get();
     const auto reference = told(environment, &IAnalysisEnvironmentReader::get_OutSpatialReference);
-    WarnOfMeasures(L"The areas", 2, reference.get(), input.get(), nullptr);
+    WarnOfMeasures(L"The areas", 2, reference.get(),
+                   makeEnvelope(layoutOf(environment).grid.extent(), reference.get()).get(), nullptr);
     ZoneCells zoneCells({zones.get(), features.get(), selection.get(), field.c_str()}, environment);
     ComPtr<IFields> shown;
     std::int32_t variety = -1;

@@ -27,6 +27,8 @@ class OnMap {
   // Of square cells, where the other map is used: the way between two opposite corners by the cells on the diagonal. Around
   // a pole that says nothing; there as many cells cover the area as did before.
   double cellSize(double cellX, double cellY) const;
+  // Where sizes are taken from, as the extent has it: the part for which the other map is used.
+  const WKSEnvelope& measured() const { return measured_; }
 
  private:
   bool showsSoundly(const WKSEnvelope& part) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -15,6 +16,7 @@
 #include "platform/geometry/units.h"
 #include "platform/gp/messages.h"
 #include "platform/os/utf8.h"
+#include "platform/raster/onmap.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
@@ -184,40 +186,54 @@ void warn(const String& text, IGPMessages* messages) {
     service->AddWithText(qiroGPMessageTypeWarning, 0, text, nullptr);
 }
 
-// How large the ground is on a map: 1.47 for lengths in Austria as Web Mercator shows them.
+// How large the ground is on a map: 1.5 for lengths in Austria as Web Mercator shows them.
 struct Scale {
   double length = 1, area = 1;
 };
+bool isFartherFromOne(double a, double b) { return std::fabs(std::log(a)) > std::fabs(std::log(b)); }
 
-// Of the data's middle, its north and its south, where it is farthest from 1.
-Scale scaleOf(ISpatialReference* reference, IUnknown* data) {
-  const auto system = coordinateSystemOf(reference);
-  const auto extent = told(data, &IGeoDataset::get_Extent);
+// By what steps to the east and towards the equator become there. Nothing where the map has no place, or its end.
+std::optional<Scale> scaleAt(WKSPoint place, const CoordinateSystem& globe, const CoordinateSystem& map) {
+  constexpr double kStep = 1e-4, kTorn = 1000;
+  const double step = kStep / globe.unit();
+  WKSPoint places[] = {place, {place.X + step, place.Y}, {place.X, place.Y - std::copysign(step, place.Y)}};
+  const double toEast = geodesicDistance(places[0], places[1], globe) / map.unit(),
+               toEquator = geodesicDistance(places[0], places[2], globe) / map.unit();
+  transformPlaces(places, globe, map);
+  const WKSPoint east = (1 / toEast) * (places[1] - places[0]),
+                 equator = (1 / toEquator) * (places[2] - places[0]);
+  // A circle becomes an ellipse, whose half axes have this product and this sum of their squares.
+  const double area = std::fabs(east.X * equator.Y - east.Y * equator.X);
+  const double squares = std::pow(east.Norm(), 2) + std::pow(equator.Norm(), 2);
+  const double sum = std::sqrt(squares + 2 * area), difference = std::sqrt(std::max(squares - 2 * area, 0.0));
+  const double longest = (sum + difference) / 2, shortest = (sum - difference) / 2;
+  if (!(longest < kTorn && shortest > 1 / kTorn)) return std::nullopt;
+  return Scale{isFartherFromOne(shortest, longest) ? shortest : longest, area};
+}
+
+// Where it is farthest from 1, among places all over an area, or over that of a dataset, as far as the map is made for
+// them.
+Scale scaleOn(ISpatialReference* reference, IUnknown* place) {
   Scale result;
-  if (!system || system->kind() != CoordinateSystem::Kind::projected || envelopeOf(extent.get()).IsEmpty())
-    return result;
+  const auto map = coordinateSystemOf(reference);
   const KeptError quiet;
-  const auto shown = cloneOf(extent);
-  if (FAILED(query<IGeometry>(shown)->Project(reference))) return result;
-  const WKSEnvelope box = envelopeOf(shown.get());
-  const auto globe = system->geographic();
-  const auto isFarther = [](double a, double b) { return std::fabs(std::log(a)) > std::fabs(std::log(b)); };
-  constexpr double kStep = 100;  // metres
-  const double step = kStep / system->unit();
-  for (const double part : {0.1, 0.5, 0.9}) {
-    const WKSPoint at{(box.XMin + box.XMax) / 2, box.YMin + part * (box.YMax - box.YMin)};
-    Shape places(qiroGeometryMultipoint);
-    places.xy = {at, {at.X + step, at.Y}, {at.X, at.Y + step}};
-    if (FAILED(answer([&] { transformed(places, *system, *globe); })) || places.size() != 3) continue;
-    const double east = geodesicDistance(places.xy[0], places.xy[1], *globe);
-    const double north = geodesicDistance(places.xy[0], places.xy[2], *globe);
-    const double across = geodesicDistance(places.xy[1], places.xy[2], *globe);
-    const double half = (east + north + across) / 2;
-    const double area = 2 * std::sqrt(half * (half - east) * (half - north) * (half - across));
-    if (!(area > 0)) continue;
-    for (const double length : {kStep / east, kStep / north})
-      if (isFarther(length, result.length)) result.length = length;
-    if (isFarther(kStep * kStep / area, result.area)) result.area = kStep * kStep / area;
+  const auto area = query<IEnvelope>(place) ? query<IEnvelope>(place) : told(place, &IGeoDataset::get_Extent);
+  const WKSEnvelope extent = envelopeOf(area.get());
+  if (!map || map->kind() != CoordinateSystem::Kind::projected || extent.IsEmpty()) return result;
+  const auto own = coordinateSystemOf(told(area, &IGeometry::get_SpatialReference).get());
+  const CoordinateSystem& from = own ? *own : *map;
+  const auto globe = map->geographic();
+  const WKSEnvelope shown = raster::OnMap(extent, from, *map).measured();
+  constexpr double kParts[] = {0.1, 0.5, 0.9};
+  for (const double x : kParts) {
+    for (const double y : kParts) {
+      WKSPoint at{std::lerp(shown.XMin, shown.XMax, x), std::lerp(shown.YMin, shown.YMax, y)};
+      transformPlaces({&at, 1}, from, *globe);
+      const std::optional<Scale> scale = scaleAt(at, *globe, *map);
+      if (!scale) continue;
+      if (isFartherFromOne(scale->length, result.length)) result.length = scale->length;
+      if (isFartherFromOne(scale->area, result.area)) result.area = scale->area;
+    }
   }
   return result;
 }
@@ -243,10 +259,11 @@ void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, 
   warn(text, messages);
 }
 
-void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* data, IGPMessages* messages) {
-  if (!(distance > 0)) return;
+void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* place, IGPMessages* messages) {
+  if (distance == 0) return;
   if (!query<IGeographicCoordinateSystem>(reference))
-    return warnOfScale(L"Distances", scaleOf(reference, data).length, reference, messages);
+    return warnOfScale(L"Distances", scaleOn(reference, place).length, reference, messages);
+  if (distance < 0) return;
   warn(
       String::formatted(
           L"The distance %s is in degrees. For another unit, set outputCoordinateSystem to a projected system.",
@@ -254,17 +271,17 @@ void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* dat
       messages);
 }
 
-void WarnOfMeasures(const wchar_t* fields, std::int32_t dimension, ISpatialReference* reference,
-                    IUnknown* data, IGPMessages* messages) {
+void WarnOfMeasures(const wchar_t* measures, std::int32_t dimension, ISpatialReference* reference,
+                    IUnknown* place, IGPMessages* messages) {
   if (dimension == 0) return;
   if (!query<IGeographicCoordinateSystem>(reference)) {
-    const Scale scale = scaleOf(reference, data);
-    return warnOfScale(fields, dimension == 2 ? scale.area : scale.length, reference, messages);
+    const Scale scale = scaleOn(reference, place);
+    return warnOfScale(measures, dimension == 2 ? scale.area : scale.length, reference, messages);
   }
   warn(String::formatted(
            L"%s are measured in degrees, which are shorter towards the poles. To measure on the ground, "
            L"set outputCoordinateSystem to a projected system.",
-           fields),
+           measures),
        messages);
 }
 

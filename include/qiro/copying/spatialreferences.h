@@ -35,10 +35,11 @@ WKSEnvelope ExtentAsItLies(IUnknown* dataset);
 // theirs do.
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);
 // For whoever measures on the map of a coordinate system: a warning when a distance is one in degrees, and where the map
-// shows the data much larger or smaller than it is. Null for the messages of the running tool.
-void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* data, IGPMessages* messages);
-// The same of fields that hold lengths or areas.
-void WarnOfMeasures(const wchar_t* fields, std::int32_t dimension, ISpatialReference* reference,
-                    IUnknown* data, IGPMessages* messages);
+// shows the ground much larger or smaller than it is. `place`: the data that is measured, or an envelope around it.
+// A distance of 0 is none; one below is without an end. Null for the messages of the running tool.
+void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* place, IGPMessages* messages);
+// The same of what has a length (`dimension` 1) or an area (2): "AREA and PERCENTAGE".
+void WarnOfMeasures(const wchar_t* measures, std::int32_t dimension, ISpatialReference* reference,
+                    IUnknown* place, IGPMessages* messages);
 
 }  // namespace qiro
