@@ -14,8 +14,8 @@
 // runs for one client after the other.
 #include <arpa/inet.h>
 #include <httplib.h>
+#include <poll.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <condition_variable>
 #include <cstdio>
@@ -455,25 +455,29 @@ class Host {
   ComPtr<IGPTool> tool_;
 };
 
-// The connection to a client, found by his address.
+// The connection that a request came by. The HTTP library tells nobody when one ends, so it is found by the client's port.
 class Client {
  public:
   explicit Client(const httplib::Request& request) {
-    for (int socket = 3; socket < static_cast<int>(::sysconf(_SC_OPEN_MAX)) && socket_ < 0; ++socket) {
-      sockaddr_in peer{};
-      socklen_t size = sizeof peer;
-      if (::getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) == 0 &&
-          peer.sin_family == AF_INET && ntohs(peer.sin_port) == request.remote_port)
-        socket_ = socket;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+      const int opened = std::atoi(file.path().filename().c_str());
+      if (clientOf(opened) == request.remote_port) socket_ = opened;
     }
   }
   // Who has closed his end waits for nothing.
   bool hasGone() const {
-    char next = 0;
-    return socket_ >= 0 && ::recv(socket_, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+    pollfd connection{socket_, POLLRDHUP, 0};
+    return ::poll(&connection, 1, 0) > 0;
   }
 
  private:
+  static int clientOf(int opened) {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    const bool isKnown = ::getpeername(opened, reinterpret_cast<sockaddr*>(&address), &size) == 0;
+    return isKnown && address.sin_family == AF_INET ? ntohs(address.sin_port) : 0;
+  }
+
   int socket_ = -1;
 };
 

@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/valueobject.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/toolboxlibrary.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
@@ -186,27 +187,28 @@ HRESULT describeOutputs(IArray* parameters, IGPEnvironmentManager* environments,
   return S_OK;
 }
 
-// What takes the place of an input is made of it, and then the input is gone. Tools that change their input on purpose
-// have a derived output. Where a tool has found something itself, its words stay.
+// What took the place of an input would be all that is left of it. Tools that change an input on purpose say so by a
+// derived output. Where a tool has found a fault of its own, its words stay.
 void refuseOutputsOverInputs(IArray* parameters, IGPMessages* messages) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   std::vector<std::int32_t> inputs, outputs;
   for (std::int32_t i = 0; i < countOf(parameters); ++i) {
     const auto parameter = elementAt<IGPParameter>(parameters, i);
-    if (!namesData(told(parameter, &IGPParameter::get_DataType).get())) continue;
-    if (!isOutput(parameter.get()))
-      inputs.push_back(i);
-    else if (told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived)
-      outputs.push_back(i);
+    ComPtr<IGPValue> value;
+    ComPtr<IGPMessage> found;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (isInput(parameter.get())) {
+      if (namesData(told(parameter, &IGPParameter::get_DataType).get())) inputs.push_back(i);
+    } else if (query<IDataElement>(value) &&
+               told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived) {
+      messages->get_Message(i, found.out());
+      if (!told(found, &IGPMessage::IsError)) outputs.push_back(i);
+    }
   }
-  for (const std::int32_t output : outputs) {
-    ComPtr<IGPMessage> own;
-    messages->get_Message(output, own.out());
-    if (told(own, &IGPMessage::IsError)) continue;
+  for (const std::int32_t output : outputs)
     for (const std::int32_t input : inputs)
       GPFunctionBase::TestInputNotOutput(utilities.get(), parameters, parameters, input, -1, output,
                                          messages);
-  }
 }
 
 }  // namespace

@@ -1,24 +1,17 @@
 #include "framework/tools/toolmodel.h"
 
-#include <algorithm>
-#include <set>
-
 #include "framework/environment/setvalues.h"
+#include "framework/tools/modelrun.h"
 #include "framework/tools/process.h"
 #include "framework/tools/storedform.h"
 #include "framework/tools/toolrun.h"
-#include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
-#include "platform/geodatabase/dataelement.h"
-#include "platform/geodatabase/heldplaces.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/storagefolder.h"
-#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
-#include "platform/os/chosennames.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/objectstream.h"
@@ -53,28 +46,6 @@ class VariableSetting final : public Object<IGPEnvironment> {
  private:
   const String name_;
   const ComPtr<IGPVariable> variable_;
-};
-
-// The models that run each other on this thread. What an inner one makes is for the steps of the outer ones: they mean
-// the same by its names, and nobody else replaces it until the outermost has ended.
-class RunOfModels {
- public:
-  RunOfModels() { all().push_back(this); }
-  ~RunOfModels() { all().pop_back(); }
-  RunOfModels(const RunOfModels&) = delete;
-  RunOfModels& operator=(const RunOfModels&) = delete;
-  static bool isInner() { return all().size() > 1; }
-  static HeldPlaces& held() { return all().front()->held_; }
-  static std::map<String, String, LessNoCase>& names() { return all().front()->names_; }
-
- private:
-  static std::vector<RunOfModels*>& all() {
-    static thread_local std::vector<RunOfModels*> running;
-    return running;
-  }
-  HeldPlaces held_;
-  // Of scratch places: as the model says, and as this run has it.
-  std::map<String, String, LessNoCase> names_;
 };
 
 // Stands in a stored process for the variable of its name.
@@ -219,90 +190,6 @@ void ToolModel::load(IStream* stream) {
   }
 }
 
-// All programs of a user share the scratch places. What a step names there by their variables alone gets a name that no
-// other run has, and one that is free where nothing may be replaced: nobody has chosen that path. All later steps mean
-// the same by it, those of the models around this one, too.
-void ToolModel::takeScratchNames(IArray* values, IGPEnvironmentManager* settings) {
-  VARIANT_BOOL overwrites = VARIANT_FALSE;
-  if (const auto flags = query<IGPEnvironmentManagerSettings>(settings))
-    check(flags->get_OverwriteOutput(&overwrites));
-  const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
-  const auto isOurs = [&](const String& text) {
-    BString path;
-    check(expander->Expand(text, query<IGPVariableManager>(settings).get(), path.out()));
-    const Place place = Place::at(path.c_str(), L"");
-    if (!overwrites) return place.takeIfFree();
-    String name(place.identity());  // what lies there may have other letters than what is to come
-    name.MakeLower();
-    return place.factory() == CLSID_InMemoryWorkspaceFactory ? chooseNameHere(name.view())
-                                                             : chooseName(name.view());
-  };
-  const auto nameFor = [&](const String& text) {
-    const int slash = text.Find(L'/');
-    const String folder = text.Left(slash + 1), file = text.Mid(slash + 1);
-    const String ending = FileSystemPath(file).GetExtension();
-    String name = file;
-    for (int i = 1; !isOurs(folder + name); ++i)
-      name = String::formatted(L"%s_%d%s", file.Left(file.GetLength() - ending.GetLength()), i, ending);
-    return folder + name;
-  };
-  auto& names = RunOfModels::names();
-  for (const auto& parameter : elementsOf<IGPParameter>(values)) {
-    ComPtr<IGPValue> value;
-    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    const String text = textOf(value.get());
-    const bool isScratch =
-        text.StartsWithNoCase(L"%scratchGDB%/") || text.StartsWithNoCase(L"%scratchFolder%/");
-    if (!isScratch || !isOutput(parameter.get()) || named_.contains(text)) continue;
-    const String name = names[text] = nameFor(text);
-    names[name] = name;
-    named_.insert({text, name});
-  }
-  const auto rename = [&](const ComPtr<IGPValue>& value) -> ComPtr<IGPValue> {
-    const auto found = value ? names.find(textOf(value.get())) : names.end();
-    if (found == names.end() || found->first == found->second) return nullptr;
-    const auto named = cloneOf(value);
-    ComPtr<IGPMessage> refusal;
-    check(named->SetAsText(found->second, refusal.out()));
-    return named;
-  };
-  for (const auto& parameter : elementsOf<IGPParameter>(values)) {
-    ComPtr<IGPValue> value;
-    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    auto named = rename(value);
-    const auto members = membersOf(value.get());
-    if (!named &&
-        std::ranges::any_of(members, [&](const ValuePart& part) { return rename(part.value) != nullptr; }))
-      named = cloneOf(value),
-      changeMembers(named.get(), [&](const ValuePart& part) { return rename(part.value); });
-    if (named) check(GPFunctionBase::PackGPValue(named.get(), parameter.get()));
-  }
-}
-
-// What later steps read is what this one makes, whoever else writes there.
-void ToolModel::holdForLater(IArray* values, std::span<const ComPtr<IMdProcess>> later,
-                             IGPEnvironmentManager* settings) {
-  std::set<String, LessNoCase> read;
-  const auto visit = [](IArray* parameters, bool outputs, const auto& take) {
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      ComPtr<IGPValue> value;
-      if (isOutput(parameter.get()) != outputs) continue;
-      check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-      for (const ValuePart& part : membersOf(value.get()))
-        if (const String text = textOf(part.value.get()); !text.IsEmpty()) take(text, *parameter, value);
-    }
-  };
-  for (const auto& process : later) {
-    ComPtr<IArray> parameters;
-    check(process->get_Parameters(parameters.out()));
-    visit(parameters.get(), false, [&](const String& text, auto&&...) { read.insert(text); });
-  }
-  visit(values, true, [&](const String& text, IGPParameter& parameter, const ComPtr<IGPValue>& value) {
-    if ((!read.contains(text) && !RunOfModels::isInner()) || !query<IDataElement>(value)) return;
-    RunOfModels::held().hold(Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L""));
-  });
-}
-
 HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                        IGPMessages* messages) {
   const auto settings = settingsWithin(environments, settings_.get());
@@ -323,9 +210,10 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     if (const auto variable = variableOf(parameter.get()); variable && value)
       check(variable->putref_Value(value.get()));
   }
-  const RunOfModels run;
-  for (auto next = processes_.begin(); next != processes_.end();) {
-    const auto& process = *next++;
+  ModelRun run;
+  for (std::span<const ComPtr<IMdProcess>> left(processes_); !left.empty();) {
+    const auto process = left.front();
+    left = left.subspan(1);
     ComPtr<IGPTool> tool;
     ComPtr<IArray> values;
     ComPtr<IGPEnvironmentManager> own;
@@ -333,9 +221,9 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     check(process->get_Parameters(values.out()));
     check(process->get_EnvironmentManager(own.out()));
     const auto around = settingsWithin(settings.get(), own.get());
-    takeScratchNames(values.get(), around.get());
-    holdForLater(values.get(), {next, processes_.end()}, around.get());
+    run.begin(values.get(), left, around.get());
     RETURN_IF_FAILED(runTool(tool.get(), values.get(), cancel, around.get(), messages));
+    run.end(left, around.get());
   }
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> made;

@@ -4,8 +4,6 @@
 
 #include <map>
 #include <mutex>
-#include <set>
-#include <span>
 #include <vector>
 
 #include "platform/com/object.h"
@@ -41,9 +39,6 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
     ComPtr<IGPEnvironment> setting;
   };
 
-  void takeScratchNames(IArray* values, IGPEnvironmentManager* settings);
-  static void holdForLater(IArray* values, std::span<const ComPtr<IMdProcess>> later,
-                           IGPEnvironmentManager* settings);
   ComPtr<IGPVariable> find(const wchar_t* name);
   void enter(const ComPtr<IGPVariable>& variable);
   void followNames();                                // variables may be renamed at any time
@@ -53,7 +48,6 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
   std::vector<ComPtr<IMdProcess>> processes_;
   ComPtr<IGPEnvironmentManager> settings_;  // the variables are among them, as "%name%" in texts
   std::map<String, Named, LessNoCase> byName_;
-  std::set<String, LessNoCase> named_;                      // by this run, in scratch places
   std::uint64_t renamed_ = GPVariableBase::countRenamed();  // when the names were looked at
   std::mutex following_;
 };

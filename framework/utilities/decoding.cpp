@@ -111,26 +111,12 @@ HRESULT openElement(IDataElement* element, ComPtr<IUnknown>& data) {
   return openDatasetAt(fullCatalogPath(path.c_str(), currentWorkspace()), data);
 }
 
-// What a value itself knows of its data.
-ComPtr<IDataElement> elementIn(IGPValue* value) {
-  auto element = query<IDataElement>(value);
-  ComPtr<IDETable> table;
-  if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
-  if (const auto view = query<IGPTableView>(value); view && !element) view->get_DETable(table.out());
-  return table ? query<IDataElement>(table) : element;
-}
-
 // A raster has the fields of its attribute table, which belongs to a band.
 ComPtr<IDETable> attributesOf(IDataElement* element) {
   const auto bands = query<IDERasterDataset>(element) ? told(element, &IDataElement::get_Children) : nullptr;
   for (const auto& band : elementsOf<IDERasterBand>(bands))
     if (told(band, &IDERasterBand::get_HasTable)) return query<IDETable>(band);
   return nullptr;
-}
-
-String conditionOf(IGPValue* value) {
-  const String ofLayer = told(value, &IGPFeatureLayer::get_WhereClause);
-  return ofLayer.IsEmpty() ? told(value, &IGPTableView::get_WhereClause) : ofLayer;
 }
 
 HRESULT refuseForeign(IGPValue* value) {
@@ -199,21 +185,6 @@ HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilt
 
 }  // namespace
 
-ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
-  if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
-    return value;
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  const String name = textOf(value.get());
-  ComPtr<IGPValue> known;
-  check(utilities->FindLayer(name, nullptr, known.out()));
-  if (!known) check(utilities->FindTableView(name, nullptr, known.out()));
-  if (!known) return value;
-  const std::wstring where = bothConditions(conditionOf(known.get()).str(), conditionOf(value.get()).str());
-  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(where.c_str()));
-  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(where.c_str()));
-  return known;
-}
-
 HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
@@ -230,7 +201,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     return S_OK;
   }
 
-  value = valueByNow(value);
+  RETURN_IF_FAILED(answer([&] { value = valueByNow(value); }));
   ComPtr<IDataElement> data;
   String name = textOf(value.get());
   if (const auto layer = query<IGPFeatureLayer>(value)) {

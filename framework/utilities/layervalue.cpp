@@ -36,6 +36,14 @@ void addMembers(IGPCompositeLayer& value, IUnknown* group) {
 
 }  // namespace
 
+ComPtr<IDataElement> elementIn(IGPValue* value) {
+  auto element = query<IDataElement>(value);
+  ComPtr<IDETable> table;
+  if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
+  if (const auto view = query<IGPTableView>(value); view && !element) view->get_DETable(table.out());
+  return table ? query<IDataElement>(table) : element;
+}
+
 ComPtr<IFIDSet> selectedRowsOf(IGPValue* value) {
   auto ids = told(value, &IGPFeatureLayer::get_FIDSet);
   if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());

@@ -5,11 +5,15 @@
 
 namespace qiro {
 
+struct IDataElement;
 struct IFIDSet;
 struct IGPValue;
 
 // A value that carries the layer, its data, query, selection and field information.
 ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
+
+// What a value itself knows of its data: an element that it is, or has.
+ComPtr<IDataElement> elementIn(IGPValue* value);
 
 // The selected rows that a value means, null for all. Its layer knows whether they are gone, and finds them in a table
 // that was renamed.

@@ -131,8 +131,10 @@ ComPtr<IGPValue> tableOfNames(IGPDataType* type, IGPDomain* domain, const String
 // Goes through a value with the types and domains of its parts.
 class Meaning {
  public:
-  Meaning(IGPEnvironmentManager* environments, bool makesData)
-      : variables_(query<IGPVariableManager>(environments)), makesData_(makesData) {
+  enum class For { input, output, data };  // `data`: an output that names what will lie there
+
+  Meaning(IGPEnvironmentManager* environments, For use)
+      : variables_(query<IGPVariableManager>(environments)), use_(use) {
     if (environments) workspace_ = GPFunctionBase::GetCurrentWorkspace(environments);
   }
 
@@ -144,7 +146,7 @@ class Meaning {
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
     if (query<IGPFieldMapping>(value)) return ofMapping(value);
     const auto chosen = chosenFrom(domain, withVariables(value, type).get());
-    return makesData_ ? inItsPlace(asOwnOf(type, chosen)) : asOwnOf(type, foundData(type, chosen));
+    return use_ == For::data ? inItsPlace(asOwnOf(type, chosen)) : asOwnOf(type, foundData(type, chosen));
   }
 
  private:
@@ -262,13 +264,13 @@ class Meaning {
     return resolved;
   }
 
-  // What kind of data a text names, or a path that nobody has looked at, is seen where it lies.
-  ComPtr<IGPValue> foundData(IGPDataType* type, const ComPtr<IGPValue>& value) const {
-    const bool isText = query<IGPString>(value) && !acceptsValue(type, value.get());
-    if (variables_ && !isForeign(value.get()) && (query<IGPLayer>(value) || query<IGPTableView>(value)))
-      return valueByNow(value);
-    if (!variables_ || isForeign(value.get()) || !namesData(type) || (!isText && !isBarePath(value.get())))
-      return value;
+  // What kind of data a text names, or a path that nobody has looked at, is seen where it lies. The layer that an
+  // output names is still to come.
+  ComPtr<IGPValue> foundData(IGPDataType* type, const ComPtr<IGPValue>& given) const {
+    if (!variables_ || isForeign(given.get()) || !namesData(type)) return given;
+    const bool isPlain = static_cast<bool>(query<IGPString>(given));
+    const auto value = use_ == For::input && !isPlain ? inputByNow(given, type) : given;
+    if (isPlain ? acceptsValue(type, value.get()) : !isBarePath(value.get())) return value;
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
     ComPtr<IGPValue> found;
     const KeptError quiet;
@@ -325,7 +327,7 @@ class Meaning {
   }
 
   ComPtr<IGPVariableManager> variables_;
-  bool makesData_;
+  For use_;
   String workspace_;  // where that belongs
 };
 
@@ -337,7 +339,10 @@ ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnviron
   if (!parameter || !given) return given;
   parameter->get_DataType(type.out());
   parameter->get_Domain(domain.out());
-  return Meaning(environments, makesData(parameter)).of(given, type.get(), domain.get());
+  const auto use = makesData(parameter)  ? Meaning::For::data
+                   : isOutput(parameter) ? Meaning::For::output
+                                         : Meaning::For::input;
+  return Meaning(environments, use).of(given, type.get(), domain.get());
 }
 
 ComPtr<IGPValue> plainText(const String& text) {
@@ -347,7 +352,7 @@ ComPtr<IGPValue> plainText(const String& text) {
 }
 
 ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
-  const auto meant = Meaning(nullptr, false).of(given, type, nullptr);
+  const auto meant = Meaning(nullptr, Meaning::For::input).of(given, type, nullptr);
   ComPtr<IGPValue> made;
   if (!isFilled(meant.get())) return nullptr;
   if (acceptsValue(type, meant.get())) return meant == given ? cloneOf(meant) : meant;

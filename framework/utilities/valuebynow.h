@@ -1,12 +1,19 @@
-// A value that was made when nothing had its name yet means what has it when it is used: that layer's value, with its
-// rows. All others are answered as they are.
+// A name means what has it now. A value that was made from a name may be older than the layer or table view that answers
+// to it by the time it is used.
 #pragma once
 
 #include "platform/com/comptr.h"
-#include "platform/gp/value.h"
 
 namespace qiro {
 
+struct IGPDataType;
+struct IGPValue;
+
+// That layer's value, with its rows, of which a condition of the given one leaves some. A value that knows its layer, its
+// data or rows is answered as it is, and so is one whose name no layer has.
 ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value);
+
+// The same for an input of that type, where data may have been found by the name: a layer of this very data goes first.
+ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
 }  // namespace qiro

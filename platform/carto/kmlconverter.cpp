@@ -307,9 +307,10 @@ void writePicture(KmlText& text, IRasterLayer& layer, const std::wstring& folder
        << "</west></LatLonBox></GroundOverlay>";
 }
 
-// With what is joined to its data: conditions, renderers and selections of the layer are about that.
+// With all that is joined to its data: conditions, renderers and selections of the layer are about that.
 ComPtr<IUnknown> shownBy(ILayer* layer) {
-  const auto table = told(layer, &IDisplayTable::get_DisplayTable);
+  ComPtr<ITable> table;
+  if (const auto display = query<IDisplayTable>(layer)) check(display->get_DisplayTable(table.out()));
   return table ? query<IUnknown>(table) : dataOf(layer);
 }
 

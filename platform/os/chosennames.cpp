@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <functional>
 #include <memory>
@@ -10,6 +11,8 @@
 #include <string>
 #include <unordered_map>
 
+#include "platform/base/characters.h"
+#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 
@@ -17,18 +20,19 @@ namespace qiro {
 namespace {
 
 // Names that differ in their number alone have bytes side by side. The system keeps those as one lock, and
-// goes through all that there are for each new one.
-off_t byteOf(std::wstring_view name) {
+// goes through all that there are for each new one. Data that is to come may be called "near" where "Near" lies.
+off_t byteOf(std::wstring_view given) {
+  std::wstring name(given);
+  std::ranges::transform(name, name.begin(), lowerOf);
   constexpr std::size_t kMostDigits = 9;
   const auto isDigit = [](wchar_t c) { return c >= L'0' && c <= L'9'; };
   const std::size_t end = name.find_last_of(L"0123456789") + 1;  // 0 for none
   std::size_t start = end;
   while (start > 0 && end - start < kMostDigits && isDigit(name[start - 1])) --start;
   while (start + 1 < end && name[start] == L'0') ++start;  // "07" is another name than "7"
-  std::wstring rest(name);
-  rest.replace(start, end - start, L"#");
-  const off_t number = start < end ? std::stol(std::wstring(name.substr(start, end - start))) : 0;
-  return static_cast<off_t>(std::hash<std::wstring>()(rest) >> 2) + number;
+  const off_t number = start < end ? std::stol(name.substr(start, end - start)) : 0;
+  name.replace(start, end - start, L"#");
+  return static_cast<off_t>(std::hash<std::wstring>()(name) >> 2) + number;
 }
 
 int openNames() {
@@ -38,9 +42,9 @@ int openNames() {
 }
 
 // False when it was taken through another opening of the file.
-bool takeByte(int file, off_t byte) {
+bool lockByte(int file, off_t byte, short kind = F_WRLCK) {
   struct flock range {};
-  range.l_type = F_WRLCK;
+  range.l_type = kind;
   range.l_whence = SEEK_SET;
   range.l_start = byte;
   range.l_len = 1;
@@ -64,8 +68,7 @@ class Names {
   bool choose(std::wstring_view name) {
     if (!chooseHere(name)) return false;
     const std::lock_guard lock(mutex_);
-    return !open() ||
-           takeByte(file_, byteOf(name));  // without the file names are chosen as if nobody else did
+    return !open() || lockByte(file_, byteOf(name));  // without the file as if nobody else chose names
   }
 
  private:
@@ -96,12 +99,16 @@ static Names& names() {
 bool chooseName(std::wstring_view name) { return names().choose(name); }
 bool chooseNameHere(std::wstring_view name) { return names().chooseHere(name); }
 
-HeldName::~HeldName() {
-  if (file_ >= 0) ::close(file_);
-}
-bool HeldName::take(std::wstring_view name) {
-  if (file_ < 0) file_ = openNames();
-  return file_ < 0 || takeByte(file_, byteOf(L"held " + std::wstring(name)));
+std::shared_ptr<const void> holdName(std::wstring_view name) {
+  const off_t byte = byteOf(L"held " + std::wstring(name));
+  const int file = openNames();
+  // A program that is just being started may have the file, too, and would keep the lock.
+  const auto letGo = [byte](const Opened* opened) {
+    if (*opened) lockByte(opened->get(), byte, F_UNLCK);
+    delete opened;
+  };
+  std::shared_ptr<const Opened> held(new Opened(file), letGo);
+  return file < 0 || lockByte(file, byte) ? held : nullptr;
 }
 
 }  // namespace qiro

@@ -2,28 +2,20 @@
 // this moment; here each gets one of its own.
 #pragma once
 
+#include <memory>
 #include <string_view>
 
 namespace qiro {
 
 // False when another process of this user, or another thread of this one, has chosen the name and is still
 // there. Who has it may ask for it again. Nothing tells of it but a lock, which ends with the process. `name`
-// says where it lies, too.
+// says where it lies, too; its letters may be small or large.
 bool chooseName(std::wstring_view name);
 // The same for what no other process sees.
 bool chooseNameHere(std::wstring_view name);
 
-// A name that this user has for a while: until the end of the object no other one gets it, in whatever process or thread.
-class HeldName {
- public:
-  HeldName() = default;
-  ~HeldName();
-  HeldName(const HeldName&) = delete;
-  HeldName& operator=(const HeldName&) = delete;
-  bool take(std::wstring_view name);
-
- private:
-  int file_ = -1;
-};
+// A name for a while: no other thread or process of this user gets it as long as the answer lives. Null when somebody
+// has it.
+std::shared_ptr<const void> holdName(std::wstring_view name);
 
 }  // namespace qiro

@@ -5,6 +5,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/com/writtendate.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/recordset.h"
@@ -81,6 +82,9 @@ constexpr const wchar_t* kTextTypes[] = {L"GPSQLExpression",
                                          L"GPGSXGDBEnvPyramid",
                                          L"GPGSXGDBEnvStatistics"};
 
+// Of these a value may be that of data.
+constexpr const wchar_t* kTypesOfData[] = {L"GPExtent", L"GPSpatialReference", L"GPCoordinateSystem"};
+
 constexpr wchar_t kCellSize[] = L"analysis_cell_size", kVariant[] = L"GPVariant";
 
 bool isAmong(const String& name, std::span<const wchar_t* const> names) {
@@ -126,12 +130,20 @@ class Input {
       if (const auto words = ofWords(sent, choice.get())) return words;
     for (const auto& choice : choicesOf(type.get()))
       if (const auto numbers = asThatLayer(text, choice.get())) return numbers;
-    const bool isValueAlone =
-        std::ranges::none_of(choicesOf(type.get()), mayBeThatOfData) && !takesData(type.get());
-    const String taken = isValueAlone ? textsOf(type.get()) : String();
-    if (!taken.IsEmpty())
-      throw Failure{E_INVALIDARG, L"It takes " + taken.str() + L", and not '" + text.str() + L"'."};
-    throw Failure{E_ACCESSDENIED, L"The service takes no data by the words '" + text.str() + L"'."};
+    refuse(text, type.get());
+  }
+
+  // Who may name data hears no more than that: nobody learns what lies there.
+  [[noreturn]] static void refuse(const String& text, IGPDataType* type) {
+    std::wstring taken;
+    for (const auto& choice : choicesOf(type)) {
+      const String name = dataTypeName(choice.get());
+      const bool isInWords = isAmong(name, kPlainTypes) || isAmong(name, kTextTypes);
+      if (!isInWords || isAmong(name, kTypesOfData))
+        throw Failure{E_ACCESSDENIED, L"The service takes no data by the words '" + text.str() + L"'."};
+      taken += (taken.empty() ? L"" : L" or ") + textsOf(choice.get()).str();
+    }
+    throw Failure{E_INVALIDARG, L"It takes " + taken + L", and not '" + text.str() + L"'."};
   }
 
   // Rows and files; null for values without any.
@@ -233,12 +245,10 @@ class Input {
   }
 
   // Areas and cell sizes may be given as those of data: then they are the numbers of offered data.
-  static bool mayBeThatOfData(const ComPtr<IGPDataType>& type) {
-    return dataTypeName(type.get()) == L"GPExtent" || dataTypeName(type.get()) == kCellSize;
-  }
   ComPtr<IGPValue> asThatLayer(const String& text, IGPDataType* type) const {
-    const bool isArea = dataTypeName(type) == L"GPExtent";
-    const auto data = mayBeThatOfData(ComPtr<IGPDataType>(type)) ? offered_.found(text, nullptr) : nullptr;
+    const String wanted = dataTypeName(type);
+    const bool isArea = wanted == L"GPExtent";
+    const auto data = isArea || wanted == kCellSize ? offered_.found(text, nullptr) : nullptr;
     ComPtr<IEnvelope> area;
     ComPtr<IGPValue> value;
     BString ignored;
@@ -269,10 +279,24 @@ class Input {
     const KeptError quiet;
     if (isPlain && (own == wanted || wanted == kVariant)) value = cloneOf(sent);
     if (wanted == kVariant && !value) value = plainVariant(sent.get());
-    if (!value && (!mayBeText || type->CreateValue(text, value.out()) != S_OK)) return nullptr;
+    if (!value && mayBeText && type->CreateValue(text, value.out()) != S_OK)
+      value = wanted == L"GPDate" ? momentOf(text) : nullptr;
+    if (!value) return nullptr;
     if (query<IGPExpressionType>(type)) requireHarmless(text.str());
     keepForeign(value.get(), true);
     return value;
+  }
+  // Clients say dates as the rows of a service do: in milliseconds since 1970. Null for other words.
+  static ComPtr<IGPValue> momentOf(const String& text) {
+    constexpr std::int64_t kTo1970 = 25569LL * 86'400'000, kYear100 = -59'011'459'200'000,
+                           kYear10000 = 253'402'300'800'000;
+    Variant moment(text);
+    if (FAILED(moment.ChangeType(VT_I8))) return nullptr;
+    const std::int64_t milliseconds = static_cast<const VARIANT&>(moment).llVal;
+    if (milliseconds < kYear100 || milliseconds >= kYear10000) return nullptr;
+    const auto date = create<IGPDate>(CLSID_GPDate);
+    check(date->put_Value(dateAt(milliseconds + kTo1970)));
+    return query<IGPValue>(date);
   }
   // Null for one that holds an object, and for other values.
   static ComPtr<IGPValue> plainVariant(IGPValue* sent) {

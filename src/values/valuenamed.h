@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/value.h"
 
@@ -19,7 +20,9 @@ ComPtr<IGPValue> valueNamed(const wchar_t* text, Find find, Accepts accepts) {
   ComPtr<IDataElement> element;
   utilities->MakeDataElement(text, nullptr, element.out());
   const auto data = query<IGPValue>(element);
-  return data && accepts(data.get()) ? data : nullptr;
+  if (!data || !accepts(data.get())) return nullptr;
+  keepWords(data.get(), text);
+  return data;
 }
 
 }  // namespace qiro

@@ -6,6 +6,10 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/result.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/utilities.h"
 #include "platform/server/environment.h"
@@ -123,6 +127,96 @@ TEST_F(Selections, OfALayerWithoutAMapDoNotStandForThoseOfAMapThatIsOpenedLater)
   call(L"DeleteFeatures_sample", {L"lots"});
   ASSERT_OK(utilities->putref_Map(nullptr));
   EXPECT_EQ(ask("SELECT group_concat(NUM) FROM \"all\""), "0,1,2,3");
+}
+
+// Before rows were selected, by whatever way: as a name in a model, in a variable, as a text, or as data that was found.
+TEST_F(Selections, CountForValuesThatWereMadeBefore) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto layerType = dataTypeByName(L"GPFeatureLayer");
+  const auto named = [] {
+    const auto value = create<IGPValue>(CLSID_GPFeatureLayer);
+    ComPtr<IGPMessage> refusal;
+    value->SetAsText(L"lots", refusal.out());
+    return value;
+  };
+  const auto variable = [&] {
+    const auto made = create<IGPVariable>(CLSID_GPVariable);
+    made->put_Name(L"chosen"), made->putref_DataType(layerType.get()), made->putref_Value(named().get());
+    return query<IGPValue>(made);
+  };
+  const auto text = [] {
+    const auto made = create<IGPString>(CLSID_GPString);
+    made->put_Value(L"lots");
+    return query<IGPValue>(made);
+  };
+  const auto found = [&] {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(utilities->put_CurrentWorkspace(path().c_str()));
+    EXPECT_OK(utilities->MakeValueForType(L"lots", layerType.get(), value.out()));
+    return value;
+  };
+  const auto ofType = [&] {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(utilities->put_CurrentWorkspace(path().c_str()));
+    EXPECT_OK(layerType->CreateValue(L"lots", value.out()));
+    return value;
+  };
+  const auto narrowed = [&] {
+    const auto value = named();
+    query<IGPFeatureLayer>(value)->put_WhereClause(L"NUM = 1");
+    return value;
+  };
+  const struct {
+    const char* name;
+    std::function<ComPtr<IGPValue>()> make;
+    int left;
+  } cases[] = {{"name", named, 4},  {"variable", variable, 4},        {"text", text, 4},
+               {"found", found, 4}, {"found by the type", ofType, 4}, {"with a condition", narrowed, 5}};
+  gp.put(L"workspace", path().c_str());
+  ASSERT_OK(geoprocessor->SetEnvironment(L"workspace", Variant(path().c_str())));
+  const auto deleteRowsOf = [&](const ComPtr<IGPValue>& value) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ComPtr<IGPTool> tool;
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    BString told;
+    const auto runs = query<IGeoProcessorImpl>(geoprocessor);
+    EXPECT_OK(runs->FindTool(L"DeleteFeatures_sample", tool.out()));
+    EXPECT_OK(process->putref_Tool(tool.get()));
+    EXPECT_OK(process->PutValue(L"in_features", value.get()));
+    EXPECT_OK(runs->Run(process.get(), nullptr, nullptr, VARIANT_FALSE, result.out()));
+    if (result) result->get_Messages(messages.out());
+    if (messages) query<IGPMessage>(messages)->get_Description(told.out());
+    return narrow(told.view());
+  };
+  for (const auto& [name, make, left] : cases) {
+    while (utilities->RemoveLayer(L"lots") == S_OK) continue;
+    call(L"CopyFeatures_sample", {all, L"lots"});
+    const auto value = make();
+    call(L"SelectByLocation_sample", {L"lots", L"WITHIN_A_DISTANCE", near, Variant(2)});
+    const std::string told = deleteRowsOf(value);
+    EXPECT_EQ(rows(path(L"lots")), left) << name << ": " << told;
+    EXPECT_NE(told.find(left == 4 ? "2 of 6 rows of 'lots' are selected" : "1 of 6 rows"), std::string::npos)
+        << name << ": " << told;
+  }
+
+  // A map is opened whose layer has the name.
+  while (utilities->RemoveLayer(L"lots") == S_OK) continue;
+  call(L"CopyFeatures_sample", {all, L"lots"});
+  const auto before = named();
+  openWorkspace();
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto map = create<IMap>(CLSID_Map);
+  EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(open(L"lots")).get()));
+  EXPECT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM > 3"));
+  EXPECT_OK(query<ILayer>(layer)->put_Name(L"lots"));
+  ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+  ASSERT_OK(query<IGPUtilitiesMap>(utilities)->putref_Map(map.get()));
+  const std::string told = deleteRowsOf(before);
+  ASSERT_OK(query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr));
+  EXPECT_EQ(rows(path(L"lots")), 4) << told;
 }
 
 // Rows of the new data are not those that were selected: nobody knows which ones are meant.

@@ -210,6 +210,29 @@ TEST_F(AskedService, ForgetsWhatARequestHasSelected) {
             "FeatureCollection FeatureCollection FeatureCollection FeatureCollection 4.gpkg ");
 }
 
+// Five have gone before their turn, and one in the middle of his.
+TEST_F(AskedService, WorksForThoseWhoWait) {
+  std::ofstream(folder.path() / "garden.pyt")
+      << "import time, tovask\n"
+         "tools = [{'name': 'Grow', 'parameters': [\n"
+         "    {'name': 'seconds', 'type': 'GPLong'},\n"
+         "    {'name': 'plants', 'type': 'DEFeatureClass', 'direction': 'Output'}]}]\n"
+         "def Grow():\n"
+         "    time.sleep(int(tovask.GetParameterAsText(0)))\n"
+         "    tovask.CopyFeatures_sample(r'" +
+             data + "/africa.gpkg/countries', tovask.GetParameterAsText(1), \"name = 'Chad'\")\n";
+  std::string asked = begin;
+  asked.replace(asked.find("CopyFeatures_sample"), std::strlen("CopyFeatures_sample"),
+                "'" + folder.path().string() + "/garden.pyt/Grow'");
+  const std::string told =
+      answerOf("(" + asked +
+               "curl -sS -m 1 -d seconds=60 $url/run & sleep 0.3; "
+               "for i in 1 2 3 4 5; do curl -sS -m 0.4 -d seconds=60 $url/run & done; sleep 1; "
+               "curl -sS -m 30 -d seconds=0 $url/run) 2>/dev/null");
+  EXPECT_NE(told.find(R"("plants":{"type":"FeatureCollection")"), std::string::npos) << told.substr(0, 500);
+  EXPECT_NE(told.find(R"("name":"Chad")"), std::string::npos) << "into a place that the service has named";
+}
+
 TEST_F(AskedService, IsStoppedByNoRequest) {
   const std::string form = folder.path().string() + "/form";
   const auto sent = [&](const std::string& how) {

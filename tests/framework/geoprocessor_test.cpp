@@ -180,6 +180,19 @@ TEST_F(Geoprocessing, AWrongValueIsNamedAndTheToolDoesNotRun) {
   EXPECT_EQ(executions, 0);
 }
 
+// The tool itself tests nothing.
+TEST_F(Geoprocessing, NoOutputTakesThePlaceOfAnInput) {
+  ASSERT_OK(geoprocessor->put_OverwriteOutput(VARIANT_TRUE));
+  createPoints(L"others", 1);
+  const std::wstring path = folder.file(L"city.gdb/POINTS");
+  for (const wchar_t* const output : {L"points", path.c_str()}) {
+    EXPECT_TRUE(FAILED(run({L"points", L"#", L"#", L"#", output})));
+    EXPECT_TRUE(message(1).starts_with("100/670 ")) << message(1);
+  }
+  EXPECT_EQ(executions, 0);
+  EXPECT_OK(run({L"points", L"#", L"#", L"#", L"others"}));
+}
+
 TEST_F(Geoprocessing, DataThatIsThereAndCannotBeReadIsRefusedWithTheReason) {
   const std::wstring table = folder.file(L"town.csv"), database = folder.file(L"town.gpkg");
   std::ofstream(folder.path() / "town.csv") << "name\nK\xF6ln\n";

@@ -47,11 +47,28 @@ ComPtr<IGPDataType> listOf(const ComPtr<IGPDataType>& member) {
 // Parameters of these types; a tool's name ends with the number of its own.
 std::vector<ComPtr<IGPDataType>> allTypes() {
   std::vector<ComPtr<IGPDataType>> types;
-  for (const wchar_t* const name :
-       {L"GPString", L"GPVariant", L"GPExtent", L"GPFieldMapping", L"GPFeatureLayer", L"DEFeatureClass",
-        L"GPTableView", L"DETable", L"GPLayer", L"GPRecordSet", L"GPFeatureRecordSetLayer", L"GPDouble",
-        L"GPCoordinateSystem", L"analysis_cell_size", L"GPGroupLayer", L"GPRasterLayer", L"DEWorkspace",
-        L"DEFile", L"DELayer"})
+  for (const wchar_t* const name : {L"GPString",
+                                    L"GPVariant",
+                                    L"GPExtent",
+                                    L"GPFieldMapping",
+                                    L"GPFeatureLayer",
+                                    L"DEFeatureClass",
+                                    L"GPTableView",
+                                    L"DETable",
+                                    L"GPLayer",
+                                    L"GPRecordSet",
+                                    L"GPFeatureRecordSetLayer",
+                                    L"GPDouble",
+                                    L"GPCoordinateSystem",
+                                    L"analysis_cell_size",
+                                    L"GPGroupLayer",
+                                    L"GPRasterLayer",
+                                    L"DEWorkspace",
+                                    L"DEFile",
+                                    L"DELayer",
+                                    L"GPLong",
+                                    L"GPDate",
+                                    L"DERasterBand"})
     types.push_back(dataTypeByName(name));
   types.push_back(oneOf({L"GPFeatureLayer", L"GPString"}));
   types.push_back(oneOf({L"GPFeatureLayer", L"GPDouble"}));
@@ -395,6 +412,36 @@ TEST_F(ClientInput, TakesTheExtentsAndCellSizesOfWhatIsOffered) {
   for (const wchar_t* const name : {L"town", L"heights"}) utilities->RemoveLayer(name);
 }
 
+// Where data may be named, nobody learns what lies there.
+TEST_F(ClientInput, IsToldWhatTheServiceTakes) {
+  const struct {
+    const wchar_t *type, *sent;
+    HRESULT code;
+    const char* words;
+  } cases[] = {
+      {L"GPLong", L"2,5", E_INVALIDARG, "It takes a whole number, like 12, and not '2,5'."},
+      {L"GPDouble", L"viel", E_INVALIDARG, "It takes a number, like 12.5, and not 'viel'."},
+      {L"GPDate", L"soon", E_INVALIDARG, "and not 'soon'."},
+      {L"GPExtent", L"secret", E_ACCESSDENIED, "takes no data by the words 'secret'"},
+      {L"GPCoordinateSystem", L"secret", E_ACCESSDENIED, "takes no data by the words 'secret'"},
+      {L"analysis_cell_size", L"secret", E_ACCESSDENIED, "takes no data by the words 'secret'"},
+      {L"GPFeatureLayer", L"nothing", E_ACCESSDENIED, "takes no data by the words 'nothing'"},
+  };
+  for (const auto& each : cases) {
+    EXPECT_EQ(send(typeOf(each.type), test::valueOf(L"GPString", each.sent)), each.code) << narrow(each.type);
+    const std::string told = pendingError();
+    EXPECT_NE(told.find(each.words), std::string::npos) << told;
+  }
+}
+
+TEST_F(ClientInput, NamesABandOfItsOwnRaster) {
+  const std::wstring own = folder.file(L"jobs/j1/scratch/two.tif");
+  answerOf("gdal_translate -q -b 1 -b 1 '" + sampleData("elevation.tif").string() + "' '" + narrow(own) +
+           "'");
+  EXPECT_OK(send(typeOf(L"DERasterBand"), test::valueOf(L"GPString", (own + L"/Band_2").c_str())));
+  EXPECT_EQ(Reader::text.str(), own + L"/Band_2");
+}
+
 // A tool of another request has left a layer of its rows.
 TEST_F(ClientInput, NamesNoLayerThatAToolHasLeft) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -412,9 +459,13 @@ TEST_F(ClientInput, KeepsItsWordsAndNumbers) {
   const struct {
     const wchar_t *type, *sent, *arrives;
   } cases[] = {
-      {L"GPString", L"a;b 100%", L"a;b 100%"}, {L"GPString", L"%workspace%", L"%workspace%"},
-      {L"GPVariant", L"a;b", L"a;b"},          {L"GPDouble", L"2.5", L"2.5"},
-      {L"GPExtent", L"0 0 1 1", L"0 0 1 1"},   {L"analysis_cell_size", L"25", L"25"},
+      {L"GPString", L"a;b 100%", L"a;b 100%"},
+      {L"GPString", L"%workspace%", L"%workspace%"},
+      {L"GPVariant", L"a;b", L"a;b"},
+      {L"GPDouble", L"2.5", L"2.5"},
+      {L"GPExtent", L"0 0 1 1", L"0 0 1 1"},
+      {L"analysis_cell_size", L"25", L"25"},
+      {L"GPDate", L"1709294400000", L"2024-03-01 12:00:00"},  // as the rows of a service have it
   };
   for (const auto& each : cases) {
     EXPECT_OK(send(typeOf(each.type), test::valueOf(L"GPString", each.sent)));

@@ -1,8 +1,10 @@
 // Results as KMZ files, read by a program that is not ours.
 #include "qiro/server/layerfiles.h"
 
+#include "platform/carto/joins.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/renderer.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/os/files.h"
@@ -59,6 +61,27 @@ TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
   EXPECT_NE(seen.find("NUM (Integer) = 3"), std::string::npos) << seen;
   EXPECT_NE(seen.find("<b> & \"grün\" ]]>"), std::string::npos) << seen;
   EXPECT_NE(seen.find("POINT (3 3)"), std::string::npos) << seen;
+}
+
+// Its conditions are about that, too.
+TEST_F(LayerFiles, HaveWhatIsJoinedToTheirLayer) {
+  const auto lots = createPoints(L"lots", 4), notes = createPoints(L"notes", 4);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IRelationshipClass> related;
+  ComPtr<IGPValue> written;
+  layer->putref_FeatureClass(query<IFeatureClass>(lots).get()), query<ILayer>(layer)->put_Name(L"lots");
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
+                                        query<IObjectClass>(lots).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"notes.NUM > 1"));
+  ASSERT_OK(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"lots.kmz").c_str(),
+                                     written.out()));
+  const std::string seen = answerOf("ogrinfo -ro -al " + file(L"lots.kmz"));
+  EXPECT_NE(seen.find("Feature Count: 2"), std::string::npos) << seen;
+  EXPECT_NE(seen.find("notes.NAME (String) = p3"), std::string::npos) << seen;
+  EXPECT_NE(seen.find("lots.NAME (String) = p3"), std::string::npos) << seen;
 }
 
 // Degrees without a coordinate system have their place; metres would get any.

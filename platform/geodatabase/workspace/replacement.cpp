@@ -15,7 +15,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/shownnames.h"
 #include "platform/geodatabase/files/tablelock.h"
-#include "platform/geodatabase/heldplaces.h"
+#include "platform/geodatabase/heldplace.h"
 #include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/replacednames.h"
@@ -44,10 +44,12 @@ constexpr std::size_t kDigits = 16;
 
 thread_local ReplacingRun* currentRun = nullptr;
 
-// The places that runs of this process replace, each by one thread at a time. Other processes see a claim, or
-// the files that step aside in a folder.
+// The places that runs of this process replace, or hold for their later steps, each by one thread at a time. Other
+// processes see a claim. Folders know none: there they see the files that step aside, and the name of what is held.
 class Places {
  public:
+  enum Use { replacing, holding };
+
   static Places& all() {
     static Places places;
     return places;
@@ -56,70 +58,67 @@ class Places {
   void take(store::WorkspaceStore& store, const std::wstring& name) {
     waitFor(name, [&] { return tryToTake(store, name); });
   }
-  // Asks until somebody has left the place of the name.
+  // Asks until somebody has left the place of the name: so often that who has left it, and wants it again, does not come
+  // before those who wait.
   template <class Question>
   static void waitFor(const std::wstring& name, Question isTaken) {
     constexpr auto kPatience = std::chrono::seconds(20);
     const auto end = std::chrono::steady_clock::now() + kPatience;
     while (!isTaken()) {
       if (std::chrono::steady_clock::now() > end) refuse(name);
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   }
   [[noreturn]] static void refuse(const std::wstring& name) {
     throw Failure{HRESULT_FROM_WIN32(33), L"'" + name + L"' is just being replaced by another program."};
   }
-  bool tryToTake(store::WorkspaceStore& store, const std::wstring& name) {
+  bool tryToTake(store::WorkspaceStore& store, const std::wstring& name, Use use = replacing) {
     const std::lock_guard lock(mutex_);
-    const auto own = own_.find(keyOf(store, name));
-    const auto self = workingThread();
-    if (own != own_.end()) return own->second.thread == self && ++own->second.times;
-    if (store.hasTransactions() && !store.claim(claimOf(name))) return false;
-    own_[keyOf(store, name)] = {self, 1};
-    return true;
+    auto own = own_.find(keyOf(store, name));
+    if (own == own_.end()) {
+      Owner owner{workingThread()};
+      if (store.hasTransactions() ? !store.claim(claimOf(name))
+                                  : use == holding && !(owner.name = holdName(name)))
+        return false;
+      own = own_.emplace(keyOf(store, name), std::move(owner)).first;
+    }
+    return own->second.thread == workingThread() && ++own->second.times[use];
   }
-  void giveBack(store::WorkspaceStore& store, const std::wstring& name) {
+  void giveBack(store::WorkspaceStore& store, const std::wstring& name, Use use = replacing) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
-    if (own != own_.end()) --own->second.times, leave(store, name, own);
-  }
-  // For longer than one replacement.
-  bool tryToHold(store::WorkspaceStore& store, const std::wstring& name) {
-    const std::lock_guard lock(mutex_);
-    const auto own = own_.find(keyOf(store, name));
-    if (own != own_.end()) return own->second.thread == workingThread() && ++own->second.held;
-    auto file = store.hasTransactions() ? nullptr : std::make_unique<HeldName>();
-    if (file ? !file->take(keyOf(store, name).second.view()) : !store.claim(claimOf(name))) return false;
-    own_[keyOf(store, name)] = {workingThread(), 0, 1, std::move(file)};
-    return true;
-  }
-  void letGo(store::WorkspaceStore& store, const std::wstring& name) {
-    const std::lock_guard lock(mutex_);
-    const auto own = own_.find(keyOf(store, name));
-    if (own != own_.end()) --own->second.held, leave(store, name, own);
+    if (own == own_.end() || --own->second.times[use] > 0 || own->second.times[1 - use] > 0) return;
+    own_.erase(own);
+    if (store.hasTransactions()) store.releaseClaim(claimOf(name));
   }
   bool isOfThisThread(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
-    return own != own_.end() && own->second.times > 0 && own->second.thread == workingThread();
+    return own != own_.end() && own->second.times[replacing] > 0 && own->second.thread == workingThread();
+  }
+  bool isOfOthers(store::WorkspaceStore& store, const std::wstring& name) {
+    const std::lock_guard lock(mutex_);
+    const auto own = own_.find(keyOf(store, name));
+    return own != own_.end() ? own->second.thread != workingThread() : store.isClaimed(claimOf(name));
   }
   // This thread has just taken it, and its run did not have it before.
   bool isNew(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
-    return own != own_.end() && own->second.times == 1;
+    return own != own_.end() && own->second.times[replacing] == 1;
   }
+  // By who replaces it: what a dead run has left in a place that is only held may go.
   bool isTaken(store::WorkspaceStore& store, const std::wstring& name) {
     const std::lock_guard lock(mutex_);
     const auto own = own_.find(keyOf(store, name));
-    return own != own_.end() ? own->second.times > 0 : store.isClaimed(claimOf(name));
+    return own != own_.end() ? own->second.times[replacing] > 0 : store.isClaimed(claimOf(name));
   }
 
  private:
   struct Owner {
     std::thread::id thread;
-    int times = 0, held = 0;
-    std::unique_ptr<HeldName> file = {};  // in a folder, which knows no claims
+    int times[2] = {};                      // by use
+    std::shared_ptr<const void> name = {};  // of what is held in a folder
   };
   using Key = std::pair<store::WorkspaceStore*, String>;
   struct Less {
@@ -133,12 +132,6 @@ class Places {
     return {nullptr, String(store.identity() + L"/" + name)};
   }
   static std::wstring claimOf(const std::wstring& name) { return L"output " + name; }
-  void leave(store::WorkspaceStore& store, const std::wstring& name,
-             std::map<Key, Owner, Less>::iterator own) {
-    if (own->second.times > 0 || own->second.held > 0) return;
-    own_.erase(own);
-    if (store.hasTransactions()) store.releaseClaim(claimOf(name));
-  }
 
   std::mutex mutex_;
   std::map<Key, Owner, Less> own_;
@@ -520,26 +513,23 @@ class Replacement::Draft final : public Old {
   std::optional<ShownName> shown_;
 };
 
-struct HeldPlaces::Held {
-  ComPtr<WorkspaceObject> workspace;
-  std::wstring name;
-};
-
-HeldPlaces::HeldPlaces() = default;
-HeldPlaces::~HeldPlaces() {
-  for (const Held& each : held_) Places::all().letGo(each.workspace->store(), each.name);
-}
-
-void HeldPlaces::hold(const Place& place) {
+// By the name that what lies there has: it may have been said in another way. In a folder by the whole path, so that no
+// file is taken for one that is being replaced there.
+std::shared_ptr<const void> holdPlace(const Place& place) {
   const ComPtr<WorkspaceObject> own(dynamic_cast<WorkspaceObject*>(place.workspace().get()));
-  if (!own || place.name().IsEmpty() || !own->store().canWrite()) return;  // the tool will say why
+  if (!own || place.name().IsEmpty() || !own->store().canWrite())
+    return nullptr;  // who writes there will say why
+  store::WorkspaceStore& store = own->store();
   BString lying;
   if (const auto there = query<IDatasetName>(place.existing())) there->get_Name(lying.out());
-  const std::wstring name = !own->store().hasTransactions() ? L"held " + place.identity()
-                            : lying.IsEmpty()               ? fullNameOf(own->store(), place.name().view())
-                                                            : std::wstring(lying.view());
-  Places::waitFor(place.name().str(), [&] { return Places::all().tryToHold(own->store(), name); });
-  held_.push_back({own, name});
+  const std::wstring name = !store.hasTransactions() ? L"held " + place.identity()
+                            : lying.IsEmpty()        ? fullNameOf(store, place.name().view())
+                                                     : std::wstring(lying.view());
+  Places::waitFor(place.name().str(), [&] { return Places::all().tryToTake(store, name, Places::holding); });
+  const auto letGo = [own, name](const void*) {
+    Places::all().giveBack(own->store(), name, Places::holding);
+  };
+  return {own.get(), letGo};
 }
 
 ReplacingRun* ReplacingRun::current() { return currentRun; }
@@ -640,7 +630,10 @@ HRESULT Replacement::beginAllAt(const Place& place) {
   const auto workspace = place.workspace();
   if (!workspace) return E_POINTER;
   return answer([&] {
+    auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
     Places::waitFor(name_.str(), [&] {
+      if (own && own->store().depth() == 0 && Places::all().isOfOthers(own->store(), name_.str()))
+        return false;
       auto all = std::make_unique<InTransaction>(*workspace);
       const bool isTaken = all->tryToClaim(name_.str());
       if (!isTaken && all->workspace()->store().depth() > 1) Places::refuse(name_.str());

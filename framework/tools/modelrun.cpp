@@ -1,0 +1,167 @@
+#include "framework/tools/modelrun.h"
+
+#include <algorithm>
+
+#include "framework/utilities/meantvalue.h"
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
+#include "platform/os/chosennames.h"
+#include "platform/text/filesystempath.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+
+namespace qiro {
+namespace {
+
+thread_local ModelRun* innermost = nullptr;
+
+// In full, for what lies in a scratch place by the words of the model; empty for all else. A client's words name nothing.
+String scratchPath(IGPValue* value, IGPEnvironmentManager* settings) {
+  const String text = value && !isForeign(value) ? textOf(value) : String();
+  BString path;
+  if (text.StartsWithNoCase(L"%scratchGDB%/") || text.StartsWithNoCase(L"%scratchFolder%/"))
+    check(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
+              ->Expand(text, query<IGPVariableManager>(settings).get(), path.out()));
+  return path.c_str();
+}
+
+// Visits the values of a step's inputs, or of its outputs.
+template <class Visit>
+void forEachValue(IArray* parameters, bool areOutputs, const Visit& visit) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!parameter || isOutput(parameter.get()) != areOutputs) continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (value) visit(*parameter, value);
+  }
+}
+
+template <class Visit>
+void forEachRead(ModelRun::Steps steps, const Visit& visit) {
+  for (const auto& step : steps) {
+    ComPtr<IArray> parameters;
+    check(step->get_Parameters(parameters.out()));
+    forEachValue(parameters.get(), false, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
+      for (const ValuePart& part : membersOf(value.get())) visit(part.value);
+    });
+  }
+}
+
+// Of layers that of their data. Nowhere for what names none.
+Place placeBehind(IGPValue* value) {
+  const KeptError quiet;
+  ComPtr<IDataElement> element;
+  create<IGPUtilities>(CLSID_GPUtilities)->DecodeDataElement(value, element.out());
+  const String path = told(element, &IDataElement::get_CatalogPath);
+  return path.IsEmpty() ? Place() : Place::at(path, L"");
+}
+
+}  // namespace
+
+ModelRun::ModelRun() : outer_(innermost), whole_(outer_ ? outer_->whole_ : *this) { innermost = this; }
+ModelRun::~ModelRun() { innermost = outer_; }
+
+void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* settings) {
+  hasLater_ = !later.empty();
+  chooseNames(values, settings);
+  for (const bool areOutputs : {false, true})
+    forEachValue(values, areOutputs, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
+      if (const auto own = named(value.get(), settings))
+        check(GPFunctionBase::PackGPValue(own.get(), &parameter));
+    });
+  hold(values, later, settings);
+}
+
+void ModelRun::chooseNames(IArray* values, IGPEnvironmentManager* settings) {
+  const bool mayReplace = GPFunctionBase::GetOverwriteOutputs(settings) != VARIANT_FALSE;
+  forEachValue(values, true, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
+    const String path = scratchPath(value.get(), settings);
+    if (!path.IsEmpty() && written_.insert(path).second) whole_.names_[path] = nameFor(path, mayReplace);
+  });
+}
+
+// A name that an earlier step has got means what that one has made: it is not given to another.
+String ModelRun::nameFor(const String& path, bool mayReplace) {
+  const auto take = [&](const String& candidate) {
+    const Place place = Place::at(candidate, L"");
+    if (!place) return true;  // the tool will say why
+    if (whole_.chosen_.contains(candidate)) return false;
+    if (!mayReplace) return place.takeIfFree();
+    const bool isHereAlone = place.factory() == CLSID_InMemoryWorkspaceFactory;
+    return (isHereAlone ? chooseNameHere : chooseName)(place.identity());
+  };
+  const String ending = FileSystemPath(path).GetExtension();
+  const String beginning = path.Left(path.GetLength() - ending.GetLength());
+  String name = path;
+  for (int i = 1; !take(name); ++i) name = String::formatted(L"%s_%d%s", beginning, i, ending);
+  whole_.chosen_.insert(name);
+  return name;
+}
+
+// With this run's names in place of the model's: its own, and those of its members and tables. Null where it says none.
+ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* settings) const {
+  if (textOf(value).Find(L'%') < 0) return nullptr;
+  const auto rename = [&](IGPValue* one) -> ComPtr<IGPValue> {
+    const auto known = whole_.names_.find(scratchPath(one, settings));
+    if (known == whole_.names_.end()) return nullptr;
+    const auto other = cloneOf(ComPtr<IGPValue>(one));
+    ComPtr<IGPMessage> refusal;
+    check(other->SetAsText(known->second, refusal.out()));
+    return other;
+  };
+  if (const auto itself = rename(value)) return itself;
+  const auto whole = cloneOf(ComPtr<IGPValue>(value));
+  bool isOther = false;
+  const auto change = [&](const ValuePart& part) {
+    const auto other = rename(part.value.get());
+    isOther = isOther || other;
+    return other;
+  };
+  query<IGPFieldMapping>(whole) ? changeParts(whole.get(), change) : changeMembers(whole.get(), change);
+  return isOther ? whole : nullptr;
+}
+
+// The step that writes there finds the place held by its own thread.
+void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings) {
+  Paths read;
+  forEachRead(later, [&](const ComPtr<IGPValue>& value) {
+    const auto own = named(value.get(), settings);
+    read.insert(textOf(own ? own.get() : value.get()));
+  });
+  const bool mayBeReadAround = isReadAround();
+  forEachValue(values, true, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
+    const String text = textOf(value.get());
+    const bool isRead = read.contains(text);
+    if (text.IsEmpty() || !query<IDataElement>(value) || (!isRead && !mayBeReadAround)) return;
+    const Place place = Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L"");
+    whole_.held_.push_back({place, holdPlace(place), outer_ != nullptr});
+  });
+}
+
+// Steps of the models around this one may read by a variable what nobody knows before.
+bool ModelRun::isReadAround() const {
+  for (const ModelRun* around = outer_; around; around = around->outer_)
+    if (around->hasLater_) return true;
+  return false;
+}
+
+void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
+  const auto isOfInner = [](const Held& held) { return held.isOfInner; };
+  if (outer_ || std::ranges::none_of(held_, isOfInner)) return;
+  std::vector<Place> read;
+  forEachRead(later, [&](const ComPtr<IGPValue>& value) {
+    const auto own = named(value.get(), settings);
+    if (const Place place = placeBehind(own ? own.get() : value.get())) read.push_back(place);
+  });
+  std::erase_if(held_, [&](const Held& held) {
+    return held.isOfInner && std::ranges::find(read, held.place) == read.end();
+  });
+}
+
+}  // namespace qiro

@@ -1,0 +1,65 @@
+// What the steps of a model mean by a name belongs to their run, until it has ended. A model may run others as its steps:
+// what an inner one makes is for the outer ones too, so all that run each other on a thread are one run.
+//
+//   ModelRun run;                         // as long as the model runs
+//   run.begin(values, later, settings);   // before each step; `later` come after it
+//   …
+//   run.end(later, settings);
+//
+// All programs of a user share the scratch places. What a step writes there under a name of the model's own
+// ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
+// the process lives: who has run the model may read it. What a later step reads is held, wherever it lies (heldplace.h).
+#pragma once
+
+#include <map>
+#include <set>
+#include <span>
+#include <vector>
+
+#include "platform/geodatabase/heldplace.h"
+#include "platform/gp/parameter.h"
+#include "platform/gp/result.h"
+#include "platform/text/string.h"
+
+namespace qiro {
+
+class ModelRun {
+ public:
+  using Steps = std::span<const ComPtr<IMdProcess>>;
+
+  ModelRun();
+  ~ModelRun();
+  ModelRun(const ModelRun&) = delete;
+  ModelRun& operator=(const ModelRun&) = delete;
+
+  // Puts this run's names into the values. Waits for others who have a place, and throws when that takes too long.
+  void begin(IArray* values, Steps later, IGPEnvironmentManager* settings);
+  // Lets go of what inner models have made and no later step reads.
+  void end(Steps later, IGPEnvironmentManager* settings);
+
+ private:
+  struct Held {
+    Place place;
+    std::shared_ptr<const void> hold;
+    bool isOfInner;
+  };
+  using Paths = std::set<String, LessNoCase>;
+
+  void chooseNames(IArray* values, IGPEnvironmentManager* settings);
+  String nameFor(const String& path, bool mayReplace);
+  ComPtr<IGPValue> named(IGPValue* value, IGPEnvironmentManager* settings) const;
+  void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
+  bool isReadAround() const;
+
+  ModelRun* const outer_;
+  ModelRun& whole_;  // the outermost one, which has what follows for all
+  std::map<String, String, LessNoCase>
+      names_;  // scratch places: as a step says them, and as this run has them
+  Paths chosen_;
+  std::vector<Held> held_;
+
+  Paths written_;  // by the steps of this model, as they say them
+  bool hasLater_ = false;
+};
+
+}  // namespace qiro

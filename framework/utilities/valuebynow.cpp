@@ -1,0 +1,59 @@
+#include "framework/utilities/valuebynow.h"
+
+#include "framework/utilities/gputilities.h"
+#include "framework/utilities/layervalue.h"
+#include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/tableview.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/layervalues.h"
+#include "platform/gp/valuetext.h"
+
+namespace qiro {
+namespace {
+
+String conditionOf(IGPValue* value) {
+  const String ofLayer = told(value, &IGPFeatureLayer::get_WhereClause);
+  return ofLayer.IsEmpty() ? told(value, &IGPTableView::get_WhereClause) : ofLayer;
+}
+
+// Null for none.
+ComPtr<IGPValue> layerNamedAs(IGPValue* value) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const String name = wordsOf(value);
+  ComPtr<IGPValue> known;
+  if (!query<IGPTableView>(value)) check(utilities->FindLayer(name, nullptr, known.out()));
+  if (!known) check(utilities->FindTableView(name, nullptr, known.out()));
+  return known;
+}
+
+Place placeIn(IGPValue* value) {
+  const String path = told(elementIn(value), &IDataElement::get_CatalogPath);
+  return path.IsEmpty() ? Place() : Place::at(path, L"");
+}
+
+}  // namespace
+
+ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
+  if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
+    return value;
+  const auto known = layerNamedAs(value.get());
+  const String condition = conditionOf(value.get());
+  if (!known || condition.IsEmpty()) return known ? known : value;
+  const String both(bothConditions(conditionOf(known.get()).str(), condition.str()));
+  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(both));
+  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(both));
+  return known;
+}
+
+ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
+  if (!query<IDataElement>(value)) return valueByNow(value);
+  const bool isName = wordsOf(value.get()).view().find_first_of(L"/\\") == std::wstring_view::npos;
+  const auto known = isName ? layerNamedAs(value.get()) : nullptr;
+  return known && acceptsValue(type, known.get()) && placeIn(known.get()) == placeIn(value.get()) ? known
+                                                                                                  : value;
+}
+
+}  // namespace qiro
