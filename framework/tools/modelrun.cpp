@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -51,6 +52,12 @@ void forEachRead(ModelRun::Steps steps, const Visit& visit) {
       for (const ValuePart& part : membersOf(value.get())) visit(part.value);
     });
   }
+}
+
+// Whether a path may lead to data of that name, which has its owner's in front on servers.
+bool hasName(const String& path, const String& name) {
+  const String file = FileSystemPath(path).GetFile();
+  return file.CompareNoCase(name) == 0 || file.EndsWithNoCase((L"." + name).view());
 }
 
 // Of layers that of their data. Nowhere for what names none.
@@ -129,18 +136,23 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
 
 // The step that writes there finds the place held by its own thread.
 void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings) {
-  Paths read;
+  std::vector<String> read;
   forEachRead(later, [&](const ComPtr<IGPValue>& value) {
     const auto own = named(value.get(), settings);
-    read.insert(textOf(own ? own.get() : value.get()));
+    read.push_back(textOf(own ? own.get() : value.get()));
   });
   const bool mayBeReadAround = isReadAround();
   forEachValue(values, true, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
-    const String text = textOf(value.get());
-    const bool isRead = read.contains(text);
-    if (text.IsEmpty() || !query<IDataElement>(value) || (!isRead && !mayBeReadAround)) return;
+    const String name = FileSystemPath(textOf(value.get())).GetFile();
+    const auto isCalledSo = [&](const String& text) { return hasName(text, name); };
+    if (name.IsEmpty() || !query<IDataElement>(value)) return;
+    if (!mayBeReadAround && std::ranges::none_of(read, isCalledSo)) return;
     const Place place = Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L"");
-    whole_.held_.push_back({place, holdPlace(place), outer_ != nullptr});
+    const auto isThere = [&](const String& text) {
+      return isCalledSo(text) && Place::at(text, currentWorkspace()) == place;
+    };
+    if (mayBeReadAround || std::ranges::any_of(read, isThere))
+      whole_.held_.push_back({place, holdPlace(place), outer_ != nullptr});
   });
 }
 

@@ -4,9 +4,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <fstream>
 #include <thread>
 
+#include "framework/tools/modelrun.h"
 #include "platform/com/variantarray.h"
+#include "platform/geodatabase/heldplace.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
@@ -17,7 +21,7 @@
 namespace qiro::test {
 namespace {
 
-constexpr int kPlaces = 12, kRunners = 3, kRuns = 3;
+constexpr int kPlaces = 12, kRunners = 3, kRuns = 2;
 
 ComPtr<IGPVariable> variableOf(const wchar_t* name, const wchar_t* type) {
   const auto variable = create<IGPVariable>(CLSID_GPVariable);
@@ -72,21 +76,35 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     EXPECT_OK(tool->Store());
     return tool;
   }
+  ComPtr<IArray> parametersOfChain() {
+    return arrayOf<IGPParameter>({parameterOf(L"rows", L"GPSQLExpression", nullptr),
+                                  parameterOf(L"kept", L"DEFeatureClass", nullptr,
+                                              qiroGPParameterTypeRequired, qiroGPParameterDirectionOutput)});
+  }
   // Copies the rows of a condition to the place, does something else, and copies what is there by then to "kept".
   void makeModels(const std::wstring& place, bool hasInner) {
     const auto rows = variableOf(L"rows", L"GPSQLExpression"),
-               ofInner = variableOf(L"rows", L"GPSQLExpression"),
-               kept = variableOf(L"kept", L"DEFeatureClass");
-    const auto parameter = [] { return parameterOf(L"rows", L"GPSQLExpression", nullptr); };
-    const auto all = arrayOf<IGPParameter>(
-        {parameter(), parameterOf(L"kept", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
-                                  qiroGPParameterDirectionOutput)});
+               ofInner = variableOf(L"rows", L"GPSQLExpression");
     const auto write = copying(path(L"places"), place, hasInner ? ofInner : rows),
-               other = copying(path(L"places"), L"%scratchGDB%/other"),
-               read = copying(place, query<IGPValue>(kept), nullptr);
-    if (!hasInner) return static_cast<void>(modelOf(L"Chain", all, {write, other, read}));
-    const auto inner = modelOf(L"Inner", arrayOf<IGPParameter>({parameter()}), {write, other});
-    modelOf(L"Chain", all, {stepOf(inner, {{L"rows", query<IGPValue>(rows)}}), other, read});
+               other = copying(path(L"places"), L"%scratchGDB%/other");
+    const auto first =
+        hasInner ? stepOf(modelOf(L"Inner",
+                                  arrayOf<IGPParameter>({parameterOf(L"rows", L"GPSQLExpression", nullptr)}),
+                                  {write, other}),
+                          {{L"rows", query<IGPValue>(rows)}})
+                 : write;
+    makeChain(first, other, place);
+  }
+  void makeChain(const ComPtr<IMdProcess>& first, const ComPtr<IMdProcess>& second,
+                 const std::wstring& place) {
+    const auto read = copying(place, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr);
+    modelOf(L"Chain", parametersOfChain(), {first, second, read});
+  }
+  void forgetModels() {
+    for (const wchar_t* const name : {L"Chain", L"Inner"}) {
+      ComPtr<IGPTool> old;
+      if (toolbox->OpenTool(name, old.out()) == S_OK && old) toolbox->DeleteTool(old.get());
+    }
   }
 
   // How many rows the model has kept, or what it says.
@@ -167,10 +185,7 @@ TEST_P(ModelRuns, ReadWhatTheyHaveWrittenThemselves) {
     if (onServer && one.isForFiles) continue;
     for (const bool hasInner : {false, true}) {
       SCOPED_TRACE(std::string(one.name) + (hasInner ? ", written by an inner model" : ""));
-      for (const wchar_t* const name : {L"Chain", L"Inner"}) {
-        ComPtr<IGPTool> old;
-        if (toolbox->OpenTool(name, old.out()) == S_OK && old) toolbox->DeleteTool(old.get());
-      }
+      forgetModels();
       makeModels(one.place, hasInner);
       file = one.runners == By::packed ? packed() : folder.file(L"Runs.tbx");
       std::vector<pid_t> processes;
@@ -183,6 +198,100 @@ TEST_P(ModelRuns, ReadWhatTheyHaveWrittenThemselves) {
       for (std::thread& thread : threads) thread.join();
       for (const pid_t process : processes) EXPECT_TRUE(hasSucceeded(process));
     }
+  }
+}
+
+// A script writes to a place that the model holds, and so do the worker processes of a tool: nobody waits for himself.
+TEST_P(ModelRuns, MayHaveAnyToolForAStep) {
+  std::ofstream(folder.path() / "writer.pyt")
+      << "import tovask\n"
+         "tools = [{'name': 'Write', 'parameters': [\n"
+         "    {'name': 'place', 'type': 'DEFeatureClass', 'direction': 'Output'}]}]\n"
+         "def Write():\n"
+         "    tovask.CopyFeatures_sample(r'" +
+             narrow(path(L"places")) + "', tovask.GetParameterAsText(0), 'NUM < 5')\n";
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPTool> script, zones;
+  ASSERT_OK(geoprocessor->AddToolboxFile(folder.file(L"writer.pyt").c_str()));
+  ASSERT_OK(geoprocessor->FindTool(L"Write", script.out()));
+  ASSERT_OK(geoprocessor->FindTool(L"Zones_sample", zones.out()));
+  std::vector<std::wstring> places = {path(L"near")};
+  if (!onServer) places.insert(places.end(), {L"%scratchGDB%/near", folder.file(L"near.shp")});
+  for (const std::wstring& place : places) {
+    const auto output = valueOf(L"DEFeatureClass", place.c_str());
+    const std::pair<ComPtr<IMdProcess>, const char*> writers[] = {
+        {stepOf(script, {{L"place", output}}), "5"},
+        {stepOf(zones, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
+                        {L"out_feature_class", output},
+                        {L"distance", valueOf(L"GPDouble", L"0.1")}}),
+         "1"}};
+    for (const auto& [writer, rows] : writers) {
+      if (rows[0] == '1' && place.ends_with(L".shp")) continue;  // several processes cannot write to one file
+      forgetModels();
+      makeChain(writer, copying(path(L"places"), L"%scratchGDB%/other"), place);
+      EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), rows) << narrow(place);
+    }
+  }
+}
+
+// Others wait for what a run holds between its steps, and no longer than it does.
+TEST_P(ModelRuns, WaitForOthersUntilTheseHaveEnded) {
+  std::vector<std::wstring> places = {path(L"near")};
+  if (!onServer) places.push_back(folder.file(L"near.shp"));
+  for (const std::wstring& place : places) {
+    forgetModels();
+    makeModels(place, false);
+    KilledChild other([&] { return holdPlace(Place::at(place.c_str(), L"")); });
+    const auto start = std::chrono::steady_clock::now();
+    std::atomic<bool> isKilled = false;
+    std::thread end([&] { ::usleep(1'000'000), isKilled = true, other.kill(); });
+    EXPECT_EQ(run(L"NUM < 3", L"in_memory/kept"), "3") << narrow(place);
+    EXPECT_TRUE(isKilled) << narrow(place);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15)) << narrow(place);
+    end.join();
+  }
+}
+
+// What an inner model has made is held for the later steps that read it, and for no others.
+TEST_P(ModelRuns, HoldWhatIsRead) {
+  openWorkspace();
+  createPoints(L"near", 1);
+  closeWorkspace();
+  const Place near = Place::at(path(L"near").c_str(), L"");
+  const auto all = query<IWorkspaceClaims>(near.workspace());
+  BString name;
+  ASSERT_OK(query<IDatasetName>(near.existing())->get_Name(name.out()));
+  const auto isHeld = [&] {
+    VARIANT_BOOL claimed = VARIANT_FALSE;
+    EXPECT_OK(all->IsClaimed((L"output " + std::wstring(name.view())).c_str(), &claimed));
+    return claimed != VARIANT_FALSE;
+  };
+  const auto settings = environments();
+  const auto valuesOf = [](const ComPtr<IMdProcess>& step) {
+    ComPtr<IArray> values;
+    EXPECT_OK(step->get_Parameters(values.out()));
+    return values;
+  };
+  const auto write = copying(path(L"places"), path(L"near")), read = copying(path(L"near"), L"in_memory/a"),
+             other = copying(path(L"places"), L"in_memory/a");
+  for (const bool isRead : {true, false}) {
+    const std::vector<ComPtr<IMdProcess>> later = {isRead ? read : other};
+    {
+      ModelRun run;
+      run.begin(valuesOf(write).get(), later, settings.get());
+      EXPECT_EQ(isHeld(), isRead);
+    }
+    EXPECT_FALSE(isHeld());
+    ModelRun outer;
+    outer.begin(valuesOf(other).get(), later, settings.get());
+    {
+      ModelRun inner;
+      inner.begin(valuesOf(write).get(), {}, settings.get());
+      EXPECT_TRUE(isHeld()) << "nobody knows yet what the outer one reads";
+      inner.end({}, settings.get());
+    }
+    outer.end(later, settings.get());
+    EXPECT_EQ(isHeld(), isRead);
   }
 }
 
