@@ -308,39 +308,43 @@ class ParameterTest {
            dataTypeName(type) == L"GPLayer";
   }
 
-  // A field that is known by its name learns the rest from its table.
+  // A field that is known by a name learns the rest from its table, the whole name too: tools look for that.
   void testFields(IGPDomain* domain, IGPValue* value) {
     const auto names = query<IGPFieldNameList>(value);
+    if (!names) {
+      const auto own = query<IGPField>(value);
+      const ComPtr<IField> field = tested(domain, textOf(value));
+      if (own && field) own->putref_Field(field.get());
+      return;
+    }
     std::int32_t count = 0;
-    if (!names) return void(testField(domain, textOf(value), query<IGPField>(value).get()));
     check(names->get_Count(&count));
     for (std::int32_t i = 0; i < count && !isError(&message_); ++i) {
       BString name;
       check(names->get_Name(i, name.out()));
-      const ComPtr<IField> field = testField(domain, name.c_str(), nullptr);
-      const String whole = told(field, &IField::get_Name);
-      if (field && whole.CompareNoCase(name.c_str()) != 0) check(names->put_Name(i, whole));
+      const String whole = told(tested(domain, name.c_str()), &IField::get_Name);
+      if (!whole.IsEmpty() && whole.CompareNoCase(name.c_str()) != 0) check(names->put_Name(i, whole));
     }
   }
-  // From here on the value has the whole name: tools look for that.
-  ComPtr<IField> testField(IGPDomain* domain, const String& name, IGPField* own) {
+  // Null for none, which the message tells, and where there is no table.
+  ComPtr<IField> tested(IGPDomain* domain, const String& name) {
     ComPtr<IField> field;
     bool anyTable = false;
-    for (const ValuePart& table : membersOf(fieldSource.get())) {
-      ComPtr<IDETable> described;
+    for (const ValuePart& part : membersOf(fieldSource.get())) {
+      ComPtr<IDETable> table;
       ComPtr<IFields> fields;
-      if (field || FAILED(utilities_.DecodeDETable(table.value.get(), described.out())) || !described ||
-          FAILED(described->get_Fields(fields.out())) || !fields)
-        continue;
+      if (field || FAILED(utilities_.DecodeDETable(part.value.get(), table.out())) || !table) continue;
+      if (FAILED(table->get_Fields(fields.out())) || !fields) continue;
       anyTable = true;
-      field = fieldMeant(*described, name);
+      field = fieldMeant(*table, name);
     }
-    if (!anyTable) return field;  // its own parameter is at fault
-    if (!field) return setError(&message_, kNoSuchField, name), field;
-    if (own) own->putref_Field(field.get());
+    if (!anyTable) return nullptr;  // its own parameter is at fault
     const auto whole = create<IGPField>(CLSID_GPField);
-    if (!whole || FAILED(whole->putref_Field(field.get()))) return field;
-    if (!fitsDomain(domain, query<IGPValue>(whole).get())) setError(&message_, kNotInDomain, name);
+    if (!field)
+      setError(&message_, kNoSuchField, name);
+    else if (whole && SUCCEEDED(whole->putref_Field(field.get())) &&
+             !fitsDomain(domain, query<IGPValue>(whole).get()))
+      setError(&message_, kNotInDomain, name);
     return field;
   }
 

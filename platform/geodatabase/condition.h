@@ -119,6 +119,8 @@ struct OrderTerm {
   friend bool operator==(const OrderTerm&, const OrderTerm&) = default;
 };
 
+std::wstring dotted(std::span<const std::wstring> name);  // "lots.NAME", for the names of fields and tables
+
 // A table that a query reads.
 struct TableUse {
   std::vector<std::wstring> name;  // the table's, and before it perhaps its owner's and the database's

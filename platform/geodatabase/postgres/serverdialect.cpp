@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/geodatabase/postgres/servertable.h"
-#include "platform/geodatabase/store/namedfields.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -296,9 +295,9 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
     const std::string owner = use.alias.empty() ? schema->name.quoted() : identifier(use.alias);
     if (Found found = written(*schema, owner); !found.written.empty()) return found;
   }
-  // Outside of queries the typed condition has the names of fields alone: what still has a table's is another table's.
-  const bool isOfOther = around.empty() && !table.empty();
-  if (Found found = isOfOther ? Found{} : written(searched_, around.empty() ? "" : kSearched);
+  const TableInfo& info = searched_.info;
+  const bool isOwn = table.empty() || info.meant(dotted(name)) == info.find(name.back());
+  if (Found found = isOwn ? written(searched_, around.empty() ? "" : kSearched) : Found{};
       !found.written.empty())
     return found;
   throw Failure{E_INVALIDARG,

@@ -204,6 +204,12 @@ std::string dotted(const std::vector<std::wstring>& name) {
 
 }  // namespace
 
+std::wstring dotted(std::span<const std::wstring> name) {
+  std::wstring whole;
+  for (const std::wstring& part : name) whole += (whole.empty() ? L"" : L".") + part;
+  return whole;
+}
+
 bool operator==(const Expression& a, const Expression& b) {
   return a.kind == b.kind && a.operation == b.operation && a.type == b.type && a.text == b.text &&
          a.name == b.name && a.parts == b.parts && a.query == b.query;

@@ -6,7 +6,6 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/keptstate.h"
-#include "platform/geodatabase/store/namedfields.h"
 #include "platform/geodatabase/store/partnerrows.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/geodatabase/store/sqltext.h"
@@ -59,7 +58,7 @@ class Renaming final : public Dialect {
  public:
   Renaming(const JoinStore::Layout& layout, bool forFirst) : layout_(layout), forFirst_(forFirst) {}
   std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override {
-    const std::int32_t field = fieldMeant(layout_.info, dotted(name));
+    const std::int32_t field = layout_.info.meant(dotted(name));
     if (field < 0 || !around.empty()) return Dialect::column(name, around);
     const TableInfo& table = forFirst_ ? *layout_.first : layout_.info;
     return identifier(table.fields[static_cast<std::size_t>(forFirst_ ? layout_.place(field) : field)].name);
@@ -74,7 +73,7 @@ bool isOfFirst(const Expression& expression, const JoinStore::Layout& layout) {
   bool alone = true;
   forEachPart(expression, [&](const Expression& part) {
     if (part.kind != Expression::Kind::column) return;
-    const std::int32_t field = fieldMeant(layout.info, dotted(part.name));
+    const std::int32_t field = layout.info.meant(dotted(part.name));
     alone = alone && field >= 0 && layout.isOfFirst(field);
   });
   return alone;
@@ -124,7 +123,7 @@ struct Parts {
     const auto addColumns = [&](const Expression& expression) {
       forEachPart(expression, [&](const Expression& part) {
         const bool isField = part.kind == Expression::Kind::column;
-        const std::int32_t field = isField ? fieldMeant(layout.info, dotted(part.name)) : -1;
+        const std::int32_t field = isField ? layout.info.meant(dotted(part.name)) : -1;
         if (field >= 0) wanted.push_back(field);
       });
     };
@@ -257,7 +256,7 @@ class JoinReader final : public RowReader {
 };
 
 std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
-  const std::int32_t field = fieldMeant(table, name);
+  const std::int32_t field = table.meant(name);
   if (field >= 0) return field;
   throw Failure{E_INVALIDARG,
                 L"The table '" + table.name + L"' has no field '" + name + L"' to join it by any more."};

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/store/outsidecondition.h"
 
 #include "platform/geodatabase/store/conditioncost.h"
-#include "platform/geodatabase/store/namedfields.h"
 #include "platform/geodatabase/store/typedcondition.h"
 #include "platform/os/utf8.h"
 
@@ -13,7 +12,7 @@ class ShownFields final : public Dialect {
   explicit ShownFields(const TableInfo& shown) : shown_(shown) {}
 
   std::string column(const std::vector<std::wstring>& name, std::span<const TableUse> around) const override {
-    const std::int32_t at = fieldMeant(shown_, dotted(name));
+    const std::int32_t at = shown_.meant(dotted(name));
     if (at < 0) throw Failure{E_INVALIDARG, L"There is no field '" + dotted(name) + L"'."};
     return Dialect::column({shown_.fields[static_cast<std::size_t>(at)].name}, around);
   }

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/utf8.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -15,6 +16,36 @@ namespace {
 
 [[noreturn]] void refuse(const wchar_t* what) {
   throw Failure{E_NOTIMPL, std::wstring(L"This kind of workspace cannot ") + what + L"."};
+}
+
+// "lots", "dbo.lots" and "town.dbo.lots" for "town.dbo.lots", and "lots" for "lots.shp".
+bool isTable(std::wstring_view said, std::wstring_view table) {
+  const auto isEndOf = [&](std::wstring_view whole) {
+    if (said.empty() || said.size() > whole.size()) return false;
+    const std::size_t before = whole.size() - said.size();
+    return equalNoCase(whole.substr(before), said) && (before == 0 || whole[before - 1] == L'.');
+  };
+  return isEndOf(table) || isEndOf(table.substr(0, table.size() - formatOf(table).ending.size()));
+}
+
+// The table's name before that of a field, "lots" in "lots.Haus.Nr"; nothing where something else stands there.
+std::wstring_view tableBefore(std::wstring_view field, std::wstring_view whole) {
+  if (whole.size() < field.size() + 2) return {};
+  const std::size_t dot = whole.size() - field.size() - 1;
+  return whole[dot] == L'.' && equalNoCase(whole.substr(dot + 1), field) ? whole.substr(0, dot)
+                                                                         : std::wstring_view();
+}
+
+// Of a join: "NAME", "lots.NAME". A field that was renamed since is called by its new name alone.
+bool isCalledByItsTable(std::wstring_view name, const FieldInfo& field) {
+  const std::wstring_view table = tableBefore(field.ownName, field.name);
+  return !field.ownName.empty() && !table.empty() &&
+         (equalNoCase(name, field.ownName) || isTable(tableBefore(field.ownName, name), table));
+}
+
+bool isNameOfIds(std::wstring_view name) {
+  constexpr std::wstring_view names[] = {L"oid", L"rowid", L"_rowid_"};
+  return std::ranges::any_of(names, [&](std::wstring_view each) { return equalNoCase(each, name); });
 }
 
 }  // namespace
@@ -32,6 +63,26 @@ std::int32_t TableInfo::find(std::wstring_view field) const {
     if (found < 0) found = static_cast<std::int32_t>(i);
   }
   return found;
+}
+
+std::int32_t TableInfo::meant(std::wstring_view wanted) const {
+  if (const std::int32_t whole = find(wanted); whole >= 0) return whole;
+  std::int32_t joined = -1;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    if (!isCalledByItsTable(wanted, fields[i])) continue;
+    if (wanted.ends_with(fields[i].ownName)) return static_cast<std::int32_t>(i);
+    if (joined < 0) joined = static_cast<std::int32_t>(i);
+  }
+  if (joined >= 0) return joined;
+  const auto ofOwn = [&](std::wstring_view field) {
+    const std::int32_t found = find(field);
+    return found < 0 && isNameOfIds(field) ? oid : found;
+  };
+  for (std::size_t dot = wanted.find(L'.'); dot != wanted.npos; dot = wanted.find(L'.', dot + 1)) {
+    const std::int32_t own = isTable(wanted.substr(0, dot), name) ? ofOwn(wanted.substr(dot + 1)) : -1;
+    if (own >= 0) return own;
+  }
+  return ofOwn(wanted);
 }
 
 std::shared_ptr<void> RowReader::hold(std::vector<std::int64_t>&) { return nullptr; }

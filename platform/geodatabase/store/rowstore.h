@@ -145,7 +145,11 @@ struct TableInfo {
   std::int32_t defaultSubtype = 0;
   std::vector<SubtypeInfo> subtypes;
 
-  std::int32_t find(std::wstring_view name) const;  // a field's position, or -1
+  std::int32_t find(std::wstring_view name) const;  // a field's position, or -1: whether a name is taken
+  // The field that a name in a text means: that of this name; in a join the first that its own table calls so; either
+  // with as much of the table's name before it as the writer likes, "lots.NAME", "town.dbo.lots.NAME". Never by a part
+  // of a name: "Nr" is not "Haus.Nr". And databases have names for the ids of rows that no list shows. -1 for none.
+  std::int32_t meant(std::wstring_view name) const;
 };
 TableInfo withIdField(TableInfo info);  // databases give every table ids
 

@@ -11,7 +11,6 @@
 #include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/conditionwords.h"
-#include "platform/geodatabase/store/namedfields.h"
 #include "platform/geodatabase/store/usersclock.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -176,7 +175,7 @@ class Typing {
     const TableInfo* const table = tableOf(column);
     // In a query its own names of tables stand before the fields.
     const bool isWhole = around_.empty();
-    const std::int32_t at = table ? fieldMeant(*table, isWhole ? dotted(column.name) : column.name.back()) : -1;
+    const std::int32_t at = table ? table->meant(isWhole ? dotted(column.name) : column.name.back()) : -1;
     if (at < 0) return;
     const FieldInfo& field = table->fields[static_cast<std::size_t>(at)];
     column.valueType = valueTypeOf(field);

@@ -40,9 +40,6 @@ Expression typedCondition(std::wstring_view text, const TableInfo& table, const 
 std::vector<OrderTerm> typedOrder(std::wstring_view text, const TableInfo& table,
                                   const TableCalled& others = {});
 
-// The field that a column means: databases have names for the ids of rows that no list shows. -1 for none.
-std::int32_t fieldMeant(const TableInfo& table, std::wstring_view column);
-
 ValueType valueTypeOf(const FieldInfo& field);
 // What a value is by what its parts are: who changes these asks again. A field stays what it was found to be.
 ValueType valueTypeOf(const Expression& value);

@@ -5,7 +5,6 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/condition.h"
-#include "platform/geodatabase/store/namedfields.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/table/tableobject.h"
 
 namespace qiro {
+
 Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids)
     : layout(std::make_shared<RowLayout>(std::move(info))) {
   const store::TableInfo& table = *layout->info;

@@ -1,5 +1,6 @@
 // Rows in order: by several fields, each up or down.
 #include <algorithm>
+#include <functional>
 #include <map>
 
 #include "platform/com/createinstance.h"
@@ -9,6 +10,7 @@
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -62,10 +64,10 @@ class TableSort final : public Object<ITableSort> {
     return answer([&] { order_ = names; });
   }
   HRESULT put_Ascending(const wchar_t* field, VARIANT_BOOL ascending) override {
-    return answer([&] { fields_[String(field)].ascending = ascending; });
+    return choose(field, [ascending](SortField& each) { each.ascending = ascending; });
   }
   HRESULT put_CaseSensitive(const wchar_t* field, VARIANT_BOOL sensitive) override {
-    return answer([&] { fields_[String(field)].caseSensitive = sensitive; });
+    return choose(field, [sensitive](SortField& each) { each.caseSensitive = sensitive; });
   }
 
   HRESULT Sort(ITrackCancel*) override {
@@ -82,23 +84,27 @@ class TableSort final : public Object<ITableSort> {
   }
 
  private:
+  using Choice = std::function<void(SortField&)>;
   struct Entry {
     std::vector<Variant> keys;
     std::int64_t id = store::noId;
     ComPtr<IRow> row;
   };
 
+  HRESULT choose(const wchar_t* fields, Choice choice) {
+    return answer([&] { choices_.emplace_back(fields, std::move(choice)); });
+  }
   std::vector<SortField> sortFields(ICursor& rows) {
     ComPtr<IFields> shown;
     check(rows.get_Fields(shown.out()));
-    const NamedFields named(*shown);
-    std::map<std::int32_t, SortField> known;
-    for (const auto& [name, field] : fields_)
-      for (const std::int32_t index : named.list(name)) known.emplace(index, field);
+    const NamedFields named(*shown, told(query<IDataset>(table_), &IDataset::get_Name));
+    std::map<std::int32_t, SortField> chosen;
+    for (const auto& [fields, choice] : choices_)
+      for (const std::int32_t index : named.list(fields)) choice(chosen[index]);
     std::vector<SortField> result;
     for (const std::int32_t index : named.list(order_)) {
-      SortField& field = result.emplace_back(known[index]);
-      field.index = index;
+      result.push_back(chosen[index]);
+      result.back().index = index;
     }
     return result;
   }
@@ -160,7 +166,7 @@ class TableSort final : public Object<ITableSort> {
   ComPtr<ICursor> cursor_;
   ComPtr<IQueryFilter> filter_;
   String order_;
-  std::map<String, SortField, LessNoCase> fields_;
+  std::vector<std::pair<String, Choice>> choices_;  // for the fields of these names
   ComPtr<ICursor> sorted_;
 };
 const ClassRegistration registration = registerClass<TableSort>(CLSID_TableSort, L"qiro.TableSort");

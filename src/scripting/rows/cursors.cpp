@@ -10,36 +10,44 @@
 namespace qiro {
 namespace {
 
-// What says which rows are meant is understood or refused: without it all rows would come.
-[[noreturn]] void refuse(const wchar_t* argument, const wchar_t* instead) {
-  throw Failure{E_INVALIDARG,
-                std::wstring(L"This value is no ") + argument + L" for a cursor. Use " + instead + L"."};
+// What a script says of the rows that it wants is understood or refused: without it all would come, to be deleted too.
+struct Argument {
+  const wchar_t *name, *instead;
+};
+constexpr Argument kArea{L"area", L"a text like 8 45 12 50, as the Extent of a shape is"};
+constexpr Argument kCondition{L"condition", L"a text like NAME = 'Aral'"};
+constexpr Argument kSystem{L"coordinate system", L"a text like EPSG:25833"};
+constexpr Argument kFields{L"list of fields", L"their names, like ID;NAME"};
+constexpr Argument kOrder{L"order", L"names of fields, like NAME D;ID"};
+
+[[noreturn]] void refuse(const Argument& argument) {
+  throw Failure{E_INVALIDARG, std::wstring(L"This value is no ") + argument.name + L" for a cursor. Use " +
+                                  argument.instead + L"."};
 }
 
-bool isNothing(const VARIANT* given) {
-  const bool isObject = given && (given->vt == VT_UNKNOWN || given->vt == VT_DISPATCH);
-  return !given || given->vt == VT_EMPTY || given->vt == VT_NULL || given->vt == VT_ERROR ||
-         (isObject && !given->punkVal);
+bool isObject(const VARIANT* given) {
+  return given && (given->vt == VT_UNKNOWN || given->vt == VT_DISPATCH) && given->punkVal;
 }
 
-String textOf(VARIANT* given, const wchar_t* argument, const wchar_t* instead) {
+// Empty for None and "#", too.
+String textOf(VARIANT* given, const Argument& argument) {
   String text;
-  if (!isNothing(given) && !scripting::takeText(given, text)) refuse(argument, instead);
-  return text;
+  const bool isNothing = !given || given->vt == VT_EMPTY || given->vt == VT_NULL || given->vt == VT_ERROR;
+  if (!isNothing && !scripting::takeText(given, text)) refuse(argument);
+  return text == L"#" ? String() : text;
 }
 
 // An envelope, or its text as descriptions tell it: "8 45 12 50". Null for none.
 ComPtr<IEnvelope> areaOf(VARIANT* given) {
-  constexpr const wchar_t* kInstead = L"a text like 8 45 12 50, as the Extent of a shape is";
-  const bool isObject = !isNothing(given) && (given->vt == VT_UNKNOWN || given->vt == VT_DISPATCH);
-  if (auto box = isObject ? query<IEnvelope>(given->punkVal) : nullptr) return box;
-  const String text = textOf(given, L"area", kInstead);
+  const bool isThing = isObject(given);
+  if (auto box = isThing ? query<IEnvelope>(given->punkVal) : nullptr) return box;
+  const String text = textOf(given, kArea);
   ComPtr<IGPValue> value;
   ComPtr<IEnvelope> area;
-  if (isObject && text.IsEmpty()) refuse(L"area", kInstead);
-  if (text.IsEmpty() || text == L"#") return nullptr;
+  if (text.IsEmpty() && !isThing) return nullptr;
   if (const auto type = dataTypeByName(L"GPEnvelope")) type->CreateValue(text, value.out());
   if (const auto box = query<IGPEnvelope>(value)) box->get_Envelope(area.out());
+  if (!area && isThing) refuse(kArea);
   if (!area) throw Failure{E_INVALIDARG, L"'" + text.str() + L"' is no area. Use a text like 8 45 12 50."};
   return area;
 }
@@ -50,22 +58,24 @@ HRESULT GpScriptBase::readRowQuery(VARIANT* data, VARIANT* where, VARIANT* refer
                                    VARIANT* sort, VARIANT* area, CursorQuery& query) {
   Variant2GPValue(data, nullptr, query.value.out());
   if (!query.value) return noSuchData(data);
-  if (!isNothing(reference) && (reference->vt & VT_ARRAY))
-    return answer([] { refuse(L"coordinate system", L"a text like EPSG:25833"); });
-  RETURN_IF_FAILED(GetSpRef(reference, query.reference.out()));
-  const auto listOf = [&](VARIANT* given, const wchar_t* argument, const wchar_t* instead) {
+  const auto listOf = [this](VARIANT* given, const Argument& argument) {
     String text;
-    if (isNothing(given)) return text;
-    if (given->vt != VT_DISPATCH) return textOf(given, argument, instead);
-    if (FAILED(GetValueTable(given, text))) refuse(argument, instead);
+    if (!isObject(given)) return textOf(given, argument);
+    if (given->vt != VT_DISPATCH || FAILED(GetValueTable(given, text))) refuse(argument);
     return text;
   };
   return answer([&] {
+    if (!isObject(reference)) textOf(reference, kSystem);
+    const HRESULT isKnown = GetSpRef(reference, query.reference.out());
+    if (isKnown == DISP_E_TYPEMISMATCH && isObject(reference)) refuse(kSystem);
+    check(isKnown);
     query.area = areaOf(area);
-    query.where = textOf(where, L"condition", L"a text like NAME = 'Aral'");
-    query.fields = listOf(fields, L"list of fields", L"their names, like ID;NAME");
-    if (query.fields.view().find_first_of(L"'\"") == std::wstring_view::npos) query.fields.Replace(L";", L",");
-    query.sort = listOf(sort, L"order", L"names of fields, like NAME D;ID");
+    query.where = textOf(where, kCondition);
+    query.fields = listOf(fields, kFields);
+    query.sort = listOf(sort, kOrder);
+    // Within quotes a semicolon belongs to a name.
+    if (query.fields.view().find_first_of(L"'\"") == std::wstring_view::npos)
+      query.fields.Replace(L";", L",");
   });
 }
 

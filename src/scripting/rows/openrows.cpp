@@ -124,14 +124,25 @@ HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnviro
 
 // Which fields a filter has read; none for all of them.
 std::vector<bool> fieldsRead(const NamedFields& named, IFields& fields, IQueryFilter* filter) {
-  const String names = told(filter, &IQueryFilter::get_SubFields);
-  std::vector<bool> read;
-  if (names.IsEmpty() || names == L"*") return read;
-  for (const std::int32_t field : named.list(names)) {
-    read.resize(static_cast<std::size_t>(told(&fields, &IFields::get_FieldCount)));
-    read[static_cast<std::size_t>(field)] = true;
-  }
+  const std::vector<std::int32_t> asked = named.list(told(filter, &IQueryFilter::get_SubFields));
+  if (asked.empty()) return {};
+  std::vector<bool> read(static_cast<std::size_t>(told(&fields, &IFields::get_FieldCount)));
+  for (const std::int32_t field : asked) read[static_cast<std::size_t>(field)] = true;
   return read;
+}
+
+void limitFields(const CursorQuery& query, bool update, ITable* table, const NamedFields& named,
+                 const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
+  const std::vector<std::int32_t> asked = named.list(query.fields);
+  if (asked.empty()) return;  // for all
+  String names = update ? fieldsToUpdate(table, features, named.listOf(asked)) : idFieldOf(table);
+  if (!update) {
+    addName(names, named.listOf(asked));
+    // Rows can only be sorted by what is read.
+    for (const NamedFields::Ordered& each : named.order(query.sort))
+      addName(names, named.listOf({each.field}));
+  }
+  check(needFilter(filter)->put_SubFields(names));
 }
 
 HRESULT limit(const CursorQuery& query, bool update, ITable* table, const NamedFields& named,
@@ -149,16 +160,7 @@ HRESULT limit(const CursorQuery& query, bool update, ITable* table, const NamedF
                                               qiro::query<IGeometry>(query.area).get(), inArea.out()));
     filter = inArea;
   }
-  if (!query.fields.IsEmpty()) RETURN_IF_FAILED(answer([&] {
-      const std::vector<std::int32_t> asked = named.list(query.fields);
-      if (asked.empty()) return;  // for all
-      String names = update ? fieldsToUpdate(table, features, named.listOf(asked)) : idFieldOf(table);
-      if (!update) addName(names, named.listOf(asked));
-      // Rows can only be sorted by what is read.
-      for (const NamedFields::Ordered& each : named.order(update ? L"" : query.sort))
-        addName(names, named.listOf({each.field}));
-      check(needFilter(filter)->put_SubFields(names));
-    }));
+  RETURN_IF_FAILED(answer([&] { limitFields(query, update, table, named, features, filter); }));
   if (features && reference)
     needFilter(filter)->putref_OutputSpatialReference(shapeFieldOf(features), reference.get());
   return S_OK;
@@ -204,8 +206,8 @@ class ChosenLater final : public Object<ICursor> {
 };
 
 // `openAgain`: null where nobody else changes these rows.
-HRESULT sortRows(const String& order, const NamedFields& named, IQueryFilter* filter, IGPUtilities* utilities, OpenCursor openAgain,
-                 OpenedRows::Source& rows) {
+HRESULT sortRows(const String& order, const NamedFields& named, IQueryFilter* filter, IGPUtilities* utilities,
+                 OpenCursor openAgain, OpenedRows::Source& rows) {
   const auto sorter = create<ITableSort>(CLSID_TableSort);
   if (!sorter) return E_FAIL;
   HRESULT hr = sorter->putref_Table(rows.table.get());
