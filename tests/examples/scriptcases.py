@@ -400,6 +400,20 @@ def distances_and_areas():
     print(attempt(setattr, tovask.env, "extent", [8, -5, 12, 5]))
 
 
+def what_cursors_are_given():
+    """What says which rows are meant is understood, or refused: left out it would give all rows, to be deleted too."""
+    country = next(tovask.SearchCursor(COUNTRIES))
+    for place, given in (0, b"5"), (0, country), (1, b"5"), (1, country), (2, b"5"), (3, b"5"), (4, b"5"), (4, country), (4, country.Shape):
+        arguments = [""] * 5
+        arguments[place] = given
+        print(attempt(tovask.UpdateCursor, CITIES, *arguments))
+    print([len(list(tovask.SearchCursor(CITIES, *[nothing] * 5))) for nothing in (None, "", "#")])
+    with sqlite3.connect("africa.gpkg") as file:
+        file.execute('alter table cities rename column population to "How many"')
+    large = tovask.SearchCursor(CITIES, '"How many" > 4000000', None, ["name", "How many"], ["How many D"])
+    print([(row.name, row.GetValue("How many")) for row in large])
+
+
 def rows_that_change_meanwhile():
     """A reader meets the rows as they are when he comes to them, however many came at once."""
     tovask.CopyFeatures_sample(CITIES, "in_memory/copy")

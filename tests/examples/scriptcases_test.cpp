@@ -131,6 +131,18 @@ constexpr Case kCases[] = {
     {"names_with_dots",
      "[('Haus.Nr', '7'), ('Nr', '5'), ('Str.', '3')]\n"
      "[('Haus_Nr', '7'), ('Nr', '5'), ('Str_', '3')]\n"},
+    {"what_cursors_are_given",
+     "refused: This value is no condition for a cursor. Use a text like NAME = 'Aral'.\n"
+     "refused: This value is no condition for a cursor. Use a text like NAME = 'Aral'.\n"
+     "refused: This value is no coordinate system for a cursor. Use a text like EPSG:25833.\n"
+     "refused: This value is no coordinate system for a cursor. Use a text like EPSG:25833.\n"
+     "refused: This value is no list of fields for a cursor. Use their names, like ID;NAME.\n"
+     "refused: This value is no order for a cursor. Use names of fields, like NAME D;ID.\n"
+     "refused: This value is no area for a cursor. Use a text like 8 45 12 50, as the Extent of a shape is.\n"
+     "refused: This value is no area for a cursor. Use a text like 8 45 12 50, as the Extent of a shape is.\n"
+     "refused: This value is no area for a cursor. Use a text like 8 45 12 50, as the Extent of a shape is.\n"
+     "[400, 400, 400]\n"
+     "[('Lagos', 9000000), ('Kinshasa', 7785965), ('Cairo', 7734614)]\n"},
     {"rows_that_change_meanwhile",
      "242 [143, 132, 11]\n"
      "242 [143, 132, 11]\n"

@@ -16,23 +16,27 @@ Expression nothing() {
 }  // namespace
 
 bool isChoice(const Expression& value) {
-  const bool isCall = value.kind == Kind::call && (value.text == L"coalesce" || value.text == L"nullif");
-  return isCall || value.kind == Kind::choice || value.kind == Kind::match;
+  if (value.kind != Kind::call) return value.kind == Kind::choice || value.kind == Kind::match;
+  const ConditionFunction& function = functionOf(value);
+  return function.givesArgument() && function.gives != Gives::extremeArgument;
 }
 
 std::vector<const Expression*> resultsOf(const Expression& choice) {
-  std::vector<const Expression*> results;
-  const auto add = [&](const Expression& result) {
-    if (result.kind != Kind::null) results.push_back(&result);
-  };
-  const std::size_t count = choice.parts.size();
-  if (choice.kind == Kind::call) {
-    for (std::size_t i = 0; i < (choice.text == L"nullif" ? 1 : count); ++i) add(choice.parts[i]);
-  } else {
-    for (std::size_t i = choice.kind == Kind::match ? 1 : 0; i < count; i += 2)
-      add(choice.parts[std::min(i + 1, count - 1)]);
-  }
+  std::vector<const Expression*> results = choicesOf(choice);
+  std::erase_if(results, [](const Expression* result) { return result->kind == Kind::null; });
   return results;
+}
+
+Expression withoutOwnType(Expression value) {
+  const bool hasOwn =
+      (value.kind == Kind::column || value.kind == Kind::cast) && value.valueType != ValueType::date;
+  if (!hasOwn) return value;
+  Expression alone;
+  alone.kind = Kind::call;
+  alone.valueType = value.valueType;
+  alone.text = L"coalesce";
+  alone.parts.push_back(std::move(value));
+  return alone;
 }
 
 Expression plainChoice(Expression choice, const std::function<void(Expression&)>& fit) {
@@ -54,8 +58,8 @@ Expression plainChoice(Expression choice, const std::function<void(Expression&)>
     std::size_t i = 1;
     for (; i + 1 < parts.size(); i += 2) when(same(parts[0], parts[i]), parts[i + 1]);
     if (i < parts.size()) plain.parts.push_back(parts[i]);
-  } else if (choice.text == L"nullif") {
-    when(same(parts[0], parts[1]), nothing());
+  } else if (functionOf(choice).gives == Gives::firstArgument) {
+    when(same(withoutOwnType(parts[0]), withoutOwnType(parts[1])), nothing());
     plain.parts.push_back(parts[0]);
   } else {
     for (std::size_t i = 0; i + 1 < parts.size(); ++i) {

@@ -5,12 +5,14 @@
 //   coalesce(NAME, 0) = 0     CASE WHEN NAME IS NOT NULL THEN NAME = 0 ELSE 0 = 0 END
 #pragma once
 
-#include "platform/geodatabase/condition.h"
+#include "platform/geodatabase/store/conditionfunctions.h"
 
 namespace qiro::store::postgres {
 
 bool isChoice(const Expression& value);
 std::vector<const Expression*> resultsOf(const Expression& choice);  // without NULL
+// A column or a cast turns what it is compared with into its own type. What was chosen does not.
+Expression withoutOwnType(Expression value);
 // The same as CASE WHEN … with an ELSE. The comparisons that this makes go through `fit`.
 Expression plainChoice(Expression choice, const std::function<void(Expression&)>& fit);
 // `change` gets each result of a plain choice, also NULL.

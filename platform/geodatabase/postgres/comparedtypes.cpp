@@ -16,18 +16,6 @@ using Kind = Expression::Kind;
 
 using Type = ValueType;
 
-// Which turn a number into a text, and a text into a number.
-constexpr std::wstring_view functionsOnTexts[] = {L"upper", L"lower", L"substr", L"trim",  L"ltrim",
-                                                  L"rtrim", L"hex",   L"length", L"instr", L"replace"};
-constexpr std::wstring_view functionsOnNumbers[] = {L"abs", L"round", L"sum", L"avg", L"total"};
-constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
-
-constexpr std::wstring_view functionsOfWholes[] = {
-    L"length", L"instr", L"unicode", L"count", ServerDialect::kWholeQuotient, ServerDialect::kNumberOfTruth};
-constexpr std::wstring_view functionsThatKeepWholes[] = {L"abs", L"floor", L"ceil"};
-// Whole where the texts that they were made of are.
-constexpr std::wstring_view functionsOfNumerals[] = {ServerDialect::kBeginning,
-                                                     ServerDialect::kNumeralQuotient};
 constexpr Form formsOfWholes[] = {Form::boolean, Form::int2, Form::int4, Form::int8};
 
 template <class List, class T>
@@ -124,7 +112,7 @@ class Comparisons {
     if (isMixedChoice(expression))
       expression = typed(plainChoice(std::move(expression), [&](Expression& each) { fitOperation(each); }));
     if (expression.kind == Kind::call) fitCall(expression);
-    if (expression.kind == Kind::call && (expression.text == L"min" || expression.text == L"max"))
+    if (expression.kind == Kind::call && functionOf(expression).gives == Gives::extremeArgument)
       return inOrderOfLetters(expression.parts);
     if (expression.kind == Kind::operation) fitOperation(expression);
   }
@@ -205,19 +193,13 @@ class Comparisons {
     comparison = std::move(choice);
   }
 
-  // What was chosen turns nothing else into the type of its column.
-  static Expression withoutOwnType(Expression value) {
-    const Type type = value.valueType;
-    const bool hasOwn = (value.kind == Kind::column || value.kind == Kind::cast) && type != Type::date;
-    return hasOwn ? call(L"coalesce", std::move(value), type) : value;
-  }
-
   // Whether it is a number in one row and a text or a date in another.
   static bool isMixedChoice(const Expression& value) {
     if (!isChoice(value)) return false;
     const std::vector<Expression>& parts = value.parts;
     const auto results = resultsOf(value);
-    if (value.kind == Kind::call && value.text == L"nullif") return areMixed(parts[0], parts[1]);
+    if (value.kind == Kind::call && functionOf(value).gives == Gives::firstArgument)
+      return areMixed(parts[0], parts[1]);
     for (std::size_t i = 1; value.kind == Kind::match && i + 1 < parts.size(); i += 2)
       if (areMixed(parts[0], parts[i])) return true;
     return std::ranges::any_of(results, [&](const Expression* each) {
@@ -270,8 +252,37 @@ class Comparisons {
         parts.pop_back();  // nor a zone that a written one could meet
       return;
     }
-    if (isOneOf(functionsOnTexts, expression.text)) parts[0] = textOf(std::move(parts[0]));
-    if (isOneOf(functionsOnNumbers, expression.text)) parts[0] = numberAtBeginning(std::move(parts[0]));
+    const ConditionFunction& function = functionOf(expression);
+    const bool isOfNumeral = function.first == Takes::numeral && !isNumber(parts[0].valueType);
+    for (std::size_t i = 0; i < parts.size(); ++i) parts[i] = taken(std::move(parts[i]), function.taken(i));
+    // floor('5') is a whole number, and floor('5.5') is 5.0.
+    if (isOfNumeral && function.gives == Gives::wholeOfWhole) {
+      Expression numeral = parts[0];
+      expression = call(ServerDialect::kAsWholeAs, std::move(expression));
+      expression.parts.push_back(std::move(numeral));
+    }
+  }
+  Expression taken(Expression value, Takes as) {
+    if (as != Takes::anything && as != Takes::letters && isMixedChoice(value)) {
+      Expression choice = plainChoice(std::move(value), [&](Expression& each) { fitOperation(each); });
+      changeResults(choice, [&](Expression& each) { each = taken(std::move(each), as); });
+      return typed(std::move(choice));
+    }
+    const bool isOther = isKnown(value.valueType) && !isNumber(value.valueType);
+    switch (as) {
+      case Takes::numeral:
+        return isOther ? call(ServerDialect::kNumeral, textOf(std::move(value))) : value;
+      case Takes::beginning:
+        return numberAtBeginning(std::move(value));
+      case Takes::cutNumber:
+        if (isWhole(value)) return value;
+        value = castOf(std::move(value), CastType::integer);
+        return fitCast(value), value;
+      case Takes::letters:
+        return textOf(std::move(value));
+      default:
+        return value;
+    }
   }
 
   // As files keep the value.
@@ -354,10 +365,7 @@ class Comparisons {
       case Kind::operation:
         return value.operation > Operator::exists && value.operation != Operator::joined && areAll(0, 1);
       case Kind::call:
-        if (isOneOf(functionsThatKeepWholes, value.text)) return isWhole(value.parts[0]);  // of a text never
-        return isOneOf(functionsOfWholes, value.text) ||
-               (orNumeral && isOneOf(functionsOfNumerals, value.text)) ||
-               ((isOneOf(functionsOfTheirArguments, value.text) || value.text == L"sum") && areAll(0, 1));
+        return givesWhole(value, orNumeral);
       case Kind::choice:
       case Kind::match:
         return std::ranges::all_of(resultsOf(value),
@@ -371,6 +379,23 @@ class Comparisons {
       default:
         return false;
     }
+  }
+
+  bool givesWhole(const Expression& call, bool orNumeral) {
+    const auto isAny = [&](std::initializer_list<std::wstring_view> own) { return isOneOf(own, call.text); };
+    if (isAny({ServerDialect::kWholeQuotient, ServerDialect::kNumberOfTruth})) return true;
+    // Whole where the texts that they were made of are.
+    if (isAny({ServerDialect::kBeginning, ServerDialect::kNumeral, ServerDialect::kAsWholeAs,
+               ServerDialect::kNumeralQuotient}))
+      return orNumeral;
+    const ConditionFunction& function = functionOf(call);
+    const auto areAll = [&] {
+      return std::ranges::all_of(call.parts, [&](const Expression& part) {
+        return part.kind == Kind::null || isWhole(part, orNumeral);
+      });
+    };
+    if (function.gives == Gives::wholeOfWhole) return function.isOverRows ? areAll() : isWhole(call.parts[0]);
+    return function.gives == Gives::whole || (function.givesArgument() && areAll());
   }
 
   // An enumeration or a time of day is a text to callers alone.

@@ -48,13 +48,17 @@ constexpr Function functions[] = {
     {"substr", 3,
      "substr((%1)::text, (CASE WHEN (%2) < 0 THEN length((%1)::text) + (%2) + 1 ELSE (%2) END + least((%3), "
      "0))::integer, abs(%3)::integer)"},
-    {"replace", 3, "replace((%1)::text, %2, %3)"},
+    {"replace", 3, "replace((%1)::text, (%2)::text, (%3)::text)"},
     {"trim", 1, "btrim((%1)::text)"},
-    {"trim", 2, "btrim((%1)::text, %2)"},
-    {"instr", 2, "strpos((%1)::text, %2)"},
+    {"trim", 2, "btrim((%1)::text, (%2)::text)"},
+    {"ltrim", 1, "ltrim((%1)::text)"},
+    {"ltrim", 2, "ltrim((%1)::text, (%2)::text)"},
+    {"rtrim", 1, "rtrim((%1)::text)"},
+    {"rtrim", 2, "rtrim((%1)::text, (%2)::text)"},
+    {"instr", 2, "strpos((%1)::text, (%2)::text)"},
     {"hex", 1, "upper(encode(convert_to((%1)::text, 'UTF8'), 'hex'))"},
     {"char", 1, "CASE WHEN (%1) BETWEEN 1 AND 1114111 THEN chr((%1)::integer) END"},
-    {"unicode", 1, "ascii(%1)"},
+    {"unicode", 1, "nullif(ascii((%1)::text), 0)"},
     {"date", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
     {"time", 1, "to_char((%1)::timestamp, 'HH24:MI:SS')"},
     {"datetime", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD HH24:MI:SS')"},
@@ -87,6 +91,10 @@ constexpr Function functions[] = {
      "(SELECT CASE WHEN v ~ '[.eE]' THEN v::numeric * 1.0 ELSE v::numeric END FROM (SELECT "
      "coalesce(substring((%1)::text FROM '^\\s*([+-]?(?:\\d+\\.?\\d*|\\.\\d+)(?:[eE][+-]?\\d{1,2})?)'), CASE "
      "WHEN (%1) IS NOT NULL THEN '0' END) AS v) given)"},
+    {"numeral", 1,
+     "(SELECT CASE WHEN v !~ '^\\s*[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d{1,2})?\\s*$' THEN NULL WHEN v ~ "
+     "'[.eE]' THEN v::numeric * 1.0 ELSE v::numeric END FROM (SELECT (%1)::text AS v) given)"},
+    {"as whole as", 2, "((%1) * CASE WHEN scale(%2) > 0 THEN 1.0 ELSE 1 END)"},
     {"numeral quotient", 2,
      "(SELECT CASE WHEN b = 0 THEN NULL WHEN scale(a) = 0 AND scale(b) = 0 THEN div(a, b) ELSE a / b END "
      "FROM (SELECT (%1)::numeric AS a, (%2)::numeric AS b) given)"},

@@ -17,6 +17,9 @@ class ServerDialect final : public Dialect {
   // every number; the quotient of whole numbers; products and quotients that may be endless; numbers and
   // dates as files write them.
   static constexpr const wchar_t* kNumberIn = L"number in";
+  static constexpr const wchar_t* kNumeral = L"numeral";  // nothing for a text that is no number
+  static constexpr const wchar_t* kAsWholeAs =
+      L"as whole as";  // a whole number, with a point where that has one
   static constexpr const wchar_t* kBeginning = L"number before";
   static constexpr const wchar_t* kWholeBeginning = L"whole number before";
   static constexpr const wchar_t* kBeyondNumbers = L"beyond numbers";

@@ -1,9 +1,9 @@
 #include "platform/geodatabase/store/conditioncost.h"
 
 #include <algorithm>
-#include <set>
 
 #include "platform/com/answer.h"
+#include "platform/geodatabase/store/conditionfunctions.h"
 
 namespace qiro::store {
 namespace {
@@ -78,19 +78,14 @@ class Cost {
   }
 
   Length called(const Expression& call, const std::vector<Length>& parts, const Length& all) {
-    static const std::set<std::wstring_view> hasItsArguments = {L"upper", L"lower", L"substr",      L"trim",
-                                                                L"ltrim", L"rtrim", L"coalesce",    L"nullif",
-                                                                L"min",   L"max",   L"group_concat"};
-    const bool isTrim = call.text.ends_with(L"trim") && parts.size() > 1;
-    if (isTrim || call.text == L"replace") search(call, parts[1]);
-    if (call.text == L"hex") return all * 2;
-    if (call.text == L"strftime") return all * 12;  // a date for two letters
-    if (call.text == L"replace") {
+    const ConditionFunction& function = functionOf(call);
+    if (function.searches && parts.size() > 1) search(call, parts[1]);
+    if (parts.size() == 3 && function.searches) {  // and puts the third in its place
       const double old = static_cast<double>(std::max<std::size_t>(call.parts[1].text.size(), 1));
       return parts[2].fields > 0 ? parts[0] * (2 * kMostFields)
                                  : parts[0] * std::max(parts[2].letters / old, 1.0);
     }
-    return hasItsArguments.contains(call.text) ? all : kNumber;
+    return function.letters > 0 ? all * function.letters : kNumber;
   }
 
   // What stands before the first % of a LIKE is compared once. Of a field it compares no more than so many letters with

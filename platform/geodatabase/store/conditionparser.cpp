@@ -7,6 +7,7 @@
 #include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/conditioncost.h"
+#include "platform/geodatabase/store/conditionfunctions.h"
 #include "platform/geodatabase/store/conditionwords.h"
 #include "platform/os/utf8.h"
 
@@ -81,84 +82,6 @@ constexpr std::wstring_view reserved[] = {
 // Words behind a table that are not its alias.
 constexpr std::wstring_view behindTables[] = {L"INNER", L"LEFT",    L"RIGHT", L"FULL",
                                               L"CROSS", L"NATURAL", L"OFFSET"};
-
-// Functions that conditions may call, each with its fewest and most arguments.
-struct Function {
-  std::wstring_view name;
-  std::size_t fewest, most;
-  std::wstring_view meaning = {};  // the name it has in trees, when that is another
-  bool isOverRows = false;
-};
-constexpr std::size_t any = 100;
-constexpr Function functions[] = {
-    // numbers
-    {L"abs", 1, 1},
-    {L"sign", 1, 1},
-    {L"round", 1, 2},
-    {L"floor", 1, 1},
-    {L"ceil", 1, 1},
-    {L"ceiling", 1, 1, L"ceil"},
-    {L"trunc", 1, 1},
-    {L"mod", 2, 2},
-    {L"sqrt", 1, 1},
-    {L"power", 2, 2},
-    {L"pow", 2, 2, L"power"},
-    {L"exp", 1, 1},
-    {L"ln", 1, 1},
-    {L"log", 1, 1},
-    {L"log10", 1, 1, L"log"},
-    {L"pi", 0, 0},
-    {L"sin", 1, 1},
-    {L"cos", 1, 1},
-    {L"tan", 1, 1},
-    {L"asin", 1, 1},
-    {L"acos", 1, 1},
-    {L"atan", 1, 1},
-    {L"atan2", 2, 2},
-    {L"degrees", 1, 1},
-    {L"radians", 1, 1},
-    // texts
-    {L"upper", 1, 1},
-    {L"lower", 1, 1},
-    {L"length", 1, 1},
-    {L"char_length", 1, 1, L"length"},
-    {L"character_length", 1, 1, L"length"},
-    {L"substr", 2, 3},
-    {L"substring", 2, 3, L"substr"},
-    {L"trim", 1, 2},
-    {L"ltrim", 1, 2},
-    {L"rtrim", 1, 2},
-    {L"replace", 3, 3},
-    {L"instr", 2, 2},
-    {L"hex", 1, 1},
-    {L"char", 1, any},
-    {L"unicode", 1, 1},
-    // dates
-    {L"date", 0, any},
-    {L"time", 0, any},
-    {L"datetime", 0, any},
-    {L"julianday", 0, any},
-    {L"strftime", 1, any},
-    // any values
-    {L"coalesce", 2, any},
-    {L"ifnull", 2, 2, L"coalesce"},
-    {L"nullif", 2, 2},
-    {L"typeof", 1, 1},
-    {L"min", 1, any},
-    {L"max", 1, any},
-    // over the rows of a query
-    {L"count", 0, 1, {}, true},
-    {L"sum", 1, 1, {}, true},
-    {L"avg", 1, 1, {}, true},
-    {L"total", 1, 1, {}, true},
-    {L"group_concat", 1, 2, {}, true},
-    // shapes
-    {L"st_isempty", 1, 1},
-    {L"st_minx", 1, 1},
-    {L"st_maxx", 1, 1},
-    {L"st_miny", 1, 1},
-    {L"st_maxy", 1, 1},
-};
 
 bool isOneOf(const Token& token, std::span<const std::wstring_view> list) {
   return std::ranges::any_of(list, [&](std::wstring_view word) { return token.isWord(word); });
@@ -547,20 +470,16 @@ class Parser {
       result.kind = Kind::choice;
       return result;
     }
-    const auto function =
-        std::ranges::find_if(functions, [&](const Function& known) { return equalNoCase(known.name, name); });
-    if (function == std::end(functions)) words_.refuse(L"there is no function '" + name + L"'.");
+    const ConditionFunction* const function = functionNamed(name);
+    if (!function) words_.refuse(L"there is no function '" + name + L"'.");
     if (result.parts.size() < function->fewest || result.parts.size() > function->most)
       words_.refuse(L"the function '" + name + L"' takes another number of values.");
-    if (queries_ == 0 && isOverRows(*function, result.parts.size()))
+    const bool isOverRows =
+        function->isOverRows || (function->gives == Gives::extremeArgument && result.parts.size() == 1);
+    if (queries_ == 0 && isOverRows)
       words_.refuse(L"'" + name + L"' is over the rows of a query: (SELECT " + name + L"(…) FROM …).");
-    result.text = function->meaning.empty() ? function->name : function->meaning;
+    result.text = function->name;
     return result;
-  }
-
-  static bool isOverRows(const Function& function, std::size_t arguments) {
-    const bool isExtreme = function.name == L"min" || function.name == L"max";
-    return function.isOverRows || (isExtreme && arguments == 1);
   }
 
   // Queries

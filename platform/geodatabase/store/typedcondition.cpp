@@ -22,19 +22,6 @@ using Kind = Expression::Kind;
 
 using Type = ValueType;
 
-constexpr std::wstring_view functionsOfTexts[] = {
-    L"upper",    L"lower",    L"substr",       L"trim",       L"ltrim",   L"rtrim",
-    L"hex",      L"char",     L"date",         L"time",       L"replace", L"typeof",
-    L"datetime", L"strftime", L"group_concat", kTextOfMoment, kClockIn,   kGuidIn};
-constexpr std::wstring_view functionsOfDates[] = {kMoment, kMomentIn, kDaysLater};
-constexpr std::wstring_view functionsOnDates[] = {L"date", L"time", L"datetime", L"julianday", L"strftime"};
-constexpr std::wstring_view functionsOfTheirArguments[] = {L"coalesce", L"nullif", L"min", L"max"};
-
-template <class List>
-bool isOneOf(const List& list, std::wstring_view wanted) {
-  return std::ranges::find(list, wanted) != std::end(list);
-}
-
 Expression leaf(Kind kind, std::wstring text) {
   Expression result;
   result.kind = kind;
@@ -61,24 +48,6 @@ Expression momentNow() { return dateOf(DateSource::now, usersClockAt(ConditionTi
 // What the user's clock shows, without its zone.
 std::wstring timeNow() { return fromUtf8(clockIn(usersClockAt(ConditionTime::now()))); }
 constexpr std::size_t kDayLength = 10, kTimeLength = 8;  // of "2024-05-31" and "10:20:30"
-
-// The values that one is chosen from; none where it is computed.
-template <class Value>
-std::vector<Value*> choicesOf(Value& value) {
-  std::vector<Value*> choices;
-  auto& parts = value.parts;
-  const bool isMatch = value.kind == Kind::match;
-  if (isMatch || value.kind == Kind::choice) {
-    for (std::size_t i = isMatch ? 1 : 0; i < parts.size(); i += 2)
-      choices.push_back(&parts[std::min(i + 1, parts.size() - 1)]);
-  } else if (value.kind == Kind::call && isOneOf(functionsOfTheirArguments, value.text)) {
-    const std::size_t count = value.text == L"nullif" ? 1 : parts.size();
-    for (std::size_t i = 0; i < count; ++i) choices.push_back(&parts[i]);
-  } else if (value.kind == Kind::operation && value.operation >= Operator::noCase) {
-    choices.push_back(parts.data());
-  }
-  return choices;
-}
 
 bool isDate(const std::wstring& text) { return dateInCondition(toUtf8(text)).has_value(); }
 
@@ -309,7 +278,8 @@ class Typing {
     }
     const Type type = value.valueType;
     const std::vector<Expression*> choices = choicesOf(value);
-    if (!choices.empty() && (type == Type::date || value.text != L"nullif")) {
+    const bool isPartOfPair = value.kind == Kind::call && functionOf(value).gives == Gives::firstArgument;
+    if (!choices.empty() && (type == Type::date || !isPartOfPair)) {
       for (Expression* const choice : choices) makeMoment(*choice, beside);
       return;
     }
@@ -351,8 +321,9 @@ class Typing {
 
   // What was compared or counted is decided.
   static bool isMoment(const Expression& value) {
-    const bool hasCompared = value.text != L"coalesce" && value.parts.size() > 1;
-    return value.kind == Kind::call && (hasCompared || isOneOf(functionsOfDates, value.text));
+    if (value.kind != Kind::call) return false;
+    const ConditionFunction& function = functionOf(value);
+    return function.gives == Gives::date || (function.comparesArguments() && value.parts.size() > 1);
   }
   void makeText(Expression& value) {
     if (value.valueType != Type::date) return;
@@ -426,21 +397,27 @@ class Typing {
 
   void settleCall(Expression& call) {
     std::vector<Expression>& parts = call.parts;
-    if (isOneOf(functionsOnDates, call.text)) workOutToday(call), readClock(call);
-    if (call.text == L"coalesce") return settleChoice(call);
-    if (!isOneOf(functionsOfTheirArguments, call.text)) return makeTexts(parts);
+    const ConditionFunction& function = functionOf(call);
+    if (function.first == Takes::clock || function.others == Takes::clock)
+      workOutToday(call), readClock(call);
+    if (function.gives == Gives::oneArgument) return settleChoice(call);
+    if (!function.givesArgument()) return makeTexts(parts);
     if (parts.size() == 1) return;
     const auto areDates = [&] { return commonType(allOf(parts)) == Type::date; };
-    if (call.text == L"nullif" || areDates())
+    if (function.gives == Gives::firstArgument || areDates())
       compare(allOf(parts));
     else
       makeTexts(parts);
+  }
+  // Behind the form of strftime.
+  static std::size_t placeOfDate(const Expression& call) {
+    return functionOf(call).first == Takes::clock ? 0 : 1;
   }
 
   // strftime('%Y', 'now'), date(): the user's time, as elsewhere.
   static void workOutToday(Expression& call) {
     std::vector<Expression>& parts = call.parts;
-    const std::size_t at = call.text == L"strftime" ? 1 : 0;
+    const std::size_t at = placeOfDate(call);
     const auto isText = [&](std::size_t i, const wchar_t* text) {
       return i < parts.size() && parts[i].kind == Kind::text && equalNoCase(parts[i].text, text);
     };
@@ -452,7 +429,7 @@ class Typing {
   // Functions on dates read the clock that callers see.
   void readClock(Expression& call) {
     std::vector<Expression>& parts = call.parts;
-    const std::size_t at = call.text == L"strftime" ? 1 : 0;
+    const std::size_t at = placeOfDate(call);
     if (at >= parts.size()) return;
     Expression& date = parts[at];
     if (date.kind == Kind::column && kindOf(date) == ColumnKind::worldTime) date = momentOf(std::move(date));
@@ -604,10 +581,13 @@ ValueType valueTypeOf(const Expression& value) {
     case Kind::operation:
       if (value.operation >= Operator::noCase) return value.parts[0].valueType;
       return value.operation == Operator::joined ? Type::text : Type::number;
-    case Kind::call:
-      if (isOneOf(functionsOfDates, value.text)) return Type::date;
-      if (isOneOf(functionsOfTheirArguments, value.text)) return commonType(choicesOf(value));
-      return isOneOf(functionsOfTexts, value.text) ? Type::text : Type::number;
+    case Kind::call: {
+      const ConditionFunction& function = functionOf(value);
+      if (function.givesArgument()) return commonType(choicesOf(value));
+      return function.gives == Gives::date   ? Type::date
+             : function.gives == Gives::text ? Type::text
+                                             : Type::number;
+    }
     default:
       return Type::open;
   }

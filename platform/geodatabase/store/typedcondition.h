@@ -12,25 +12,10 @@
 #include <functional>
 #include <memory>
 
-#include "platform/geodatabase/condition.h"
+#include "platform/geodatabase/store/conditionfunctions.h"
 #include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
-
-// Calls that no caller can write. Moments are compared to the millisecond, and are what Kind::date has in these
-// trees; where a date is a text it stands there as one.
-// A field of dates, as its clock shows it; nothing for what is no date. Beside dates with a zone it has more parts, and
-// cells that know theirs are shown by Greenwich's clock:
-//   1 where a Z in the field means Greenwich, else 0
-//   beside dates of the user's, how many seconds his clock is before Greenwich's: it is his that shows them then
-inline constexpr const wchar_t* kMoment = L"moment of";
-// A text: fails for one that is no date. Beside dates of the user's it has the last part, too.
-inline constexpr const wchar_t* kMomentIn = L"moment in";
-inline constexpr const wchar_t* kTextOfMoment = L"text of moment";  // as cells have it
-inline constexpr const wchar_t* kClockIn = L"clock in";             // a text, as functions on dates read it
-inline constexpr const wchar_t* kDaysLater = L"days later";         // a moment, and how many
-inline constexpr const wchar_t* kDaysBetween = L"days between";     // the later moment, the earlier one
-inline constexpr const wchar_t* kGuidIn = L"guid in";               // a text, in the form that cells have
 
 // The tables that queries within a condition read; null for one that is not known.
 using TableCalled = std::function<std::shared_ptr<const TableInfo>(const std::vector<std::wstring>& name)>;

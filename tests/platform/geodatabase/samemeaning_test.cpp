@@ -1,6 +1,7 @@
 // A condition finds the same rows in a file and on a server.
 #include <random>
 
+#include "platform/geodatabase/store/conditionfunctions.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -132,6 +133,20 @@ class TypedConditions {
 
 class SameMeaningOnServer : public GeodatabaseOnServer {
  protected:
+  void SetUp() override {
+    GeodatabaseOnServer::SetUp();
+    ComPtr<IWorkspace> memory;
+    ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                  ->CreateNewScratchWorkspace(memory.out()));
+    inFile = fill(query<IFeatureWorkspace>(memory).get()), there = fill(features.get());
+  }
+  // The ids of the rows that a condition finds.
+  static std::string found(ITable* table, const std::wstring& condition) {
+    const auto filter = where(condition.c_str());
+    std::int32_t rows = -1;
+    if (FAILED(table->RowCount(filter.get(), &rows))) return "refused: " + pendingError();
+    return valuesOf(table, L"OBJECTID", filter.get());
+  }
   static ComPtr<ITable> fill(IFeatureWorkspace* place) {
     ComPtr<ITable> table;
     EXPECT_OK(place->CreateTable(
@@ -155,13 +170,11 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
     }
     return table;
   }
+
+  ComPtr<ITable> inFile, there;
 };
 
 TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
-  ComPtr<IWorkspace> memory;
-  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
-                ->CreateNewScratchWorkspace(memory.out()));
-  const auto inFile = fill(query<IFeatureWorkspace>(memory).get()), there = fill(features.get());
   const auto expectSame = [&](const std::wstring& text) {
     const auto filter = where(text.c_str());
     EXPECT_EQ(valuesOf(there.get(), L"OBJECTID", filter.get()),
