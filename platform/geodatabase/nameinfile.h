@@ -1,5 +1,5 @@
-// Files call the schema of their tables "main", and names may begin with it; but other programs have made tables that are
-// called "main.roads" themselves.
+// Which table a name means in a geodatabase that is a file: SQL calls the file's own tables "main.roads", but other
+// programs have made tables whose names begin so themselves.
 #pragma once
 
 #include "platform/geodatabase/workspace.h"
@@ -7,6 +7,7 @@
 
 namespace qiro {
 
+// Without "main." in front, unless a table is called so as a whole, or was until a new one takes its place.
 String nameInFile(IWorkspace* workspace, const String& name);
 
 }  // namespace qiro

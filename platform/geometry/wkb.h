@@ -12,7 +12,7 @@ namespace qiro {
 // several parts. Coordinates that are missing are written as not-a-number.
 void appendWkb(const Shape& shape, std::string& bytes, bool multi = true);
 
-// False for damaged bytes and for types that are no shape. Curves are refused.
+// False for damaged bytes, arcs and types that are no shape. Types for curves without arcs are read as plain shapes.
 bool readWkb(std::string_view bytes, Shape& shape);
 
 std::string toWkt(const Shape& shape);

@@ -165,7 +165,7 @@ std::string dayOf(const Cell& cell, const FieldInfo& field) {
     return {};
   }
   std::string text = formatDate(*date);
-  if (text.compare(11, 8, "00:00:00") != 0) Losses::count(field.name, L"written without the time of day");
+  if (hasTimeOfDay(text)) Losses::count(field.name, L"written without the time of day");
   text.resize(10);
   std::erase(text, '-');
   return text;

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/postgres/binaryvalues.h"
 
+#include <algorithm>
 #include <bit>
 #include <charconv>
 #include <cmath>
@@ -206,36 +207,23 @@ std::string fittedTo(const ShapeForm& column, WkbType type, std::string_view wkb
   return fitted;
 }
 
-// A plain shape as one of the curved types: some columns take these alone, and mean straight lines too. Empty for what is
-// none of them.
-std::string curveOf(std::uint32_t wanted, std::string_view wkb) {
-  enum : std::uint32_t { line = 2, polygon = 3, compound = 9, multiCurve = 11 };
-  std::uint32_t kind = wkbTypeOf(wordAt(wkb, 1)).kind;
-  const bool areLines = wanted == compound || wanted == multiCurve, wantsMany = wanted >= multiCurve;
-  const std::uint32_t single = areLines ? line : polygon;
-  if (kind != single && kind != single + 3) return {};
-  if (kind != single && !wantsMany) {
-    if (wordAt(wkb, headBytes) != 1) return {};
-    wkb.remove_prefix(headBytes + countBytes), kind = single;
-  }
-  const bool littleEndian = wkb[0] != 0;
-  const std::uint32_t dimensions = wordAt(wkb, 1) - kind;
-  std::string made(1, wkb[0]);
-  appendWord(made, wanted + dimensions, littleEndian);
-  if (kind != single) return made.append(wkb.substr(headBytes));
-  if (areLines || wantsMany) return appendWord(made, 1, littleEndian), made.append(wkb);
-  const std::uint32_t rings = wordAt(wkb, headBytes);
-  const WkbType type = wkbTypeOf(wordAt(wkb, 1));
-  appendWord(made, rings, littleEndian);
-  std::size_t at = headBytes + countBytes;
-  for (std::uint32_t i = 0; i < rings; ++i) {
-    const std::size_t size = countBytes + wordAt(wkb, at) * sizeof(double) * (2 + type.z + type.m);
-    made += wkb[0];
-    appendWord(made, line + dimensions, littleEndian);
-    made += wkb.substr(at, size);
-    at += size;
-  }
-  return made;
+// A column that is declared for a curved type refuses plain shapes, and takes the same lines as curves without arcs.
+// Empty for what is none of its kind, and for what is already.
+std::string asCurve(std::uint32_t type, std::string_view wkb) {
+  enum : std::uint32_t { compoundCurve = 9, curvePolygon = 10, multiCurve = 11 };
+  const bool areLines = type == compoundCurve || type == multiCurve;
+  Shape shape;
+  if (wkbTypeOf(wordAt(wkb, 1)).kind == type || !readWkb(wkb, shape)) return {};
+  if (shape.type != (areLines ? qiroGeometryPolyline : qiroGeometryPolygon)) return {};
+  const bool isList = std::ranges::count(shape.parts, false, &Shape::Part::hole) > 1;
+  if (isList && type < multiCurve) return {};
+  if (type == curvePolygon) shape.type = qiroGeometryPolyline;  // its rings are lines
+  std::string lines, curve;
+  appendWkb(shape, lines, true);
+  // All of these are lists of plain members; the word for the type alone differs.
+  curve = lines[0];
+  appendWord(curve, type + 1000U * shape.hasZ + 2000U * shape.hasM, lines[0] != 0);
+  return curve.append(lines, headBytes);
 }
 
 void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
@@ -246,7 +234,7 @@ void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
   WkbType type = wkbTypeOf(wordAt(wkb, 1));
   const std::string fitted = fittedTo(shape, type, wkb);
   if (!fitted.empty()) wkb = fitted, type = wkbTypeOf(wordAt(wkb, 1));
-  const std::string curve = shape.curve > 0 ? curveOf(shape.curve, wkb) : "";
+  const std::string curve = shape.curve > 0 ? asCurve(shape.curve, wkb) : "";
   if (!curve.empty()) wkb = curve, type = wkbTypeOf(wordAt(wkb, 1));
   if (isPartOf(shape.kind, type.kind) && wkb.size() >= 2 * headBytes + countBytes &&
       wordAt(wkb, headBytes) == 1) {
@@ -397,6 +385,15 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
     default:
       return Cell::text(bytes);
   }
+}
+
+bool hasMicroseconds(std::string_view bytes, Form form) {
+  constexpr std::string_view toMilliseconds = "'2024-07-01T10:00:00.000";
+  if (form == Form::moment) return numberIn<std::int64_t>(bytes) % 1000 != 0;
+  if (form != Form::zoned) return false;
+  const std::string_view text = bytes.substr(1, bytes.size() - 2);
+  return 1 + text.size() - zoneIn(text).size() >
+         toMilliseconds.size();  // the server writes no zeros at the end
 }
 
 }  // namespace qiro::store::postgres

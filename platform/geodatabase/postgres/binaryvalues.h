@@ -46,6 +46,8 @@ void appendValue(std::string& row, const Cell& cell, Form form, const ShapeForm&
 
 // The cell that the bytes mean; `buffer` is for cells that need other bytes.
 Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::string& buffer);
+// Whether a time is finer than cells have it.
+bool hasMicroseconds(std::string_view bytes, Form form);
 
 // Numbers as the server has them: the first byte is the highest.
 template <class T>

@@ -10,7 +10,7 @@
 #include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/geodatabase/postgres/waitingrows.h"
 #include "platform/geodatabase/refusedrows.h"
-#include "platform/geodatabase/store/timeofday.h"
+#include "platform/geodatabase/store/celldate.h"
 
 namespace qiro::store::postgres {
 namespace {

@@ -230,6 +230,8 @@ class Reader final : public RowReader, public OpenRows {
     const Cell cell = cellOf(value, form, schema_->shapeForm, buffers_[at]);
     if (form == Form::decimal && Losses::areHeard() && !keepsDigits(value, cell.real))
       Losses::count(schema_->info.fields[at].name, L"rounded to the digits of a double");
+    if (!cell.isNull() && Losses::areHeard() && hasMicroseconds(value, form))
+      Losses::count(schema_->info.fields[at].name, L"rounded to milliseconds");
     if (cell.isNull() && (form == Form::day || form == Form::moment || form == Form::zoned))
       Losses::count(schema_->info.fields[at].name, L"infinite or too long ago for a date, and left empty");
     return cell;

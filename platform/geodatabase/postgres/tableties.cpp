@@ -11,7 +11,9 @@ TableTies::TableTies(Connection& connection, const ServerSchema& table, const Se
   constexpr const char* ties = R"(
 SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid, d.objid, d.objsubid)
     ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL,
-    coalesce(k.contype = 'p', i.indisprimary, false)
+    coalesce(k.contype = 'p', i.indisprimary, d.refobjsubid = ANY (p.conkey) AND (d.classid = 'pg_attrdef'::regclass OR
+      d.deptype = 'a' AND EXISTS (SELECT FROM pg_class WHERE oid = d.objid AND relkind = 'S')
+      AND (SELECT count(*) FROM pg_depend WHERE refclassid = c.tableoid AND refobjid = d.objid AND deptype = 'n') = 1), false)
   FROM pg_class c JOIN pg_type t ON t.oid = c.reltype
   CROSS JOIN LATERAL (VALUES (c.tableoid, c.oid), (t.tableoid, t.oid), (t.tableoid, t.typarray)) AS own (list, id)
   JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id
@@ -20,6 +22,7 @@ SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid,
   LEFT JOIN pg_class v ON v.oid = r.ev_class AND v.oid <> c.oid
   LEFT JOIN pg_constraint k ON d.classid = k.tableoid AND k.oid = d.objid
   LEFT JOIN pg_index i ON d.classid = c.tableoid AND i.indexrelid = d.objid
+  LEFT JOIN pg_constraint p ON p.conrelid = c.oid AND p.contype = 'p'
   WHERE c.oid = $1 AND (k.oid IS NULL OR k.contype <> 'n' AND k.conrelid = c.oid
       AND NOT (k.contype = 'p' AND k.conkey = ARRAY[$3::int2]))
     AND (i.indexrelid IS NULL OR NOT (i.indkey::text = $4 AND i.indpred IS NULL

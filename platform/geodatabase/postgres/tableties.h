@@ -31,7 +31,7 @@ class TableTies {
     int column = 0;  // 0 for the table as a whole, and so for each of its columns
     std::wstring name;
     bool isIndex = false;  // made anew by itself when a type changes
-    bool isKey = false;    // the primary key, or its index
+    bool isKey = false;    // the primary key, its index, and the sequence that fills it alone
   };
 
   std::vector<Tie> ties_;

@@ -9,10 +9,11 @@ void ContentsEntry::settle() {
   if (!store_.findListed(L"gpkg_contents")) return abandon();  // a database of others
   static const std::string update =
       "UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ','now'), "
-      "min_x = min(iif(?6, min_x, coalesce(min_x, ?1)), coalesce(?1, min_x)), "
-      "min_y = min(iif(?6, min_y, coalesce(min_y, ?2)), coalesce(?2, min_y)), "
-      "max_x = max(iif(?6, max_x, coalesce(max_x, ?3)), coalesce(?3, max_x)), "
-      "max_y = max(iif(?6, max_y, coalesce(max_y, ?4)), coalesce(?4, max_y)) WHERE table_name = " +
+      "min_x = iif(?6 AND min_x IS NULL, NULL, min(coalesce(min_x, ?1), coalesce(?1, min_x))), "
+      "min_y = iif(?6 AND min_y IS NULL, NULL, min(coalesce(min_y, ?2), coalesce(?2, min_y))), "
+      "max_x = iif(?6 AND max_x IS NULL, NULL, max(coalesce(max_x, ?3), coalesce(?3, max_x))), "
+      "max_y = iif(?6 AND max_y IS NULL, NULL, max(coalesce(max_y, ?4), coalesce(?4, max_y))) "
+      "WHERE table_name = " +
       nameInList("gpkg_contents", "?5");
   Statement contents = store_.database().prepare(update);
   if (!grown_.IsEmpty())

@@ -284,7 +284,7 @@ bool GeoPackageStore::isNameTaken(std::wstring_view name) {
 bool GeoPackageStore::isView(std::wstring_view name) {
   const auto lock = database_.guard();
   const ListedTable* found = findListed(name);
-  if (!found) found = findListed(name.substr(name.rfind(L'.') + 1));  // "main.roads"
+  if (!found && !isReplaced(name)) found = findListed(name.substr(name.rfind(L'.') + 1));  // "main.roads"
   return found && found->isView;
 }
 
@@ -318,41 +318,12 @@ std::shared_ptr<const TableSchema> GeoPackageStore::schemaOf(std::wstring_view t
   return schema;
 }
 
-bool GeoPackageStore::isReplaced(std::wstring_view name) {
-  const auto lock = database_.guard();
-  return replaced_.contains(String(name));
-}
-
-void GeoPackageStore::noteReplaced(std::wstring_view name, std::wstring_view aside) {
-  if (!findListed(name)) return;
-  const auto schema = schemaOf(name);
-  const auto nameOf = [&](std::int32_t field) {
-    return field < 0 ? std::wstring() : schema->info.fields[static_cast<std::size_t>(field)].name;
-  };
-  replaced_[String(name)] = {nameOf(schema->info.oid), nameOf(schema->info.shape), std::wstring(aside)};
-}
-
-void GeoPackageStore::noteBack(std::wstring_view aside) {
-  std::erase_if(replaced_, [&](const auto& each) { return each.second.aside == aside; });
-}
-
-void GeoPackageStore::keepNames(TableInfo& info) const {
-  const auto old = replaced_.find(String(info.name));
-  if (old == replaced_.end()) return;
-  const auto keep = [&](std::int32_t field, const std::wstring& name) {
-    if (field >= 0 && !name.empty() && info.find(name) < 0)
-      info.fields[static_cast<std::size_t>(field)].name = name;
-  };
-  keep(info.oid, old->second.oid);
-  keep(info.shape, old->second.shape);
-}
-
-void GeoPackageStore::needLists() {
+void GeoPackageStore::needStandardLists() {
   if (findListed(L"gpkg_geometry_columns") && findListed(L"gpkg_extensions")) return;
   needGeometryColumns(database_);
   needExtensions(database_);
   touchSchema();
-  knownDatasets();
+  knownDatasets();  // also of tables that others have deleted
 }
 
 void GeoPackageStore::createTable(const TableInfo& given) {
@@ -363,7 +334,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
   keepSchemaInMemory();
   together([&] {
     settle();
-    needLists();
+    needStandardLists();
     if (known_.deleted.contains(String(info.name))) forgetDeleted(info.name);
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     ++generation_;
@@ -489,10 +460,6 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
                        std::ranges::none_of(known_.tables, &ListedTable::isView);
   const auto schema = isAlone ? schemaOf(name) : nullptr;
   const auto forget = [&] { removeFromKnown(schema->info); };
-  if (Replacement::isAside(name))
-    noteBack(name);
-  else if (type != qiroDTRelationshipClass && type != qiroDTFeatureDataset)
-    noteReplaced(name, L"");
   const auto steps = [&] {
     stopReaders();
     if (type == qiroDTRelationshipClass) {
@@ -509,6 +476,7 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
       writeReferenceSettings(*this, name, nullptr, 0);
       return;
     }
+    noteReplaced(name);
     erase(name);
   };
   change(steps, isAlone ? std::function<void()>(forget) : nullptr);
@@ -562,8 +530,6 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
         .run();
   };
   locks_.refuseExcluded(name);
-  if (Replacement::isAside(newName)) noteReplaced(name, newName);
-  if (Replacement::isAside(name)) noteBack(name);
   change([&] {
     stopReaders();
     if (!equalNoCase(name, newName) && isDeleted(newName)) forgetDeleted(newName);
@@ -574,6 +540,7 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
       return replace("qiro_datasets", "feature_dataset");
     }
     const auto table = schemaOf(name);
+    if (Replacement::isAside(newName)) noteReplaced(name, newName);
     renameTable(*this, name, newName);
     for (const Mention& mention : mentionsOfTables()) replace(mention.table, mention.column);
     replace("gpkg_contents", "identifier");

@@ -204,10 +204,11 @@ class GeoPackageStore final : public WorkspaceStore,
   void refuseTakenName(std::wstring_view name);
   bool isDeleted(std::wstring_view table);
   void forgetDeleted(std::wstring_view table);
-  void noteReplaced(std::wstring_view name, std::wstring_view aside);
-  void noteBack(std::wstring_view aside);
+  void needStandardLists();  // those that files of others may lack
+  void noteReplaced(std::wstring_view name, std::wstring_view aside = {});
   void keepNames(TableInfo& info) const;
-  void needLists();  // of the standard, which a file of others may lack
+  void endReplacing();
+  std::vector<std::wstring> belongingsOf(std::wstring_view table);
   std::optional<RelationshipInfo> attachmentsOf(std::wstring_view table);
   void tieAttachments(const RelationshipInfo& relationship);
   void untieAttachments(std::wstring_view table);
@@ -248,10 +249,11 @@ class GeoPackageStore final : public WorkspaceStore,
   Known known_;
   bool hasNewVersion_ =
       false;  // others will see by the schema's version that this transaction has changed it
-  // Tables that have gone for new ones, until the transaction ends or, of those that stepped aside, until they go or
-  // are back. Views, styles and programs of others know the columns by their names, and so the new ones keep these.
+  // A table that has gone or stepped aside for a new one of its name, until that is decided (replacedtables.cpp).
   struct ReplacedTable {
-    std::wstring oid, shape, aside;
+    std::wstring oid, shape;               // what the columns are called
+    std::wstring aside;                    // what it is called meanwhile; empty when it is gone
+    std::vector<std::wstring> belongings;  // that no new table has
   };
   std::map<String, ReplacedTable, LessNoCase> replaced_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;

@@ -40,8 +40,9 @@ ShapeFitter::ShapeFitter(GeoPackageStore& store, const TableSchema& schema)
   };
   if (isOneOf({"LINESTRING", "CURVE", "COMPOUNDCURVE"})) whole_ = 2 + kToMulti;
   if (isOneOf({"POLYGON", "SURFACE", "CURVEPOLYGON"})) whole_ = 3 + kToMulti;
-  if (declared_ == "MULTILINESTRING") single_ = 2;
-  if (declared_ == "MULTIPOLYGON") single_ = 3;
+  if (isOneOf({"MULTILINESTRING", "MULTICURVE"})) single_ = 2;
+  if (isOneOf({"MULTIPOLYGON", "MULTISURFACE"})) single_ = 3;
+  takesCurves_ = !isOneOf({"LINESTRING", "POLYGON", "MULTILINESTRING", "MULTIPOLYGON"});
 }
 
 Cell ShapeFitter::stored(const Cell& cell, Box& box) {
@@ -56,18 +57,20 @@ Cell ShapeFitter::stored(const Cell& cell, Box& box) {
   return Cell::bytes(patched_);
 }
 
-// Without values for z or m that are all missing, where the column wants none.
-std::string_view ShapeFitter::withoutMissing(std::string_view wkb, std::string& bytes) const {
+// Without values for z or m that are all missing, where the column wants none, and without the type of a curve where it
+// takes plain shapes and there is no arc.
+std::string_view ShapeFitter::plain(std::string_view wkb, std::string& bytes) const {
   const auto isMissing = [](const std::vector<double>& values) {
     return std::ranges::all_of(values, [](double value) { return std::isnan(value); });
   };
   const WkbType type = wkbTypeOf(codeIn(wkb));
+  const bool isCurve = type.kind >= kFirstCurve;
   Shape shape;
-  if (!(type.z && mayLackZ_) && !(type.m && mayLackM_)) return wkb;
-  if (type.kind >= kFirstCurve || !readWkb(wkb, shape) || shape.isEmpty()) return wkb;
+  if (isCurve ? takesCurves_ : !(type.z && mayLackZ_) && !(type.m && mayLackM_)) return wkb;
+  if (!readWkb(wkb, shape) || (shape.isEmpty() && !isCurve)) return wkb;
   const bool keepsZ = shape.hasZ && !(mayLackZ_ && isMissing(shape.z));
   const bool keepsM = shape.hasM && !(mayLackM_ && isMissing(shape.m));
-  if (keepsZ == shape.hasZ && keepsM == shape.hasM) return wkb;
+  if (!isCurve && keepsZ == shape.hasZ && keepsM == shape.hasM) return wkb;
   shape.setAware(keepsZ, keepsM, false);
   bytes.clear();
   appendWkb(shape, bytes, type.kind > kToMulti);
@@ -76,7 +79,7 @@ std::string_view ShapeFitter::withoutMissing(std::string_view wkb, std::string& 
 
 std::string_view ShapeFitter::fitted(std::string_view given, std::string& bytes) {
   if (given.size() < kHead + sizeof(std::uint32_t)) return given;
-  const std::string_view wkb = withoutMissing(given, bytes);
+  const std::string_view wkb = plain(given, bytes);
   const std::uint32_t code = codeIn(wkb), kind = wkbTypeOf(code).kind;
   if (kind >= kFirstCurve && !admitted_.contains(kind)) admit(kind);
   if (kind == whole_ && wordAt(wkb, kHead) == 1) return wkb.substr(kHead + sizeof code);
@@ -105,7 +108,7 @@ void ShapeFitter::admit(std::uint32_t curve) {
       .bind(2, Cell::text(column_))
       .bind(3, Cell::text(std::string("gpkg_geom_") + kCurves[curve - kFirstCurve]))
       .run();
-  if (single_ == 0) return;
+  if (single_ == 0 || takesCurves_) return;
   single_ = 0;
   const std::string before = identifier(column_) + " " + declared_, after = identifier(column_) + " GEOMETRY";
   database.prepare("UPDATE gpkg_geometry_columns SET geometry_type_name = 'GEOMETRY' WHERE table_name = ?")

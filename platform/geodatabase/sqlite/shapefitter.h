@@ -22,7 +22,7 @@ class ShapeFitter {
  private:
   std::string_view fitted(std::string_view wkb, std::string& bytes);
   void admit(std::uint32_t curve);
-  std::string_view withoutMissing(std::string_view wkb, std::string& bytes) const;
+  std::string_view plain(std::string_view wkb, std::string& bytes) const;
 
   GeoPackageStore& store_;
   const std::string table_, column_;
@@ -30,6 +30,7 @@ class ShapeFitter {
   const bool mayLackZ_, mayLackM_;
   std::uint32_t whole_ = 0;           // the kind of which a whole of one is written as its member; 0 for none
   std::uint32_t single_ = 0;          // the kind that goes into a whole; 0 for none
+  bool takesCurves_ = false;          // as they are; other columns are declared anew for the first arc
   std::set<std::uint32_t> admitted_;  // kinds of curves
   const std::int32_t reference_;
   std::string fitted_, patched_;

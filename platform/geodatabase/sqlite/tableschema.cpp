@@ -16,7 +16,6 @@
 #include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
-#include "platform/geodatabase/store/timeofday.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -153,7 +152,8 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
   const std::string lacksExtent =
       isInContents && !schema.isView
           ? "EXISTS (SELECT 1 FROM main." + identifier(schema.name) +
-                ") AND (SELECT min_x IS NULL FROM gpkg_contents WHERE table_name = ?1)"
+                ") AND (SELECT min_x IS NULL FROM gpkg_contents WHERE table_name = " +
+                nameInList("gpkg_contents", "?1") + ")"
           : "0";
   // A table without numbers for its rows has its key as an index of its own name.
   Statement columns = store.database().prepare(

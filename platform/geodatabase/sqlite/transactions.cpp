@@ -146,7 +146,7 @@ void GeoPackageStore::commit() {
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
   }
   --depth_;
-  if (depth_ == 0) noteBack(L"");
+  if (depth_ == 0) endReplacing();
   database_.passOn();
 }
 
@@ -156,14 +156,16 @@ void GeoPackageStore::rollback() {
   database_.dropHeldRows();
   stopReaders();
   --depth_;
-  if (depth_ == 0) noteBack(L"");
   database_.passOn();
   hasNewVersion_ = false;
   touchSchema();
   references_.clear();
   if (depth_ == 0 || !database_.inTransaction()) abandonPending();
   if (!database_.inTransaction()) return;  // a full disk has undone it already
-  if (depth_ == 0) return database_.run("ROLLBACK");
+  if (depth_ == 0) {
+    database_.run("ROLLBACK");
+    return endReplacing();
+  }
   const std::string level = "level" + std::to_string(depth_);
   database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
   for (const auto& pending : pending_) pending->levelUndone();

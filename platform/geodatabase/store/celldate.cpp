@@ -68,6 +68,10 @@ std::optional<DATE> parseDate(std::string_view text) {
 std::string clockIn(std::string_view text) {
   return zoneIn(text).empty() ? std::string(text) : formatMoment(parseClock(text).value_or(0));
 }
+bool hasTimeOfDay(std::string_view text) {
+  constexpr std::string_view day = "2024-07-05T", midnight = "00:00:00.000";
+  return text.size() > day.size() && !midnight.starts_with(text.substr(day.size(), midnight.size()));
+}
 std::string laterBy(std::string_view text, std::int64_t milliseconds) {
   const std::string_view zone = zoneIn(text);
   const std::int64_t clock = parseClock(text).value_or(0) + milliseconds;

@@ -22,6 +22,7 @@ std::optional<std::int64_t> parseMoment(std::string_view text);  // in Greenwich
 std::optional<std::int64_t> parseClock(std::string_view text);   // what the clock shows, whatever its zone
 std::string formatMoment(std::int64_t clock, std::string_view zone = "Z");
 std::string clockIn(std::string_view text);  // the text without its zone
+bool hasTimeOfDay(std::string_view text);    // other than midnight, where a day begins
 // The same cell, so much later, but within the years 1 to 9999.
 std::string laterBy(std::string_view text, std::int64_t milliseconds);
 // The same moment, as a clock with another zone shows it.

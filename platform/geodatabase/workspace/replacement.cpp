@@ -16,7 +16,6 @@
 #include "platform/com/shownnames.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/heldplace.h"
-#include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/sharedtables.h"
@@ -569,14 +568,6 @@ bool Replacement::isDraftOverOld(const Place& place) {
   if (!own) return false;
   return own->store().server() ? Draft::isOverOld(*own, fullNameOf(own->store(), place.name().view()))
                                : store::isReplaced(own->store(), place.name().view());
-}
-
-String nameInFile(IWorkspace* workspace, const String& name) {
-  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
-  if (!name.StartsWithNoCase(L"main.") || !own || own->store().server()) return name;
-  const bool isWhole =
-      store::isReplaced(own->store(), name.view()) || !own->datasetsNamed(name.view()).empty();
-  return isWhole ? name : name.Mid(5);
 }
 
 bool Replacement::isNamesake(const Place& place) {

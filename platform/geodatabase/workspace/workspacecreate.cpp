@@ -4,6 +4,7 @@
 #include "platform/com/classid.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/madetables.h"
+#include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/replacednames.h"
@@ -39,16 +40,12 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
                                             IUID* extensionClass, qiroFeatureType type,
                                             const wchar_t* shapeField, std::wstring_view featureDataset) {
   if (!name) throw E_POINTER;
-  BString database, owner, table;
   store::TableInfo info;
-  info.name = name;
-  if (store_->isDatabase() && !store_->server() && !store::isReplaced(*store_, name)) {
-    check(ParseTableName(name, database.out(), owner.out(), table.out()));
-    info.name = table.view();
-    if (info.name.find(L'.') != std::wstring::npos)
-      throw Failure{E_INVALIDARG,
-                    L"A table cannot be called '" + std::wstring(name) + L"': a dot is no part of a name."};
-  }
+  info.name = nameInFile(this, name).str();
+  if (store_->isDatabase() && !store_->server() && info.name.find(L'.') != std::wstring::npos &&
+      !store::isReplaced(*store_, info.name))
+    throw Failure{E_INVALIDARG,
+                  L"A table cannot be called '" + std::wstring(name) + L"': a dot is no part of a name."};
   info.fields = infosOf(fields);
   info.featureType = type;
   info.featureDataset = featureDataset;

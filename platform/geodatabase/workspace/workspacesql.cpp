@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -77,12 +78,9 @@ HRESULT WorkspaceObject::ParseTableName(const wchar_t* full, BSTR* database, BST
       const NameParts parts = partsOf(*store_, full);
       return answerParts({parts.name, parts.owner, parts.database}, {table, owner, database});
     }
-    constexpr std::wstring_view main = L"main.";
-    const std::wstring_view name = full;
-    const bool isQualified = equalNoCase(name.substr(0, main.size()), main);
-    return answerParts({std::wstring(name.substr(isQualified ? main.size() : 0)),
-                        std::wstring(name.substr(0, isQualified ? main.size() - 1 : 0)), L""},
-                       {table, owner, database});
+    const std::wstring name = full, own = nameInFile(this, full).str();
+    const std::size_t schema = name.size() - own.size();
+    return answerParts({own, name.substr(0, schema > 0 ? schema - 1 : 0), L""}, {table, owner, database});
   });
 }
 HRESULT WorkspaceObject::ParseColumnName(const wchar_t* full, BSTR* database, BSTR* owner, BSTR* table,

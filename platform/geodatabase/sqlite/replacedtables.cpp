@@ -1,0 +1,71 @@
+// Tables that go for new ones of their names. Views, styles and programs of others know the columns by their names, so
+// the new ones keep those; triggers and indexes of others are gone, and are told.
+#include <algorithm>
+
+#include "platform/com/losses.h"
+#include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/sqlite/tableschema.h"
+
+namespace qiro::store {
+
+bool GeoPackageStore::isReplaced(std::wstring_view name) {
+  const auto lock = database_.guard();
+  return replaced_.contains(String(name));
+}
+
+// A run that makes its table twice keeps the names of the one that lay there before it.
+void GeoPackageStore::noteReplaced(std::wstring_view name, std::wstring_view aside) {
+  if (Replacement::isAside(name)) return;
+  auto replaced = replaced_.find(String(name));
+  if (replaced == replaced_.end()) {
+    const auto schema = schemaOf(name);
+    const auto nameOf = [&](std::int32_t field) {
+      return field < 0 ? std::wstring() : schema->info.fields[static_cast<std::size_t>(field)].name;
+    };
+    const ReplacedTable old{nameOf(schema->info.oid), nameOf(schema->info.shape), {}, belongingsOf(name)};
+    replaced = replaced_.emplace(String(name), old).first;
+  }
+  if (!aside.empty()) replaced->second.aside = aside;
+}
+
+void GeoPackageStore::keepNames(TableInfo& info) const {
+  const auto old = replaced_.find(String(info.name));
+  if (old == replaced_.end()) return;
+  const auto keep = [&](std::int32_t field, const std::wstring& name) {
+    const bool isFree = !name.empty() && info.find(name) < 0;  // no attribute of the new data has it
+    if (field >= 0 && isFree) info.fields[static_cast<std::size_t>(field)].name = name;
+  };
+  keep(info.oid, old->second.oid);
+  keep(info.shape, old->second.shape);
+}
+
+// A transaction has ended: with it those that were gone, and those aside that are there no more.
+void GeoPackageStore::endReplacing() {
+  std::map<String, ReplacedTable, LessNoCase> ended;
+  for (auto each = replaced_.begin(); each != replaced_.end();) {
+    const auto at = each++;
+    if (at->second.aside.empty() || !findListed(at->second.aside)) ended.insert(replaced_.extract(at));
+  }
+  for (const auto& [name, old] : ended) {
+    if (old.belongings.empty() || !findListed(name.view())) continue;
+    std::wstring gone;
+    const std::vector<std::wstring> present = belongingsOf(name.view());
+    for (const std::wstring& each : old.belongings)
+      if (std::ranges::find(present, each) == present.end()) gone += (gone.empty() ? L"" : L", ") + each;
+    const Losses list(name.str());
+    if (!gone.empty()) Losses::tell(L"gone with the old table: " + gone);
+  }
+}
+
+// Of others: what we make ourselves is made anew.
+std::vector<std::wstring> GeoPackageStore::belongingsOf(std::wstring_view table) {
+  knownDatasets();
+  std::vector<std::wstring> found;
+  if (const auto rules = known_.rules.find(String(table)); rules != known_.rules.end()) found = rules->second;
+  for (const ListedTable& each : known_.tables)
+    if (!each.of.empty() && equalNoCase(each.of, table)) found.push_back(L"the index '" + each.name + L"'");
+  return found;
+}
+
+}  // namespace qiro::store
