@@ -25,6 +25,7 @@ class Writer final : public RowWriter, public UnsentRows {
   Writer(std::shared_ptr<ServerTable> table, std::shared_ptr<const ServerSchema> schema)
       : UnsentRows(true), table_(std::move(table)), schema_(std::move(schema)) {
     for (const ServerColumn& column : schema_->columns) isSent_.push_back(column.isWritten);
+    given_.resize(schema_->columns.size());
   }
   ~Writer() override {
     try {
@@ -52,7 +53,7 @@ class Writer final : public RowWriter, public UnsentRows {
     if (!isWaiting_) wait(), author_->tell();  // the connection of earlier rows may have gone
     const std::int64_t newId = id ? *id : isKnown ? idOfSequence() : noId;
     append(row, numbering == Numbering::byTrigger ? Cell() : Cell::of(isKnown ? newId : 0));
-    if (id) largestGiven_ = std::max(largestGiven_, *id);
+    noteNumbers(row, id);
     if (isAlone) return insertAlone(newId);
     if (schema_->takesCopies && rows_.bytes().size() - sent_ > bytesOfPiece) sendPiece();
     if (rows_.bytes().size() > bytesAtOnce) {
@@ -81,7 +82,7 @@ class Writer final : public RowWriter, public UnsentRows {
       clear();
     }
     if (!hasMore_) sendEarly();
-    keepSequenceAhead();
+    keepSequencesAhead();
     tellRefused();
   }
   void abandon() noexcept override {
@@ -457,7 +458,7 @@ class Writer final : public RowWriter, public UnsentRows {
       throw;
     }
     clear();
-    keepSequenceAhead();
+    keepSequencesAhead();
     tellRefused();
     return id;
   }
@@ -467,7 +468,7 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
   std::int64_t idOfSequence() {
-    while (!ids_.empty() && ids_.back() <= largestGiven_) ids_.pop_back();
+    while (!ids_.empty() && ids_.back() <= givenIds().largest) ids_.pop_back();
     if (ids_.empty()) takeIds();
     const std::int64_t id = ids_.back();
     ids_.pop_back();
@@ -476,7 +477,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   // Others may take some in between.
   void takeIds() {
-    keepSequenceAhead();
+    keepSequencesAhead();
     const Answer found = session_->ask(
         "SELECT min(id), max(id), CASE WHEN max(id) - min(id) + 1 <> count(*) THEN "
         "array_to_string(array_agg(id), ' ') END FROM (SELECT nextval(" +
@@ -500,7 +501,7 @@ class Writer final : public RowWriter, public UnsentRows {
     while (numbered_ < rows_.size()) {
       const std::size_t wanted = rows_.size() - numbered_;
       if (numbers.left(*schema_) == 0)
-        numbers.take(*schema_, static_cast<std::int64_t>(wanted * times), largestGiven_ + 1);
+        numbers.take(*schema_, static_cast<std::int64_t>(wanted * times), givenIds().largest + 1);
       const std::size_t count = std::min(wanted, static_cast<std::size_t>(numbers.left(*schema_)));
       rows_.number(numbered_, count, columnOfIds(), numbers.use(*schema_, static_cast<std::int64_t>(count)));
       numbered_ += count;
@@ -572,11 +573,25 @@ class Writer final : public RowWriter, public UnsentRows {
     return taken + std::exchange(hidden_, 2 * hidden_) - 1;
   }
 
-  // Ids that callers give are not given again.
-  void keepSequenceAhead() {
-    if (largestGiven_ <= keptAhead_) return;
-    if (!sequence().empty()) session_->ask(goOnBehind(sequence(), largestGiven_));
-    keptAhead_ = largestGiven_;
+  // Numbers that callers give are not given again, neither as ids nor in other columns that count.
+  struct Given {
+    std::int64_t largest = 0, keptAhead = 0;
+  };
+  Given& givenIds() { return given_[static_cast<std::size_t>(schema_->info.oid)]; }
+  void noteNumbers(std::span<const Cell> row, std::optional<std::int64_t> id) {
+    for (std::size_t i = 0; i < row.size(); ++i)
+      if (isSent_[i] && row[i].kind == Cell::Kind::integer && !schema_->columns[i].sequence.empty() &&
+          static_cast<std::int32_t>(i) != schema_->info.oid)
+        given_[i].largest = std::max(given_[i].largest, row[i].integer);
+    if (id) givenIds().largest = std::max(givenIds().largest, *id);
+  }
+  void keepSequencesAhead() {
+    for (std::size_t i = 0; i < given_.size(); ++i) {
+      const std::string& sequence = schema_->columns[i].sequence;
+      const std::int64_t largest = given_[i].largest;
+      if (largest > std::exchange(given_[i].keptAhead, largest) && !sequence.empty())
+        session_->ask(goOnBehind(sequence, largest));
+    }
   }
 
   std::shared_ptr<ServerTable> table_;
@@ -608,7 +623,7 @@ class Writer final : public RowWriter, public UnsentRows {
   std::size_t numbered_ = 0;               // so many of them have their numbers
   std::int64_t hidden_ = 1;
   std::string indexOfOthers_;  // that is unique, and not the numbers'
-  std::int64_t largestGiven_ = 0, keptAhead_ = 0;
+  std::vector<Given> given_;   // for each column
 };
 
 }  // namespace

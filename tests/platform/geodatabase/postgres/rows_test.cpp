@@ -95,6 +95,27 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
             "c|2000-01-01|1 day|{\"stars\": 4}||4\nd|2024-02-29|1 day|{}|5|4");
 }
 
+// A number that a caller gives to a column that counts by itself is not given to the next client.
+TEST_F(RowsOnServer, LeaveTheNextNumbersToOthers) {
+  ASSERT_EQ(ask("CREATE TABLE parcels (id serial PRIMARY KEY, number serial UNIQUE, name text)"), "");
+  ComPtr<ITable> table;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  ASSERT_OK(features->OpenTable(L"parcels", table.out()));
+  ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+  ASSERT_OK(table->CreateRowBuffer(row.out()));
+  for (const bool asksForIds : {false, true}) {
+    const int first = asksForIds ? 20 : 1;
+    for (int number = first; number < first + 5; ++number) {
+      Variant id;
+      ASSERT_OK(setValue(row.get(), L"number", Variant(number)));
+      ASSERT_OK(cursor->InsertRow(row.get(), asksForIds ? id.out() : nullptr));
+    }
+    ASSERT_OK(cursor->Flush());
+    EXPECT_EQ(ask("INSERT INTO parcels (name) VALUES ('x') RETURNING number"), std::to_string(first + 5));
+  }
+}
+
 TEST_F(RowsOnServer, ThatAreRefusedDoNotTakeTheOthersWithThem) {
   const auto points = createPoints(L"points", 1);
   EXPECT_EQ(ask("ALTER TABLE points ADD CHECK (\"NUM\" % 100 <> 7)"), "");
