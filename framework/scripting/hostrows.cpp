@@ -29,7 +29,7 @@ std::int32_t nextNumber() {
 HostRows::~HostRows() {
   for (const auto& [number, cursor] : cursors_)
     if (cursor.written == toolsBegun())
-      tellLost_(L"The script has gone while it wrote rows: the last ones are not kept.");
+      tell_(qiroGPMessageTypeError, L"The script has gone while it wrote rows: the last ones are not kept.");
 }
 
 bool HostRows::answer(PipeOperation operation) {
@@ -117,16 +117,19 @@ bool HostRows::sendNext(Cursor& cursor) {
   const bool isCalm = std::exchange(cursor.changes, changes_) == changes_ && !cursor.sent.empty();
   cursor.atOnce = cursor.takesMany && isCalm ? std::min(cursor.atOnce * 2, kRowsAtOnce) : 1;
   cursor.sent.clear();
+  const std::uint32_t deletions = cursor.rows->deletionsHere();
   channel_.clear();
   for (std::uint32_t count = 0; count < cursor.atOnce && channel_.size() < kBytesAtOnce; ++count) {
     RowValues values;
     std::int32_t id = 0;
     const HRESULT hr = cursor.rows->next(values);
+    if (const String warning = cursor.rows->takeWarning(); !warning.IsEmpty())
+      tell_(qiroGPMessageTypeWarning, warning);
     if (hr != S_OK && count == 0) return channel_.writeWord(statusOf(hr));
     if (hr != S_OK) break;  // the script hears of it when it comes there
     for (const Variant& value : values)
       if (FAILED(channel_.add(value))) return channel_.writeWord(kFailed);
-    if (SUCCEEDED(cursor.rows->lastId(&id))) cursor.sent.push_back(id);
+    if (SUCCEEDED(cursor.rows->lastId(&id))) cursor.sent.push_back({id, std::move(values), deletions});
   }
   takeErrorText();
   return channel_.writeWord(kDone) && channel_.writeBlob();

@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 
+#include "platform/gp/messages.h"
 #include "qiro/scripting/openrows.h"
 #include "qiro/scripting/pipechannel.h"
 
@@ -14,10 +15,10 @@ namespace qiro {
 
 class HostRows {
  public:
-  // `tellLost` hears of rows that were not kept, since the script had gone.
-  HostRows(PipeChannel& channel, ComPtr<IGPUtilities> utilities,
-           std::function<void(const String& words)> tellLost)
-      : channel_(channel), utilities_(std::move(utilities)), tellLost_(std::move(tellLost)) {}
+  // Takes what nobody asks for: that rows were not kept, since the script had gone, or others have written them anew.
+  using Tell = std::function<void(qiroGPMessageType type, const String& words)>;
+  HostRows(PipeChannel& channel, ComPtr<IGPUtilities> utilities, Tell tell)
+      : channel_(channel), utilities_(std::move(utilities)), tell_(std::move(tell)) {}
   // A script that ends by itself ends its cursors first. One that was killed has done half of its work: that is
   // undone, as it is without a host.
   ~HostRows();
@@ -33,7 +34,7 @@ class HostRows {
     std::optional<std::uint32_t> written = {};  // when it was last, by toolsBegun()
     std::uint32_t atOnce = 1;                   // how many rows the last answer could have
     std::uint64_t changes = 0;                  // when it was sent
-    std::vector<std::int32_t> sent = {};        // the ids in it
+    std::vector<OpenedRows::Row> sent = {};     // the rows in it
   };
 
   bool open(RowPurpose purpose);
@@ -44,7 +45,7 @@ class HostRows {
 
   PipeChannel& channel_;
   ComPtr<IGPUtilities> utilities_;
-  std::function<void(const String& words)> tellLost_;
+  const Tell tell_;
   std::map<std::int32_t, Cursor> cursors_;
   std::uint64_t changes_ = 0;
 };

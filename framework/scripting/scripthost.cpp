@@ -39,16 +39,16 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptT
       run_(std::move(run)),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
       utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
-      rows_(channel_, utilities_, [this](const String& words) { addError(words); }),
+      rows_(channel_, utilities_, [this](auto type, const String& words) { tell(type, words); }),
       work_(utilities_, geoprocessor_) {}
 
 ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
 
-void ScriptHost::addError(const String& words) {
+void ScriptHost::tell(qiroGPMessageType type, const String& words) {
   const auto message = create<IGPMessage>(CLSID_GPMessage);
   const auto edit = query<IGPMessageEdit>(message);
   if (!edit || !onMessage_) return;
-  edit->put_Type(qiroGPMessageTypeError);
+  edit->put_Type(type);
   edit->put_Description(words);
   onMessage_(message.get());
 }
@@ -151,6 +151,7 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return workIn(textOf(folder.get()));
   if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
     return qiro::answer([&] { OwnMemory::beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
+  if (String(property) == kKeepsRows) return keepRowsOfCursors();
   if (String(property) == kKeepsLayers) return channel_.keepLayers(layers_), S_OK;
   if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
     return qiro::answer(

@@ -39,7 +39,7 @@ class ScriptHost {
   void serve();
 
  private:
-  void addError(const String& words);
+  void tell(qiroGPMessageType type, const String& words);
   bool answer(PipeOperation operation);
   template <std::uint32_t... kNumbers>
   bool answerAsked(PipeOperation operation, std::integer_sequence<std::uint32_t, kNumbers...>);

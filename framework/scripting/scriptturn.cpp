@@ -16,12 +16,21 @@ struct Turns {
   const std::thread::id first = std::this_thread::get_id();
   std::thread::id last;  // on which the script has ended
 };
+void keepRows();
 Turns& turns() {
   static auto& all = []() -> Turns& {
-    ::pthread_atfork(nullptr, nullptr, [] { new (&turns().mutex) std::recursive_mutex; });
+    ::pthread_atfork(keepRows, nullptr, [] { new (&turns().mutex) std::recursive_mutex; });
     return *new Turns;
   }();
   return all;
+}
+
+// Those that a host has of this script, before it is forked. While another thread has the host do something nobody can
+// ask for more.
+void keepRows() {
+  const std::unique_lock turn(turns().mutex, std::try_to_lock);
+  const auto script = turn ? GpScriptBase::GetGpScriptBase() : nullptr;
+  if (script && script->GetOperationsChannel()) script->GetOperationsChannel()->keepRows();
 }
 
 thread_local GpScriptBase::OfThread own;

@@ -1,6 +1,7 @@
 // Sets of object ids as sorted lists, and the objects around them.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "platform/com/stream.h"
@@ -28,6 +29,14 @@ class SortedIds {
   std::vector<std::int64_t> list() &&;  // of a set that goes: for (id : idsOf(set).list()) …
 
   static SortedIds combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation);
+
+  // Of selected rows: the table's greatest id when they were, and how often this process had deleted some of its rows.
+  struct Moment {
+    std::int64_t lastRow;
+    std::uint32_t ownDeletions;
+    friend auto operator<=>(const Moment&, const Moment&) = default;
+  };
+  std::optional<Moment> foundAt;  // the later one for sets that were combined
 
  private:
   mutable std::vector<std::int64_t> ids_;

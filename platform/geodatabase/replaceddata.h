@@ -2,6 +2,7 @@
 // no more, and their ids mean others in the new data: who uses them is told so.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 
 #include "platform/com/comptr.h"
@@ -18,7 +19,10 @@ bool isReplaced(IUnknown* table);
 // The table in which these rows were selected, if it is replaced; else null.
 ComPtr<ITable> replacedTableOf(IFIDSet* rows);
 
+// The same, or all of these rows are gone by others, who have put new ones there.
 bool areReplaced(IFIDSet* rows);
+// How often this process, with those that it has forked, has deleted rows of a table: others have where it has not.
+std::uint32_t ownDeletionsIn(ITable* table);
 
 // For who closes a table and will open it again: whether its rows have their ids still. Null where it had
 // better stay open, as on a server or in memory.

@@ -1,7 +1,8 @@
-// Who does other work between the rows of a search, as scripts do, must not keep others from writing meanwhile:
+// Who does other work between the rows of a search, as scripts do, must not keep others from writing meanwhile. Where
+// a reader would, it takes its rows along with the first one:
 //
-//   const SlowCaller slow;            // cursors that the thread opens until its end
-//   check(table->Search(…));
+//   const SlowCaller slow;                  // for rows that the thread asks for until its end
+//   rows->NextRow(row.out());
 #pragma once
 
 #include <utility>
@@ -10,7 +11,8 @@ namespace qiro {
 
 class SlowCaller {
  public:
-  SlowCaller() : outer_(std::exchange(ofThread(), true)) {}
+  // `isSlow`: false for steps within that read on at once, such as sorting.
+  explicit SlowCaller(bool isSlow = true) : outer_(std::exchange(ofThread(), isSlow)) {}
   ~SlowCaller() { ofThread() = outer_; }
   SlowCaller(const SlowCaller&) = delete;
   SlowCaller& operator=(const SlowCaller&) = delete;

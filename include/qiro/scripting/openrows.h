@@ -10,6 +10,7 @@
 
 #include <deque>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -79,8 +80,15 @@ class ScriptRows {
   virtual HRESULT remove() = 0;                          // the row that came last
   virtual HRESULT close() = 0;                           // once; a failure: something written was not kept
 
+  // What the script should know of the rows that have come; empty for nothing, and once it was taken.
+  String takeWarning() { return std::exchange(warning_, {}); }
+
+ protected:
+  void warn(std::wstring_view words) { warning_ = words; }
+
  private:
   const RowsKind kind_;
+  String warning_;
 };
 
 class OpenedRows final : public ScriptRows {
@@ -103,9 +111,15 @@ class OpenedRows final : public ScriptRows {
   HRESULT close() override;
 
   // For hosts, which read ahead for their scripts: the row that came last, and those that are to come once more, as
-  // they are by then. E_FAIL where rows have no ids.
-  HRESULT lastId(std::int32_t* id) const { return current_ ? current_->get_OID(id) : E_FAIL; }
-  void comeAgain(std::span<const std::int32_t> ids) { again_.insert(again_.begin(), ids.begin(), ids.end()); }
+  // they are by then. One that others have deleted comes as it was. E_FAIL where rows have no ids.
+  struct Row {
+    std::int32_t id = 0;
+    RowValues values;
+    std::uint32_t deletions = 0;  // that this process had made when the row was read
+  };
+  HRESULT lastId(std::int32_t* id) const;
+  std::uint32_t deletionsHere() const;
+  void comeAgain(std::span<Row> rows);
 
  private:
   HRESULT nextRow();
@@ -119,8 +133,9 @@ class OpenedRows final : public ScriptRows {
   std::uint32_t toolsBegun_ = toolsBegun();
   ComPtr<IRow> current_;
   bool isAgain_ = false;  // the current one
-  std::deque<std::int32_t> again_;
-  HRESULT failure_ = S_OK;  // of reading: the cursor goes no further
+  std::deque<Row> again_;
+  std::optional<Row> gone_;  // the current one, as it was
+  HRESULT failure_ = S_OK;   // of reading: the cursor goes no further
   String reason_;
 };
 

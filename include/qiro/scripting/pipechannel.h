@@ -76,6 +76,8 @@ inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 
 // And a forked process tells of which one it is a copy, by its id.
 inline constexpr wchar_t kForkOf[] = L"ForkOf";
+// Before that its parent has asked for what its cursors have written to be kept: the new process works beside them.
+inline constexpr wchar_t kKeepsRows[] = L"KeepsRows";
 
 // A script that brings the numbers of layers back says so before anything else.
 inline constexpr wchar_t kKeepsLayers[] = L"KeepsLayers";
@@ -112,6 +114,7 @@ class PipeChannel {
   // How often the script has changed data: rows that it has read ahead may be others since.
   std::uint64_t changes() const { return changes_; }
   void noteChange() { ++changes_; }
+  void keepRows() { tell(kKeepsRows, L""); }
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/geodatabase/files/shapefiletable.h"
+#include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
 
@@ -16,7 +17,7 @@ ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapef
       attributes_(*parts_.attributes),
       candidates_(query.ids),
       isStable_(query.stable),
-      areListed_(query.ids) {
+      areSelected_(query.ids && !query.inOrderOfIds) {
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
   if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
   if (candidates_ && !query.inOrderOfIds) std::ranges::sort(*candidates_);
@@ -67,21 +68,24 @@ bool ShapefileReader::next() {
   if (!isChosen_ && findNext()) return true;
   while (isChosen_ && next_ < candidates_->size())
     if (isStillMeant((*candidates_)[next_++])) return true;
-  if (areGone_) refuseRenewed();
+  if (areGone_ && !areSelected_) tellRenewed();
   return false;
 }
 
-// Rows that were to come are gone. Where others have put new ones there, it would look as if these were all.
-void ShapefileReader::refuseRenewed() {
+// Rows that were to come are gone. Where others have put new ones there, it would look as if there were no more.
+void ShapefileReader::tellRenewed() {
+  areGone_ = false;
   const auto table = table_.lock();
-  if (!table || areListed_) return;
+  if (!table) return;
   end_ = table->candidates({}).end;
   if (table->rowsOfOthers() == rowsOfOthers_) return;
   forget();
-  for (std::int64_t row = count_; row < end_; ++row) {
-    if (passes(row))
-      throw Failure{E_FAIL, L"'" + parts_.info->name + L"' was changed while it was read; read it again."};
-  }
+  std::int64_t row = count_;
+  while (row < end_ && !passes(row)) ++row;
+  if (row == end_) return;
+  const std::wstring& name = parts_.info->name;
+  if (!isStable_) throw Failure{E_FAIL, L"'" + name + L"' was changed while it was read; read it again."};
+  RenewedRows::tell(name);
 }
 
 std::vector<RecordFile::State> ShapefileReader::states() const {

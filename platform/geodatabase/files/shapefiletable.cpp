@@ -274,6 +274,8 @@ RecognisedTable::Test ShapefileTable::recognise() {
   };
 }
 
+std::optional<std::int64_t> ShapefileTable::lastRow() { return std::int64_t{candidates({}).end} - 1; }
+
 bool ShapefileTable::hasOwnRows() const {
   return parts_.attributes->isInPlace() &&
          (changing_ || knownRecords_.areIn(records()) || (mark_ != 0 && parts_.attributes->mark() == mark_));

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/files/rowboxes.h"
 #include "platform/geodatabase/files/shapefilereader.h"
 #include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/keptpositions.h"
 #include "platform/geodatabase/store/knownrecords.h"
 #include "platform/geodatabase/store/recognisedtable.h"
@@ -22,6 +23,7 @@ class ShapefileWriter;
 class ShapefileTable final : public TableStore,
                              public KeptPositions,
                              public RecognisedTable,
+                             public GrowingTable,
                              public std::enable_shared_from_this<ShapefileTable> {
  public:
   // `base`: the path without its extension; `name`: what the workspace calls the table. Under the name of its
@@ -43,6 +45,7 @@ class ShapefileTable final : public TableStore,
 
   bool isInPlace() override;
   Test recognise() override;
+  std::optional<std::int64_t> lastRow() override;
   std::shared_ptr<const TableInfo> info() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
@@ -60,9 +63,8 @@ class ShapefileTable final : public TableStore,
     std::optional<std::vector<std::int64_t>> rows;
   };
   Candidates candidates(const std::optional<SearchBox>& area);
-  std::uint64_t rowsOfOthers() const {
-    return rowsOfOthers_;
-  }  // that were added while it was open, by the last look
+  // How many others had added by the last such look, since the table was opened.
+  std::uint64_t rowsOfOthers() const { return rowsOfOthers_; }
   // Other programs wait with their changes as long as the answer lives.
   std::shared_ptr<void> holdRows();
 

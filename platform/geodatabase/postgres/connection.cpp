@@ -2,6 +2,7 @@
 
 #include <libpq-fe.h>
 #include <poll.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
@@ -219,9 +220,12 @@ Connection::Connection(const ServerLogin& login) : login_(login) {
     throw;
   }
 }
-// To end it would end its parent's.
+// A forked process must not tell the server of an end, which is its parent's to come.
 Connection::~Connection() {
-  if (forks_ == forksSoFar()) PQfinish(handle_);
+  if (!isParents())
+    PQfinish(handle_);
+  else if (const int socket = PQsocket(handle_); socket >= 0)
+    ::close(socket);
 }
 
 void Connection::keepAtOnce(const std::function<void(Connection&)>& steps) const {
@@ -319,7 +323,8 @@ bool Connection::wake() {
   return true;
 }
 
-bool Connection::isLost() const { return PQstatus(handle_) != CONNECTION_OK; }
+bool Connection::isParents() const { return forks_ != forksSoFar(); }
+bool Connection::isLost() const { return isParents() || PQstatus(handle_) != CONNECTION_OK; }
 std::string Connection::parameter(const char* name) const {
   return wholeText(PQparameterStatus(handle_, name));
 }
@@ -358,7 +363,7 @@ Answer Connection::checked(pg_result* result) {
 }
 
 void Connection::settle() {
-  if (forks_ != forksSoFar())
+  if (isParents())
     throw Failure{E_UNEXPECTED, L"The connection to the " + server_ +
                                     L" belongs to the process from which this one was forked."};
   if (auto collect = std::exchange(collect_, nullptr)) collect();

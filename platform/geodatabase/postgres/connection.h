@@ -171,7 +171,7 @@ class Connection {
   void settle();  // takes the answer that somebody left to be collected; refuses a forked process
   void forget() { collect_ = nullptr; }
 
-  bool isLost() const;                // as far as was heard
+  bool isLost() const;                // as far as was heard; a forked process has lost its parent's
   bool hasEnded();                    // looks whether the server has said so meanwhile
   bool hasFailedTransaction() const;  // a statement has failed: nothing of it can be kept
   bool hasNoTransaction() const;
@@ -209,6 +209,8 @@ class Connection {
   pg_result* nextResult();
   Answer checked(pg_result* result);
   [[noreturn]] void refuse(const pg_result* result) const;
+
+  bool isParents() const;  // and not that of this forked process
 
   const ServerLogin login_;
   std::wstring server_;  // in words

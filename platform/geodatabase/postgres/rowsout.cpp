@@ -2,7 +2,6 @@
 // come.
 #include <algorithm>
 #include <charconv>
-#include <cstring>
 #include <set>
 
 #include "platform/com/losses.h"
@@ -10,8 +9,8 @@
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
+#include "platform/geodatabase/store/keptrows.h"
 #include "platform/geodatabase/store/searchbox.h"
-#include "platform/os/scratchfile.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store::postgres {
@@ -47,47 +46,6 @@ std::string meetsOnGlobe(const ServerSchema& schema, const Box& box) {
          numberText(degreesAtOnce) + "::float8)::" + schema.postgis + "geography";
 }
 
-// Rows that had to come before they were wanted; on disk when they are many.
-class KeptRows {
- public:
-  void add(const Answer& rows, int columns) {
-    const auto append = [&](const auto* bytes, std::size_t count) {
-      bytes_.append({reinterpret_cast<const char*>(bytes), count});
-    };
-    for (const AnswerRow row : rows) {
-      for (int column = 0; column < columns; ++column) {
-        const std::string_view value = row.bytes(column);
-        const std::int32_t size = row.isNull(column) ? -1 : static_cast<std::int32_t>(value.size());
-        append(&size, sizeof size);
-        append(value.data(), value.size());
-      }
-    }
-    row_.resize(static_cast<std::size_t>(columns));
-  }
-
-  bool next() {
-    const std::span<const char> all = bytes_.read();
-    if (at_ == all.size()) return false;
-    for (std::string_view& value : row_) {
-      std::int32_t size = 0;
-      std::memcpy(&size, &all[at_], sizeof size);
-      at_ += sizeof size;
-      value =
-          size < 0 ? std::string_view() : std::string_view(all.data() + at_, static_cast<std::size_t>(size));
-      at_ += value.size();
-    }
-    return true;
-  }
-  std::string_view value(int column) const {
-    return row_[static_cast<std::size_t>(column)];
-  }  // no data: null
-
- private:
-  ScratchArray<char> bytes_;
-  std::size_t at_ = 0;
-  std::vector<std::string_view> row_;
-};
-
 class Reader final : public RowReader, public OpenRows {
  public:
   Reader(std::shared_ptr<ServerTable> table, const RowQuery& query)
@@ -116,7 +74,7 @@ class Reader final : public RowReader, public OpenRows {
     try {
       end();
     } catch (...) {
-      // The connection is gone, and the rows with it.
+      if (session_) leave();  // the connection is gone, and the rows with it
     }
   }
 
@@ -181,7 +139,8 @@ class Reader final : public RowReader, public OpenRows {
     next_.reset();
     row_ = 0;
     if (session_) ask();
-    if (rows_.size() > 0 || kept_.next()) return true;
+    if (rows_.size() > 0) return true;
+    if (!kept_.empty()) return keptRow_ = kept_.next(), true;
     if (failure_) std::rethrow_exception(failure_);
     return false;
   }
@@ -247,7 +206,7 @@ class Reader final : public RowReader, public OpenRows {
       while (session_ && hasMore_) {
         session_->connection().send(fetch(), nullptr);
         const Answer rows = receive();
-        kept_.add(rows, wanted_ + 1);
+        for (const AnswerRow row : rows) keep(row);
       }
       close();
     } catch (...) {
@@ -257,8 +216,13 @@ class Reader final : public RowReader, public OpenRows {
   }
 
  private:
+  void keep(const AnswerRow& row) {
+    for (int column = 0; column <= wanted_; ++column)
+      kept_.add(row.isNull(column) ? Cell() : Cell::bytes(row.bytes(column)));
+    kept_.endRow();
+  }
   std::string_view valueAt(int column) const {
-    if (rows_.empty()) return kept_.value(column);
+    if (rows_.empty()) return keptRow_[static_cast<std::size_t>(column)].data;
     return rows_[row_].isNull(column) ? std::string_view() : rows_[row_].bytes(column);
   }
 
@@ -434,7 +398,8 @@ class Reader final : public RowReader, public OpenRows {
   int row_ = 0;
   std::optional<Answer> next_;  // that have come meanwhile
   KeptRows kept_;
-  std::exception_ptr failure_;  // told behind the rows that came before it
+  std::span<const Cell> keptRow_;  // of these, where it stands at one
+  std::exception_ptr failure_;     // told behind the rows that came before it
 };
 
 }  // namespace

@@ -202,6 +202,14 @@ bool ServerTable::isInPlace() {
   return !isNameTaken_ && current->identity == opened_;
 }
 
+std::optional<std::int64_t> ServerTable::lastRow() {
+  const auto current = schema();
+  if (!current->key.isWhole()) return {};
+  const auto session = store_->session();
+  session->settle();
+  return largestNumber(*session, *current);
+}
+
 void ServerTable::follow(const TableName& name) {
   const std::lock_guard lock(mutex_);
   openedAs_ = name.quoted();

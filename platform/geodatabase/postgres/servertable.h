@@ -5,16 +5,20 @@
 
 #include "platform/geodatabase/postgres/serverstore.h"
 #include "platform/geodatabase/postgres/tableschema.h"
+#include "platform/geodatabase/store/growingtable.h"
 
 namespace qiro::store::postgres {
 
-class ServerTable final : public TableStore, public std::enable_shared_from_this<ServerTable> {
+class ServerTable final : public TableStore,
+                          public GrowingTable,
+                          public std::enable_shared_from_this<ServerTable> {
  public:
   ServerTable(std::shared_ptr<ServerStore> store, const TableName& name);
   ~ServerTable() override;
 
   std::shared_ptr<const TableInfo> info() override;
   bool isInPlace() override;
+  std::optional<std::int64_t> lastRow() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;

@@ -55,7 +55,7 @@ class OpenRows {
  public:
   virtual void letGo() = 0;  // takes what is left and reads on from there
   std::uint32_t table() const { return table_; }
-  bool isOfThisThread() const { return thread_ == workingThread(); }
+  bool isOfThisThread() const { return thread_ == workingThread() && forks_ == forksSoFar(); }
   virtual bool hasOwnConnection() const = 0;  // for as long as rows are left to come
 
  protected:
@@ -65,6 +65,7 @@ class OpenRows {
  private:
   const std::uint32_t table_;
   const std::thread::id thread_ = workingThread();
+  const unsigned forks_ = forksSoFar();
 };
 
 // The key and the spatial index of a new table: they are made behind its rows.

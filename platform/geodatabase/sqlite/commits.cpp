@@ -44,8 +44,10 @@ bool Database::mayNeedLog() {
          !putJournal("");
 }
 
-// Nobody takes a log away from a connection that uses it, so only those without one ask again.
+// Nobody takes a log away from a connection that uses it, so only those without one ask again. Nobody can commit while
+// the question is open.
 bool Database::keepsLog() {
+  const auto lock = guard();
   if (isInLog_) return true;
   Statement kind = prepare("PRAGMA journal_mode");
   return isInLog_ = kind.step() && kind.cell(0).data == "wal";

@@ -14,6 +14,7 @@
 #include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/os/forks.h"
 #include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
@@ -251,7 +252,29 @@ void ConnectionLock::stepAside(std::chrono::milliseconds longest) {
 }
 
 Database::Database(std::wstring file, Mode mode) : file_(std::move(file)) { open(mode); }
-Database::~Database() { close(); }
+Database::~Database() {
+  if (isParents())
+    leaveToParent();
+  else
+    close();
+}
+
+bool Database::isParents() const { return forks_ && *forks_ != forksSoFar(); }
+
+// To close it would take the log away from under the parent. One of its threads may have had it in use just then, so
+// not even a statement ends.
+void Database::leaveToParent() {
+  for (Statement* const each : {&dataVersion_, &schemaVersion_}) new Statement(std::move(*each));
+  held_ = nullptr;
+  handle_ = nullptr;
+}
+
+void Database::needOwnConnection() {
+  if (!isParents()) return;
+  leaveToParent();
+  open(Mode::open);
+  knownData_ = knownSchema_ = -1;  // what was read before the fork may be old
+}
 
 namespace {
 std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
@@ -286,6 +309,7 @@ void Database::open(Mode mode) {
     }
   }
   identity_ = identityOf(file_);
+  if (mode != Mode::memory) forks_ = forksSoFar();
   sqlite3_extended_result_codes(handle_, 1);
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
@@ -333,6 +357,7 @@ void Database::waitAgain() { sqlite3_busy_handler(handle_, waitForOthers, nullpt
 
 void Database::emptyLog() {
   const auto lock = guard();
+  if (isParents()) return;
   giveLogBack();
   struct stat log {};
   if (stat((toUtf8(file_) + "-wal").c_str(), &log) != 0 || log.st_size == 0) return;
@@ -345,6 +370,7 @@ bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ 
 
 Database::Changes Database::changesOfOthers() {
   const auto lock = guard();
+  needOwnConnection();
   if (!isAsOpened()) {
     close();
     open(Mode::open);
@@ -397,6 +423,7 @@ void Database::dropHeldRows() {
 
 Statement Database::prepare(std::string_view sql) {
   const auto lock = guard();
+  needOwnConnection();
   writeHeldRows();
   sqlite3_stmt* statement = nullptr;
   const char* rest = nullptr;
@@ -410,6 +437,7 @@ Statement Database::prepare(std::string_view sql) {
 // creates tables: when a statement is refused, one that is never run has them do it.
 Statement Database::prepareReading(std::string_view sql) {
   const auto lock = guard();
+  needOwnConnection();
   writeHeldRows();
   if (Statement statement = tryPrepareReading(sql)) return statement;
   prepare(sql);
@@ -426,6 +454,7 @@ Statement Database::tryPrepareReading(std::string_view sql) {
 }
 
 void Database::run(std::string_view sql) {
+  needOwnConnection();
   writeHeldRows();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
@@ -460,6 +489,7 @@ std::shared_ptr<void> Database::keepAllPages() {
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }
 
 bool Database::tryRun(std::string_view sql) {
+  needOwnConnection();
   writeHeldRows();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
@@ -500,6 +530,6 @@ void Database::writeSchema(const std::function<void()>& steps) {
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
 Database::RowState Database::rowState() const { return {knownData_, sqlite3_total_changes64(handle_)}; }
-bool Database::inTransaction() const { return sqlite3_get_autocommit(handle_) == 0; }
+bool Database::inTransaction() const { return !isParents() && sqlite3_get_autocommit(handle_) == 0; }
 
 }  // namespace qiro::store

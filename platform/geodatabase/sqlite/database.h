@@ -88,7 +88,8 @@ class Database {
  public:
   enum class Mode { open, create, memory };
 
-  // An existing file opens for reading alone when it cannot be written.
+  // An existing file opens for reading alone when it cannot be written. A forked process leaves its parent's connection
+  // alone, and opens one of its own when it needs one; what lies in memory it has for itself.
   Database(std::wstring file, Mode mode);
   ~Database();
   Database(const Database&) = delete;
@@ -183,6 +184,9 @@ class Database {
   Look look() const;
   void open(Mode mode);
   void close();
+  bool isParents() const;
+  void leaveToParent();
+  void needOwnConnection();
   bool putJournal(const char* kind);  // or only asks; whether it is a log
   void giveLogBack();
   void waitAgain();
@@ -195,6 +199,7 @@ class Database {
   std::wstring file_;
   mutable ConnectionLock lock_;
   sqlite3* handle_ = nullptr;
+  std::optional<unsigned> forks_;       // when it was opened; none for what lies in memory
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
   Statement dataVersion_, schemaVersion_;
   HeldRows* held_ = nullptr;

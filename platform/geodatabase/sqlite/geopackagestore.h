@@ -21,6 +21,7 @@
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/store/tablestates.h"
+#include "platform/os/forks.h"
 #include "platform/os/removedfolder.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/string.h"
@@ -36,12 +37,16 @@ struct TableSchema;
 class OpenReader {
  public:
   virtual void letGo() noexcept = 0;  // what writes, or undoes what was written, cannot fail for a reader
-  bool holds() const { return holds_; }
-  bool isOfThisThread() const { return thread_ == workingThread(); }
+  bool holds() const { return holds_ && !isParents(); }
+  bool isOfThisThread() const { return thread_ == workingThread() && !isParents(); }
   void askToLetGo() { asked_ = true; }  // for another thread's: it does so at its next row
 
  protected:
   ~OpenReader() = default;
+  bool isParents() const {
+    return forks_ != forksSoFar();
+  }  // and stands in a file that this process has not opened
+  const unsigned forks_ = forksSoFar();
   std::atomic<std::thread::id> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;

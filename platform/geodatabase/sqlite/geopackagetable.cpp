@@ -90,6 +90,12 @@ RecognisedTable::Test GeoPackageTable::recognise() {
   };
 }
 
+std::optional<std::int64_t> GeoPackageTable::lastRow() {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  return current->key.empty() ? std::nullopt : std::optional(store::lastRow(store_->database(), *current));
+}
+
 std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
   const auto lock = store_->database().guard();
   auto now = schema();

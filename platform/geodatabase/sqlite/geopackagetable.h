@@ -4,6 +4,7 @@
 #include "platform/geodatabase/sqlite/contentsentry.h"
 #include "platform/geodatabase/sqlite/knownrows.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/recognisedtable.h"
 
 namespace qiro::store {
@@ -12,6 +13,7 @@ class ShapeFitter;
 
 class GeoPackageTable final : public TableStore,
                               public RecognisedTable,
+                              public GrowingTable,
                               public std::enable_shared_from_this<GeoPackageTable> {
  public:
   GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::wstring_view name);
@@ -20,6 +22,7 @@ class GeoPackageTable final : public TableStore,
   std::shared_ptr<const TableInfo> info() override;
   bool isInPlace() override;
   Test recognise() override;
+  std::optional<std::int64_t> lastRow() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   std::optional<std::int64_t> changesOfOthers() override;

@@ -6,16 +6,17 @@
 //
 // Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; who has to
 // let go of it takes the rest of his rows along, on disk when it is much. Without a log readers would keep writers out.
-// There up to 32 MB of rows are taken along with the first one, and who then still reads rows behind them hears of it when
+// There up to 32 MB of rows are taken along with the first one, and who then still reads rows behind them is refused when
 // others have written.
 //
-// Who changes rows sees the newest ones. Others may have put new ones in the place of those that were to come: then he is
-// told at the end.
+// Who changes rows goes on with the newest ones, as does a search of a file without a log once its own program has written.
+// Others may have put new rows in the place of those that were to come: that is told at the end.
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
 #include <algorithm>
 #include <exception>
 
+#include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/rowselection.h"
@@ -40,7 +41,6 @@ class Reader final : public RowReader, public OpenReader {
         isListed_(query.inOrderOfIds) {
     wantFields(query.fields);
     if (!query.order.empty()) order_ = "\n" + sqliteOrder(query.order, schema_->info, tablesOf(*store_));
-    waitsForNone_ = SlowCaller::isHere() && hasKey();
     byId_ = hasKey() && (isListed_ || isStable_ || isFoundByAttribute(table));
     if (isListed_) chosen_ = *query.ids, others_ = query.asOf.value_or(others_);
     prepare();
@@ -100,7 +100,8 @@ class Reader final : public RowReader, public OpenReader {
     } catch (...) {
       failure_ = std::current_exception();
     }
-    if (!isStable_) chosen_.clear(), nextChosen_ = 0, isOfOneMoment_ = false;  // all are kept
+    if (!isStable_)
+      chosen_.clear(), missed_.clear(), nextChosen_ = 0, isOfOneMoment_ = false;  // all are kept
     byId_ = hasKey();
     letGoOfFile();
     isScanOver_ = true;
@@ -223,8 +224,8 @@ class Reader final : public RowReader, public OpenReader {
 
   bool findNext() {
     if (!isBegun_) begin();
-    if (takeKept()) {  // others may begin to read in the same state, until the second row
-      if (waitsForNone_) state_ = {};
+    if (takeKept()) {
+      if (isSlow_) state_ = {};  // else others may begin to read in the same one, until the second row
       return true;
     }
     const bool isFound = byId_ || isScanOver_ ? findChosen() : scanOn();
@@ -238,19 +239,20 @@ class Reader final : public RowReader, public OpenReader {
     isBegun_ = true;
     if (!store_->database().inTransaction()) keepState();
     if (learnTable()) prepare();
-    const std::int64_t others = store_->database().rowState().others;
-    if (!isListed_) others_ = others;
+    Database& database = store_->database();
+    if (!isListed_) others_ = database.rowState().others;
+    begunWith_ = others_;
     if (choice_) choose();
-    if (byId_ || waitsForNone_)
-      keepsOut_ = store_->type() != qiroInMemoryWorkspace && !store_->database().keepsLog();
-    waitsForNone_ = waitsForNone_ && keepsOut_;
-    if (!byId_ && waitsForNone_) keepAll();
+    const bool isSlow = !isStable_ && hasKey() && SlowCaller::isHere();
+    if (!byId_ && !isSlow) return;
+    const bool keepsLog = database.keepsLog();
+    keepsOut_ = !keepsLog && store_->type() != qiroInMemoryWorkspace;
+    isSlow_ = isSlow && keepsOut_;
+    if (isSlow_ && !byId_) keepAll();
     if (!byId_) return;
     keepState();  // a transaction may end before the rows do
-    begunWith_ = others;
-    if (chosen_.size() > 1 && (isStable_ || keepsOut_)) last_ = lastId();
+    if (chosen_.size() > 1 && (isStable_ || keepsOut_)) last_ = lastRow(database, *schema_);
     // Those who search read on in it, where that keeps nobody from writing.
-    const bool keepsLog = store_->database().keepsLog();
     keepsState_ = state_ && keepsLog && !isStable_;
     if (!isStable_ && !keepsLog && chosen_.size() > 1 && !isOfOneMoment_) keepMoment();
     if ((isListed_ || !order_.empty()) && chosen_.size() > kFewRows)
@@ -300,25 +302,23 @@ class Reader final : public RowReader, public OpenReader {
       if ((isThere || isOfOneMoment_) && haveOthersWritten()) continue;
       ++nextChosen_;
       if (isThere) return true;
-      areGone_ = areGone_ || id != noId;
+      if (id != noId) missed_.push_back(id);
     }
     statement_.reset();
     if (failure_) std::rethrow_exception(failure_);
-    if (areGone_ && last_ != noId) refuseRenewed();
+    if (!areRenewed()) return false;
+    if (!isStable_) refuseChanged();
+    RenewedRows::tell(schema_->info.name);
     return false;
   }
 
-  std::int64_t lastId() const {
-    Statement last = store_->database().prepare("SELECT max(" + schema_->key + ")" + from());
-    return last.step() && !last.isNull(0) ? last.integer(0) : noId;
-  }
-  // Rows that were to come are gone. Where others have put new ones there, it would look as if these were all.
-  void refuseRenewed() const {
+  // Whether others have put new rows in the place of some that were to come: it would look as if there were no more.
+  bool areRenewed() const {
     Database& database = store_->database();
-    if (database.rowState().others == begunWith_) return;
-    Statement newer =
-        selection_.prepare(database, "SELECT 1" + from(), schema_->key + " > " + std::to_string(last_));
-    if (newer.step()) refuseChanged();
+    const bool mayBe = !missed_.empty() && last_ != noId && database.rowState().others != begunWith_;
+    if (!mayBe || selection_.areThere(missed_, database, *schema_)) return false;
+    return selection_.prepare(database, "SELECT 1" + from(), schema_->key + " > " + std::to_string(last_))
+        .step();
   }
 
   bool haveOthersWritten() {
@@ -353,10 +353,8 @@ class Reader final : public RowReader, public OpenReader {
     const auto asked =
         std::span(chosen_).subspan(nextChosen_, database.inTransaction() ? left : std::min(left, atOnce_));
     const std::vector<std::int64_t> fitting = stillMeant(asked);
-    std::vector<std::int64_t> out;
     for (std::int64_t& id : asked)
-      if (id != noId && !std::ranges::binary_search(fitting, id)) out.push_back(std::exchange(id, noId));
-    areGone_ = areGone_ || (last_ != noId && !selection_.areThere(out, database, *schema_));
+      if (id != noId && !std::ranges::binary_search(fitting, id)) missed_.push_back(std::exchange(id, noId));
     sure_ = nextChosen_ + asked.size();
     atOnce_ = std::min(atOnce_ * 2, kMostAtOnce);
   }
@@ -382,8 +380,8 @@ class Reader final : public RowReader, public OpenReader {
   Statement choice_;             // finds their ids
   Statement state_;              // keeps the state of the file that is read
   bool keepsState_ = false;
-  bool keepsOut_ = false;      // others, as long as a statement stands at a row: the file has no log
-  bool waitsForNone_ = false;  // the caller may stand at a row for long
+  bool keepsOut_ = false;  // others, as long as a statement stands at a row: the file has no log
+  bool isSlow_ = false;    // and the caller may stand there for long
   const bool hasBox_;
   const bool isStable_;  // rows are changed on the way
   const bool isListed_;  // they come as the caller has listed them
@@ -395,9 +393,9 @@ class Reader final : public RowReader, public OpenReader {
   std::int64_t others_ = -1;              // what others had written when they were chosen
   std::size_t sure_ = std::string::npos;  // up to here they still are what was asked for
   std::size_t atOnce_ = 1;
-  std::int64_t begunWith_ = -1,
-               last_ = noId;  // what others had written when they were chosen, and the last row then
-  bool areGone_ = false;      // some that were to come
+  std::int64_t begunWith_ = -1;       // the same, and stays
+  std::int64_t last_ = noId;          // of all rows then, where some may be missed later
+  std::vector<std::int64_t> missed_;  // chosen ones that are gone, or are not what was asked for any more
 
   std::span<const Cell> row_;        // the one in hand, where no statement stands at it
   std::unique_ptr<KeptCells> kept_;  // has its cells where `rest_` has not
@@ -409,6 +407,12 @@ class Reader final : public RowReader, public OpenReader {
 };
 
 }  // namespace
+
+std::int64_t lastRow(Database& database, const TableSchema& table) {
+  if (table.key.empty()) return noId;
+  Statement last = database.prepare("SELECT max(" + table.key + ") FROM " + identifier(table.name));
+  return last.step() && !last.isNull(0) ? last.integer(0) : noId;
+}
 
 std::unique_ptr<RowReader> openReader(GeoPackageTable& table, const RowQuery& query) {
   return std::make_unique<Reader>(table, query);

@@ -6,6 +6,8 @@
 namespace qiro::store {
 
 std::unique_ptr<RowReader> openReader(GeoPackageTable& table, const RowQuery& query);
+// The greatest id by now; noId for none.
+std::int64_t lastRow(Database& database, const TableSchema& table);
 std::int64_t countRows(GeoPackageTable& table, const RowQuery& query);
 std::unique_ptr<RowWriter> openWriter(std::shared_ptr<GeoPackageTable> table);
 

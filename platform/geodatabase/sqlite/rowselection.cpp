@@ -85,7 +85,6 @@ std::vector<std::int64_t> RowSelection::among(std::span<const std::int64_t> ids,
 
 bool RowSelection::areThere(std::span<const std::int64_t> ids, Database& database,
                             const TableSchema& schema) const {
-  if (ids.empty()) return true;
   const std::string list = listOf(ids);
   Statement count =
       database.prepare("SELECT count(*) FROM " + identifier(schema.name) + " WHERE " + isOneOf(schema));

@@ -105,6 +105,7 @@ SortedIds SortedIds::combine(const SortedIds& a, const SortedIds& b, qiroSetOper
       throw Failure{E_INVALIDARG, L"Unknown operation on sets."};
   }
   result.sorted_ = result.ids_.size();
+  result.foundAt = std::max(a.foundAt, b.foundAt);
   return result;
 }
 

@@ -1,6 +1,6 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/cursorobject.h"
-#include "platform/geodatabase/table/selectionobject.h"
+#include "platform/geodatabase/table/owndeletions.h"
 
 namespace qiro {
 

@@ -26,13 +26,6 @@ class LostTable final : public Object<ILostTable> {
 
 }  // namespace
 
-// Other programs also write tables anew row by row.
-static bool areRenewed(const FIDSet& rows) {
-  const auto selectedIn = query<ITable>(rows.selectedIn());
-  auto* const table = dynamic_cast<TableObject*>(selectedIn.get());
-  return table && qiro::areRenewed(*table, rows.ids());
-}
-
 bool isReplaced(IUnknown* data) {
   if (query<ILostTable>(data)) return true;
   const auto held = query<ITable>(data);
@@ -91,9 +84,19 @@ ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now) {
   return ComPtr<ISelectionSet>(make<SelectionSet>(ComPtr<TableObject>(own), lost->ids(), lost->selectedIn()));
 }
 
+// Other programs also write a table anew row by row.
 bool areReplaced(IFIDSet* rows) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
-  return own && (isReplaced(own->selectedIn().get()) || areRenewed(*own));
+  if (!own) return false;
+  if (isReplaced(own->selectedIn().get())) return true;
+  const auto table = query<ITable>(own->selectedIn());
+  auto* const open = dynamic_cast<TableObject*>(table.get());
+  return open && areRenewed(*open, own->ids());
+}
+
+std::uint32_t ownDeletionsIn(ITable* table) {
+  auto* const own = dynamic_cast<TableObject*>(table);
+  return own ? deletionsOf(*own) : 0;
 }
 
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {

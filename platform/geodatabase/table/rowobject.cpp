@@ -1,5 +1,4 @@
 #include "platform/geodatabase/table/rowobject.h"
-#include "platform/geodatabase/table/selectionobject.h"
 
 #include <algorithm>
 #include <optional>
@@ -11,7 +10,7 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/globe.h"

@@ -67,6 +67,7 @@ HRESULT SelectionSet::Refresh() {
   return answer([&] {
     refuseReplaced();
     ids_ = idsOf(*table_, nullptr, &ids_);
+    ids_.foundAt = momentOf(*table_);
   });
 }
 

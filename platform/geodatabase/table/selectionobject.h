@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/geodatabase/idset.h"
-#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/table/owndeletions.h"
 
 namespace qiro {
 
@@ -10,7 +10,9 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
  public:
   // `selectedIn`: a table that is no more, in place of this one.
   SelectionSet(ComPtr<TableObject> table, SortedIds ids, ComPtr<IUnknown> selectedIn = nullptr)
-      : table_(std::move(table)), ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {}
+      : table_(std::move(table)), ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {
+    if (!ids_.foundAt && !selectedIn_) ids_.foundAt = momentOf(*table_);
+  }
   const SortedIds& ids() const { return ids_; }
   ComPtr<IUnknown> selectedIn() const { return selectedIn_ ? selectedIn_ : query<IUnknown>(table_); }
 
@@ -35,11 +37,6 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
   SortedIds ids_;
   ComPtr<IUnknown> selectedIn_;
 };
-
-// Deletes rows for a caller of this process, who knows then that they are gone.
-void removeRows(TableObject& table, std::span<const std::int64_t> ids);
-// Whether others have deleted all of these rows, and the table has new ones.
-bool areRenewed(TableObject& table, const SortedIds& ids);
 
 // The ids of any selection.
 SortedIds idsOf(ISelectionSet* selection);

@@ -1,8 +1,4 @@
 // Tables: their rows.
-#include <algorithm>
-#include <mutex>
-#include <set>
-
 #include "platform/com/array.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/replaceddata.h"
@@ -183,53 +179,6 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
     if (option == qiroSelectionOptionOnlyOne && !ids.list().empty()) ids = SortedIds({ids.list().front()});
     return make<SelectionSet>(ComPtr<TableObject>(this), std::move(ids)).copyTo(selection);
   });
-}
-
-namespace {
-
-// Tables of which this process has deleted rows. They are opened and closed as tools need them.
-class ShortenedHere {
- public:
-  static void add(const std::wstring& table) {
-    const std::lock_guard lock(mutex());
-    all().insert(table);
-  }
-  static bool contain(const std::wstring& table) {
-    const std::lock_guard lock(mutex());
-    return all().contains(table);
-  }
-
- private:
-  static std::mutex& mutex() {
-    static auto& only = *new std::mutex;
-    return only;
-  }
-  static std::set<std::wstring>& all() {
-    static auto& only = *new std::set<std::wstring>;
-    return only;
-  }
-};
-
-}  // namespace
-
-static std::wstring placeOf(TableObject& table) {
-  return table.workspace().store().identity() + L"/" + table.info()->name;
-}
-
-void removeRows(TableObject& table, std::span<const std::int64_t> ids) {
-  if (!ids.empty()) ShortenedHere::add(placeOf(table));
-  table.store().remove(ids);
-}
-
-bool areRenewed(TableObject& table, const SortedIds& ids) {
-  constexpr std::size_t kFew = 100;
-  const auto& all = ids.list();
-  if (all.empty() || ShortenedHere::contain(placeOf(table))) return false;
-  store::RowQuery some;
-  some.ids.emplace(all.begin(), all.begin() + static_cast<std::ptrdiff_t>(std::min(all.size(), kFew)));
-  if (table.store().count(some) > 0) return false;
-  some.ids = all;
-  return (all.size() <= kFew || table.store().count(some) == 0) && table.store().count({}) > 0;
 }
 
 HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {

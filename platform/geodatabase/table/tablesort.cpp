@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/rowinserts.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
@@ -73,6 +74,7 @@ class TableSort final : public Object<ITableSort> {
   HRESULT Sort(ITrackCancel*) override {
     if (!cursor_ && !table_) return reportError(E_UNEXPECTED, L"There is nothing to sort.");
     return answer([&] {
+      const SlowCaller isQuick(false);
       ComPtr<ICursor> rows = cursor_;
       if (!rows) check(table_->Search(filter_.get(), VARIANT_FALSE, rows.out()));
       sorted_ = sortedRows(*rows);

@@ -15,7 +15,7 @@
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/replacednames.h"
-#include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -364,7 +364,10 @@ HRESULT WorkspaceObject::Exists(VARIANT_BOOL* exists) {
 
 HRESULT WorkspaceObject::ExecuteSQL(const wchar_t* statement) {
   if (!statement) return E_POINTER;
-  return answer([&] { store_->execute(statement); });
+  return answer([&] {
+    noteStatement(*store_);
+    store_->execute(statement);
+  });
 }
 
 HRESULT WorkspaceObject::OpenTable(const wchar_t* name, ITable** table) {

@@ -88,11 +88,14 @@ HRESULT renamed(IFields* fields, IGPFieldInfo* info, ComPtr<IFields>& result) {
   return result = query<IFields>(list), S_OK;
 }
 
+void tell(HRESULT (GpScriptBase::*add)(const wchar_t*, std::int32_t), const String& words) {
+  if (const auto script = GpScriptBase::GetGpScriptBase()) ((*script).*add)(words.c_str(), 0);
+}
+
 // Nobody asks any more how the cursor has ended: the messages tell of it.
 void tellLost() {
   const String words = takeErrorText();
-  if (const auto script = GpScriptBase::GetGpScriptBase())
-    script->AddError(words.IsEmpty() ? L"Rows that were written could not be kept." : words.c_str(), 0);
+  tell(&GpScriptBase::AddError, words.IsEmpty() ? L"Rows that were written could not be kept." : words);
 }
 
 GpCursorRow* rowOf(IDispatch* object) {
@@ -249,6 +252,8 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   RowValues values;
   current_.reset();
   const HRESULT hr = rows_->next(values);
+  if (const String warning = rows_->takeWarning(); !warning.IsEmpty())
+    tell(&GpScriptBase::AddWarning, warning);
   return hr == S_OK ? show(make<GpCursorRow>(traits_, std::move(values)), object) : hr;
 }
 

@@ -2,7 +2,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
@@ -51,17 +53,34 @@ Variant OpenedRows::valueAt(std::int32_t index) const {
   return geometry && FAILED(geometry->Project(kind().reference.get())) ? unreadable() : value;
 }
 
+HRESULT OpenedRows::lastId(std::int32_t* id) const {
+  if (gone_) return *id = gone_->id, S_OK;
+  return current_ ? current_->get_OID(id) : E_FAIL;
+}
+std::uint32_t OpenedRows::deletionsHere() const { return ownDeletionsIn(source_.table.get()); }
+void OpenedRows::comeAgain(std::span<Row> rows) {
+  again_.insert(again_.begin(), std::move_iterator(rows.begin()), std::move_iterator(rows.end()));
+}
+
 // Where reading has failed nobody goes on: the store might begin anew.
 HRESULT OpenedRows::nextRow() {
+  gone_.reset();
   while (!again_.empty()) {
-    const HRESULT hr = source_.table->GetRow(again_.front(), current_.out());
+    Row row = std::move(again_.front());
     again_.pop_front();
+    const HRESULT hr = source_.table->GetRow(row.id, current_.out());
     if (hr != GDB_E_ROW_NOT_FOUND) return isAgain_ = true, hr;
-    takeErrorText();  // deleted meanwhile
+    takeErrorText();
+    if (row.deletions == deletionsHere()) return gone_ = std::move(row), S_OK;
   }
   isAgain_ = false;
   if (FAILED(failure_)) return reportError(failure_, reason_.view());
+  const SlowCaller slow;
+  const RenewedRows renewed;
   const HRESULT hr = source_.cursor->NextRow(current_.out());
+  if (!renewed.table().empty())
+    warn(L"Others have written rows of '" + renewed.table() +
+         L"' anew while a cursor changed them. It has not come to the new ones.");
   if (FAILED(hr)) reportError(failure_ = hr, (reason_ = takeErrorText()).view());
   return hr;
 }
@@ -85,6 +104,7 @@ HRESULT OpenedRows::next(RowValues& values) {
   const HRESULT hr = nextRow();
   if (hr == S_FALSE && writes) RETURN_IF_FAILED(keepChanges());
   if (hr != S_OK) return hr;
+  if (gone_) return values = gone_->values, S_OK;
   values.clear();
   values.reserve(static_cast<std::size_t>(fieldCount_));
   for (std::int32_t i = 0; i < fieldCount_; ++i) {

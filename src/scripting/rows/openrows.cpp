@@ -12,7 +12,6 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/meantfield.h"
-#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/chosentransformations.h"
@@ -282,7 +281,6 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
   // themselves would also be written to the disk one by one.
   if (update) rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
   const auto search = [table = rows.table, filter, selected](ICursor** cursor) {
-    const SlowCaller slow;
     return selected ? GetTableSearchCursor(table.get(), filter.get(), nullptr, recycling, cursor)
                     : table->Search(filter.get(), recycling, cursor);
   };

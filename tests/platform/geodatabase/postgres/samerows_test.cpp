@@ -128,7 +128,7 @@ TEST_F(SameRowsOnServer, AreMeantWhateverOthersDo) {
       {"ALTER TABLE t DROP CONSTRAINT t_pkey", right, right, right, right},
       {"UPDATE t SET b = 5", right, right, right, right},
       {"DELETE FROM t WHERE id = 2", told, nothing, nothing, right},
-      {"UPDATE t SET id = 9 WHERE id = 2", told, nothing, nothing, right},
+      {"UPDATE t SET id = 9 WHERE id = 2", told, nothing, told, right},
       {guard, told, told, right, right}};
   for (const auto& each : cases) {
     const std::pair<const char*, Outcome> uses[] = {

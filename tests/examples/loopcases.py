@@ -1,0 +1,293 @@
+"""Scripts that work on a table while another program writes it anew: loopcases.py PLACE, in a folder with africa.gpkg.
+
+PLACE is a geodatabase, a GeoPackage without a log, a shapefile or a server. Each case that ends otherwise than its table says
+is printed; so are the warnings, which are the script's own.
+"""
+import multiprocessing
+import os
+import sqlite3
+import subprocess
+import sys
+import tempfile
+
+import tovask
+
+ROWS = 400
+REFRESH = f"remove 0 {ROWS}", f"add 0 {ROWS}"
+
+
+class Place:
+    """Where the rows lie that are read, and what the script itself writes."""
+    def __init__(self, name):
+        self.name = name
+        self.home = {"geodatabase": "city.gdb/", "withoutlog": "africa.gpkg/", "shapefile": "", "server": "city.pld/"}[name]
+        self.ending = ".shp" if name == "shapefile" else ""
+        if name == "geodatabase":
+            tovask.CreateFileGDB_management(".", "city")
+        with sqlite3.connect("africa.gpkg") as file:
+            file.execute("alter table cities add num integer")
+            file.execute("update cities set num = fid - (select min(fid) from cities)")
+        tovask.CopyFeatures_sample("africa.gpkg/cities", "all.shp")
+
+    def make(self, name):
+        """All cities, with the numbers 0 to 399."""
+        data = self.home + name + self.ending
+        tovask.CopyFeatures_sample("all.shp", data)
+        return data
+
+
+class OtherProgram:
+    """Does what it is told, and says when it has."""
+    def __init__(self):
+        alone = {name: value for name, value in os.environ.items() if not name.startswith("GP_")}
+        self.process = subprocess.Popen([sys.executable, __file__, "other"], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                        text=True, env=alone)
+
+    def does(self, data, *orders):
+        for order in orders:
+            self.process.stdin.write(f"{order} {data}\n")
+            self.process.stdin.flush()
+            answer = self.process.stdout.readline().strip()
+            assert answer == "done", answer
+
+
+def obey():
+    for line in sys.stdin:
+        order, first, end, data = line.split()
+        try:
+            if order == "remove":
+                tovask.DeleteFeatures_sample(data, f"num >= {first} AND num < {end}")
+            else:
+                with tovask.InsertCursor(data) as rows:
+                    for number in range(int(first), int(end)):
+                        row = rows.NewRow()
+                        row.num = number
+                        rows.InsertRow(row)
+            print("done", flush=True)
+        except tovask.ExecuteError as refusal:
+            print(str(refusal).replace("\n", " "), flush=True)
+
+
+def count(data, condition=""):
+    return len(list(tovask.SearchCursor(data, condition)))
+
+
+class Printed:
+    """What the process prints meanwhile, which a host's script does elsewhere."""
+    def __enter__(self):
+        sys.stdout.flush()
+        self.file, self.before = tempfile.TemporaryFile("w+"), os.dup(1)
+        os.dup2(self.file.fileno(), 1)
+        return self
+
+    def __exit__(self, *_):
+        os.dup2(self.before, 1)
+        os.close(self.before)
+        self.file.seek(0)
+        self.text = self.file.read()
+
+
+# What the loop does itself, before and behind the hundredth row.
+def nothing(place):
+    pass
+
+
+def insert(place):
+    with tovask.InsertCursor(place.home + "notes" + place.ending) as rows:
+        rows.InsertRow(rows.NewRow())
+
+
+def copy(place):
+    tovask.CopyFeatures_sample("all.shp", place.home + "copy" + place.ending, "num < 5")
+
+
+def copy_elsewhere(place):
+    tovask.CopyFeatures_sample("all.shp", "copy.shp", "num < 5")
+
+
+CHANGED = "was changed while it was read; read it again."
+RENEWED = "It has not come to the new ones."
+LOOPS = (  # places, cursor, order, in the loop, what the other program does behind the hundredth row: rows that came (some were read ahead), last words
+    ("geodatabase server", "SearchCursor", "", insert, REFRESH, 400, ""),
+    ("geodatabase server", "SearchCursor", "num A", insert, REFRESH, 400, ""),
+    ("geodatabase server", "SearchCursor", "", copy, REFRESH, 400, ""),
+    ("withoutlog", "SearchCursor", "", copy_elsewhere, REFRESH, 400, ""),
+    ("withoutlog", "SearchCursor", "num A", nothing, REFRESH, 400, ""),
+    ("withoutlog", "SearchCursor", "", insert, REFRESH, None, CHANGED),
+    ("withoutlog", "SearchCursor", "", insert, ("remove 150 400",), 150, ""),
+    ("shapefile", "SearchCursor", "", nothing, REFRESH, None, CHANGED),
+    ("shapefile", "SearchCursor", "", nothing, ("add 400 500",), 400, ""),
+    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, REFRESH, 100, RENEWED),
+    ("geodatabase withoutlog shapefile", "UpdateCursor", "num A", copy, REFRESH, 100, RENEWED),
+    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, ("remove 150 400", "add 150 400"), 150, RENEWED),
+    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, ("remove 150 400",), 150, ""),
+    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, ("add 400 500",), 400, ""),
+)
+
+
+def loop(place, other, cursor, order, own, others):
+    data, met, words = place.make("loop"), 0, ""
+    with Printed() as printed:
+        rows = getattr(tovask, cursor)(data, "", "", "", order)
+        try:
+            for row in rows:
+                met += 1
+                if cursor == "UpdateCursor":
+                    row.population = 1
+                    rows.UpdateRow(row)
+                if met in (50, 100, 101):
+                    own(place)
+                if met == 100:
+                    other.does(data, *others)
+        except tovask.ExecuteError as refusal:
+            words = str(refusal)
+        rows.release()
+    return met, words + printed.text.strip()
+
+
+def loops(place, other):
+    place.make("notes")
+    for places, cursor, order, own, others, met, words in LOOPS:
+        if place.name not in places:
+            continue
+        found = loop(place, other, cursor, order, own, others)
+        isHosted = "GP_PIPE_NAME" in os.environ and words == RENEWED
+        if found[0] != (met or found[0]) or not found[1].endswith("" if isHosted else words) or bool(found[1]) != (
+                bool(words) and not isHosted):
+            print(place.name, cursor, order, own.__name__, others, "ended as", *found)
+
+
+def row_in_hand(place, other):
+    """One that is gone is refused."""
+    data = place.make("hand")
+    rows = tovask.UpdateCursor(data)
+    row = next(rows)
+    copy(place)
+    other.does(data, *REFRESH)
+    row.population = 1
+    try:
+        rows.UpdateRow(row)
+        print("a row that is gone was written")
+    except tovask.ExecuteError as refusal:
+        if "does not exist any more" not in str(refusal):
+            print(refusal)
+
+
+# What becomes of a layer in which rows are selected.
+def deleted_here(layer):
+    tovask.DeleteFeatures_sample(layer)
+
+
+def deleted_by_worker(layer):
+    with multiprocessing.get_context("fork").Pool(1) as pool:
+        pool.map(deleted_here, [layer])
+
+
+def use_copy(layer, out):
+    tovask.CopyFeatures_sample(layer, out)
+    return count(out)
+
+
+def use_cursor(layer, out):
+    return len([rows.UpdateRow(row) for rows in [tovask.UpdateCursor(layer)] for row in rows])
+
+
+def use_deletion(layer, out):
+    tovask.DeleteFeatures_sample(layer)
+    return 0
+
+
+REFUSED = "was written anew since rows of it were selected. Select them again."
+SELECTIONS = (  # what the script does with the selected rows, and the other program; how they are used, and what comes of it
+    (None, REFRESH, use_copy, REFUSED),
+    (None, REFRESH, use_cursor, REFUSED),
+    (None, REFRESH, use_deletion, REFUSED),
+    (None, ("add 400 500",), use_copy, "selected"),
+    (None, ("remove 0 400",), use_copy, 0),
+    (deleted_here, ("add 400 500",), use_copy, 0),
+    (deleted_by_worker, ("add 400 500",), use_copy, 0),
+)
+
+
+def selections(place, other):
+    for number, (own, others, use, expected) in enumerate(SELECTIONS):
+        data, layer, out = place.make(f"chosen{number}"), f"chosen{number}", place.make("old")
+        tovask.SelectByLocation_sample(data, "INTERSECT", "africa.gpkg/countries")
+        selected = count(layer)
+        if own:
+            own(layer)
+        other.does(data, *others)
+        try:
+            found = use(layer, out)
+        except tovask.ExecuteError as refusal:
+            found = REFUSED if REFUSED in str(refusal) else str(refusal)
+        if found != (selected if expected == "selected" else expected) or not 0 < selected < ROWS:
+            print(place.name, own, others, use.__name__, "ended as", found, "of", selected)
+        if expected == REFUSED and count(out) != ROWS:
+            print("the old output is gone")
+
+
+def copied(number):
+    """In a forked worker, with all rows, and with those that its parent has selected."""
+    home, ending, layer = work
+    tovask.CopyFeatures_sample(layer, f"{home}part{number}{ending}")
+    tovask.CopyFeatures_sample("all.shp", f"{home}whole{number}{ending}")
+    return count(f"{home}part{number}{ending}"), count(f"{home}whole{number}{ending}"), count(layer)
+
+
+def pools(place, other):
+    """Workers that are forked within a loop leave its rows alone, and find what was selected."""
+    global work
+    tovask.SelectByLocation_sample(place.make("near"), "INTERSECT", "africa.gpkg/countries")
+    work, selected = (place.home, place.ending, "near"), count("near")
+    data = place.make("pool")
+    rows, made = tovask.UpdateCursor(data), []
+    for number, row in enumerate(rows):
+        row.population = 7
+        rows.UpdateRow(row)
+        if number == ROWS // 2:
+            with multiprocessing.get_context("fork").Pool(2) as pool:
+                made = pool.map(copied, range(4))
+    if count(data, "population = 7") != ROWS or made != [(selected, ROWS, selected)] * 4:
+        print(place.name, "changed", count(data, "population = 7"), "rows; made", made, "of", selected)
+    with tovask.InsertCursor(data) as rows:
+        for number in range(ROWS):
+            row = rows.NewRow()
+            row.num = ROWS + number
+            rows.InsertRow(row)
+            if number == ROWS // 2:
+                with multiprocessing.get_context("fork").Pool(2) as pool:
+                    pool.map(copied, range(4, 6))
+    if count(data) != 2 * ROWS:
+        print(place.name, "has", count(data), "rows")
+
+
+def left_loops(place, other):
+    """A cursor that a loop has left keeps nobody from writing: one for searching at once, one for changes behind a tool."""
+    path = {"geodatabase": "city.gdb/geodatabase.gpkg", "withoutlog": "africa.gpkg"}.get(place.name)
+    for cursor in ("SearchCursor", "UpdateCursor") if path else ():
+        for order in "", "num A":
+            rows = getattr(tovask, cursor)(place.make("left"), "", "", "", order)
+            next(rows)
+            if cursor == "UpdateCursor":
+                copy_elsewhere(place)
+            file = sqlite3.connect(path, timeout=0)
+            try:
+                file.execute("update gpkg_contents set description = 'by others'")
+                file.commit()
+            except sqlite3.OperationalError as refusal:
+                print(place.name, cursor, order, refusal)
+            file.close()
+            rows.release()
+
+
+if __name__ == "__main__":
+    if sys.argv[1] == "other":
+        obey()
+    else:
+        tovask.OverwriteOutput = True
+        here, program = Place(sys.argv[1]), OtherProgram()
+        for each in loops, row_in_hand, selections, pools, left_loops:
+            if len(sys.argv) < 3 or each.__name__ in sys.argv:
+                each(here, program)
+        program.process.kill()

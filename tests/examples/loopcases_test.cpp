@@ -1,0 +1,47 @@
+// Scripts whose data another program writes anew while they loop over it, select in it, or have forked: loopcases.py has
+// the tables of cases, and prints what ends otherwise.
+#include <algorithm>
+
+#include "framework/scripting/scripttoolrun.h"
+#include "platform/os/utf8.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/sharedjobs.h"
+
+namespace qiro::test {
+namespace {
+
+class LoopCases : public ::testing::TestWithParam<Place> {
+ protected:
+  std::string run(const char* host) const {
+    constexpr const char* names[] = {"", "geodatabase", "withoutlog", "", "shapefile", "", "", "", "server"};
+    const TemporaryFolder folder;
+    std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
+    const auto database = GetParam() == onServer ? std::make_unique<ServerDatabase>() : nullptr;
+    if (database) {
+      EXPECT_OK(
+          create<IWorkspaceFactory>(CLSID_PldWorkspaceFactory)
+              ->Create(folder.path().wstring().c_str(), L"city", database->connection().get(), 0, nullptr));
+    }
+    const auto cases = std::filesystem::path(SCRIPT_CASES).parent_path() / "loopcases.py";
+    return answerOf("cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) +
+                    " timeout 250 " + host + " /usr/bin/env python3 " + cases.string() + " " +
+                    names[GetParam()] + " 2>&1 || echo ended with $?");
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Of, LoopCases, ::testing::Values(geodatabase, withoutLog, shapefile, onServer),
+                         nameOfPlace);
+
+TEST_P(LoopCases, EndAsTheyShould) { EXPECT_EQ(run(""), ""); }
+
+// The host prints what a script says, and so the warnings of its cursors.
+TEST_P(LoopCases, EndAsTheyShouldBehindAHost) {
+  std::string told = run(SCRIPT_HOST);
+  int warnings = 0;
+  for (std::size_t at; (at = told.find("script: Others have written rows of")) != told.npos; ++warnings)
+    told.erase(at, told.find('\n', at) + 1 - at);
+  EXPECT_EQ(told, "");
+  EXPECT_EQ(warnings, GetParam() == onServer ? 0 : 3);
+}
+
+}  // namespace
+}  // namespace qiro::test
