@@ -34,18 +34,19 @@ void copyWithParts(const fs::path& copy, const fs::path& place) {
 
 }  // namespace
 
+void noteFolder(PackageRun& run, const String& folder) {
+  if (const String place = run.folders.placeOf(folder); !place.IsEmpty())
+    run.foldersByName.emplace(folder.str(), place);
+}
+
 bool noteName(PackageRun& run, const String& path, const String& copy) {
   const String place = run.folders.placeOf(path);
+  if (isFolder(path.view())) noteFolder(run, path);  // a geodatabase
   if (place.IsEmpty() || place == copy || FileExists(place.view()) || !run.folders.hold(copy)) return false;
   if (FileSystemPath(place).GetExtension().CompareNoCase(FileSystemPath(copy).GetExtension()) != 0)
     return false;  // it was converted
   run.linkedNames.emplace(place.str(), copy);
   return true;
-}
-
-void noteFolder(PackageRun& run, const String& folder) {
-  if (const String place = run.folders.placeOf(folder); !place.IsEmpty())
-    run.foldersByName.emplace(folder.str(), place);
 }
 
 namespace {

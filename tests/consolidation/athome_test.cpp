@@ -26,6 +26,9 @@ constexpr Case kFolders[] = {
     {"LinkedByName",
      "told = [open(DATA + '/years/%s/trees.txt' % each).read() for each in ('2024', 'latest')]", "['4', '5']",
      "the data is there twice"},
+    {"LinkedDatabase",  // "last" leads to "city"
+     "told = [rows(each + '/points') for each in sorted(glob.glob(DATA + '/bases/*.gdb'))]", "[3, 3]",
+     "the data is there twice"},
     {"Turning", "told = rows(DATA + '/round/self/lots.shp')", "3",
      "the data is there twice"},  // "self" is "round"
     {"TurningWhole", "told = rows('HOME/data/round/self/lots.shp')", "3"},
@@ -34,6 +37,8 @@ constexpr Case kFolders[] = {
      "(['', 'n,m\\n1,x\\n2,y\\n', 'Integer,String\\n', '{}', 'd'], 2)"},
     {"TextsByPath", "told = open('HOME/data/notes/d e.md').read(), rows('HOME/data/notes/b.csv')",
      "('d', 2)"},
+    {"TriedToolbox", "try: tovask.AddToolbox('HOME/older.pyt')\nexcept Exception: pass\ntold = 'on'", "on",
+     "older.pyt"},
     {"Tried", "try: import older\nexcept SyntaxError: older = 'none'\ntold = older", "none",
      "older.py' goes along as it is"},
 };
@@ -84,8 +89,12 @@ TEST_F(AtHome, ScriptsFindWhatTheirFoldersHold) {
                                    {"data/notes/b.csvt", "Integer,String\n"},
                                    {"data/notes/c.json", "{}"},
                                    {"data/notes/d e.md", "d"},
+                                   {"older.pyt", "print 'of another Python'\n"},
                                    {"older.py", "print 'of another Python'\n"}})
     write(name, text);
+  fs::create_directory(home / "data/bases"),
+      fs::rename(folder.path() / "city.gdb", home / "data/bases/city.gdb");
+  fs::create_directory_symlink("city.gdb", home / "data/bases/last.gdb");
   fs::create_directory_symlink("2025", home / "data/years/latest");
   fs::create_directory_symlink(".", home / "data/round/self");
   for (const Case& each : kFolders) take(each);

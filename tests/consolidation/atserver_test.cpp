@@ -78,7 +78,8 @@ constexpr Script kScripts[] = {
     {"Title", "told = {'title': 'price_points'}['title'], rows('DATA/city.gdb/wells')",
      "('price_points', 3)"},
     {"Tried",  // Python cannot read it, here as there
-     "try: import older\nexcept SyntaxError: older = 'none'\ntold = older, rows('DATA/lots.shp')",
+     "try: import older\nexcept SyntaxError: older = 'none'\ntry: tovask.AddToolbox('TOOLS/older.pyt')\n"
+     "except Exception: pass\ntold = older, rows('DATA/lots.shp')",
      "('none', 2)"},
     {"Upwards", "D = 'DATA/notes'\ntold = rows(os.path.join(os.path.dirname(D), 'lots.shp'))", "2"},
     {"Package",
@@ -246,6 +247,7 @@ class AtServer : public ScriptPacking {
           {"above.txt", "above"},
           {"tools/places.py", "HERE = 'DATA'\n"},
           {"tools/older.py", "print 'DATA'\n"},
+          {"tools/older.pyt", "print 'DATA'\n"},
           {"shared/helper.py",
            "import tovask\ndef count(): return len(list(tovask.SearchCursor('DATA/city.gdb/wells')))\n"}})
       write(file, text);

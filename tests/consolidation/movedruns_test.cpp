@@ -382,7 +382,17 @@ TEST_F(MovedRuns, StepsMeanTheLayersOfEarlierOnes) {
   ASSERT_OK(query<IGPModelTool>(job)->get_Model(model.out()));
   ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
   ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
-  fillModel(job, copying({"", L"lots-2 x"}, madeIn("here")));
+  // By a value of the step, and by a variable.
+  const auto second =
+      copying({"", L"lots-2 x"}, valueOf(L"DEFeatureClass", folder.file(L"first.shp").c_str()));
+  const auto named = create<IGPVariable>(CLSID_GPVariable);
+  named->put_Name(L"lots"), named->putref_DataType(dataTypeByName(L"GPFeatureLayer").get());
+  ASSERT_OK(named->putref_Value(valueOf(L"GPFeatureLayer", L"LOTS-2 x").get()));
+  ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(second.get()));
+  ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
+  const auto third = copying({"", L"lots-2 x"}, madeIn("here"));
+  ASSERT_OK(third->PutValue(L"in_features", query<IGPValue>(named).get()));
+  fillModel(job, third);
   ASSERT_OK(job->Store());
   runTool(town, "here");
   const std::string here = read("here");

@@ -499,6 +499,16 @@ bool Program::isSaid(const String& name) const {
              patterns_, [&](const std::wstring& pattern) { return matchesWildcard(lower.view(), pattern); });
 }
 
+// A toolbox that does not open here does not open there: scripts may only try.
+void Program::bringUnopened(const String& toolbox) {
+  const String place = run_.folders.placeOf(toolbox), reason = takeErrorText();
+  warnOnce(L"'" + toolbox + L"' goes along as it is, since it cannot be opened. " + reason);
+  if (place.IsEmpty() || FileExists(place.view()) || !mayBring(run_, toolbox)) return;
+  makeFolder(FileSystemPath(place).GetPath());
+  copyFileAsItMayTravel(toolbox, place);
+  places_[toolbox.str()] = place;
+}
+
 // One that is not here is not here for the script either.
 void Program::bringTools() {
   const auto toolboxes = create<IArray>(CLSID_Array);
@@ -506,7 +516,10 @@ void Program::bringTools() {
   for (const String& path : textsIn(needs_.get(), L"toolboxes")) {
     ComPtr<IUnknown> opened;
     BString copy;
-    check(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out()));
+    if (FAILED(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out()))) {
+      bringUnopened(path);
+      continue;
+    }
     const auto source = query<IGPToolbox>(opened);
     check(toolboxes->Add(source.get()));
     check(packagedToolbox(run_, source)->get_PathName(copy.out()));

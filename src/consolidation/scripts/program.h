@@ -48,6 +48,7 @@ class Program {
   std::vector<String> saidWithOwner(const String& table) const;
   void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
   void bringTools();
+  void bringUnopened(const String& toolbox);
   void bringLayers();
   String placeIfAny(const String& path);
   String placeOf(const String& path);

@@ -10,6 +10,7 @@
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/toolboxes/models.h"
+#include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/values.h"
 
 namespace qiro::consolidation {
@@ -42,7 +43,7 @@ StepLayers layersOfSteps(IToolModel& model) {
 ComPtr<IGPValue> packLayerOfStep(PackageRun& run, const ComPtr<IGPValue>& value) {
   const auto data = run.inHand.stepLayers.find(textOf(value.get()));
   const bool isLayer = query<IGPLayer>(value) || query<IGPTableView>(value);
-  if (!isLayer || data == run.inHand.stepLayers.end()) return nullptr;
+  if (!isLayer || data == run.inHand.stepLayers.end() || exists(run, value)) return nullptr;
   return sameKindAt(value, nameOfLayerAt(textOf(packValue(run, data->second).get())));
 }
 

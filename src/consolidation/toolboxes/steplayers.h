@@ -10,7 +10,8 @@ namespace qiro::consolidation {
 // What the steps are given by paths, by the names that its layers have.
 StepLayers layersOfSteps(IToolModel& model);
 
-// The layer's name in the package; null for a value that means no layer of the model in hand.
+// The layer's name in the package; null for a value that means no layer of the model in hand, or other data that has
+// its name.
 ComPtr<IGPValue> packLayerOfStep(PackageRun& run, const ComPtr<IGPValue>& value);
 
 }  // namespace qiro::consolidation

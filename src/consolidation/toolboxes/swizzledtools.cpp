@@ -9,6 +9,7 @@
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/text/errortext.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/swizzle.h"
 #include "src/consolidation/toolboxes/swizzledscripts.h"
@@ -36,7 +37,8 @@ class SwizzledTools {
   void changeOpened(const String& path) {
     if (!opened_.insert(canonicalPath(path.view())).second) return;
     ComPtr<IUnknown> opened;
-    check(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out()));
+    if (FAILED(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out())))
+      return warn(L"'" + path + L"' stays as it is, since it cannot be opened. " + takeErrorText());
     if (const auto toolbox = query<IGPToolbox>(opened)) changeToolbox(*toolbox);
   }
 

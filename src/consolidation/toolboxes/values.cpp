@@ -161,6 +161,11 @@ ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value, cons
   return made;
 }
 
+// A layer that an earlier step of the model makes of its data.
+ComPtr<IGPValue> layerOfStep(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
+  return use.withData ? packLayerOfStep(run, value) : nullptr;
+}
+
 // On a server that does not answer now.
 ComPtr<IGPValue> outOfReach(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   if (!use.withData || !isData(value)) return nullptr;
@@ -201,7 +206,6 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   const auto element = elementOf(run, value);
   if (!element && !use.withData) return value;
   if (const auto packed = element ? nullptr : packStoredPath(run, value)) return packed;
-  if (const auto named = element ? nullptr : packLayerOfStep(run, value)) return named;
   if (!element) return packText(run, value);
   check(element->get_CatalogPath(name.out()));
   const String path(name.c_str());
@@ -218,8 +222,7 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
 constexpr ComPtr<IGPValue> (*kAnswers[])(PackageRun&, const ComPtr<IGPValue>&, const ValueUse&) = {
     madeBefore,   // by another process of the model
     packFromMap,  // a layer or table that the map shows
-    outOfReach,
-    missing,
+    layerOfStep, outOfReach, missing,
 };
 
 ComPtr<IGPValue> packKnown(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
