@@ -1515,7 +1515,7 @@ TEST_F(SwizzledToolboxes, FindTheLayerFilesOfInstalledTools) {
 }
 
 // What a task presets, and the data that its user may choose.
-// Its toolbox is still found when the first try has failed there.
+// What Python could not read is left with a warning, and follows when somebody has mended it.
 TEST_F(SwizzledToolboxes, AreFinishedByASecondTry) {
   const std::string place = folder.path().string();
   const std::string garden =
@@ -1531,7 +1531,12 @@ TEST_F(SwizzledToolboxes, AreFinishedByASecondTry) {
   for (const char* const rest : {"def broken(:\n", ""}) {
     std::ofstream(folder.path() / "Garden.pyt") << garden << rest;
     ConsolidateProjectClass packing;
-    EXPECT_EQ(SUCCEEDED(swizzle(packing, folder.path().wstring(), L"/srv/town")), !*rest) << pendingError();
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    const RunningMessages running(messages.get());
+    BString told;
+    EXPECT_OK(swizzle(packing, folder.path().wstring(), L"/srv/town"));
+    query<IGPMessage>(messages)->get_Description(told.out());
+    EXPECT_EQ(narrow(told.view()).find("Garden.pyt' stays as it is") != std::string::npos, *rest != 0);
   }
   for (const wchar_t* const script : {L"opening.py", L"Garden.pyt"}) {
     const std::string bytes = bytesOf(script);
