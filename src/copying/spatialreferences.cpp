@@ -211,25 +211,17 @@ std::optional<Scale> scaleAt(WKSPoint place, const CoordinateSystem& globe, cons
   return Scale{isFartherFromOne(shortest, longest) ? shortest : longest, area};
 }
 
-// Where it is farthest from 1, among places all over an area, or over that of a dataset, as far as the map is made for
-// them.
-Scale scaleOn(ISpatialReference* reference, IUnknown* place) {
+// Where it is farthest from 1, among places all over an area, as far as the map is made for them.
+Scale scaleWithin(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& map) {
   Scale result;
-  const auto map = coordinateSystemOf(reference);
-  const KeptError quiet;
-  const auto area = query<IEnvelope>(place) ? query<IEnvelope>(place) : told(place, &IGeoDataset::get_Extent);
-  const WKSEnvelope extent = envelopeOf(area.get());
-  if (!map || map->kind() != CoordinateSystem::Kind::projected || extent.IsEmpty()) return result;
-  const auto own = coordinateSystemOf(told(area, &IGeometry::get_SpatialReference).get());
-  const CoordinateSystem& from = own ? *own : *map;
-  const auto globe = map->geographic();
-  const WKSEnvelope shown = raster::OnMap(extent, from, *map).measured();
+  const auto globe = map.geographic();
+  const WKSEnvelope shown = raster::OnMap(area, from, map).measured();
   constexpr double kParts[] = {0.1, 0.5, 0.9};
   for (const double x : kParts) {
     for (const double y : kParts) {
       WKSPoint at{std::lerp(shown.XMin, shown.XMax, x), std::lerp(shown.YMin, shown.YMax, y)};
       transformPlaces({&at, 1}, from, *globe);
-      const std::optional<Scale> scale = scaleAt(at, *globe, *map);
+      const std::optional<Scale> scale = scaleAt(at, *globe, map);
       if (!scale) continue;
       if (isFartherFromOne(scale->length, result.length)) result.length = scale->length;
       if (isFartherFromOne(scale->area, result.area)) result.area = scale->area;
@@ -238,13 +230,29 @@ Scale scaleOn(ISpatialReference* reference, IUnknown* place) {
   return result;
 }
 
+// Of a dataset, or an envelope. What the map cannot show at all is for others to tell.
+Scale scaleOn(ISpatialReference* reference, IUnknown* place) {
+  Scale result;
+  const KeptError quiet;
+  answer([&] {
+    const auto map = coordinateSystemOf(reference);
+    if (!map || map->kind() != CoordinateSystem::Kind::projected) return;
+    auto area = query<IEnvelope>(place);
+    if (!area) area = told(place, &IGeoDataset::get_Extent);
+    const WKSEnvelope extent = envelopeOf(area.get());
+    const auto own = coordinateSystemOf(told(area, &IGeometry::get_SpatialReference).get());
+    if (!extent.IsEmpty()) result = scaleWithin(extent, own ? *own : *map, *map);
+  });
+  return result;
+}
+
 void warnOfScale(const wchar_t* what, double scale, ISpatialReference* reference, IGPMessages* messages) {
   constexpr double kMuch = 0.05;
   if (std::fabs(scale - 1) < kMuch) return;
   warn(String::formatted(
-           L"%s are measured on the map of '%s', where they are up to %s times as large as on the "
-           L"ground. Set outputCoordinateSystem to a system that is made for this region.",
-           what, fromUtf8(coordinateSystemOf(reference)->name()),
+           L"%s are measured on the map of '%s', where they are %s %s times as large as on the ground. "
+           L"Set outputCoordinateSystem to a system that is made for this region.",
+           what, fromUtf8(coordinateSystemOf(reference)->name()), scale > 1 ? L"up to" : L"down to",
            Variant(std::round(scale * 100) / 100).text()),
        messages);
 }

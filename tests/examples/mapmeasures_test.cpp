@@ -50,6 +50,11 @@ const Case kCases[] = {
     // The map's end lies in the middle of Fiji, and most of the world lies beyond a map of Austria.
     {L"Near_sample", {L"fiji.gpkg/fiji", L"world.gpkg/world", L"city.gdb/near"}, L"3857", "up to 1.07 times"},
     {L"Near_sample", {L"world.gpkg/world", L"austria.gpkg/austria", L"city.gdb/near"}, L"32633", nullptr},
+    // One vertex that makes no sense says nothing of the others.
+    {L"Near_sample",
+     {L"damaged.gpkg/damaged", L"world.gpkg/world", L"city.gdb/near"},
+     L"3857",
+     "Distances are measured"},
     // It shows areas as large as they are, and so distances too long one way and too short the other one.
     {L"Near_sample",
      {L"austria.gpkg/austria", L"world.gpkg/world", L"city.gdb/near"},
@@ -84,6 +89,7 @@ class MapMeasures : public Geodatabase {
     Geodatabase::SetUp();
     create("austria", {{9.5, 46.4}, {17.1, 46.4}, {9.5, 48.9}, {17.1, 48.9}});
     create("fiji", {{177, -20}, {182.9, -16.1}});
+    create("damaged", {{9.5, 46.4}, {1e38, -1e300}});
     create("world", {{-179, -60}, {9.5, 46.4}, {178.9, 75}});
     run("gdal_create -q -of GTiff -outsize 360 180 -burn 7 -a_srs EPSG:4326 -a_ullr -180 90 180 -90 " +
         (folder.path() / "heights.tif").string());
