@@ -24,8 +24,8 @@ class NamedFields {
   explicit NamedFields(IFields& fields, const String& table = {});  // which are read with the first question
 
   std::int32_t find(const String& name) const;
-  std::vector<std::int32_t> list(const String& names) const;  // empty for "*", which are all
-  std::vector<Ordered> order(const String& order) const;      // "NAME D;ID"
+  std::vector<std::int32_t> list(const String& names) const;     // empty for "*", which are all
+  std::vector<Ordered> order(const String& order) const;         // "NAME D;ID"
   String listOf(const std::vector<std::int32_t>& fields) const;  // as filters take it: "NAME,ID"
 
  private:

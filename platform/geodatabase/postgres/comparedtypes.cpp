@@ -111,6 +111,10 @@ class Comparisons {
     }
     if (isMixedChoice(expression))
       expression = typed(plainChoice(std::move(expression), [&](Expression& each) { fitOperation(each); }));
+    if (isUnevenExtreme(expression)) {
+      expression = plainExtreme(std::move(expression));
+      return;
+    }
     if (expression.kind == Kind::call) fitCall(expression);
     if (expression.kind == Kind::call && functionOf(expression).gives == Gives::extremeArgument)
       return inOrderOfLetters(expression.parts);
@@ -134,6 +138,11 @@ class Comparisons {
     const auto mixed =
         std::ranges::find_if(parts, [&](const Expression& part) { return isMixedChoice(part); });
     if (mixed != parts.end() && compares(expression.operation)) return compareApart(expression, *mixed);
+    if (mixed != parts.end() && computes(expression.operation)) return computeApart(expression, *mixed);
+    const auto partlyWhole =
+        std::ranges::find_if(parts, [&](const Expression& part) { return isWholeInSomeRows(part); });
+    if (partlyWhole != parts.end() && expression.operation == Operator::divide)
+      return computeApart(expression, *partlyWhole);
     switch (expression.operation) {
       case Operator::equal:
       case Operator::unequal:
@@ -193,13 +202,65 @@ class Comparisons {
     comparison = std::move(choice);
   }
 
+  static bool computes(Operator operation) {
+    return operation >= Operator::add && operation <= Operator::bitNot && operation != Operator::joined;
+  }
+  void computeApart(Expression& operation, Expression& chosen) {
+    const std::ptrdiff_t at = &chosen - operation.parts.data();
+    Expression choice = plain(std::exchange(chosen, {}));
+    changeResults(choice, [&](Expression& result) {
+      Expression own = operation;
+      own.parts[static_cast<std::size_t>(at)] = std::move(result);
+      own.valueType = Type::number;
+      fitOperation(own);
+      result = std::move(own);
+    });
+    operation = typed(std::move(choice));
+  }
+  Expression plain(Expression choice) {
+    return plainChoice(std::move(choice), [&](Expression& each) { fitOperation(each); });
+  }
+
+  // In files the least of a number and a text is the number, and that of 1 and 1.5 is whole. On a server all of them have
+  // one type.
+  bool isUnevenExtreme(const Expression& value) {
+    constexpr std::size_t most = 4;  // each makes three times as much of those before it
+    const std::vector<Expression>& parts = value.parts;
+    if (value.kind != Kind::call || functionOf(value).gives != Gives::extremeArgument) return false;
+    if (parts.size() < 2 || parts.size() > most) return false;
+    const auto isOther = [&](const Expression& part) {
+      return areMixed(parts[0], part) || isMixedChoice(part) ||
+             (isNumber(part.valueType) && isWhole(part) != isWhole(parts[0]));
+    };
+    return std::ranges::any_of(parts, isOther);
+  }
+  Expression plainExtreme(Expression extreme) {
+    const Operator isBetter = extreme.text == L"min" ? Operator::atMost : Operator::more;
+    const auto fitted = [&](std::vector<Expression> parts, Operator operation) {
+      Expression result = operationOn(std::move(parts), operation);
+      fitOperation(result);
+      return result;
+    };
+    Expression best = std::move(extreme.parts[0]);
+    for (std::size_t i = 1; i < extreme.parts.size(); ++i) {
+      const Expression& next = extreme.parts[i];
+      Expression choice, nothing;
+      choice.kind = Kind::choice, nothing.kind = Kind::null;
+      choice.parts = {
+          operationOn({fitted({best}, Operator::isNull), fitted({next}, Operator::isNull)}, Operator::anyOf),
+          nothing, fitted({withoutOwnType(next), withoutOwnType(best)}, isBetter), next, best};
+      best = typed(std::move(choice));
+    }
+    return best;
+  }
+
   // Whether it is a number in one row and a text or a date in another.
   static bool isMixedChoice(const Expression& value) {
     if (!isChoice(value)) return false;
     const std::vector<Expression>& parts = value.parts;
     const auto results = resultsOf(value);
     if (value.kind == Kind::call && functionOf(value).gives == Gives::firstArgument)
-      return areMixed(parts[0], parts[1]);
+      return areMixed(parts[0], parts[1]) || isMixedChoice(parts[0]) || isMixedChoice(parts[1]);
     for (std::size_t i = 1; value.kind == Kind::match && i + 1 < parts.size(); i += 2)
       if (areMixed(parts[0], parts[i])) return true;
     return std::ranges::any_of(results, [&](const Expression* each) {
@@ -215,8 +276,9 @@ class Comparisons {
     values[0] = typed(operationOn({std::move(values[0])}, Operator::binary));
   }
 
-  static Expression numberAtBeginning(Expression value) {
-    return value.valueType == Type::text ? call(ServerDialect::kBeginning, std::move(value)) : value;
+  Expression numberAtBeginning(Expression value) {
+    const bool isOther = isKnown(value.valueType) && !isNumber(value.valueType);
+    return isOther ? call(ServerDialect::kBeginning, textOf(std::move(value))) : value;
   }
   // As files write it. Numbers with a point show it, also where nothing stands behind.
   Expression textOf(Expression value) {
@@ -236,8 +298,8 @@ class Comparisons {
     if (value.valueType == Type::guid) return as(kGuidIn);
     const bool isDay = value.kind == Kind::column && dialect_.formOf(value.name, around_) == Form::day;
     if (value.valueType == Type::date) return as(isDay ? ServerDialect::kTextOfDay : kTextOfMoment);
-    const bool isReal = isNumber(value.valueType) && !isWhole(value);
-    return isReal ? as(ServerDialect::kTextOfReal) : value;
+    if (!isNumber(value.valueType) || isWhole(value)) return value;
+    return as(isWhole(value, true) ? ServerDialect::kTextOfNumeral : ServerDialect::kTextOfReal);
   }
 
   void fitCall(Expression& expression) {
@@ -252,37 +314,48 @@ class Comparisons {
         parts.pop_back();  // nor a zone that a written one could meet
       return;
     }
+    if (expression.text == kClockIn && parts[0].valueType == Type::date) {
+      expression = Expression(parts[0]);
+      return;
+    }
     const ConditionFunction& function = functionOf(expression);
-    const bool isOfNumeral = function.first == Takes::numeral && !isNumber(parts[0].valueType);
+    const bool isWholeOfWhole = function.gives == Gives::wholeOfWhole && !function.isOverRows;
+    if (isWholeOfWhole && (isMixedChoice(parts[0]) || isWholeInSomeRows(parts[0])))
+      return applyApart(expression);
     for (std::size_t i = 0; i < parts.size(); ++i) parts[i] = taken(std::move(parts[i]), function.taken(i));
     // floor('5') is a whole number, and floor('5.5') is 5.0.
-    if (isOfNumeral && function.gives == Gives::wholeOfWhole) {
+    if (isWholeOfWhole && parts[0].kind == Kind::call && parts[0].text == ServerDialect::kNumeral) {
       Expression numeral = parts[0];
       expression = call(ServerDialect::kAsWholeAs, std::move(expression));
       expression.parts.push_back(std::move(numeral));
     }
   }
+  // A function or a cast of one value, for each that may be chosen.
+  void applyApart(Expression& expression) {
+    Expression choice = plain(std::exchange(expression.parts[0], {}));
+    changeResults(choice, [&](Expression& result) {
+      Expression own = expression;
+      own.parts[0] = std::move(result);
+      own.kind == Kind::cast ? fitCast(own) : fitCall(own);
+      result = std::move(own);
+    });
+    expression = typed(std::move(choice));
+  }
   Expression taken(Expression value, Takes as) {
-    if (as != Takes::anything && as != Takes::letters && isMixedChoice(value)) {
-      Expression choice = plainChoice(std::move(value), [&](Expression& each) { fitOperation(each); });
+    if (as == Takes::letters) return textOf(std::move(value));
+    if (as == Takes::anything || as == Takes::clock)
+      return isMixedChoice(value) ? textOf(std::move(value)) : value;
+    if (isMixedChoice(value)) {
+      Expression choice = plain(std::move(value));
       changeResults(choice, [&](Expression& each) { each = taken(std::move(each), as); });
       return typed(std::move(choice));
     }
-    const bool isOther = isKnown(value.valueType) && !isNumber(value.valueType);
-    switch (as) {
-      case Takes::numeral:
-        return isOther ? call(ServerDialect::kNumeral, textOf(std::move(value))) : value;
-      case Takes::beginning:
-        return numberAtBeginning(std::move(value));
-      case Takes::cutNumber:
-        if (isWhole(value)) return value;
-        value = castOf(std::move(value), CastType::integer);
-        return fitCast(value), value;
-      case Takes::letters:
-        return textOf(std::move(value));
-      default:
-        return value;
-    }
+    if (value.kind == Kind::null) return castOf(std::move(value), CastType::real);
+    if (as == Takes::numeral && isKnown(value.valueType) && !isNumber(value.valueType))
+      return call(ServerDialect::kNumeral, textOf(std::move(value)));
+    value = numberAtBeginning(std::move(value));
+    const bool isCut = as == Takes::cutNumber && !isWhole(value);
+    return isCut ? castOf(std::move(value), CastType::integer) : value;
   }
 
   // As files keep the value.
@@ -305,6 +378,7 @@ class Comparisons {
 
   // The number that a text begins with.
   void fitCast(Expression& cast) {
+    if (isMixedChoice(cast.parts[0])) return applyApart(cast);
     Expression& value = cast.parts[0];
     if (cast.type == CastType::text || value.valueType == Type::date) value = textOf(std::move(value));
     if (cast.type != CastType::text && value.valueType == Type::text)
@@ -389,13 +463,12 @@ class Comparisons {
                ServerDialect::kNumeralQuotient}))
       return orNumeral;
     const ConditionFunction& function = functionOf(call);
-    const auto areAll = [&] {
-      return std::ranges::all_of(call.parts, [&](const Expression& part) {
-        return part.kind == Kind::null || isWhole(part, orNumeral);
-      });
-    };
-    if (function.gives == Gives::wholeOfWhole) return function.isOverRows ? areAll() : isWhole(call.parts[0]);
-    return function.gives == Gives::whole || (function.givesArgument() && areAll());
+    if (function.gives == Gives::wholeOfWhole)
+      return isWhole(call.parts[0], orNumeral && function.isOverRows);
+    return function.gives == Gives::whole ||
+           (function.givesArgument() && std::ranges::all_of(resultsOf(call), [&](const Expression* each) {
+              return isWhole(*each, orNumeral);
+            }));
   }
 
   // An enumeration or a time of day is a text to callers alone.

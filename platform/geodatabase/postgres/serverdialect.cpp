@@ -56,7 +56,7 @@ constexpr Function functions[] = {
     {"rtrim", 1, "rtrim((%1)::text)"},
     {"rtrim", 2, "rtrim((%1)::text, (%2)::text)"},
     {"instr", 2, "strpos((%1)::text, (%2)::text)"},
-    {"hex", 1, "upper(encode(convert_to((%1)::text, 'UTF8'), 'hex'))"},
+    {"hex", 1, "coalesce(upper(encode(convert_to((%1)::text, 'UTF8'), 'hex')), '')"},
     {"char", 1, "CASE WHEN (%1) BETWEEN 1 AND 1114111 THEN chr((%1)::integer) END"},
     {"unicode", 1, "nullif(ascii((%1)::text), 0)"},
     {"date", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
@@ -69,7 +69,8 @@ constexpr Function functions[] = {
     {"moment of", 3,
      "(date_trunc('milliseconds', (%1)::timestamptz) AT TIME ZONE 'UTC' + (%3) * interval '1 second')"},
     {"with zone", 1, "(%1)::timestamptz"},
-    {"clock in", 1, "%1"},
+    {"clock in", 1,
+     "(SELECT CASE WHEN v ~ '^\\s*\\d{4}[-/]\\d{1,2}[-/]\\d{1,2}([T\\s]|$)' THEN v END FROM (SELECT (%1)::text AS v) given)"},
     {"moment in", 1,
      "(SELECT CASE WHEN btrim(v) = '' THEN NULL WHEN v !~ '^\\s*\\d{4}([-/]\\d{1,2}[-/]\\d{1,2}|\\d{4})"
      "([T\\s]|$)' THEN ('''' || v || ''' is no date')::timestamp WHEN v ~ ':.*([-+]\\d|Z)' THEN v::timestamptz AT "
@@ -82,7 +83,7 @@ constexpr Function functions[] = {
      "upper(btrim(v, ' {}')) || '}' ELSE v END FROM (SELECT (%1)::text AS v) given)"},
     {"total", 1, "coalesce(sum(%1), 0)::float8"},
     {"group_concat", 1, "string_agg((%1)::text, ',')"},
-    {"group_concat", 2, "string_agg((%1)::text, %2)"},
+    {"group_concat", 2, "string_agg((%1)::text, (%2)::text)"},
     {"number in", 1,
      "CASE WHEN (%1)::text ~ '^\\s*[+-]?(\\d+\\.?\\d*|\\.\\d+)([eE][+-]?\\d{1,2})?\\s*$' THEN "
      "(%1)::text::float8 WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},
@@ -119,6 +120,10 @@ constexpr Function functions[] = {
      "(SELECT CASE WHEN v <> 0 AND (abs(v) < 0.0001 OR abs(v) >= 1e15) THEN regexp_replace(v::text, "
      "'^(-?\\d)e', '\\1.0e') WHEN v::numeric::text ~ '[.]' THEN v::numeric::text ELSE v::numeric::text || "
      "'.0' END FROM (SELECT (%1)::float8 AS v) given)"},
+    {"text of numeral", 1,
+     "(SELECT CASE WHEN scale(n) = 0 THEN n::text WHEN n <> 0 AND (abs(n) < 0.0001 OR abs(n) >= 1e15) THEN "
+     "regexp_replace(n::float8::text, '^(-?\\d)e', '\\1.0e') ELSE regexp_replace(trim_scale(n)::text, '^(-?\\d+)$', "
+     "'\\1.0') END FROM (SELECT (%1)::numeric AS n) given)"},
     {"text of day", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD')"},
     {"text of moment", 1, "to_char((%1)::timestamp, 'YYYY-MM-DD\"T\"HH24:MI:SS.MS\"Z\"')"},
     {"beyond numbers", 1, "CASE WHEN (%1) IS NOT NULL THEN 'Infinity'::float8 END"},

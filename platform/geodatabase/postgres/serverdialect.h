@@ -29,6 +29,7 @@ class ServerDialect final : public Dialect {
   static constexpr const wchar_t* kNumberOfTruth = L"number of truth";
   static constexpr const wchar_t* kQuotient = L"quotient";
   static constexpr const wchar_t* kTextOfReal = L"text of real";
+  static constexpr const wchar_t* kTextOfNumeral = L"text of numeral";  // of what kBeginning answers
   static constexpr const wchar_t* kTextOfDay = L"text of day";
   static constexpr const wchar_t* kWithZone =
       L"with zone";  // a text that is a moment, whatever it stands beside

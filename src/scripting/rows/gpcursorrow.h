@@ -36,9 +36,10 @@ struct CursorTraits {
   ComPtr<IFields> fields;  // under the names that scripts see
   NamedFields named;
   std::vector<Column> columns;
-  std::int32_t geometryColumn = -1;                       // the first one
+  std::int32_t geometryColumn = -1;  // the first one
   mutable std::mutex mutex;
-  mutable std::unordered_map<std::wstring, std::int32_t> places;  // by name, by it in small letters, and as it was called
+  mutable std::unordered_map<std::wstring, std::int32_t>
+      places;  // by name, by it in small letters, and as it was called
 };
 
 class GpCursorRow final : public DispatchObject<IGpCursorRow2> {

@@ -18,7 +18,8 @@ class TypedConditions {
         return any() + pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) + L"(SELECT " +
                pick({L"max(", L"min(", L"count("}) + any() + L")" + rows(depth) + L")";
       case 14:
-        return number(depth) + L" IN (SELECT " + number(depth - 1) + rows(depth) + L")";
+        // Of numbers alone: on a server the rows of a query have one type.
+        return number(depth) + L" IN (SELECT abs(" + number(depth - 1) + L")" + rows(depth) + L")";
       case 15:
         return L"EXISTS (SELECT *" + rows(depth) + L")";
       case 16:
@@ -69,7 +70,13 @@ class TypedConditions {
     return own.empty() ? L" FROM things WHERE " + truth(depth - 1) : L" FROM things t WHERE t." + own;
   }
   std::wstring number(int depth) {
-    switch (below(depth > 0 ? 14 : 4)) {
+    switch (below(depth > 0 ? 16 : 4)) {
+      case 14:
+        return pick({L"floor(", L"ceil(", L"trunc(", L"sign(", L"abs(", L"round(", L"sqrt(", L"length("}) +
+               any() + L")";
+      case 15:
+        return pick({L"mod(", L"instr(", L"coalesce(", L"nullif(", L"min(", L"max("}) + any() + L", " +
+               any() + L")";
       case 12:
         return L"(" + truth(depth - 1) + L")";
       case 13:
@@ -140,11 +147,13 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
                   ->CreateNewScratchWorkspace(memory.out()));
     inFile = fill(query<IFeatureWorkspace>(memory).get()), there = fill(features.get());
   }
+  static constexpr const char* kUnknown = "refused, since servers do not have it";
   // The ids of the rows that a condition finds.
   static std::string found(ITable* table, const std::wstring& condition) {
     const auto filter = where(condition.c_str());
     std::int32_t rows = -1;
-    if (FAILED(table->RowCount(filter.get(), &rows))) return "refused: " + pendingError();
+    if (FAILED(table->RowCount(filter.get(), &rows)))
+      return pendingError().find("has no meaning on a server") != std::string::npos ? kUnknown : "refused";
     return valuesOf(table, L"OBJECTID", filter.get());
   }
   static ComPtr<ITable> fill(IFeatureWorkspace* place) {
@@ -173,6 +182,47 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
 
   ComPtr<ITable> inFile, there;
 };
+
+// Whatever it is given: a text in place of a number, a number in place of a text, a date, nothing.
+TEST_F(SameMeaningOnServer, OfEachFunctionInAFile) {
+  const std::vector<const wchar_t*> values = {L"NUM", L"VAL",   L"ONE", L"NAME", L"DAY",
+                                              L"'5'", L"'2.5'", L"'x'", L"1.5",  L"coalesce(NUM, NAME)"};
+  const std::vector<const wchar_t*> dates = {L"DAY",
+                                             L"NAME || 'x'"};  // a number is a day of thousands of years ago
+  const std::vector<const wchar_t*> questions = {L" IS NULL", L" > 1", L" = '2'", L" / 2 = 1",
+                                                 L" || '' LIKE '%.%'"};
+  std::size_t asked = 0;
+  const auto expectSame = [&](const std::wstring& value) {
+    // Of texts that are no numbers a file's sum is "0.0".
+    const std::size_t count = value.starts_with(L"(SELECT sum(") ? questions.size() - 1 : questions.size();
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::string answer = found(there.get(), value + questions[i]);
+      if (answer == kUnknown) continue;
+      ++asked;
+      EXPECT_EQ(answer, found(inFile.get(), value + questions[i])) << narrow(value + questions[i]);
+    }
+  };
+  for (const store::ConditionFunction& function : store::conditionFunctions()) {
+    const std::wstring name(function.name);
+    // Those that no caller can write, and those of shapes. No text on a server has the character 0.
+    if (name.find(L' ') != name.npos || name.starts_with(L"st_") || name == L"char") continue;
+    const bool isOfDates = function.first == store::Takes::clock || name == L"strftime";
+    const std::wstring before = (function.isOverRows ? L"(SELECT " : L"") + name + L"(";
+    const std::wstring behind = function.isOverRows ? L") FROM things)" : L")";
+    for (const std::wstring value : isOfDates ? dates : values) {
+      if (name == L"strftime") expectSame(before + L"'%Y', " + value + behind);
+      if (name != L"strftime" && function.fewest < 2 && function.most > 0)
+        expectSame(before + value + behind);
+      for (const std::wstring other : {L"2", L"NUM", L"'a'", L"NAME", L"1.5"}) {
+        if (isOfDates || function.most < 2) break;
+        if (function.fewest < 3) expectSame(before + value + L", " + other + behind);
+        if (function.most == 3 && other != L"NAME")
+          expectSame(before + value + L", " + other + L", 1" + behind);
+      }
+    }
+  }
+  EXPECT_GT(asked, 2000u);
+}
 
 TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
   const auto expectSame = [&](const std::wstring& text) {
