@@ -269,9 +269,9 @@ void Program::bringFound() {
   for (const auto& script : objectsIn(arrayIn(needs_.get(), L"unread").get())) {
     const String path = textIn(script.get(), L"script");
     unread_.insert(path.str());
-    warn(String::formatted(L"'%s' goes along as it is, since Python cannot read its line %d (%s).",
-                           nameOf(path), numberIn(*script, L"line"),
-                           textIn(script.get(), L"reason").c_str()));
+    warnOnce(String::formatted(L"'%s' goes along as it is, since Python cannot read its line %d (%s).",
+                               nameOf(path), numberIn(*script, L"line"),
+                               textIn(script.get(), L"reason").c_str()));
   }
   tellOfSecrets(), tellOfLostConnections();
   for (const String& folder : textsIn(needs_.get(), L"folders"))
