@@ -89,6 +89,14 @@ Expression castOf(Expression value, CastType type) {
   return typed(std::move(result));
 }
 
+// What is chosen stands in a choice several times: nested ones would grow without end.
+void refuseLarge(const Expression& choice) {
+  constexpr int most = 10'000;
+  int parts = 0;
+  forEachPart(choice, [&](const Expression&) { ++parts; });
+  if (parts > most) throw Failure{E_INVALIDARG, L"The condition chooses among too many values for a server."};
+}
+
 class Comparisons {
  public:
   explicit Comparisons(const ServerDialect& dialect) : dialect_(dialect) {}
@@ -97,6 +105,7 @@ class Comparisons {
     if (expression.kind == Kind::column) return fitColumn(expression);
     for (std::size_t i = 0; i < expression.parts.size(); ++i) {
       fit(expression.parts[i], asksRowsOf(expression, i));
+      if (expression.parts[i].kind == Kind::choice) refuseLarge(expression.parts[i]);
       if (!asksCondition(expression, i)) makeNumber(expression.parts[i]);
     }
     for (Query& query : expression.query) fit(query, asksRows);

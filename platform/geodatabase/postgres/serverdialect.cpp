@@ -338,6 +338,9 @@ std::string ServerDialect::call(std::string_view function, const std::vector<std
       else
         result += each.form[i];
     }
+    // An argument may stand there several times: nested calls would grow without end.
+    constexpr std::size_t longest = 8 << 20;
+    if (result.size() > longest) refuse(L"A condition with so many calls within others");
     return result;
   }
   if (function.starts_with("st_")) {

@@ -224,6 +224,15 @@ TEST_F(SameMeaningOnServer, OfEachFunctionInAFile) {
   EXPECT_GT(asked, 2000u);
 }
 
+// A value stands several times in what the server is asked.
+TEST_F(SameMeaningOnServer, OfNestedCallsHasAnEnd) {
+  for (const wchar_t* const call : {L"power(", L"min(", L"coalesce("}) {
+    std::wstring value = L"NUM";
+    for (int i = 0; i < 60; ++i) value = call + value + (i % 2 ? L", 1.5)" : L", NAME)");
+    EXPECT_EQ(found(there.get(), value + L" = 1").find("refused"), 0u) << narrow(call);
+  }
+}
+
 TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
   const auto expectSame = [&](const std::wstring& text) {
     const auto filter = where(text.c_str());
