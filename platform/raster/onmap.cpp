@@ -6,6 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/shownarea.h"
+#include "platform/os/utf8.h"
 #include "platform/raster/cellgrid.h"
 
 namespace qiro::raster {
@@ -95,9 +96,9 @@ OnMap::OnMap(const WKSEnvelope& extent, const CoordinateSystem& from, const Coor
     if (!parts_.empty() && std::ranges::all_of(parts_, [&](const auto& part) { return showsSoundly(part); }))
       break;
   }
-  if (parts_.empty()) parts_ = {all};
+  if (known.use.IsEmpty()) parts_ = {all};
   const std::vector<WKSEnvelope> used = partsWithin(known.use, all, from);
-  measured_ = largestOf(used.empty() ? parts_ : used);
+  if (!used.empty() || !parts_.empty()) measured_ = largestOf(used.empty() ? parts_ : used);
 }
 
 // Whether all of it has a place there, and around the same earth: some maps turn it inside out, or have a pole that lies
@@ -175,6 +176,9 @@ WKSEnvelope OnMap::boxAround(const WKSEnvelope& part) const {
 }
 
 WKSEnvelope OnMap::extent() const {
+  if (parts_.empty())
+    throw Failure{E_INVALIDARG,
+                  L"Nothing of the extent lies on the map of '" + fromUtf8(to_.name()) + L"', or near it."};
   WKSEnvelope all;
   for (const WKSEnvelope& part : parts_) all.Union(boxAround(part));
   if (isWhole_ || isGeographic(to_)) return all;

@@ -94,8 +94,13 @@ void GPRasterFuncBase::placeGivenExtent(IArray* parameters, IArray* inputDataset
     if (!inputs) CollectionInputGeos(parameters, -1, inputs.out(), false);
     DetermineSpatialReference(inputs.get(), nullptr, ofData.out());
   }
-  extent = placedExtent(extent.get(), ofData.get(), referenceOf(m_analysisEnvironment.get()).get());
-  giveExtent(*m_analysisEnvironment, extent.get());
+  const auto reference = referenceOf(m_analysisEnvironment.get());
+  const ComPtr<IEnvelope> own = placedExtent(extent.get(), ofData.get());
+  ComPtr<IEnvelope> there = own;
+  if (GEOUTIL_IsValidSpatialReference(reference.get()) &&
+      FAILED(GEOUTIL_ProjectExtent(own.get(), reference.get(), there.out())))
+    there = makeEnvelope({}, reference.get());
+  giveExtent(*m_analysisEnvironment, there.get());
 }
 
 HRESULT GPRasterFuncBase::UpdateOutputEnvironment(IArray* parameters) {

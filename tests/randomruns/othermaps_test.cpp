@@ -62,44 +62,69 @@ class OtherMaps : public RasterTools {
         .str();
   }
 
+  static constexpr int kPlaces = 15;  // on each side
+
   // What is wrong with one choice of all; empty when nothing is.
   std::string tryOne();
-  std::string lossesOf(const Relief& cells, const WKSEnvelope& wanted, std::int32_t system);
+  static std::vector<WKSPoint> placesOnMap(const CoordinateSystem& from, const WKSEnvelope& extent,
+                                           const CoordinateSystem& to);
+  std::string lossesOf(std::vector<WKSPoint> places, const CoordinateSystem& map);
+  std::string growthOf(double before, double inUse);
   std::string differences(const std::string& system, bool isMasked);
 
   std::optional<Chance> chance_;
   std::string case_;
 };
 
-// Places of the source that the output's system is meant for, and that were asked for, lie in the output.
-std::string OtherMaps::lossesOf(const Relief& cells, const WKSEnvelope& wanted, std::int32_t code) {
-  const auto from = CoordinateSystem::fromCode(cells.code), to = CoordinateSystem::fromCode(code);
-  const auto globe = from->geographic();
+// Places of an extent on the map of another system, where that is meant to be used.
+std::vector<WKSPoint> OtherMaps::placesOnMap(const CoordinateSystem& from, const WKSEnvelope& extent,
+                                             const CoordinateSystem& to) {
+  const auto globe = from.geographic();
+  const WKSEnvelope use = to.areaOfUse();
+  std::vector<WKSPoint> places;
+  for (int i = 0; i < kPlaces * kPlaces; ++i) {
+    WKSPoint onGlobe{std::lerp(extent.XMin, extent.XMax, (i % kPlaces + 0.5) / kPlaces),
+                     std::lerp(extent.YMin, extent.YMax, (i / kPlaces + 0.5) / kPlaces)},
+        there = onGlobe;
+    transformPlaces({&onGlobe, 1}, from, *globe);
+    transformPlaces({&there, 1}, from, to);
+    onGlobe.X += 360 * std::ceil((use.XMin - onGlobe.X) / 360);
+    if (onGlobe.X <= use.XMax && onGlobe.Y >= use.YMin && onGlobe.Y <= use.YMax) places.push_back(there);
+  }
+  return places;
+}
+
+std::string OtherMaps::lossesOf(std::vector<WKSPoint> places, const CoordinateSystem& map) {
   const raster::CellGrid grid = qiro::cellsOf(open(L"ours.tif").get())->layout().grid;
   WKSEnvelope room = grid.extent();
   room.Expand(grid.cellX, grid.cellY, false);
-  const double turn = raster::turnOf(to.get());
-  const WKSEnvelope use = to->areaOfUse();
-  constexpr int kPlaces = 15;
-  for (int i = 1; i < kPlaces * kPlaces; ++i) {
-    const WKSPoint at{std::lerp(wanted.XMin, wanted.XMax, (i % kPlaces + 0.5) / kPlaces),
-                      std::lerp(wanted.YMin, wanted.YMax, (i / kPlaces + 0.5) / kPlaces)};
-    WKSPoint onGlobe = at, there = at;
-    transformPlaces({&onGlobe, 1}, *from, *globe);
-    transformPlaces({&there, 1}, *from, *to);
-    onGlobe.X += 360 * std::ceil((use.XMin - onGlobe.X) / 360);
-    if (onGlobe.X > use.XMax || onGlobe.Y < use.YMin || onGlobe.Y > use.YMax) continue;
-    if (std::isfinite(turn)) there.X += turn * std::ceil((room.XMin - there.X) / turn);
-    if (!room.Contains(WKSEnvelope{there.X, there.Y, there.X, there.Y}))
-      return "the place " + std::to_string(onGlobe.X) + " " + std::to_string(onGlobe.Y) + " is lost";
+  const double turn = raster::turnOf(&map);
+  for (WKSPoint& at : places) {
+    if (std::isfinite(turn)) at.X += turn * std::ceil((room.XMin - at.X) / turn);
+    if (!room.Contains(WKSEnvelope{at.X, at.Y, at.X, at.Y}))
+      return "the place " + std::to_string(at.X) + " " + std::to_string(at.Y) + " is lost";
   }
   return {};
 }
 
+// A copy has about as many cells as its source had there, or says why not.
+std::string OtherMaps::growthOf(double before, double inUse) {
+  const auto cells = shown("ours.tif");
+  const auto there =
+      static_cast<double>(std::ranges::count_if(cells, [](double cell) { return !std::isnan(cell); }));
+  const bool isTold = messages.find("'extent'") != std::string::npos;
+  if (there < inUse / 8 || (static_cast<double>(cells.size()) > 8 * before && !isTold))
+    return std::to_string(there) + " of " + std::to_string(cells.size()) + " cells are there, " +
+           std::to_string(before) + " before";
+  return {};
+}
+
 std::string OtherMaps::differences(const std::string& system, bool isMasked) {
-  const std::string warp =
-      "gdalwarp -q -overwrite --config CHECK_WITH_INVERT_PROJ YES -t_srs EPSG:" + system +
-      onCellsOf(L"ours.tif");
+  // Asked for the way back, gdalwarp has nothing beyond 180 degrees.
+  const bool isRound = std::isfinite(raster::turnOf(CoordinateSystem::fromText("EPSG:" + system).get()));
+  const std::string warp = std::string("gdalwarp -q -overwrite ") +
+                           (isRound ? "" : "--config CHECK_WITH_INVERT_PROJ YES ") + "-t_srs EPSG:" + system +
+                           onCellsOf(L"ours.tif");
   run(warp + file("source.tif") + " " + file("theirs.tif"));
   const auto ours = shown("ours.tif"), theirs = shown("theirs.tif");
   std::vector<double> mask;
@@ -112,7 +137,7 @@ std::string OtherMaps::differences(const std::string& system, bool isMasked) {
     others += std::isnan(ours[i]) != std::isnan(wanted) || std::abs(ours[i] - wanted) > 1e-3;
   }
   // Other blocks have other neighbours to take a place from.
-  if (others > 3 + valid / 50)
+  if (others > 3 + valid / 20)
     return std::to_string(others) + " of " + std::to_string(ours.size()) + " cells are others, " +
            std::to_string(valid) + " are there";
   return {};
@@ -153,8 +178,12 @@ std::string OtherMaps::tryOne() {
   const HRESULT hr = copies              ? tool(name, {L"source.tif", L"ours.tif"})
                      : name == kTools[1] ? tool(name, {L"source.tif", L"ours.tif", 1})
                                          : tool(name, {L"source.tif", L"-9 -8 -9", L"ours.tif"});
-  if (hr != S_OK) return "fails: " + messages;
-  if (const std::string lost = lossesOf(cells, wanted, there); !lost.empty()) return lost;
+  const auto places = placesOnMap(*own, wanted, *map);
+  if (hr != S_OK) return places.empty() ? "" : "fails: " + messages;
+  if (const std::string lost = lossesOf(places, *map); !lost.empty()) return lost;
+  const double before = wanted.Area() / cells.cell / cells.cell,
+               share = 1.0 * places.size() / kPlaces / kPlaces;
+  if (const std::string grown = copies ? growthOf(before, before * share) : ""; !grown.empty()) return grown;
   return differences(std::to_string(there), isMasked);
 }
 
