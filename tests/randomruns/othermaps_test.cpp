@@ -1,10 +1,10 @@
 // Rasters of many places on many maps: each cell that a tool puts there is the one that gdalwarp puts there, nothing is
 // lost on the way, and no copy is far larger than its source without a word.
 //
-//   randomruns_tests --gtest_filter=OtherMaps.* SECONDS SEED
-#include <chrono>
+//   randomruns_tests --gtest_filter=OtherMaps.* COUNT SEED
 #include <cmath>
 #include <cstdlib>
+#include <fstream>
 
 #include "tests/randomruns/model.h"
 #include "tests/raster/scripttools.h"
@@ -37,15 +37,42 @@ constexpr Extent kExtents[] = {Extent::none, Extent::none, Extent::middle, Exten
 constexpr const wchar_t* kTools[] = {L"CopyRaster_management", L"MovingWindow_raster",
                                      L"ReplaceValues_raster"};
 
+// One choice of all.
+struct Case {
+  unsigned seed = 0;
+  std::string about = {}, wrong = {};
+  std::int32_t system = 0;
+  bool isMasked = false;
+
+  std::string output() const { return "ours" + std::to_string(seed) + ".tif"; }
+};
+
+// Systems make no difference to what a raster is read from, so each is written once: "3.tif", and "mask3.tif", which
+// covers its western half in degrees.
 class OtherMaps : public RasterTools {
  protected:
-  template <class List>
-  auto& any(const List& list) {
-    return list[static_cast<std::size_t>(chance_->below(static_cast<int>(std::size(list))))];
+  void SetUp() override {
+    RasterTools::SetUp();
+    const auto globe = CoordinateSystem::fromCode(4326);
+    for (const Source& source : kSources) {
+      const WKSEnvelope box = raster::projected(
+          gridOf(source.cells).extent(), CoordinateSystem::fromCode(source.cells.code).get(), globe.get());
+      const double cell = box.Width() / 100;
+      save(relief(source.cells).get(), nameOf(source).c_str(), L"TIFF");
+      save(relief({.columns = 50,
+                   .rows = static_cast<std::int32_t>(box.Height() / cell),
+                   .code = 4326,
+                   .cell = cell,
+                   .xMin = box.XMin,
+                   .yMax = box.YMax})
+               .get(),
+           (L"mask" + nameOf(source)).c_str(), L"TIFF");
+    }
   }
+  static std::wstring nameOf(const Source& source) { return std::to_wstring(&source - kSources) + L".tif"; }
   // Missing cells are alike, whatever number stands for them.
-  std::vector<double> shown(const char* name) {
-    std::vector<double> cells = cellsOf(name);
+  std::vector<double> shown(const std::string& name) {
+    std::vector<double> cells = cellsOf(name.c_str());
     Variant missing;
     query<IRasterProps>(open(fromUtf8(name).c_str()))->get_NoDataValue(missing.out());
     for (double& cell : cells) {
@@ -64,16 +91,15 @@ class OtherMaps : public RasterTools {
 
   static constexpr int kPlaces = 15;  // on each side
 
-  // What is wrong with one choice of all; empty when nothing is.
-  std::string tryOne();
+  Case make(unsigned seed);
   static std::vector<WKSPoint> placesOnMap(const CoordinateSystem& from, const WKSEnvelope& extent,
                                            const CoordinateSystem& to);
-  std::string lossesOf(std::vector<WKSPoint> places, const CoordinateSystem& map);
-  std::string growthOf(double before, double inUse);
-  std::string differences(const std::string& system, bool isMasked);
+  std::string lossesOf(const Case& one, std::vector<WKSPoint> places, const CoordinateSystem& map);
+  std::string growthOf(const Case& one, double before, double inUse);
+  void askGdal(const Case& one, const std::wstring& source);
+  std::string differencesOf(const Case& one);
 
-  std::optional<Chance> chance_;
-  std::string case_;
+  std::ofstream questions_;  // for one process of GDAL's, which takes longer to start than to answer
 };
 
 // Places of an extent on the map of another system, where that is meant to be used.
@@ -94,8 +120,8 @@ std::vector<WKSPoint> OtherMaps::placesOnMap(const CoordinateSystem& from, const
   return places;
 }
 
-std::string OtherMaps::lossesOf(std::vector<WKSPoint> places, const CoordinateSystem& map) {
-  const raster::CellGrid grid = qiro::cellsOf(open(L"ours.tif").get())->layout().grid;
+std::string OtherMaps::lossesOf(const Case& one, std::vector<WKSPoint> places, const CoordinateSystem& map) {
+  const raster::CellGrid grid = qiro::cellsOf(open(fromUtf8(one.output()).c_str()).get())->layout().grid;
   WKSEnvelope room = grid.extent();
   room.Expand(grid.cellX, grid.cellY, false);
   const double turn = raster::turnOf(&map);
@@ -108,8 +134,8 @@ std::string OtherMaps::lossesOf(std::vector<WKSPoint> places, const CoordinateSy
 }
 
 // A copy has about as many cells as its source had there, or says why not.
-std::string OtherMaps::growthOf(double before, double inUse) {
-  const auto cells = shown("ours.tif");
+std::string OtherMaps::growthOf(const Case& one, double before, double inUse) {
+  const auto cells = shown(one.output());
   const auto there =
       static_cast<double>(std::ranges::count_if(cells, [](double cell) { return !std::isnan(cell); }));
   const bool isTold = messages.find("'extent'") != std::string::npos;
@@ -119,20 +145,36 @@ std::string OtherMaps::growthOf(double before, double inUse) {
   return {};
 }
 
-std::string OtherMaps::differences(const std::string& system, bool isMasked) {
-  // Asked for the way back, gdalwarp has nothing beyond 180 degrees.
-  const bool isRound = std::isfinite(raster::turnOf(CoordinateSystem::fromText("EPSG:" + system).get()));
-  const std::string warp = std::string("gdalwarp -q -overwrite ") +
-                           (isRound ? "" : "--config CHECK_WITH_INVERT_PROJ YES ") + "-t_srs EPSG:" + system +
-                           onCellsOf(L"ours.tif");
-  run(warp + file("source.tif") + " " + file("theirs.tif"));
-  const auto ours = shown("ours.tif"), theirs = shown("theirs.tif");
-  std::vector<double> mask;
-  if (isMasked) run(warp + file("mask.tif") + " " + file("covered.tif")), mask = shown("covered.tif");
+void OtherMaps::askGdal(const Case& one, const std::wstring& source) {
+  const std::string seed = std::to_string(one.seed);
+  // Asked for the way back, it has nothing beyond 180 degrees.
+  const bool isRound = std::isfinite(raster::turnOf(CoordinateSystem::fromCode(one.system).get()));
+  const std::string how = std::string(isRound ? "NO" : "YES") +
+                          "\t-q -t_srs EPSG:" + std::to_string(one.system) +
+                          onCellsOf(fromUtf8(one.output()).c_str()) + "\n";
+  questions_ << file(toUtf8(source)) << "\t" << file("theirs" + seed + ".tif") << "\t" << how;
+  if (one.isMasked)
+    questions_ << file("mask" + toUtf8(source)) << "\t" << file("covered" + seed + ".tif") << "\t" << how;
+}
+
+constexpr const char* kAnswers = R"(
+import sys
+from osgeo import gdal
+gdal.UseExceptions()
+for question in open(sys.argv[1]):
+    source, target, way_back, how = question.rstrip().split('\t')
+    gdal.SetConfigOption('CHECK_WITH_INVERT_PROJ', way_back)
+    gdal.Warp(target, source, options=how)
+)";
+
+std::string OtherMaps::differencesOf(const Case& one) {
+  const std::string seed = std::to_string(one.seed);
+  const auto ours = shown(one.output()), theirs = shown("theirs" + seed + ".tif");
+  const auto mask = one.isMasked ? shown("covered" + seed + ".tif") : theirs;
   if (ours.size() != theirs.size()) return "another number of cells";
   std::size_t others = 0, valid = 0;
   for (std::size_t i = 0; i < ours.size(); ++i) {
-    const double wanted = isMasked && std::isnan(mask[i]) ? NAN : theirs[i];
+    const double wanted = std::isnan(mask[i]) ? NAN : theirs[i];
     valid += !std::isnan(wanted);
     others += std::isnan(ours[i]) != std::isnan(wanted) || std::abs(ours[i] - wanted) > 1e-3;
   }
@@ -143,65 +185,67 @@ std::string OtherMaps::differences(const std::string& system, bool isMasked) {
   return {};
 }
 
-std::string OtherMaps::tryOne() {
+// Runs a tool, and says what is wrong with the grid that it chose.
+Case OtherMaps::make(unsigned seed) {
+  Chance chance(seed);
+  const auto any = [&](const auto& list) -> auto& {
+    return list[static_cast<std::size_t>(chance.below(static_cast<int>(std::size(list))))];
+  };
   const Source& source = any(kSources);
   const std::int32_t system = any(kSystems);
   const Extent extent = any(kExtents);
   const wchar_t* const name = any(kTools);
-  const bool copies = name == kTools[0], isCoarse = !copies && chance_->once(3),
-             isMasked = !copies && chance_->once(3);
+  const bool copies = name == kTools[0], isCoarse = !copies && chance.once(3);
+  Case one{
+      .seed = seed, .system = system ? system : source.cells.code, .isMasked = !copies && chance.once(3)};
   const Relief& cells = source.cells;
   WKSEnvelope wanted = gridOf(cells).extent();
   if (extent == Extent::middle) wanted.Expand(0.4, 0.4, true);
   if (extent == Extent::corner) wanted.XMin += wanted.Width() * 0.6, wanted.YMin += wanted.Height() * 0.6;
-  case_ = std::string(source.name) + " to " + std::to_string(system) + " by " + toUtf8(name) +
-          (extent == Extent::none ? "" : ", extent " + toUtf8(textOf(wanted))) +
-          (isCoarse ? ", coarse" : "") + (isMasked ? ", masked" : "");
+  one.about = std::string(source.name) + " to " + std::to_string(system) + " by " + toUtf8(name) +
+              (extent == Extent::none ? "" : ", extent " + toUtf8(textOf(wanted))) +
+              (isCoarse ? ", coarse" : "") + (one.isMasked ? ", masked" : "");
 
-  save(relief(cells).get(), L"source.tif", L"TIFF");
-  const std::int32_t there = system ? system : cells.code;
-  const auto own = CoordinateSystem::fromCode(cells.code), map = CoordinateSystem::fromCode(there),
-             globe = CoordinateSystem::fromCode(4326);
-  if (isMasked) {  // the western half, in degrees
-    const WKSEnvelope box = raster::projected(gridOf(cells).extent(), own.get(), globe.get());
-    char place[200];
-    std::snprintf(place, sizeof place, " %.9g %.9g %.9g %.9g ", box.XMin, box.YMax,
-                  box.XMin + box.Width() / 2, box.YMin);
-    run("rm -f " + file("mask.tif") + " && gdal_create -q -outsize 50 60 -burn 1 -a_srs EPSG:4326 -a_ullr" +
-        place + file("mask.tif"));
-  }
+  const auto own = CoordinateSystem::fromCode(cells.code), map = CoordinateSystem::fromCode(one.system);
   const double size = raster::projected(gridOf(cells), own.get(), map.get()).cellX;
+  const std::wstring input = nameOf(source), output = fromUtf8(one.output());
   gp.put(L"cellSize", isCoarse ? ToString(9.7 * size).c_str() : L"");
   gp.put(L"outputCoordinateSystem", system ? std::to_wstring(system).c_str() : L"");
   gp.put(L"extent", extent == Extent::none ? L"" : textOf(wanted).c_str());
-  gp.put(L"mask", isMasked ? L"mask.tif" : L"");
-  const HRESULT hr = copies              ? tool(name, {L"source.tif", L"ours.tif"})
-                     : name == kTools[1] ? tool(name, {L"source.tif", L"ours.tif", 1})
-                                         : tool(name, {L"source.tif", L"-9 -8 -9", L"ours.tif"});
+  gp.put(L"mask", one.isMasked ? (L"mask" + input).c_str() : L"");
+  const HRESULT hr = copies              ? tool(name, {input.c_str(), output.c_str()})
+                     : name == kTools[1] ? tool(name, {input.c_str(), output.c_str(), 1})
+                                         : tool(name, {input.c_str(), L"-9 -8 -9", output.c_str()});
   const auto places = placesOnMap(*own, wanted, *map);
-  if (hr != S_OK) return places.empty() ? "" : "fails: " + messages;
-  if (const std::string lost = lossesOf(places, *map); !lost.empty()) return lost;
+  if (hr != S_OK) {
+    one.system = 0;  // there is nothing to compare
+    one.wrong = places.empty() ? "" : "fails: " + messages;
+    return one;
+  }
   const double before = wanted.Area() / cells.cell / cells.cell,
-               share = 1.0 * places.size() / kPlaces / kPlaces;
-  if (const std::string grown = copies ? growthOf(before, before * share) : ""; !grown.empty()) return grown;
-  return differences(std::to_string(there), isMasked);
+               share = 1.0 * static_cast<double>(places.size()) / kPlaces / kPlaces;
+  one.wrong = lossesOf(one, places, *map);
+  if (one.wrong.empty() && copies) one.wrong = growthOf(one, before, before * share);
+  askGdal(one, input);
+  return one;
 }
 
 TEST_F(OtherMaps, HaveTheCellsThatGdalPutsThere) {
-  const auto argument = [](std::size_t at, const char* otherwise) {
-    return at < programArguments.size() ? programArguments[at] : std::string(otherwise);
+  const auto argument = [](std::size_t at, int otherwise) {
+    return at < programArguments.size() ? std::atoi(programArguments[at].c_str()) : otherwise;
   };
-  constexpr int kUsually = 50;
-  const std::chrono::duration<double> time(std::atof(argument(0, "0").c_str()));
-  auto seed = static_cast<unsigned>(std::atoi(argument(1, "1").c_str()));
-  const auto end = std::chrono::steady_clock::now() + time;
-  int count = 0;
-  for (; time.count() > 0 ? std::chrono::steady_clock::now() < end : count < kUsually; ++seed, ++count) {
-    chance_.emplace(seed);
-    const std::string wrong = tryOne();
-    EXPECT_EQ(wrong, "") << case_ << "\nAgain: randomruns_tests --gtest_filter=OtherMaps.* 0.1 " << seed;
+  const int count = argument(0, 200);
+  std::vector<Case> cases;
+  questions_.open(file("questions.txt"));
+  for (int i = 0; i < count; ++i) cases.push_back(make(static_cast<unsigned>(argument(1, 1) + i)));
+  questions_.close();
+  std::ofstream(file("answers.py")) << kAnswers;
+  run("/usr/bin/python3 " + file("answers.py") + " " + file("questions.txt"));
+  for (Case& one : cases) {
+    if (one.wrong.empty() && one.system) one.wrong = differencesOf(one);
+    EXPECT_EQ(one.wrong, "") << one.about << "\nAgain: randomruns_tests --gtest_filter=OtherMaps.* 1 "
+                             << one.seed;
   }
-  std::printf("%d rasters on other maps\n", count);
 }
 
 }  // namespace
