@@ -30,6 +30,8 @@ Shape outlineIn(const WKSEnvelope& extent, const CoordinateSystem& from, const C
   return outline;
 }
 
+}  // namespace
+
 bool holdsPole(const WKSEnvelope& extent, const CoordinateSystem& system) {
   const auto globe = system.geographic();
   if (!globe || isGeographic(system)) return false;
@@ -39,6 +41,8 @@ bool holdsPole(const WKSEnvelope& extent, const CoordinateSystem& system) {
   }
   return false;
 }
+
+namespace {
 
 // The way from corner to corner on another map, as far as it leads from one place to the other: how long, and how far
 // apart its ends are. Where that map ends between them, the corners may lie anywhere: then the ways on both sides count.

@@ -11,6 +11,9 @@
 
 namespace qiro::raster {
 
+// Whether a pole lies inside of an extent on a projected map, and so no corner or side tells of it.
+bool holdsPole(const WKSEnvelope& extent, const CoordinateSystem& system);
+
 class OnMap {
  public:
   OnMap(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to);

@@ -149,9 +149,10 @@ void OtherMaps::askGdal(const Case& one, const std::wstring& source) {
   const std::string seed = std::to_string(one.seed);
   // Asked for the way back, it has nothing beyond 180 degrees.
   const bool isRound = std::isfinite(raster::turnOf(CoordinateSystem::fromCode(one.system).get()));
-  const std::string how = std::string(isRound ? "NO" : "YES") +
-                          "\t-q -t_srs EPSG:" + std::to_string(one.system) +
-                          onCellsOf(fromUtf8(one.output()).c_str()) + "\n";
+  const std::string how =
+      std::string(isRound ? "NO" : "YES") +
+      "\t-q -wo SAMPLE_GRID=YES -wo SAMPLE_STEPS=64 -t_srs EPSG:" + std::to_string(one.system) +
+      onCellsOf(fromUtf8(one.output()).c_str()) + "\n";
   questions_ << file(toUtf8(source)) << "\t" << file("theirs" + seed + ".tif") << "\t" << how;
   if (one.isMasked)
     questions_ << file("mask" + toUtf8(source)) << "\t" << file("covered" + seed + ".tif") << "\t" << how;

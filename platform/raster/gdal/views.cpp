@@ -219,9 +219,11 @@ BeyondMap describeWarp(Words& words, const View& view) {
   // wrong way round.
   if (wanted.grid.extent().Width() > turnOf(wanted.system.get())) words.add({"-et", "0"});
   if (!source.system || !wanted.system) return BeyondMap::none;
-  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing.
+  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing, or around a
+  // pole.
   const BeyondMap beyond = beyondMap(wanted.grid, *source.system, *wanted.system);
-  if (beyond != BeyondMap::none) words.add({"-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
+  if (beyond != BeyondMap::none || holdsPole(wanted.grid.extent(), *wanted.system))
+    words.add({"-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
   if (const std::string way = chosenWay(*source.system, *wanted.system); !way.empty())
     words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
   return beyond;
