@@ -27,8 +27,8 @@ class OnMap {
   // The box around what is shown. Longitudes go on where their map ends, so that it is no wider than it has to be.
   // Throws where nothing has a place.
   WKSEnvelope extent() const;
-  // Of square cells, where the other map is used: the way between two opposite corners by the cells on the diagonal. Around
-  // a pole that says nothing; there as many cells cover the area as did before.
+  // Of square cells, where the other map is used: the way between two opposite corners by the cells on the diagonal.
+  // Around a pole that says nothing; there as many cells cover the area as did before.
   double cellSize(double cellX, double cellY) const;
   // Where sizes are taken from, as the extent has it: the part for which the other map is used.
   const WKSEnvelope& measured() const { return measured_; }

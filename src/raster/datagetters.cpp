@@ -196,8 +196,8 @@ HRESULT GPRasterFuncBase::GetWorkspace(std::int32_t index, IWorkspace** workspac
   return element ? MakeRasterWorkspace(element.get(), workspace) : S_FALSE;
 }
 
-// Extent and cell size of an analysis are in the numbers of its system: they go along into another one. A cell size that
-// is given alone counts where the output lies.
+// Extent and cell size of an analysis are in the numbers of its system: they go along into another one. A cell size
+// that is given alone counts where the output lies.
 static void bringAlong(IRasterAnalysisEnvironment& environment, ISpatialReference* reference,
                        IRasterAnalysisEnvironment* output) {
   std::int32_t kind = 0, sizeKind = 0;

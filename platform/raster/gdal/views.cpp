@@ -219,8 +219,8 @@ BeyondMap describeWarp(Words& words, const View& view) {
   // wrong way round.
   if (wanted.grid.extent().Width() > turnOf(wanted.system.get())) words.add({"-et", "0"});
   if (!source.system || !wanted.system) return BeyondMap::none;
-  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing, or around a
-  // pole.
+  // Which cells of the source are needed is guessed from the outermost places, of which some may be missing. Of a pole
+  // between them they do not tell either.
   const BeyondMap beyond = beyondMap(wanted.grid, *source.system, *wanted.system);
   if (beyond != BeyondMap::none || holdsPole(wanted.grid.extent(), *wanted.system))
     words.add({"-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
