@@ -132,6 +132,23 @@ TEST_F(RasterParameters, CellSizesComeFromTheUserOrTheSettings) {
   }
 }
 
+// Ten metres in New Zealand are more on a map that has its true size at the equator.
+TEST_F(RasterParameters, ACellSizeOfAnotherSystemCountsWhereTheOutputLies) {
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"cell_size"}});
+  const auto map = spatialReferenceOf(3857);
+  const Variant size(10.0), extent(makeEnvelope({19300000, -5150000, 19400000, -5050000}, map.get()).get());
+  tool->m_outputEnvironment->putref_OutSpatialReference(map.get());
+  tool->m_outputEnvironment->SetCellSize(qiroGivenSetting, &size);
+  tool->m_outputEnvironment->SetExtent(qiroGivenSetting, &extent, nullptr);
+  const auto parameters = arrayOf<IGPParameter>(
+      {parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", L""))});
+  tool->UpdateAnalysisCellSize(0, parameters.get(), spatialReferenceOf(2193).get(), messages.get());
+  std::int32_t kind = 0;
+  double settled = 0;
+  tool->m_outputEnvironment->GetCellSize(&kind, &settled);
+  EXPECT_NEAR(settled, 13.37, 0.05);
+}
+
 TEST_F(RasterParameters, CellSizesMayBeTheLeastOrGreatestOfTheData) {
   for (const auto& [word, size] : {std::pair{L"MINOF", 10.0}, std::pair{L"MAXOF", 30.0}}) {
     const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
