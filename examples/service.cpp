@@ -11,7 +11,7 @@
 // Several values for one input are said one by one (names=Egypt&names=Kenya), or come as a list of JSON, rows of a table
 // as lists in a list. Clients name data by its path below DATA; all else on this machine is refused. Features come back as
 // GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files in FOLDER/output. The tool
-// runs for one client after the other.
+// runs for one client after the other, and not for those who have gone.
 #include <arpa/inet.h>
 #include <httplib.h>
 #include <poll.h>

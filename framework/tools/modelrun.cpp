@@ -89,7 +89,10 @@ void ModelRun::chooseNames(IArray* values, IGPEnvironmentManager* settings) {
   const bool mayReplace = GPFunctionBase::GetOverwriteOutputs(settings) != VARIANT_FALSE;
   forEachValue(values, true, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
     const String path = scratchPath(value.get(), settings);
-    if (!path.IsEmpty() && written_.insert(path).second) whole_.names_[path] = nameFor(path, mayReplace);
+    if (path.IsEmpty()) return;
+    String& name = written_[path];
+    if (name.IsEmpty()) name = nameFor(path, mayReplace);
+    whole_.names_[path] = name;
   });
 }
 

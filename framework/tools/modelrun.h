@@ -44,6 +44,8 @@ class ModelRun {
     bool isOfInner;
   };
   using Paths = std::set<String, LessNoCase>;
+  // Of scratch places: as steps say them, and as this run has them.
+  using Names = std::map<String, String, LessNoCase>;
 
   void chooseNames(IArray* values, IGPEnvironmentManager* settings);
   String nameFor(const String& path, bool mayReplace);
@@ -53,12 +55,11 @@ class ModelRun {
 
   ModelRun* const outer_;
   ModelRun& whole_;  // the outermost one, which has what follows for all
-  std::map<String, String, LessNoCase>
-      names_;  // scratch places: as a step says them, and as this run has them
+  Names names_;      // that the next step means
   Paths chosen_;
   std::vector<Held> held_;
 
-  Paths written_;  // by the steps of this model, as they say them
+  Names written_;  // by the steps of this model
   bool hasLater_ = false;
 };
 

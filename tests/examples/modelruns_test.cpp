@@ -14,6 +14,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
+#include "tests/examples/askedservice.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/killedchild.h"
 #include "tests/toolbase/fixture.h"
@@ -250,6 +251,16 @@ TEST_P(ModelRuns, WaitForOthersUntilTheseHaveEnded) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15)) << narrow(place);
     end.join();
   }
+}
+
+// Clients name no outputs.
+TEST_P(ModelRuns, MayBePublished) {
+  makeModels(L"%scratchGDB%/near", true);
+  const std::string place = folder.path().string();
+  const std::string told = answerOf("(" + servingOf(narrow(file) + "/Chain", place, place) +
+                                    "curl -sS -d 'rows=NUM = 7' $url/run)");
+  EXPECT_NE(told.find(R"("kept":{"type":"FeatureCollection")"), std::string::npos) << told;
+  EXPECT_NE(told.find(R"("NAME":"p7")"), std::string::npos) << told;
 }
 
 // What an inner model has made is held for the later steps that read it, and for no others.

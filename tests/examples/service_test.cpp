@@ -1,11 +1,11 @@
 // The sample host of services, asked by another program.
 #include <gtest/gtest.h>
 
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
+#include "tests/examples/askedservice.h"
 #include "tests/support/environment.h"
 
 namespace qiro::test {
@@ -22,11 +22,8 @@ class AskedService : public ::testing::Test {
 
   const TemporaryFolder folder;
   const std::string data = folder.path().string() + "/data";
-  const std::string begin =
-      "rm -f '" + folder.path().string() + "/url'; '" SERVICE "' CopyFeatures_sample '" + data + "' '" +
-      folder.path().string() + "' 0 > '" + folder.path().string() +
-      "/url' & trap \"kill $!\" EXIT; until [ -s '" + folder.path().string() +
-      "/url' ] || ! kill -0 $!; do sleep 0.1; done; url=$(cat '" + folder.path().string() + "/url'); ";
+  std::string serving(const std::string& tool) const { return servingOf(tool, data, folder.path().string()); }
+  const std::string begin = serving("CopyFeatures_sample");
 };
 
 TEST_F(AskedService, AnswersWithDataOrTheReason) {
@@ -89,11 +86,7 @@ END
 // What a service sends for a form, and what it says of the tool. `data`: the folder whose names clients know.
 std::string toldOf(const std::string& tool, const std::string& data, const std::string& folder,
                    const std::string& form) {
-  const std::string url = folder + "/url";
-  return answerOf("('" SERVICE "' '" + tool + "' '" + data + "' '" + folder + "' 0 > '" + url +
-                  "' & trap \"kill $!\" EXIT; until [ -s '" + url +
-                  "' ] || ! kill -0 $!; do sleep 0.1; done; " + "url=$(cat '" + url +
-                  "'); curl -sS $url/; curl -sS " + form + " $url/run)");
+  return answerOf("(" + servingOf(tool, data, folder) + "curl -sS $url/; curl -sS " + form + " $url/run)");
 }
 
 TEST(SampleService, TakesListsAndTables) {
@@ -164,9 +157,7 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
       {json + R"('{"beds": [["africa.gpkg/cities"]]}')", "'beds' has 2 cells"},
       {"-d 'beds=africa.gpkg/cities 1 2'", "'beds' has 2 cells"},
   };
-  std::string asked = begin, answers;
-  asked.replace(asked.find("CopyFeatures_sample"), std::strlen("CopyFeatures_sample"),
-                "'" + folder.path().string() + "/garden.pyt/Plant'");
+  std::string asked = serving(folder.path().string() + "/garden.pyt/Plant"), answers;
   for (const auto& [form, answer] : cases) asked += "curl -sS " + form + " $url/run; echo; ";
   std::istringstream lines(answerOf("(" + asked + ")"));
   EXPECT_TRUE(std::filesystem::is_empty(folder.path() / "jobs")) << "no answer leads to a file there";
@@ -199,11 +190,9 @@ TEST(SampleService, GivesRastersAsTheToolHasMadeThem) {
 
 // Each had three files open from then on.
 TEST_F(AskedService, ForgetsWhatARequestHasSelected) {
-  std::string select = begin;
-  select.replace(select.find("CopyFeatures"), std::strlen("CopyFeatures"), "SelectByLocation");
   for (int i = 1; i <= 4; ++i)
     std::filesystem::copy(sampleData("africa.gpkg"), data + "/" + std::to_string(i) + ".gpkg");
-  EXPECT_EQ(answerOf("(" + select +
+  EXPECT_EQ(answerOf("(" + serving("SelectByLocation_sample") +
                      "for i in 1 2 3 4; do curl -sS -d in_layer=$i.gpkg/cities -d relationship=INTERSECT -d "
                      "selecting_features=$i.gpkg/countries $url/run | grep -o FeatureCollection; done; ls -l "
                      "/proc/$!/fd | grep -o '[0-9].gpkg$' | sort -u) | tr '\\n' ' '"),
@@ -216,21 +205,25 @@ TEST_F(AskedService, WorksForThoseWhoWait) {
       << "import time, tovask\n"
          "tools = [{'name': 'Grow', 'parameters': [\n"
          "    {'name': 'seconds', 'type': 'GPLong'},\n"
-         "    {'name': 'plants', 'type': 'DEFeatureClass', 'direction': 'Output'}]}]\n"
+         "    {'name': 'day', 'type': 'GPDate', 'need': 'Optional'},\n"
+         "    {'name': 'plants', 'type': 'DEFeatureClass', 'direction': 'Output'},\n"
+         "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'}]}]\n"
          "def Grow():\n"
          "    time.sleep(int(tovask.GetParameterAsText(0)))\n"
+         "    tovask.SetParameterAsText(3, tovask.GetParameterAsText(1))\n"
          "    tovask.CopyFeatures_sample(r'" +
-             data + "/africa.gpkg/countries', tovask.GetParameterAsText(1), \"name = 'Chad'\")\n";
-  std::string asked = begin;
-  asked.replace(asked.find("CopyFeatures_sample"), std::strlen("CopyFeatures_sample"),
-                "'" + folder.path().string() + "/garden.pyt/Grow'");
-  const std::string told =
-      answerOf("(" + asked +
-               "curl -sS -m 1 -d seconds=60 $url/run & sleep 0.3; "
-               "for i in 1 2 3 4 5; do curl -sS -m 0.4 -d seconds=60 $url/run & done; sleep 1; "
-               "curl -sS -m 30 -d seconds=0 $url/run) 2>/dev/null");
-  EXPECT_NE(told.find(R"("plants":{"type":"FeatureCollection")"), std::string::npos) << told.substr(0, 500);
-  EXPECT_NE(told.find(R"("name":"Chad")"), std::string::npos) << "into a place that the service has named";
+             data + "/africa.gpkg/countries', tovask.GetParameterAsText(2), \"name = 'Chad'\")\n";
+  const std::string told = answerOf(
+      "(" + serving(folder.path().string() + "/garden.pyt/Grow") +
+      "curl -sS -m 1 -d seconds=60 $url/run & sleep 0.3; "
+      "for i in 1 2 3 4 5; do curl -sS -m 0.4 -d seconds=60 $url/run & done; sleep 1; "
+      "curl -sS -m 30 -H Content-Type:application/json -d '{\"seconds\": 0, \"day\": 1709294400000}' $url/run; "
+      "curl -sS -m 30 -d seconds=2,5 $url/run) 2>/dev/null");
+  for (
+      const char* const part :
+      {R"("plants":{"type":"FeatureCollection")", R"("name":"Chad")", R"("said":"2024-03-01 12:00:00")",
+       R"({"code":-2147024809,"error":"The input 'seconds': It takes a whole number, like 12, and not '2,5'."})"})
+    EXPECT_NE(told.find(part), std::string::npos) << part << "\n" << told.substr(0, 1000);
 }
 
 TEST_F(AskedService, IsStoppedByNoRequest) {
