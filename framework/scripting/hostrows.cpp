@@ -123,8 +123,7 @@ bool HostRows::sendNext(Cursor& cursor) {
     RowValues values;
     std::int32_t id = 0;
     const HRESULT hr = cursor.rows->next(values);
-    if (const String warning = cursor.rows->takeWarning(); !warning.IsEmpty())
-      tell_(qiroGPMessageTypeWarning, warning);
+    if (cursor.rows->hasWarning()) tell_(qiroGPMessageTypeWarning, cursor.rows->takeWarning());
     if (hr != S_OK && count == 0) return channel_.writeWord(statusOf(hr));
     if (hr != S_OK) break;  // the script hears of it when it comes there
     for (const Variant& value : values)

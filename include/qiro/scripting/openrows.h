@@ -80,7 +80,8 @@ class ScriptRows {
   virtual HRESULT remove() = 0;                          // the row that came last
   virtual HRESULT close() = 0;                           // once; a failure: something written was not kept
 
-  // What the script should know of the rows that have come; empty for nothing, and once it was taken.
+  // What the script should know of the rows that have come.
+  bool hasWarning() const { return !warning_.IsEmpty(); }
   String takeWarning() { return std::exchange(warning_, {}); }
 
  protected:
@@ -123,6 +124,7 @@ class OpenedRows final : public ScriptRows {
 
  private:
   HRESULT nextRow();
+  HRESULT fetch();
   HRESULT keepChanges();
   HRESULT refuseReplaced();
   Variant valueAt(std::int32_t index) const;

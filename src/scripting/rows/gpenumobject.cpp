@@ -252,8 +252,7 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   RowValues values;
   current_.reset();
   const HRESULT hr = rows_->next(values);
-  if (const String warning = rows_->takeWarning(); !warning.IsEmpty())
-    tell(&GpScriptBase::AddWarning, warning);
+  if (rows_->hasWarning()) tell(&GpScriptBase::AddWarning, rows_->takeWarning());
   return hr == S_OK ? show(make<GpCursorRow>(traits_, std::move(values)), object) : hr;
 }
 

@@ -62,6 +62,17 @@ void OpenedRows::comeAgain(std::span<Row> rows) {
   again_.insert(again_.begin(), std::move_iterator(rows.begin()), std::move_iterator(rows.end()));
 }
 
+HRESULT OpenedRows::fetch() {
+  const SlowCaller slow;
+  if (kind().purpose == RowPurpose::search) return source_.cursor->NextRow(current_.out());
+  const RenewedRows renewed;
+  const HRESULT hr = source_.cursor->NextRow(current_.out());
+  if (!renewed.table().empty())
+    warn(L"Others have written rows of '" + renewed.table() +
+         L"' anew while a cursor changed them. It has not come to the new ones.");
+  return hr;
+}
+
 // Where reading has failed nobody goes on: the store might begin anew.
 HRESULT OpenedRows::nextRow() {
   gone_.reset();
@@ -75,12 +86,7 @@ HRESULT OpenedRows::nextRow() {
   }
   isAgain_ = false;
   if (FAILED(failure_)) return reportError(failure_, reason_.view());
-  const SlowCaller slow;
-  const RenewedRows renewed;
-  const HRESULT hr = source_.cursor->NextRow(current_.out());
-  if (!renewed.table().empty())
-    warn(L"Others have written rows of '" + renewed.table() +
-         L"' anew while a cursor changed them. It has not come to the new ones.");
+  const HRESULT hr = fetch();
   if (FAILED(hr)) reportError(failure_ = hr, (reason_ = takeErrorText()).view());
   return hr;
 }
