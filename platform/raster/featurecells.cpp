@@ -71,7 +71,7 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
   grid.columns = window.columns, grid.rows = window.rows;
   auto* const numbers = static_cast<std::int32_t*>(cells);
   std::fill_n(numbers, window.cells(), kNone);
-  least_.clear(), greatest_.clear();
+  winners_.clear();
 
   std::map<std::int64_t, raster::NumberedShape> found;
   ComPtr<IFeatureCursor> cursor;
@@ -94,17 +94,28 @@ void FeatureCells::read(std::int32_t, const raster::Window& window, void* cells)
   std::vector<raster::NumberedShape> shapes;
   for (auto& [id, shape] : found) shapes.push_back(std::move(shape));
   raster::engine().burn(grid, shapes, numbers);
-  if (findsShared_ && shapes.size() > 1) burnByNumbers(grid, shapes);
+  if (findsShared_ && shapes.size() > 1) findSharedCells(grid, shapes, numbers);
 }
 
-// The last shape wins a cell: in the order of their numbers that with the greatest one, then that with the least.
-void FeatureCells::burnByNumbers(const raster::CellGrid& grid, std::vector<raster::NumberedShape>& shapes) {
-  std::ranges::sort(shapes, {}, &raster::NumberedShape::number);
-  for (std::vector<std::int32_t>* const winners : {&greatest_, &least_}) {
-    winners->assign(static_cast<std::size_t>(grid.rows) * static_cast<std::size_t>(grid.columns), kNone);
-    raster::engine().burn(grid, shapes, winners->data());
-    std::ranges::reverse(shapes);
+// The last shape wins a cell, so two of different numbers share those where another one wins in the opposite order. Where
+// several have one number they have to lie side by side in that order.
+void FeatureCells::findSharedCells(const raster::CellGrid& grid, std::vector<raster::NumberedShape>& shapes,
+                                   const std::int32_t* cells) {
+  const auto burn = [&](std::vector<std::int32_t>& winners) {
+    winners.assign(static_cast<std::size_t>(grid.rows) * static_cast<std::size_t>(grid.columns), kNone);
+    raster::engine().burn(grid, shapes, winners.data());
+  };
+  std::set<std::int32_t> numbers;
+  for (const raster::NumberedShape& shape : shapes) numbers.insert(shape.number);
+  if (numbers.size() < 2) return;
+  if (numbers.size() == shapes.size()) {
+    winners_.assign(cells, cells + static_cast<std::ptrdiff_t>(grid.rows) * grid.columns);
+  } else {
+    std::ranges::sort(shapes, {}, &raster::NumberedShape::number);
+    burn(winners_);
   }
+  std::ranges::reverse(shapes);
+  burn(winnersTheOtherWay_);
 }
 
 }  // namespace qiro

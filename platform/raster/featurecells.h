@@ -42,11 +42,14 @@ class FeatureCells final : public raster::CellSource {
 
   // From then on it is known which cells of the block that was read last lie in features of several numbers.
   void findShared() { findsShared_ = true; }
-  bool isShared(std::size_t cell) const { return !least_.empty() && least_[cell] != greatest_[cell]; }
+  bool isShared(std::size_t cell) const {
+    return !winners_.empty() && winners_[cell] != winnersTheOtherWay_[cell];
+  }
 
  private:
   void leaveOut(IFeature& feature);
-  void burnByNumbers(const raster::CellGrid& grid, std::vector<raster::NumberedShape>& shapes);
+  void findSharedCells(const raster::CellGrid& grid, std::vector<raster::NumberedShape>& shapes,
+                       const std::int32_t* cells);
   Shape shapeAmongCells(const ComPtr<IGeometry>& shape) const;
 
   ComPtr<IFeatureClass> features_;
@@ -57,8 +60,7 @@ class FeatureCells final : public raster::CellSource {
   Number number_;
   std::set<std::int64_t> leftOut_;  // and told
   bool findsShared_ = false;
-  std::vector<std::int32_t> least_,
-      greatest_;  // of the numbers that a cell of the block has; empty where none meet
+  std::vector<std::int32_t> winners_, winnersTheOtherWay_;  // of the block; empty where no two numbers are
 };
 
 }  // namespace qiro

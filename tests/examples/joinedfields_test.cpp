@@ -86,6 +86,28 @@ TEST_F(JoinedFields, ComeBackIntoTheirCopies) {
   }
 }
 
+// With an extent the tools read a layer through a view of their own, which may be asked the same.
+TEST_F(JoinedFields, AndTheirConditionsHoldWithinAnExtentToo) {
+  const auto alone = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(alone->putref_FeatureClass(query<IFeatureClass>(plots).get()));
+  ASSERT_OK(query<ILayer>(alone)->put_Name(L"plots alone"));
+  ASSERT_OK(query<ILayerDefinition>(alone)->put_DefinitionExpression(
+      L"NUM IN (SELECT PIN FROM owners WHERE NAME = 'Ben')"));
+  ASSERT_OK(query<ILayerDefinition>(shownLast)->put_DefinitionExpression(L"owners.PIN > 0"));
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(alone).get()));
+  shown.push_back(L"plots alone");
+  for (const wchar_t* const extent : {L"", L"-5 -5 5 5"}) {
+    gp.put(L"extent", extent);
+    for (const wchar_t* const layer : {L"owned plots", L"plots alone"}) {
+      for (const wchar_t* const tool : {L"Clip_sample", L"Intersect_sample"}) {
+        call(tool, {layer, L"plots", L"in_memory/part"});
+        EXPECT_EQ(valuesOf(open(L"in_memory/part").get(), L"NUM"), "1")
+            << narrow(tool) << " " << narrow(layer) << " within " << narrow(extent);
+      }
+    }
+  }
+}
+
 TEST_F(JoinedFields, ComeBackIntoCopiesWithTheNamesOfTheirTables) {
   for (const auto& [copy, names] :
        {std::pair{path(L"copy"), L"owners_NAME"}, std::pair{folder.file(L"copy.shp"), L"owners_NAM"}}) {

@@ -478,5 +478,95 @@ def names_with_dots():
         print([(field.Name, last.GetValue(field.Name)) for field in tovask.ListFields(data)][-3:])
 
 
+def warnings():
+    return [line for line in tovask.GetMessages(1).split("\n") if line]
+
+
+def long_texts():
+    """dBASE tables hold 254 bytes: every tool cuts what is longer, and says so. Who writes a row himself is refused."""
+    with sqlite3.connect("africa.gpkg") as file:
+        file.execute("alter table cities add note text")
+        file.execute("update cities set note = iif(name < 'B', replace(hex(zeroblob(150)), '0', 'x'), 'short')")
+    for tool, *others in (("CopyFeatures",), ("CopyRows",), ("Clip", COUNTRIES), ("Intersect", COUNTRIES),
+                          ("Tabulate", COUNTRIES)):
+        output = tool + (".dbf" if tool in ("CopyRows", "Tabulate") else ".shp")
+        getattr(tovask, tool + "_sample")(CITIES, *others, output)
+        lengths = {len(row.note) for row in tovask.SearchCursor(output)}
+        print(tool, sorted(lengths), [line.split(":")[1] for line in warnings() if "'note'" in line])
+    rows = tovask.UpdateCursor("CopyRows.dbf")
+    print(attempt(setattr, next(rows), "note", "x" * 255))
+
+
+def outline_of_an_extent():
+    """An extent of another map means the area that it is there: ogr2ogr says which cities lie in it."""
+    with open("frame.csv", "w") as file:
+        file.write("x,y\n-1500000,-3000000\n1500000,2000000\n")
+    for command in ("ogr2ogr frame.gpkg frame.csv -a_srs ESRI:102024 -oo X_POSSIBLE_NAMES=x -oo Y_POSSIBLE_NAMES=y",
+                    "ogr2ogr there.gpkg africa.gpkg cities -t_srs ESRI:102024"):
+        subprocess.check_call(command.split())
+    told = subprocess.check_output("ogrinfo -so -spat -1500000 -3000000 1500000 2000000 there.gpkg cities".split(), text=True)
+    print(told.split("Feature Count: ")[1].split()[0])
+    tovask.env.extent = "frame.gpkg/frame"
+    tovask.CopyFeatures_sample(CITIES, "in_memory/part")
+    print(len(list(tovask.SearchCursor("in_memory/part"))))
+    tovask.DeleteFeatures_sample(CITIES)
+    print(400 - count(CITIES))
+
+
+def proposed_rasters():
+    """In a folder a new raster is a file, and has an ending."""
+    tovask.CreateFileGDB_management(".", "city")
+    os.mkdir("files")
+    for place, scratch in ("city.gdb", "files"), ("files", "city.gdb"):
+        tovask.env.workspace, tovask.env.scratchWorkspace = os.path.abspath(place), os.path.abspath(scratch)
+        print(tovask.CopyRaster_management(os.path.abspath("elevation.tif"), "#"))
+
+
+def shared_cells():
+    """Zones may overlap, and one zone may have several features. The table gets its ending."""
+    with open("zones.csv", "w") as file:
+        file.write("zone,WKT\n")
+        for zone, west, east in ("a", 10, 19), ("b", 13, 22), ("a", 13, 16):
+            file.write('%s,"POLYGON((%d 0,%d 0,%d 10,%d 10,%d 0))"\n' % (zone, west, east, east, west, west))
+    subprocess.check_call("gdal_create -q -outsize 30 10 -a_ullr 0 10 30 0 -a_srs EPSG:32636 -burn 1 cells.tif".split())
+    subprocess.check_call("ogr2ogr zones.gpkg zones.csv -oo GEOM_POSSIBLE_NAMES=WKT -a_srs EPSG:32636".split())
+    print(tovask.ZoneTable_raster("zones.gpkg/zones", "zone", "cells.tif", "out"))
+    print([(row.ZONE, row.COUNT) for row in tovask.SearchCursor("out.dbf")], warnings())
+
+
+def parts_without_measure():
+    """Of polygons that lines cross no share is known. What is no number is no truth either."""
+    with open("lines.csv", "w") as file:
+        file.write('id,WKT\n1,"LINESTRING(20 -30,25 10)"\n')
+    subprocess.check_call("ogr2ogr lines.gpkg lines.csv -oo GEOM_POSSIBLE_NAMES=WKT -a_srs EPSG:4326".split())
+    tovask.Tabulate_sample(COUNTRIES, "lines.gpkg/lines", "in_memory/parts")
+    print({row.PERCENTAGE for row in tovask.SearchCursor("in_memory/parts")})
+    with sqlite3.connect("africa.gpkg") as file:
+        file.execute("alter table cities add harbour boolean")
+    print(attempt(setattr, next(tovask.UpdateCursor(CITIES)), "harbour", float("nan")))
+
+
+def arrays_without_points():
+    """They make no shape, and the row keeps its own."""
+    tovask.CopyFeatures_sample(COUNTRIES, "areas.shp")
+    row = next(tovask.UpdateCursor("areas.shp"))
+    area = row.Shape.Area
+    for parts in [], [None], [[]], [[], []], [[None]]:
+        array = tovask.CreateObject("Array")
+        for part in parts:
+            inner = part if part is None else tovask.CreateObject("Array")
+            for nothing in part or []:
+                inner.Add(nothing)
+            array.Add(inner)
+        print(attempt(setattr, row, "Shape", array), row.Shape.Area == area)
+
+
+def kinds_of_files():
+    open("notes.txt", "w").close()
+    open("notes.lyr", "w").close()
+    print([tovask.Exists(name, kind) for name in ("notes.txt", "notes.lyr") for kind in ("File", "Layer")])
+    print(list(tovask.GetInstallations()))
+
+
 if __name__ == "__main__":
     globals()[sys.argv[1]]()

@@ -24,7 +24,7 @@ class ScriptCases : public ::testing::TestWithParam<Case> {
       std::filesystem::copy(sampleData(data), folder.path());
     std::string told = answerOf(
         "cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) + " timeout 60 " +
-        host + " /usr/bin/env python3 " SCRIPT_CASES " " + GetParam().name + " 2>&1 || echo ended with $?");
+        host + " python3 " SCRIPT_CASES " " + GetParam().name + " 2>&1 || echo ended with $?");
     const std::string place = folder.path().string() + "/";
     for (std::size_t at; (at = told.find(place)) != told.npos;) told.erase(at, place.size());
     return told;
@@ -147,6 +147,32 @@ constexpr Case kCases[] = {
      "242 [143, 132, 11]\n"
      "242 [143, 132, 11]\n"
      "None 20\n"},
+    {"long_texts",
+     "CopyFeatures [5, 254] [\" 37 values of 'note' were cut to 254 bytes\"]\n"
+     "CopyRows [5, 254] [\" 37 values of 'note' were cut to 254 bytes\"]\n"
+     "Clip [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
+     "Intersect [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
+     "Tabulate [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
+     "refused: The field 'note' cannot hold the value: the text is too long.\n"},
+    {"outline_of_an_extent", "140\n140\n140\n"},
+    {"proposed_rasters",
+     "files/elevation_CopyRaster.tif\n"
+     "city.gdb/elevation_CopyRaster\n"},
+    {"shared_cells",
+     "out.dbf\n"
+     "[('a', 60), ('b', 60)] ['zones: 60 cells lie in several zones, and each counts for one of them alone: that of the feature with the greatest id.']\n"},
+    {"parts_without_measure",
+     "{None}\n"
+     "refused: The field 'harbour' cannot hold the value: 'nan' is neither true nor false.\n"},
+    {"arrays_without_points",
+     "refused: An array without points makes no shape. True\n"
+     "refused: An array without points makes no shape. True\n"
+     "refused: An array without points makes no shape. True\n"
+     "refused: An array without points makes no shape. True\n"
+     "refused: An array without points makes no shape. True\n"},
+    {"kinds_of_files",
+     "[True, False, True, True]\n"
+     "['qiro']\n"},
 };
 INSTANTIATE_TEST_SUITE_P(Of, ScriptCases, ::testing::ValuesIn(kCases),
                          [](const auto& each) { return std::string(each.param.name); });
