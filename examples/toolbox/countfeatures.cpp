@@ -4,7 +4,9 @@
 
 #include "outputtable.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/toolbase/newoutput.h"
@@ -65,7 +67,9 @@ class CountFeatures final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(UnpackGPValue(values, Parameter::kOutput, output.out()));
     NewOutput made(output.get(), DataKind::table, environments, messages);
     RETURN_IF_FAILED(made.begin());
+    Losses losses(datasetNameOf(query<IUnknown>(table).get()));
     RETURN_IF_FAILED(write(counts, query<IDataElement>(made.draft()).get(), utilities.get()));
+    losses.done();
     return made.keep();
   }
 

@@ -101,8 +101,9 @@ HRESULT OverlayRun::execute(int keep) {
   RETURN_IF_FAILED(output_.open(*this));
   RETURN_IF_FAILED(task_.covered ? writeCovered() : runEngine(keep));
   RETURN_IF_FAILED(output_.finish());
+  RETURN_IF_FAILED(transaction->Commit());
   losses.done();
-  return transaction->Commit();
+  return S_OK;
 }
 
 // Features outside of it take no part: they are neither read nor projected. The extent of the settings picks

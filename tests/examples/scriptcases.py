@@ -488,11 +488,12 @@ def long_texts():
         file.execute("alter table cities add note text")
         file.execute("update cities set note = iif(name < 'B', replace(hex(zeroblob(150)), '0', 'x'), 'short')")
     for tool, *others in (("CopyFeatures",), ("CopyRows",), ("Clip", COUNTRIES), ("Intersect", COUNTRIES),
-                          ("Tabulate", COUNTRIES)):
-        output = tool + (".dbf" if tool in ("CopyRows", "Tabulate") else ".shp")
+                          ("Tabulate", COUNTRIES), ("CountFeatures", "note")):
+        output = tool + (".shp" if tool in ("CopyFeatures", "Clip", "Intersect") else ".dbf")
         getattr(tovask, tool + "_sample")(CITIES, *others, output)
-        lengths = {len(row.note) for row in tovask.SearchCursor(output)}
-        print(tool, sorted(lengths), [line.split(":")[1] for line in warnings() if "'note'" in line])
+        field = "VALUE" if tool == "CountFeatures" else "note"
+        lengths = {len(row.GetValue(field)) for row in tovask.SearchCursor(output)}
+        print(tool, sorted(lengths), [line.split(":")[1] for line in warnings() if "'%s'" % field in line])
     rows = tovask.UpdateCursor("CopyRows.dbf")
     print(attempt(setattr, next(rows), "note", "x" * 255))
 

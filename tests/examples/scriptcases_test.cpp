@@ -153,6 +153,7 @@ constexpr Case kCases[] = {
      "Clip [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
      "Intersect [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
      "Tabulate [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
+     "CountFeatures [5, 254] [\" 1 value of 'VALUE' was cut to 254 bytes.\"]\n"
      "refused: The field 'note' cannot hold the value: the text is too long.\n"},
     {"outline_of_an_extent", "140\n140\n140\n"},
     {"proposed_rasters",
