@@ -1,6 +1,4 @@
 // Tools that write where other programs keep their data: these make the tables, and read them afterwards.
-#include <fstream>
-
 #include "platform/gp/scriptobject.h"
 #include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"

@@ -1,8 +1,11 @@
 // Tables that other programs made: keys, columns and dates as we never write them.
 #include <bit>
 
+#include "platform/com/losses.h"
+#include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/newdata.h"
 #include "platform/geometry/geometry.h"
 #include "tests/support/geodatabase.h"
 
@@ -412,6 +415,33 @@ TEST_F(ForeignFiles, DocumentsGoWithTheTableThatTheyAreAbout) {
       "3)");
   ASSERT_OK(query<IDataset>(table(L"points"))->Delete());
   EXPECT_EQ(ask("SELECT group_concat(metadata) FROM gpkg_metadata"), "shared,of all");
+}
+
+// Until it is decided, the old table may come back with all that it has.
+TEST_F(ForeignFiles, KeepNamesAndTellWhatIsGoneWhenANewTableCounts) {
+  static std::vector<std::string> told;
+  told.clear();
+  runElsewhere(
+      "CREATE TABLE trees (gid INTEGER PRIMARY KEY, n INTEGER); CREATE INDEX by_n ON trees (n); "
+      "CREATE TRIGGER noted AFTER INSERT ON trees BEGIN SELECT 1; END");
+  const auto write = [&](bool isKept) {
+    NewData made(Place::at(path(L"trees").c_str(), L"", DataKind::table), DataKind::table, true);
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"N", qiroFieldTypeInteger)});
+    ASSERT_OK(query<IDataset>(createTable(L"trees", fields))->Delete());  // a run may make it twice
+    createTable(L"trees", fields);
+    EXPECT_OK(answer([&] {
+      if (isKept) made.keep();
+    }));
+  };
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(narrow(sentence)); });
+  write(false);
+  EXPECT_TRUE(told.empty()) << told[0];
+  write(true);
+  Losses::tellThrough(nullptr);
+  ASSERT_EQ(told.size(), 1U);
+  EXPECT_EQ(told[0], "trees: gone with the old table: the trigger 'noted', the index 'by_n'.");
+  EXPECT_EQ(ask("SELECT group_concat(name) FROM pragma_table_info('trees')"), "gid,N");
 }
 
 }  // namespace
