@@ -1,0 +1,127 @@
+// Runs that have died, or that others help: what they have begun is ended, or finished.
+#include "platform/geodatabase/workspace/olddata.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/store/sharedtables.h"
+#include "platform/geodatabase/transaction.h"
+#include "platform/os/files.h"
+#include "platform/os/unfinished.h"
+#include "platform/os/utf8.h"
+
+namespace qiro {
+
+void refuseEnded(store::WorkspaceStore& store, const AsideRow& row) {
+  if (!hasAsideRow(store, row))
+    throw Failure{E_FAIL, L"'" + row.name +
+                              L"' cannot be kept: another program took this run for dead and "
+                              L"has ended it."};
+}
+
+void endAbandoned(WorkspaceObject& workspace, const AsideRow& row) {
+  for (const AsideRow& now : asideRows(workspace.store()))
+    if (now.hidden == row.hidden) now.isDecided ? deleteOld(workspace, now) : comeBack(workspace, now);
+}
+
+void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {
+  store::WorkspaceStore& store = workspace.store();
+  if (!ClaimedPlaces::all().isNew(store, place)) return;
+  for (const AsideRow& row : asideRows(store)) {
+    if (!equalNoCase(row.name, place)) continue;
+    if (!row.isDraft) {
+      endAbandoned(workspace, row);
+      continue;
+    }
+    const KeptError quiet;
+    answer([&] { endAbandoned(workspace, row); });  // in nobody's way where it is its maker's to drop
+  }
+}
+
+namespace {
+
+// Calls `visit` with the rows of runs that are dead.
+template <class Visit>
+void visitAbandoned(store::WorkspaceStore& store, Visit visit) {
+  for (const AsideRow& row : asideRows(store))
+    if (!ClaimedPlaces::all().isTaken(store, row.name)) answer([&] { visit(row); });
+}
+
+void endAbandonedInDatabase(WorkspaceObject& workspace) {
+  store::WorkspaceStore& store = workspace.store();
+  if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
+  workspace.endAbandonedParts();
+  visitAbandoned(store, [&](const AsideRow& row) {
+    // Processes that helped it go on writing to what it has made.
+    const std::wstring& made = row.isDraft ? row.hidden : row.name;
+    const bool isThere = row.isDraft ? store.isNameTaken(made) : !workspace.datasetsNamed(made).empty();
+    if (isThere && !store.locks(made).empty()) return;
+    endAbandoned(workspace, row);
+  });
+}
+
+void endAbandonedInFolder(const std::filesystem::path& folder) {
+  AsideFiles::endAbandoned(folder, [&](const AsideFiles::Names& names) {
+    const auto isFree = [&](const std::string& file) {
+      const std::wstring path = fromUtf8((folder / file).string());
+      return !file.ends_with(".dbf") || !FileExists(path) || store::TableLock(path).takeAlone();
+    };
+    return std::ranges::all_of(names.mayCome, isFree);
+  });
+}
+
+}  // namespace
+
+std::shared_ptr<void> Replacement::helpWith(const Place& place) {
+  const ComPtr<WorkspaceObject> own(dynamic_cast<WorkspaceObject*>(place.workspace().get()));
+  if (!own || !own->store().hasTransactions()) return nullptr;
+  const std::wstring full = fullNameOf(own->store(), place.name().view());
+  for (const AsideRow& row : asideRows(own->store()))
+    if (row.isDraft && equalNoCase(row.name, full)) return standIn(*own, row.hidden, row.name);
+  followMade(*own, full);
+  return std::make_shared<ComPtr<WorkspaceObject>>(own);
+}
+
+void Replacement::keepAbandoned(const Place& place) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(place.workspace().get());
+  if (!own || !own->store().hasTransactions()) return;
+  const std::wstring full = fullNameOf(own->store(), place.name().view());
+  const KeptError quiet;
+  visitAbandoned(own->store(), [&](const AsideRow& row) {
+    if (!equalNoCase(row.name, full)) return;
+    if (row.isDraft) {
+      const auto itself = standIn(*own, row.name, row.name);
+      return putInPlace(*own, row);
+    }
+    inTransaction(own, [&] {
+      if (!isMade(*own, full)) return;  // others have deleted it, or put theirs there
+      deleteOld(*own, row);
+      forgetMade(own->store(), row);
+    });
+  });
+}
+
+void Replacement::endAbandoned(IWorkspace* workspace) {
+  thread_local bool ending = false;  // what follows opens the workspace again
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
+  if (ending || !own) return;
+  const KeptError quiet;
+  const struct Ending {
+    Ending() { ending = true; }
+    ~Ending() { ending = false; }
+  } guard;
+  answer([&] {
+    if (own->store().hasTransactions()) endAbandonedInDatabase(*own);
+  });
+  if (own->store().isDatabase()) return;
+  try {
+    endAbandonedInFolder(toSystemPath(own->store().path()));
+  } catch (const unfinished::Unreadable&) {
+    throw;         // half of something may lie there
+  } catch (...) {  // what cannot come back now waits for the next one
+  }
+}
+
+}  // namespace qiro
