@@ -14,7 +14,7 @@
 #include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
-#include "platform/geodatabase/sqlite/owntables.h"
+#include "platform/geodatabase/sqlite/knownfile.h"
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/store/keptcells.h"
@@ -50,14 +50,6 @@ class OpenReader {
   std::atomic<std::thread::id> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
-};
-
-// Orders names as SQLite does: A to Z alone have another case.
-struct LessLikeSqlite {
-  bool operator()(const String& a, const String& b) const {
-    const auto lower = [](wchar_t c) { return c >= L'A' && c <= L'Z' ? c + (L'a' - L'A') : c; };
-    return std::ranges::lexicographical_compare(a.view(), b.view(), {}, lower, lower);
-  }
 };
 
 // Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no
@@ -176,13 +168,7 @@ class GeoPackageStore final : public WorkspaceStore,
   void needOwnTables();
   bool hasOwnTables();
 
-  struct ListedTable {
-    std::wstring name;
-    bool isView = false;
-    bool isSystem = false;  // is not opened: it holds no data of the user's
-    bool isIndex = false;   // or a part of one: is not among the datasets
-    std::wstring of = {};   // the table of an index of attributes, which goes with it
-  };
+  using ListedTable = KnownFile::ListedTable;
   // A table or view by its name, in whatever letter case; null where there is none. Good until the next call.
   const ListedTable* findListed(std::wstring_view name);
   // The spatial index of a table: one object for all who write, since changes may wait in it.
@@ -199,11 +185,7 @@ class GeoPackageStore final : public WorkspaceStore,
   bool isRead() const;
   void abandonPending();
   void refuseLostTransaction();
-  void readSchema();
-  std::vector<DatasetInfo> readDatasets();
   const std::vector<DatasetInfo>& knownDatasets();
-  void addToKnown(const TableInfo& info);
-  void removeFromKnown(const TableInfo& info);
   void notesChanged(std::wstring_view table, bool areDocuments);
   void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
@@ -238,20 +220,7 @@ class GeoPackageStore final : public WorkspaceStore,
     ComPtr<ISpatialReference> reference;  // null for an unknown one
   };
   std::map<std::int32_t, KnownReference> references_;
-  // What was read about the file, until the schema changes.
-  struct Known {
-    std::optional<OwnTables> ownTables;
-    std::optional<std::vector<DatasetInfo>> datasets;
-    std::vector<ListedTable> tables;  // and views, all of them, as SQLite orders them
-    std::optional<bool> hasRelationships;
-    std::optional<std::set<std::wstring>> keptKinds;        // of objects that are kept
-    std::optional<std::set<String, LessLikeSqlite>> noted;  // tables that have notes; missing: any may have
-    std::set<String, LessNoCase> deleted;  // by other programs, which have left their entries
-    std::vector<std::wstring> others;      // what it holds and no dataset is, "the tiles 'streets'"
-    std::map<String, std::vector<std::wstring>, LessLikeSqlite> rules;  // of tables, which no copy has
-    std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
-  };
-  Known known_;
+  KnownFile known_;
   bool hasNewVersion_ =
       false;  // others will see by the schema's version that this transaction has changed it
   // A table that has gone or stepped aside for a new one of its name, until that is decided (replacedtables.cpp).

@@ -214,7 +214,7 @@ std::uint64_t GeoPackageStore::generation() {
   if (isAlone_ && database_.inTransaction()) return generation_;
   const Database::Changes changes = database_.changesOfOthers();
   // Other programs write titles, rules and systems as mere rows. Who has a table open goes on with what it was.
-  if (changes.rows) known_.keptKinds.reset(), known_.noted.reset(), known_.schemas.clear();
+  if (changes.rows) known_.rowsChanged();
   if (changes.tables) {
     touchSchema();
     references_.clear();

@@ -1,0 +1,68 @@
+// What was read about a GeoPackage file: its tables and views, which datasets they are, and what else is asked with every
+// one of them. It holds until the schema changes; who changes one table alone takes back what is known of that one.
+#pragma once
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "platform/geodatabase/sqlite/owntables.h"
+#include "platform/geodatabase/store/rowstore.h"
+#include "platform/text/string.h"
+
+namespace qiro::store {
+
+struct TableSchema;
+
+// Orders names as SQLite does: A to Z alone have another case.
+struct LessLikeSqlite {
+  bool operator()(const String& a, const String& b) const {
+    const auto lower = [](wchar_t c) { return c >= L'A' && c <= L'Z' ? c + (L'a' - L'A') : c; };
+    return std::ranges::lexicographical_compare(a.view(), b.view(), {}, lower, lower);
+  }
+};
+
+class KnownFile {
+ public:
+  struct ListedTable {
+    std::wstring name;
+    bool isView = false;
+    bool isSystem = false;  // is not opened: it holds no data of the user's
+    bool isIndex = false;   // or a part of one: is not among the datasets
+    std::wstring of = {};   // the table of an index of attributes, which goes with it
+  };
+
+  // All of it, in two statements.
+  void read(Database& database);
+  bool hasOwnTables(Database& database);
+  // Null where there is none. Good until the next change.
+  const ListedTable* find(std::wstring_view name) const;
+
+  // A table that was made, or has gone: what is known of the rest stays right.
+  void add(const TableInfo& info, bool hasIndex);
+  void remove(const TableInfo& info);
+  // Others have written rows, and may have written titles, rules and systems.
+  void rowsChanged() { keptKinds.reset(), noted.reset(), schemas.clear(); }
+
+  std::optional<OwnTables> ownTables;
+  std::optional<std::vector<DatasetInfo>> datasets;
+  std::vector<ListedTable> tables;  // and views, all of them, as SQLite orders them
+  std::optional<bool> hasRelationships;
+  std::optional<std::set<std::wstring>> keptKinds;        // of objects that are kept
+  std::optional<std::set<String, LessLikeSqlite>> noted;  // tables that have notes; missing: any may have
+  std::set<String, LessNoCase> deleted;                   // by other programs, which have left their entries
+  std::vector<std::wstring> others;  // what it holds and no dataset is, "the tiles 'streets'"
+  std::map<String, std::vector<std::wstring>, LessLikeSqlite> rules;  // of tables, which no copy has
+  std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
+
+ private:
+  void readSchema(Database& database);
+};
+
+// What the spatial index of a table is called.
+std::wstring indexNameOf(const TableInfo& info);
+
+}  // namespace qiro::store
