@@ -20,6 +20,12 @@ constexpr std::size_t bytesAtOnce = 4 << 20, bytesOfPiece = 1 << 16;
 // Ids are taken from a sequence in blocks that grow: few are left over when few rows come.
 constexpr std::int64_t growth = 8, mostIds = 32'768;
 
+// Where the rows are that were given:
+//   waiting       rows_, all with the same columns (isSent_) and numbered in
+//                 one way (numbering_); the session sends them when it must    isWaiting_
+//   copying       the first sent_ bytes of rows_ are on their way, by COPY     isCopying_
+//   early         early_: refused, as they refer to rows that may still come
+//   refused       nowhere; refused_ and diverted_ are told at the next call
 class Writer final : public RowWriter, public UnsentRows {
  public:
   Writer(std::shared_ptr<ServerTable> table, std::shared_ptr<const ServerSchema> schema)

@@ -46,6 +46,11 @@ std::string meetsOnGlobe(const ServerSchema& schema, const Box& box) {
          numberText(degreesAtOnce) + "::float8)::" + schema.postgis + "geography";
 }
 
+// Where the next row comes from:
+//   on its way    rows_, then next_, which the server sends meanwhile       session_
+//   taken along   rows_, then kept_: somebody needed the connection         !session_
+//   read again    again_, some at a time by their ids in rest_: the
+//                 transaction that had locked the rows is over              again_
 class Reader final : public RowReader, public OpenRows {
  public:
   Reader(std::shared_ptr<ServerTable> table, const RowQuery& query)

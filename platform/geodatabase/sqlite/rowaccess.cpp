@@ -29,6 +29,13 @@ namespace {
 constexpr std::size_t kFewRows = 10'000;
 constexpr std::size_t kMostInMemory = 32 << 20;
 
+// Where the next row comes from:
+//   not begun     nowhere yet: statement_ or choice_ is prepared            !isBegun_
+//   going over    statement_, row by row                                    until isScanOver_
+//   by ids        chosen_ from nextChosen_ on, each found by statement_     byId_
+//   taken along   rest_, before all others. Without a log (isOfOneMoment_)
+//                 until its own program writes, and then by ids             rest_ has rows
+// The row in hand is where statement_ stands; or row_ has its cells, which lie in rest_ or kept_.
 class Reader final : public RowReader, public OpenReader {
  public:
   Reader(GeoPackageTable& table, const RowQuery& query)
