@@ -1,9 +1,13 @@
 #include "framework/tools/modelrun.h"
 
 #include <algorithm>
+#include <functional>
 
+#include "framework/tools/toolmodel.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
+#include "platform/carto/layer.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -43,16 +47,36 @@ void forEachValue(IArray* parameters, bool areOutputs, const Visit& visit) {
   }
 }
 
-template <class Visit>
-void forEachRead(ModelRun::Steps steps, const Visit& visit) {
-  for (const auto& step : steps) {
-    ComPtr<IArray> parameters;
-    check(step->get_Parameters(parameters.out()));
-    forEachValue(parameters.get(), false, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
-      for (const ValuePart& part : membersOf(value.get())) visit(part.value);
-    });
+// What steps read, and the steps of models among them, which may name places of their own.
+class Reads {
+ public:
+  using Visit = std::function<void(const ComPtr<IGPValue>&)>;
+
+  explicit Reads(Visit visit) : visit_(std::move(visit)) {}
+
+  void of(const auto& steps) {
+    for (const ComPtr<IMdProcess>& step : steps) {
+      ComPtr<IArray> parameters;
+      check(step->get_Parameters(parameters.out()));
+      forEachValue(parameters.get(), false, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
+        for (const ValuePart& part : membersOf(value.get())) visit_(part.value);
+      });
+      ofModel(told(step, &IMdProcess::get_Tool));
+    }
   }
-}
+
+ private:
+  void ofModel(const ComPtr<IGPTool>& tool) {
+    auto* const model = dynamic_cast<ToolOfModel*>(tool.get());
+    if (!model || std::ranges::find(seen_, tool) != seen_.end()) return;
+    seen_.push_back(tool);
+    const auto inner = model->copyForRun();
+    of(elementsOf(told(inner, &IToolModel::get_Processes)));
+  }
+
+  const Visit visit_;
+  std::vector<ComPtr<IGPTool>> seen_;
+};
 
 // Whether a path may lead to data of that name, which has its owner's in front on servers.
 bool hasName(const String& path, const String& name) {
@@ -140,10 +164,10 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
 // The step that writes there finds the place held by its own thread.
 void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings) {
   std::vector<String> read;
-  forEachRead(later, [&](const ComPtr<IGPValue>& value) {
+  Reads([&](const ComPtr<IGPValue>& value) {
     const auto own = named(value.get(), settings);
     read.push_back(textOf(own ? own.get() : value.get()));
-  });
+  }).of(later);
   const bool mayBeReadAround = isReadAround();
   forEachValue(values, true, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
     const String name = FileSystemPath(textOf(value.get())).GetFile();
@@ -166,14 +190,27 @@ bool ModelRun::isReadAround() const {
   return false;
 }
 
+// The layer that a step leaves is called like its data, and later steps say what that is called in the model.
+void ModelRun::nameLayers() const {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  for (const auto& [said, path] : whole_.names_) {
+    ComPtr<ILayer> layer;
+    if (path == said) continue;
+    check(utilities->FindLayer(FileSystemPath(path).GetBaseName(), layer.out(), nullptr));
+    if (layer && Place::of(layer.get()) == Place::at(path, L""))
+      check(query<ILayerWords>(layer)->put_Words(FileSystemPath(said).GetBaseName()));
+  }
+}
+
 void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
+  nameLayers();
   const auto isOfInner = [](const Held& held) { return held.isOfInner; };
   if (outer_ || std::ranges::none_of(held_, isOfInner)) return;
   std::vector<Place> read;
-  forEachRead(later, [&](const ComPtr<IGPValue>& value) {
+  Reads([&](const ComPtr<IGPValue>& value) {
     const auto own = named(value.get(), settings);
     if (const Place place = placeBehind(own ? own.get() : value.get())) read.push_back(place);
-  });
+  }).of(later);
   std::erase_if(held_, [&](const Held& held) {
     return held.isOfInner && std::ranges::find(read, held.place) == read.end();
   });

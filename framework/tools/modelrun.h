@@ -34,7 +34,7 @@ class ModelRun {
 
   // Puts this run's names into the values. Waits for others who have a place, and throws when that takes too long.
   void begin(IArray* values, Steps later, IGPEnvironmentManager* settings);
-  // Lets go of what inner models have made and no later step reads.
+  // Behind each step. Lets go of what inner models have made and no later step reads.
   void end(Steps later, IGPEnvironmentManager* settings);
 
  private:
@@ -52,6 +52,7 @@ class ModelRun {
   ComPtr<IGPValue> named(IGPValue* value, IGPEnvironmentManager* settings) const;
   void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
   bool isReadAround() const;
+  void nameLayers() const;
 
   ModelRun* const outer_;
   ModelRun& whole_;  // the outermost one, which has what follows for all

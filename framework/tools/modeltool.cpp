@@ -9,7 +9,7 @@
 namespace qiro {
 namespace {
 
-class ModelTool final : public Object<ParameterizedTool, IGPModelTool> {
+class ModelTool final : public Object<ParameterizedTool, IGPModelTool>, public ToolOfModel {
  public:
   using Object::Object;
   ~ModelTool() override { isGone(); }
@@ -35,6 +35,11 @@ class ModelTool final : public Object<ParameterizedTool, IGPModelTool> {
       return hr;
     });
   }
+  ComPtr<ToolModel> copyForRun() override {
+    const std::lock_guard lock(copying_);
+    ready();
+    return make<ToolModel>(*model_);
+  }
 
  private:
   // The models that run each other on this thread. One that comes round to itself would never end.
@@ -56,11 +61,6 @@ class ModelTool final : public Object<ParameterizedTool, IGPModelTool> {
     }
   };
 
-  ComPtr<ToolModel> copyForRun() {
-    const std::lock_guard lock(copying_);
-    ready();
-    return make<ToolModel>(*model_);
-  }
   void read(IStream* content) override {
     ParameterizedTool::read(content);
     const auto model = make<ToolModel>();

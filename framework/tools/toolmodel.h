@@ -52,4 +52,13 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
   std::mutex following_;
 };
 
+// A tool that runs one. Several threads may do so at once, and each has a copy.
+class ToolOfModel {
+ public:
+  virtual ComPtr<ToolModel> copyForRun() = 0;
+
+ protected:
+  ~ToolOfModel() = default;
+};
+
 }  // namespace qiro

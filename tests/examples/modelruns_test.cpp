@@ -202,6 +202,26 @@ TEST_P(ModelRuns, ReadWhatTheyHaveWrittenThemselves) {
   }
 }
 
+// Where another program has the name, the data is called "near_1", and so is the layer of its selected rows.
+TEST_P(ModelRuns, FindLayersByTheNamesOfTheirSteps) {
+  if (onServer) return;
+  ComPtr<IGPTool> select;
+  ASSERT_OK(
+      create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"SelectByLocation_sample", select.out()));
+  for (const wchar_t* const place : {L"%scratchGDB%/near", L"%scratchFolder%/near.shp"}) {
+    const auto rows = variableOf(L"rows", L"GPSQLExpression");
+    forgetModels();
+    modelOf(L"Chain", parametersOfChain(),
+            {copying(path(L"places"), place, rows),
+             stepOf(select, {{L"in_layer", valueOf(L"GPFeatureLayer", place)},
+                             {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                             {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())}}),
+             copying(L"near", query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
+    KilledChild other([&] { return run(L"NUM < 9", L"in_memory/kept"); });
+    EXPECT_EQ(run(L"NUM < 5", L"in_memory/kept"), "5") << narrow(place);
+  }
+}
+
 // A script writes to a place that the model holds, and so do the worker processes of a tool: nobody waits for himself.
 TEST_P(ModelRuns, MayHaveAnyToolForAStep) {
   std::ofstream(folder.path() / "writer.pyt")
@@ -284,9 +304,11 @@ TEST_P(ModelRuns, HoldWhatIsRead) {
     return values;
   };
   const auto write = copying(path(L"places"), path(L"near")), read = copying(path(L"near"), L"in_memory/a"),
-             other = copying(path(L"places"), L"in_memory/a");
-  for (const bool isRead : {true, false}) {
-    const std::vector<ComPtr<IMdProcess>> later = {isRead ? read : other};
+             other = copying(path(L"places"), L"in_memory/a"),
+             readWithin = stepOf(modelOf(L"Inner", create<IArray>(CLSID_Array), {read}), {});
+  for (const auto& next : {read, readWithin, other}) {
+    const std::vector<ComPtr<IMdProcess>> later = {next};
+    const bool isRead = next != other;
     {
       ModelRun run;
       run.begin(valuesOf(write).get(), later, settings.get());
