@@ -1,6 +1,7 @@
 #include "platform/geometry/shownarea.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -12,6 +13,7 @@ namespace {
 
 constexpr double kBeyond = 30;         // degrees
 constexpr double kFarthestNorth = 85;  // degrees, on maps that have no place for a pole, or one far outside
+constexpr double kHair = 0.01;         // metres
 constexpr double kQuarter = 1.5e7;     // metres; no map of use has a pole farther from its middle
 
 double degreeOf(const CoordinateSystem& system) { return std::numbers::pi / 180 / system.unit(); }
@@ -22,6 +24,31 @@ bool showsPole(const CoordinateSystem& system, double longitude, double latitude
   WKSPoint at{longitude * degree, latitude * degree};
   transformPlaces({&at, 1}, *globe, system);
   return system.kind() == CoordinateSystem::Kind::geographic || std::fabs(at.Y * system.unit()) < kQuarter;
+}
+
+// Metres on the ground in the numbers of a map, enough in all directions.
+double widthOn(const CoordinateSystem& system, const WKSEnvelope& extent, double metres) {
+  constexpr double kEarthRadius = 6371000, kShortestParallel = 0.1;
+  if (system.kind() != CoordinateSystem::Kind::geographic) return metres / system.unit();
+  const double farthest = std::max(std::fabs(extent.YMin), std::fabs(extent.YMax)) * system.unit();
+  return metres / kEarthRadius / system.unit() / std::max(std::cos(farthest), kShortestParallel);
+}
+
+// A side where the own map ends stays a hair's breadth within it.
+WKSEnvelope withSidesOnMap(const WKSEnvelope& extent, const CoordinateSystem& system) {
+  const WKSEnvelope all = withSides(extent, system);
+  if (liesOnMap(all, system)) return all;
+  const double hair = widthOn(system, extent, kHair);
+  WKSEnvelope sides = extent;
+  if (!liesOnMap(extent, system))
+    sides.Expand(-std::min(hair, extent.Width() / 4), -std::min(hair, extent.Height() / 4), false);
+  for (double WKSEnvelope::*const side :
+       {&WKSEnvelope::XMin, &WKSEnvelope::YMin, &WKSEnvelope::XMax, &WKSEnvelope::YMax}) {
+    WKSEnvelope tried = sides;
+    tried.*side = all.*side;
+    if (liesOnMap(tried, system)) sides = tried;
+  }
+  return sides;
 }
 
 }  // namespace
@@ -74,6 +101,48 @@ Shape outlineOf(WKSEnvelope extent, const CoordinateSystem& system) {
   extent.XMax = std::min(extent.XMax, extent.XMin + turn);
   const Shape outline = Shape::envelope(extent);
   return extent.Width() > turn / 2 ? densified(outline, turn / 4) : outline;
+}
+
+WKSEnvelope withSides(WKSEnvelope extent, const CoordinateSystem& system) {
+  const double margin = widthOn(system, extent, 2 * kAsCompared);
+  extent.Expand(margin, margin, false);
+  return extent;
+}
+
+// What lies beyond the end of a map comes back from the globe on its other side, or not at all.
+bool liesOnMap(const WKSEnvelope& extent, const CoordinateSystem& system) {
+  const auto globe = system.geographic();
+  if (!globe) return true;
+  if (system.kind() == CoordinateSystem::Kind::geographic) {
+    const double turn = 360 * degreeOf(system), west = system.west();
+    return extent.XMin >= west && extent.XMax <= west + turn &&
+           std::max(-extent.YMin, extent.YMax) <= turn / 4;
+  }
+  const WKSPoint middle{(extent.XMin + extent.XMax) / 2, (extent.YMin + extent.YMax) / 2};
+  const std::array places{WKSPoint{extent.XMin, extent.YMin}, WKSPoint{extent.XMin, middle.Y},
+                          WKSPoint{extent.XMin, extent.YMax}, WKSPoint{middle.X, extent.YMin},
+                          WKSPoint{middle.X, extent.YMax},    WKSPoint{extent.XMax, extent.YMin},
+                          WKSPoint{extent.XMax, middle.Y},    WKSPoint{extent.XMax, extent.YMax}};
+  auto back = places;
+  transformPlaces(back, system, *globe);
+  transformPlaces(back, *globe, system);
+  return std::ranges::equal(places, back, [&](WKSPoint a, WKSPoint b) {
+    return a.Distance(b) * system.unit() < kHair / 2;  // also false for what is no number
+  });
+}
+
+Shape shownExtent(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to) {
+  const WKSEnvelope sides = withSidesOnMap(extent, from);
+  // Longitudes may go on beyond 180 degrees.
+  if (from.kind() != CoordinateSystem::Kind::geographic && !liesOnMap(sides, from))
+    throw Failure{E_FAIL, L"The extent is larger than its map."};
+  Shape there = outlineOf(sides, from);
+  transformed(there, from, to, kAsCompared);
+  // What lies at the very end of a map does so in the extent, too.
+  const WKSEnvelope box = there.extent();
+  there = bufferedSharp(there, widthOn(to, box, 2 * kAsCompared), 2);
+  if (to.kind() != CoordinateSystem::Kind::geographic) return there;
+  return densified(there, 90 * degreeOf(to));
 }
 
 Shape shownArea(const Shape& area, const CoordinateSystem& from, const CoordinateSystem& to) {

@@ -21,6 +21,15 @@ std::vector<WKSEnvelope> partsWithin(const WKSEnvelope& region, const WKSEnvelop
 // An extent as an area of its own map, at most once around the globe.
 Shape outlineOf(WKSEnvelope extent, const CoordinateSystem& system);
 
+// An extent with what lies on its sides, however these are followed on another map.
+WKSEnvelope withSides(WKSEnvelope extent, const CoordinateSystem& system);
+// Whether the numbers of an extent are places of its map, which may end at 180 degrees or at a rim.
+bool liesOnMap(const WKSEnvelope& extent, const CoordinateSystem& system);
+
+// An extent as the area that it is on another map, with what lies on its sides. Throws where one of the maps does not
+// show it whole.
+Shape shownExtent(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to);
+
 // The area there, with edges that run as on its own map; of one that the other map cannot show whole, the part
 // that lies around the region which that map is meant for. Empty where nothing of it does. Throws for areas that
 // are damaged.

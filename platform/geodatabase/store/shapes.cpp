@@ -73,14 +73,22 @@ class EnvelopeTest final : public ShapeTest {
   Longitudes longitudes_;
 };
 
+// The way of rows to the map of what is looked for.
+struct WayThere {
+  std::shared_ptr<const CoordinateSystem> from, to;
+};
+
 class RelationTest final : public ShapeTest {
  public:
-  RelationTest(const Shape& shape, const Box& box, Relation relation, Longitudes longitudes)
+  // With a way the shape lies on its own map, and the box on that of the rows.
+  RelationTest(const Shape& shape, const Box& box, Relation relation, Longitudes longitudes,
+               std::optional<WayThere> way = {})
       : probe_(shape),
         box_(box),
         relation_(relation),
-        rectangle_(isRectangle(shape, box)),
-        longitudes_(std::move(longitudes)) {}
+        rectangle_(!way && isRectangle(shape, box)),
+        longitudes_(std::move(longitudes)),
+        way_(std::move(way)) {}
   bool passes(std::string_view blob) override {
     const ShapeBlob row = readShapeBlob(blob);
     if (row.empty) return false;
@@ -91,19 +99,32 @@ class RelationTest final : public ShapeTest {
       if (relation_ == Relation::intersects && lacksPlaces(row.wkb)) return !box_.Disjoint(row.box);
       // Of a curve its box is known, which may lie beside the area, or in it.
       const Shape around = Shape::envelope(row.box);
-      if (!probe_.related(around, Relation::intersects)) return false;
-      if (relation_ != Relation::intersects || !probe_.related(around, Relation::covers)) refuseShape(blob);
+      if (!isRelated(around, Relation::intersects)) return false;
+      if (relation_ != Relation::intersects || !isRelated(around, Relation::covers)) refuseShape(blob);
       return true;
     }
-    return probe_.related(shape, relation_);
+    return isRelated(shape, relation_);
   }
 
  private:
+  bool isRelated(const Shape& row, Relation relation) const {
+    if (!way_) return probe_.related(row, relation);
+    Shape there = row;
+    try {
+      transformed(there, *way_->from, *way_->to, kAsCompared);
+    } catch (const Failure&) {
+      // Some of it may lie there all the same.
+      return relation == Relation::intersects && row.dimension() > 0;
+    }
+    return probe_.related(there, relation);
+  }
+
   PreparedShape probe_;
   Box box_;
   Relation relation_;
   bool rectangle_;
   Longitudes longitudes_;
+  std::optional<WayThere> way_;
 };
 
 class PatternTest final : public ShapeTest {
@@ -242,20 +263,6 @@ bool comparesBoxes(qiroSpatialRelEnum relation) {
   return relation == qiroSpatialRelIndexIntersects || relation == qiroSpatialRelEnvelopeIntersects;
 }
 
-// What lies on a side of an extent lies in it, however the side is followed on another map.
-WKSEnvelope withSides(WKSEnvelope extent, const CoordinateSystem& system) {
-  constexpr double kMargin = 2 * kAsCompared, kEarthRadius = 6371000, kShortestParallel = 0.1;
-  if (system.kind() != CoordinateSystem::Kind::geographic) {
-    extent.Expand(kMargin / system.unit(), kMargin / system.unit(), false);
-    return extent;
-  }
-  const double pole = std::numbers::pi / 2 / system.unit(), margin = kMargin / kEarthRadius / system.unit();
-  const double farthest = std::max(std::fabs(extent.YMin), std::fabs(extent.YMax)) * system.unit();
-  extent.Expand(margin / std::max(std::cos(farthest), kShortestParallel), margin, false);
-  extent.YMin = std::max(extent.YMin, -pole), extent.YMax = std::min(extent.YMax, pole);
-  return extent;
-}
-
 // What a filter looks for, in the system of the rows; empty where that shows nothing of it. An envelope is the area that
 // it is on its own map: only where boxes are compared, or the other map does not show all of it, the box around that.
 ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry,
@@ -268,9 +275,7 @@ ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry
   if (!query<IEnvelope>(geometry)) return makeGeometry(shownArea(*shape, *from, *to), rowReference);
   if (!comparesBoxes(relation)) {
     try {
-      Shape outline = outlineOf(withSides(shape->extent(), *from), *from);
-      transformed(outline, *from, *to, kAsCompared);
-      return makeGeometry(std::move(outline), rowReference);
+      return makeGeometry(shownExtent(shape->extent(), *from, *to), rowReference);
     } catch (const Failure&) {
     }
   }
@@ -279,6 +284,20 @@ ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry
   } catch (const Failure&) {
     return query<IGeometry>(makeEnvelope({}, rowReference));
   }
+}
+
+// An extent that the map of the rows does not show whole is a box there, which holds more than lies in it: the rows are
+// looked at on its own map.
+std::optional<WayThere> wayToExtent(IGeometry* geometry, IGeometry* brought,
+                                    ISpatialReference* rowReference) {
+  if (brought == geometry || !query<IEnvelope>(brought)) return {};
+  ComPtr<ISpatialReference> own;
+  check(geometry->get_SpatialReference(own.out()));
+  WayThere way{coordinateSystemOf(rowReference), coordinateSystemOf(own.get())};
+  // Longitudes beyond 180 degrees are none that rows have there.
+  const bool goesOn = way.to->kind() == CoordinateSystem::Kind::geographic &&
+                      !liesOnMap(shapeOf(geometry)->extent(), *way.to);
+  return goesOn ? std::nullopt : std::optional(std::move(way));
 }
 }  // namespace
 
@@ -312,8 +331,10 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
       break;
   }
   for (const RelationOf& each : relations) {
-    if (each.asked == relation)
-      return {box, std::make_unique<RelationTest>(*shape, box, each.relation, longitudes)};
+    if (each.asked != relation) continue;
+    const auto way = wayToExtent(geometry, brought.get(), rowReference);
+    const Shape own = way ? Shape::envelope(withSides(shapeOf(geometry)->extent(), *way->to)) : *shape;
+    return {box, std::make_unique<RelationTest>(own, box, each.relation, longitudes, way)};
   }
   throw Failure{E_INVALIDARG, L"Unknown spatial relation."};
 }

@@ -168,6 +168,52 @@ TEST_P(Search, FindsNothingWhereTheMapOfTheDataEnds) {
   }
 }
 
+// Where a map ends, at 180 degrees or at a pole, an extent is neither what lies around it nor the box that holds it.
+TEST_P(Search, FindsWhatLiesInExtentsThatEndWithTheirMap) {
+  constexpr double kEnd = 20037508.342789244;  // 180 degrees in metres on maps with straight meridians
+  constexpr std::int32_t kDegrees = 4326, kPlain = 4087, kEqualArea = 8857, kWeb = 3857, kArctic = 3413;
+  const WKSPoint places[] = {{-180, 0}, {-175, 10}, {-100, 20}, {0, 50}, {100, 75}, {175, 10}, {180, 5}};
+  struct {
+    std::int32_t data, system;
+    WKSEnvelope extent;
+    const char* found;
+  } const cases[] = {
+      {kDegrees, kPlain, {-kEnd, -5e6, -19e6, 5e6}, "0 1"},
+      {kDegrees, kPlain, {-kEnd, -5e6, kEnd, 3e6}, "0 1 2 5 6"},
+      {kDegrees, kPlain, {-kEnd, -1e7, kEnd, 9e6}, "0 1 2 3 4 5 6"},
+      {kDegrees, kEqualArea, {1.6e7, -1e6, 17243959.1, 2e6}, "5 6"},
+      {kWeb, kDegrees, {-180, -80, 180, 80}, "0 1 2 3 4 5 6"},
+      {kWeb, kDegrees, {-180, -90, 180, 60}, "0 1 2 3 5 6"},
+      {kWeb, kArctic, {-2e6, -2e6, 2e6, 2e6}, "4"},
+  };
+  for (const std::int32_t data : {kDegrees, kWeb}) {
+    ComPtr<IFeatureClass> towns;
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, data),
+                    makeField(L"NUM", qiroFieldTypeInteger)});
+    const std::wstring name = L"towns" + std::to_wstring(data);
+    ASSERT_OK(features->CreateFeatureClass(name.c_str(), fields.get(), nullptr, nullptr, qiroFTSimple,
+                                           L"Shape", L"", towns.out()));
+    for (int i = 0; const WKSPoint& at : places) {
+      ComPtr<IFeature> town;
+      ASSERT_OK(towns->CreateFeature(town.out()));
+      ASSERT_OK(town->putref_Shape(
+          makeGeometry(Shape::point(at.X, at.Y), spatialReferenceOf(kDegrees).get()).get()));
+      ASSERT_OK(setValue(town.get(), L"NUM", Variant(i++)));
+      ASSERT_OK(town->Store());
+    }
+    for (const auto& each : cases) {
+      if (each.data != data) continue;
+      const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
+      ASSERT_OK(area->put_SpatialRel(qiroSpatialRelIntersects));
+      ASSERT_OK(area->putref_Geometry(
+          query<IGeometry>(makeEnvelope(each.extent, spatialReferenceOf(each.system).get())).get()));
+      EXPECT_EQ(valuesOf(query<ITable>(towns).get(), L"NUM", area.get()), each.found)
+          << each.system << " " << each.extent.XMin;
+    }
+  }
+}
+
 // Two islands, one of them on 180 degrees with the numbers of both sides: its envelope holds all but itself.
 TEST_P(Search, FindsAreasAcross180DegreesWhereTheyLie) {
   ComPtr<IFeatureClass> lands;
