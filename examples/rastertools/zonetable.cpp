@@ -63,6 +63,7 @@ struct Zone {
     least = std::min(least, value), most = std::max(most, value);
     if (countsValues) counts[value] += times;
   }
+  double total() const { return first * count + sum; }  // of whole numbers a whole one
   double mean() const { return first + sum / count; }
   double deviation() const { return std::sqrt(std::max(squares / count - sum / count * (sum / count), 0.0)); }
 
@@ -99,7 +100,7 @@ constexpr Column kColumns[] = {
     {L"Median", [](const Zone& zone) { return zone.median(); }, true},
     {L"Mean", [](const Zone& zone) { return zone.mean(); }},
     {L"Std", [](const Zone& zone) { return zone.deviation(); }},
-    {L"Sum", [](const Zone& zone) { return zone.mean() * zone.count; }},
+    {L"Sum", [](const Zone& zone) { return zone.total(); }},
 };
 
 class ZoneTable final : public Object<RasterTool> {

@@ -76,6 +76,9 @@ class ZonesAndWindows : public RasterTools {
         row->get_Value(index, value.out());
         EXPECT_NEAR(value.number(), expected, 1e-6 * std::max(1.0, std::abs(expected)))
             << zone << " " << column;
+        if (column == "Sum" && expected == std::floor(expected)) {
+          EXPECT_EQ(value.number(), expected) << zone;
+        }
       }
     }
   }
@@ -162,6 +165,23 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones.tif", L"LAND", L"whole.tif", L"city.gdb/lands"}), S_OK)
       << messages;
   expectTable(L"city.gdb/lands", L"LAND", lands);
+}
+
+// 1 / 49 * 49 is less than 1.
+TEST_F(ZonesAndWindows, SumsOfWholeNumbersAreWhole) {
+  const auto saveCells = [&](const std::string& name, double others, double last) {
+    std::ofstream grid(file("cells.asc"));
+    grid << "ncols 7\nnrows 7\nxllcorner 500000\nyllcorner 5400000\ncellsize 30\n";
+    for (int i = 0; i < 48; ++i) grid << others << (i % 7 == 6 ? "\n" : " ");
+    grid << last << "\n" << std::flush;
+    run("gdal_translate -q -ot Int16 -a_srs EPSG:32633 " + file("cells.asc") + " " + file(name));
+  };
+  saveCells("zone.tif", 1, 1), saveCells("values.tif", 0, 1);
+  std::vector<double> values(49);
+  values.back() = 1;
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"zone.tif", L"VALUE", L"values.tif", L"city.gdb/sums"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/sums", L"VALUE", {{"1", values}});
 }
 
 TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
