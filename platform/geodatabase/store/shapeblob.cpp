@@ -58,6 +58,13 @@ constexpr int deepest = 32;
 struct Bounds {
   double minX = std::numeric_limits<double>::infinity();
   double minY = minX, maxX = -minX, maxY = -minX;
+
+  void add(WKSPoint at) {  // a NaN coordinate (an empty point) changes nothing
+    minX = std::min(minX, at.X);
+    maxX = std::max(maxX, at.X);
+    minY = std::min(minY, at.Y);
+    maxY = std::max(maxY, at.Y);
+  }
 };
 
 // Without bounds to widen, coordinates are passed over.
@@ -66,12 +73,41 @@ bool scanPoints(ByteReader& in, std::size_t count, std::size_t more, Bounds* bou
   if (!bounds) return in.skip(count * (16 + more)), true;
   for (; count > 0; --count) {
     const double x = in.real();
-    const double y = in.real();
+    bounds->add({x, in.real()});
     in.skip(more);
-    bounds->minX = std::min(bounds->minX, x);  // a NaN coordinate (an empty point) changes nothing
-    bounds->maxX = std::max(bounds->maxX, x);
-    bounds->minY = std::min(bounds->minY, y);
-    bounds->maxY = std::max(bounds->maxY, y);
+  }
+  return true;
+}
+
+// An arc over three places leaves their box where its circle is farthest to a side; one that ends where it begins is
+// the whole circle.
+void addArc(WKSPoint from, WKSPoint over, WKSPoint to, Bounds& bounds) {
+  const auto cross = [](WKSPoint a, WKSPoint b) { return a.X * b.Y - a.Y * b.X; };
+  const WKSPoint middle = over - from, end = to - from;
+  const double side = cross(end, middle);
+  const bool isCircle = from == to;
+  if (side == 0 && !isCircle) return;
+  const double ofMiddle = middle.X * middle.X + middle.Y * middle.Y, ofEnd = end.X * end.X + end.Y * end.Y;
+  const WKSPoint centre = isCircle ? 0.5 * middle
+                                   : WKSPoint{(middle.Y * ofEnd - end.Y * ofMiddle) / (2 * side),
+                                              (end.X * ofMiddle - middle.X * ofEnd) / (2 * side)};
+  const double radius = centre.Norm();
+  for (const WKSPoint way : {WKSPoint{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+    const WKSPoint farthest = centre + radius * way;
+    if (isCircle || cross(end, farthest) * side > 0) bounds.add(from + farthest);
+  }
+}
+
+bool scanArcs(ByteReader& in, std::size_t count, std::size_t more, Bounds* bounds) {
+  ByteReader again = in;
+  if (!scanPoints(in, count, more, bounds)) return false;
+  WKSPoint before[2];
+  for (std::size_t i = 0; bounds && i < count; ++i) {
+    const double x = again.real();
+    const WKSPoint at{x, again.real()};
+    again.skip(more);
+    if (i > 0 && i % 2 == 0) addArc(before[0], before[1], at, *bounds);
+    before[i % 2] = at;
   }
   return true;
 }
@@ -84,7 +120,8 @@ bool scan(ByteReader& in, Bounds* bounds, int depth) {
   if (type.kind == wkbPoint) return scanPoints(in, 1, more, bounds);
   if (!in.has(4)) return false;
   std::uint32_t count = in.word();
-  if (type.kind == wkbLine || type.kind == wkbCircular) return scanPoints(in, count, more, bounds);
+  if (type.kind == wkbLine) return scanPoints(in, count, more, bounds);
+  if (type.kind == wkbCircular) return scanArcs(in, count, more, bounds);
   const bool rings = type.kind == wkbPolygon || type.kind == wkbTriangle;
   for (; count > 0; --count) {
     if (rings) {

@@ -289,6 +289,11 @@ TEST_F(ForeignFiles, CurvesAreFoundWhereTheirBoxSaysSo) {
       {arcOver({172, 0, 173, 0, 174, 0}), qiroSpatialRelIntersects, 1},  // straight, with a box of no height
       {arcOver({-172, 0, -173, 0, -174, 0}), qiroSpatialRelIntersects, 1},
       {arcOver({168, 0, 170, 1, 172, 0}), qiroSpatialRelIntersects, -1},
+      // Only what runs between its places is in the area: up to (171, 0), and a whole circle as far.
+      {arcOver({166, 5, 169, 4, 166, -5}), qiroSpatialRelIntersects, -1},
+      {arcOver({166, -5, 169, 4, 166, 5}), qiroSpatialRelIntersects, -1},
+      {arcOver({166, -5, 163, 4, 166, 5}), qiroSpatialRelIntersects, 0},
+      {arcOver({165, 0, 165, 12, 165, 0}), qiroSpatialRelIntersects, -1},
       {arcOver({10, 0, 11, 1, 12, 0}), qiroSpatialRelTouches, 0},
       {arcOver({172, 0, 173, 1, 174, 0}), qiroSpatialRelTouches, -1},
   };
