@@ -17,12 +17,14 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/copying/selections.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/spatialindex/knnindex.h"
 #include "qiro/spatialindex/lineindex.h"
 #include "qiro/spatialindex/rownumbers.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/newoutput.h"
 #include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
@@ -124,7 +126,9 @@ class Near final : public Object<GPFunctionBase> {
       index.SetOutputTable(table.get(), L"", 0, 0, 1000);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
-      WarnOfDistance(radius, reference.get(), inputs.features.get(), messages);
+      const auto place = radius < 0 ? told(inputs.features, &IGeoDataset::get_Extent)
+                                    : commonExtent(inputs.features.get(), candidates.features.get());
+      WarnOfDistance(radius, reference.get(), place.get(), messages);
       // What is nearer than the tolerance is in the same place: a radius of 0 finds it.
       if (radius >= 0) radius = std::max(radius, GetMinClusterTolerance(reference.get()));
       RowNumbers& numbers = (isSameClass ? candidates : inputs).numbers;

@@ -8,6 +8,7 @@
 #include "platform/geodatabase/dataset.h"
 #include "platform/text/told.h"
 #include "qiro/copying/spatialreferences.h"
+#include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/parameters.h"
 #include "toolbox.h"
 
@@ -69,7 +70,8 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     ComPtr<ISelectionSet> selection;
     if (!reference) RETURN_IF_FAILED(query<IGeoDataset>(layer)->get_SpatialReference(reference.out()));
     if (!reference) reference = create<ISpatialReference>(CLSID_UnknownCoordinateSystem);
-    if (measuresOnMap(method)) WarnOfDistance(distance, reference.get(), layer.get(), messages);
+    if (measuresOnMap(method))
+      WarnOfDistance(distance, reference.get(), commonExtent(layer.get(), selecting.get()).get(), messages);
     qiroSelectionResultEnum kind = qiroSelectionResultNew;
     RETURN_IF_FAILED(selectionKind(values, layer.get(), kind));
     RETURN_IF_FAILED(GP_SBL::SelectByLocation().SelectFeaturesFromLayer(

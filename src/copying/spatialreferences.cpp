@@ -211,20 +211,22 @@ std::optional<Scale> scaleAt(WKSPoint place, const CoordinateSystem& globe, cons
   return Scale{isFartherFromOne(shortest, longest) ? shortest : longest, area};
 }
 
-// Where it is farthest from 1, among places all over an area, as far as the map is made for them.
+// Where it is farthest from 1, among places all over an area. Tools measure wherever the map has places, also far from
+// where it is used; what lies there alone may say nothing, as a damaged vertex does.
 Scale scaleWithin(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& map) {
   Scale result;
   const auto globe = map.geographic();
-  const WKSEnvelope shown = raster::OnMap(area, from, map).measured();
   constexpr double kParts[] = {0.1, 0.5, 0.9};
-  for (const double x : kParts) {
-    for (const double y : kParts) {
-      WKSPoint at{std::lerp(shown.XMin, shown.XMax, x), std::lerp(shown.YMin, shown.YMax, y)};
-      transformPlaces({&at, 1}, from, *globe);
-      const std::optional<Scale> scale = scaleAt(at, *globe, map);
-      if (!scale) continue;
-      if (isFartherFromOne(scale->length, result.length)) result.length = scale->length;
-      if (isFartherFromOne(scale->area, result.area)) result.area = scale->area;
+  for (const WKSEnvelope& shown : {area, raster::OnMap(area, from, map).measured()}) {
+    for (const double x : kParts) {
+      for (const double y : kParts) {
+        WKSPoint at{std::lerp(shown.XMin, shown.XMax, x), std::lerp(shown.YMin, shown.YMax, y)};
+        transformPlaces({&at, 1}, from, *globe);
+        const std::optional<Scale> scale = scaleAt(at, *globe, map);
+        if (!scale) continue;
+        if (isFartherFromOne(scale->length, result.length)) result.length = scale->length;
+        if (isFartherFromOne(scale->area, result.area)) result.area = scale->area;
+      }
     }
   }
   return result;

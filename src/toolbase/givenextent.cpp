@@ -94,4 +94,16 @@ WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WK
   return piece;
 }
 
+ComPtr<IEnvelope> commonExtent(IUnknown* first, IUnknown* second) {
+  const auto extent = told(first, &IGeoDataset::get_Extent);
+  const auto reference = told(first, &IGeoDataset::get_SpatialReference);
+  const KeptError quiet;
+  WKSEnvelope common;
+  answer([&] {
+    common = envelopeOf(extent.get());
+    common.Intersect(extentOver(told(second, &IGeoDataset::get_Extent).get(), reference.get(), common));
+  });
+  return common.IsEmpty() ? extent : makeEnvelope(common, reference.get());
+}
+
 }  // namespace qiro

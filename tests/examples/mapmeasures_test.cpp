@@ -47,9 +47,25 @@ const Case kCases[] = {
      L"3857",
      "up to 1.52 times"},
     {L"Near_sample", {L"austria.gpkg/austria", L"world.gpkg/world", L"city.gdb/near"}, L"", nullptr},
-    // The map's end lies in the middle of Fiji, and most of the world lies beyond a map of Austria.
+    // The map's end lies in the middle of Fiji.
     {L"Near_sample", {L"fiji.gpkg/fiji", L"world.gpkg/world", L"city.gdb/near"}, L"3857", "up to 1.07 times"},
-    {L"Near_sample", {L"world.gpkg/world", L"austria.gpkg/austria", L"city.gdb/near"}, L"32633", nullptr},
+    // A map of Austria is used for the whole world, or only for what is near to Austria.
+    {L"Near_sample",
+     {L"world.gpkg/world", L"austria.gpkg/austria", L"city.gdb/near"},
+     L"32633",
+     "up to 1.6 times"},
+    {L"Near_sample",
+     {L"world.gpkg/world", L"austria.gpkg/austria", L"city.gdb/near", 5000.0},
+     L"31287",
+     nullptr},
+    {L"SelectByLocation_sample",
+     {L"world.gpkg/world", L"WITHIN_A_DISTANCE", L"austria.gpkg/austria", 5000.0},
+     L"31287",
+     nullptr},
+    {L"SelectByLocation_sample",
+     {L"world.gpkg/world", L"WITHIN_A_DISTANCE", L"austria.gpkg/austria", 5000.0},
+     L"3857",
+     "up to 1.52 times"},
     // One vertex that makes no sense says nothing of the others.
     {L"Near_sample",
      {L"damaged.gpkg/damaged", L"world.gpkg/world", L"city.gdb/near"},

@@ -28,6 +28,9 @@ ComPtr<IEnvelope> givenExtentFor(IGPEnvironmentManager* environments, IUnknown* 
 // the ends of the data's map comes in two parts; an extent goes on beyond them, as rasters do.
 ComPtr<IGeometry> areaOver(IGeometry* area, ISpatialReference* reference, const WKSEnvelope& data);
 WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WKSEnvelope& data);
+// What the extents of two datasets have in common: where features of one can be near to those of the other. Else that of
+// the first.
+ComPtr<IEnvelope> commonExtent(IUnknown* first, IUnknown* second);
 // As the box around an area is that lies across the ends of the system's map.
 bool isAsWideAsMap(const WKSEnvelope& extent, ISpatialReference* reference);
 
