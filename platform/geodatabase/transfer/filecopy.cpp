@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "platform/com/answer.h"
@@ -27,6 +28,7 @@ void copyOrThrow(const fs::path& from, const fs::path& to) {
 }
 
 void copyDatabase(const fs::path& from, const fs::path& to) {
+  std::ofstream{to};  // a path that is not there leads to a file that has its name in other letters
   try {
     store::Database(textOf(from), store::Database::Mode::open).copyTo(textOf(to));
   } catch (const Failure& failure) {

@@ -180,6 +180,16 @@ TEST_F(FileCopy, OfAFolderHasWhatItsLinksLeadTo) {
                                           "one.txt", "plan.txt", "towns.gdb", "towns.gdb/x.tif@"}));
 }
 
+TEST_F(FileCopy, OfAFolderKeepsNamesakesInOtherLettersApart) {
+  fs::create_directory(path("maps"));
+  for (const char* name : {"towns", "Towns", "TOWNS"})
+    ask(("maps/" + std::string(name) + ".gpkg").c_str(),
+        "CREATE TABLE names (name); INSERT INTO names VALUES ('" + std::string(name) + "')");
+  copyFolder(folder.file(L"maps"), folder.file(L"copy"));
+  for (const char* name : {"towns", "Towns", "TOWNS"})
+    EXPECT_EQ(ask(("copy/" + std::string(name) + ".gpkg").c_str(), "SELECT name FROM names"), name);
+}
+
 TEST_F(FileCopy, IntoAFolderTakesNoNameFromOthers) {
   const auto write = [&](const std::string& name, const char* text) {
     std::ofstream(path(name.c_str())) << text;
