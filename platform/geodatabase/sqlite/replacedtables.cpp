@@ -33,8 +33,10 @@ void GeoPackageStore::keepNames(TableInfo& info) const {
   const auto old = replaced_.find(String(info.name));
   if (old == replaced_.end()) return;
   const auto keep = [&](std::int32_t field, const std::wstring& name) {
-    const bool isFree = !name.empty() && info.find(name) < 0;  // no attribute of the new data has it
-    if (field >= 0 && isFree) info.fields[static_cast<std::size_t>(field)].name = name;
+    if (field < 0 || name.empty()) return;
+    const std::int32_t found = info.find(name);       // perhaps itself, as "SHAPE" for "Shape"
+    const bool isFree = found < 0 || found == field;  // no attribute of the new data has it
+    if (isFree) info.fields[static_cast<std::size_t>(field)].name = name;
   };
   keep(info.oid, old->second.oid);
   keep(info.shape, old->second.shape);
