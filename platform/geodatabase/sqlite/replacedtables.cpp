@@ -1,5 +1,5 @@
 // Tables that go for new ones of their names. Views, styles and programs of others know the columns by their names, so
-// the new ones keep those; triggers and indexes of others are gone, and are told.
+// the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now.
 #include <algorithm>
 
 #include "platform/com/losses.h"
@@ -8,6 +8,19 @@
 #include "platform/geodatabase/sqlite/tableschema.h"
 
 namespace qiro::store {
+namespace {
+
+// Whether a view finds its tables and their columns. No row is asked for: a view may answer rows for ever.
+bool canBeRead(Database& database, std::wstring_view view) {
+  try {
+    database.prepareReading("SELECT * FROM main." + identifier(view));
+    return true;
+  } catch (const Failure&) {
+    return false;
+  }
+}
+
+}  // namespace
 
 bool GeoPackageStore::isReplaced(std::wstring_view name) {
   const auto lock = database_.guard();
@@ -67,6 +80,9 @@ std::vector<std::wstring> GeoPackageStore::belongingsOf(std::wstring_view table)
   if (const auto rules = known_.rules.find(String(table)); rules != known_.rules.end()) found = rules->second;
   for (const ListedTable& each : known_.tables)
     if (!each.of.empty() && equalNoCase(each.of, table)) found.push_back(L"the index '" + each.name + L"'");
+  for (const ListedTable& each : known_.tables)
+    if (each.isView && canBeRead(database_, each.name))
+      found.push_back(L"columns of the view '" + each.name + L"'");
   return found;
 }
 
