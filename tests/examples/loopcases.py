@@ -262,6 +262,23 @@ def pools(place, other):
         print(place.name, "has", count(data), "rows")
 
 
+def asked_within(place, other):
+    """What is asked within a loop is answered as the data is by then, and workers that are forked there can write."""
+    global work
+    data, met = place.make("renewed"), 0
+    work = place.home, place.ending, data
+    for row in tovask.SearchCursor(place.make("outer")):
+        met += 1
+        if met == 3:
+            other.does(data, "remove 100 400")
+            with multiprocessing.get_context("fork").Pool(2) as pool:
+                found = [count(data), copied(6), *pool.map(copied, range(7, 9))]
+            if found != [100] + [(100, ROWS, 100)] * 3:
+                print(place.name, "answers", found)
+    if met != ROWS:
+        print(place.name, "gave", met, "rows")
+
+
 def left_loops(place, other):
     """A cursor that a loop has left keeps nobody from writing: one for searching at once, one for changes behind a tool."""
     path = {"geodatabase": "city.gdb/geodatabase.gpkg", "withoutlog": "africa.gpkg"}.get(place.name)
@@ -287,7 +304,7 @@ if __name__ == "__main__":
     else:
         tovask.OverwriteOutput = True
         here, program = Place(sys.argv[1]), OtherProgram()
-        for each in loops, row_in_hand, selections, pools, left_loops:
+        for each in loops, row_in_hand, selections, pools, asked_within, left_loops:
             if len(sys.argv) < 3 or each.__name__ in sys.argv:
                 each(here, program)
         program.process.kill()

@@ -530,6 +530,17 @@ void Database::writeSchema(const std::function<void()>& steps) {
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
 Database::RowState Database::rowState() const { return {knownData_, sqlite3_total_changes64(handle_)}; }
+// Nobody else writes before the end of it, and what this one writes its own readers see.
+void Database::commit() {
+  const auto before = transactionsInLog(handle_);
+  run("COMMIT");
+  if (before && transactionsInLog(handle_) != before) state_ = *before + 1;
+}
+void Database::noteState() {
+  if (!isParents()) state_ = transactionsInLog(handle_);
+}
+bool Database::isBehind() const { return !isParents() && state_ && transactionsInLog(handle_) != state_; }
+
 bool Database::inTransaction() const { return !isParents() && sqlite3_get_autocommit(handle_) == 0; }
 
 }  // namespace qiro::store

@@ -146,6 +146,12 @@ class Database {
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
+  void commit();
+
+  // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
+  // `isBehind`: others have written since.
+  void noteState();
+  bool isBehind() const;
   // Another one after every change of rows, here or, once changesOfOthers has looked, by others. A
   // transaction that is undone does not turn it back.
   struct RowState {
@@ -205,7 +211,8 @@ class Database {
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   bool keepsManyPages_ = false, hasLog_ = false;
-  bool isInLog_ = false;  // as far as known
+  bool isInLog_ = false;                // as far as known
+  std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int commits_ = 0;
   int workLeft_ = 2000;                               // in pieces, once it is limited
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there

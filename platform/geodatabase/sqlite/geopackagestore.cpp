@@ -34,14 +34,14 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     database_.run("BEGIN IMMEDIATE");
     createGeoPackage(database_);
     store::needOwnTables(database_);
-    database_.run("COMMIT");
+    database_.commit();
   }
   database_.run("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -8192");
 }
 
 GeoPackageStore::~GeoPackageStore() {
   try {
-    if (depth_ == 0 && database_.inTransaction()) database_.run("COMMIT");
+    if (depth_ == 0 && database_.inTransaction()) database_.commit();
   } catch (...) {
     // Whoever must know flushes before.
   }
@@ -410,7 +410,7 @@ void GeoPackageStore::removeAll() {
   if (!canWriteBeside(path_))  // its data would go, and an empty folder stay
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: its folder cannot be written."};
   { const auto writing = beginWriting(); }  // nobody else writes now
-  database_.run("COMMIT");
+  database_.commit();
   if (path_ != database_.file()) return removed_.take(toUtf8(path_));
   std::error_code error;
   const std::string file = toUtf8(database_.file());

@@ -39,7 +39,9 @@ class OpenReader {
   virtual void letGo() noexcept = 0;  // what writes, or undoes what was written, cannot fail for a reader
   bool holds() const { return holds_ && !isParents(); }
   bool isOfThisThread() const { return thread_ == workingThread() && !isParents(); }
-  void askToLetGo() { asked_ = true; }  // for another thread's: it does so at its next row
+  // Another thread's, too, may let go while its caller works on a row. Who holds the connection asks.
+  bool canLetGo() const { return isOfThisThread() || (rests_ && !isParents()); }
+  void askToLetGo() { asked_ = true; }  // for one that cannot now: it does so at its next row
 
  protected:
   ~OpenReader() = default;
@@ -50,6 +52,7 @@ class OpenReader {
   std::atomic<std::thread::id> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
+  bool rests_ = false;  // its caller has a copy of the row
 };
 
 // Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no
@@ -163,6 +166,10 @@ class GeoPackageStore final : public WorkspaceStore,
   void leave(OpenReader& reader);
   // Before a table goes and before rows are undone; readers read on behind that.
   void stopReaders();
+  // For a reader that is about to hold the state of the file.
+  void noteState();
+  // What is asked from here on is answered as the file is now, also within a loop over rows that began earlier.
+  void leaveOldState();
 
   // Makes sure that the tables for what GeoPackage has no place for are there.
   void needOwnTables();
@@ -183,6 +190,7 @@ class GeoPackageStore final : public WorkspaceStore,
   void beginTransaction();
   bool isOwnTurn() const;
   bool isRead() const;
+  void letReadersGo();
   void abandonPending();
   void refuseLostTransaction();
   const std::vector<DatasetInfo>& knownDatasets();

@@ -149,13 +149,15 @@ Log::Log(sqlite3_file* itself, DatabaseFile& its)
   };
 }
 
+int lockIndex(sqlite3_file* file, int first, int count, int flags) {
+  const auto& database = of<DatabaseFile>(file);
+  constexpr int writersLock = 0, givesBack = SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE;
+  if (database.log && first == writersLock && flags == givesBack) database.log->drop();
+  return database.system.xShmLock(file, first, count, flags);
+}
+
 DatabaseFile::DatabaseFile(const sqlite3_io_methods& its) : OwnMethods(its) {
-  xShmLock = [](sqlite3_file* file, int first, int count, int flags) {
-    const auto& database = of<DatabaseFile>(file);
-    constexpr int writersLock = 0, givesBack = SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE;
-    if (database.log && first == writersLock && flags == givesBack) database.log->drop();
-    return database.system.xShmLock(file, first, count, flags);
-  };
+  xShmLock = lockIndex;
   xFileControl = [](sqlite3_file* file, int what, void* argument) {
     const auto& database = of<DatabaseFile>(file);
     if (database.log && (what == SQLITE_FCNTL_CKPT_START || what == SQLITE_FCNTL_CKPT_DONE))
@@ -191,6 +193,18 @@ int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int*
 }
 
 }  // namespace
+
+std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
+  constexpr int kIndexPart = 32768;
+  constexpr std::size_t kCounter = 8;  // behind the version of the index
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  const bool isOurs = file && file->pMethods && file->pMethods->xShmLock == lockIndex;
+  if (!isOurs || !of<DatabaseFile>(file).log) return {};
+  volatile void* index = nullptr;
+  if (file->pMethods->xShmMap(file, 0, kIndexPart, 0, &index) != SQLITE_OK || !index) return {};
+  return *reinterpret_cast<volatile std::uint32_t*>(static_cast<volatile char*>(index) + kCounter);
+}
 
 const char* filesWithGatheredLogs() {
   static sqlite3_vfs files = [] {

@@ -58,28 +58,26 @@ class Reader final : public RowReader, public OpenReader {
     store_->leave(*this);
   }
 
+  // A slow caller has a copy of the row: meanwhile other threads may have the reader let go.
   bool next() override {
-    thread_.store(workingThread(), std::memory_order_relaxed);
-    if (asked_.load(std::memory_order_relaxed)) {
-      asked_ = false;
-      letGo();
+    const bool isSlow = SlowCaller::isHere();
+    Lock lock;
+    if (isSlow) lock = store_->database().guard();
+    rests_ = false;
+    const bool isFound = findOne();
+    if (isFound && isSlow) {
+      keepInHand();
+      if (isStable_ && byId_) statement_.reset();  // and it holds no state
+      rests_ = !isStable_;
     }
-    kept_.reset();
-    row_ = {};
-    if (!keepsState_) state_ = {};
-    if (takeKept()) return true;
-    beginToRead();
-    try {
-      return holds_ = findNext();
-    } catch (...) {
-      holds_ = false;
-      throw;
-    }
+    return isFound;
   }
   std::int64_t id() override {
     return !hasKey() ? noId : row_.empty() ? statement_.integer(0) : row_[0].integer;
   }
   Cell cell(std::int32_t field) override {
+    Lock lock;
+    if (rests_) lock = store_->database().guard();
     const int position = positions_[static_cast<std::size_t>(field)];
     if (position < 0) return {};
     const Cell cell = row_.empty() ? statement_.cell(position) : row_[static_cast<std::size_t>(position)];
@@ -116,6 +114,26 @@ class Reader final : public RowReader, public OpenReader {
   }
 
  private:
+  using Lock = GeoPackageStore::Lock;
+
+  bool findOne() {
+    thread_.store(workingThread(), std::memory_order_relaxed);
+    if (asked_.load(std::memory_order_relaxed)) {
+      asked_ = false;
+      letGo();
+    }
+    kept_.reset();
+    row_ = {};
+    if (!keepsState_) state_ = {};
+    if (takeKept()) return true;
+    beginToRead();
+    try {
+      return holds_ = findNext();
+    } catch (...) {
+      holds_ = false;
+      throw;
+    }
+  }
   bool hasKey() const { return !schema_->key.empty(); }
 
   void wantFields(const std::vector<std::int32_t>& fields) {
@@ -173,6 +191,7 @@ class Reader final : public RowReader, public OpenReader {
   void beginToRead() {
     if (holds_) return;
     const auto lock = store_->database().guard();
+    store_->noteState();
     holds_ = true;
   }
 

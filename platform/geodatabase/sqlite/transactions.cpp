@@ -88,14 +88,27 @@ void GeoPackageStore::leave(OpenReader& reader) {
 }
 bool GeoPackageStore::isRead() const { return std::ranges::any_of(readers_, &OpenReader::holds); }
 
-void GeoPackageStore::stopReaders() {
-  const auto lock = database_.guard();
+void GeoPackageStore::letReadersGo() {
   for (OpenReader* reader : readers_) {
-    if (reader->isOfThisThread())
+    if (reader->canLetGo())
       reader->letGo();
     else
       reader->askToLetGo();
   }
+}
+
+// All readers of a connection read one state.
+void GeoPackageStore::noteState() {
+  if (!isRead()) database_.noteState();
+}
+void GeoPackageStore::leaveOldState() {
+  const auto lock = database_.guard();
+  if (isRead() && !database_.inTransaction() && database_.isBehind()) letReadersGo();
+}
+
+void GeoPackageStore::stopReaders() {
+  const auto lock = database_.guard();
+  letReadersGo();
   const auto deadline = std::chrono::steady_clock::now() + patienceWithReaders;
   while (isRead() && std::chrono::steady_clock::now() < deadline) database_.stepAside();
 }
@@ -114,7 +127,7 @@ void GeoPackageStore::flush() {
   const auto lock = database_.guard();
   if (depth_ > 0 || !database_.inTransaction()) return;
   settle();
-  database_.run("COMMIT");
+  database_.commit();
   if (!database_.mayNeedLog()) return;
   stopReaders();
   database_.takeLog();
@@ -141,7 +154,7 @@ void GeoPackageStore::commit() {
   refuseLostTransaction();
   if (depth_ == 1) {
     settle();
-    database_.run("COMMIT");
+    database_.commit();
   } else {
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
   }

@@ -51,6 +51,14 @@ void copyOtherFiles(const fs::path& from, const fs::path& to) {
   }
 }
 
+// Not as a loop sees it that goes on reading rows of an earlier state.
+const ComPtr<IWorkspace>& asItIsNow(const ComPtr<IWorkspace>& workspace) {
+  auto* const open = dynamic_cast<WorkspaceObject*>(workspace.get());
+  if (auto* const store = open ? dynamic_cast<GeoPackageStore*>(&open->store()) : nullptr)
+    store->leaveOldState();
+  return workspace;
+}
+
 class GeodatabaseFactory : public FactoryBase {
  public:
   HRESULT get_WorkspaceType(qiroWorkspaceType* type) override {
@@ -67,14 +75,14 @@ class GeodatabaseFactory : public FactoryBase {
     *workspace = nullptr;
     return answer([&] {
       // A run asks many times.
-      if (const auto known = KeptWorkspaces::find(path, classId_)) return known.copyTo(workspace);
+      if (const auto known = KeptWorkspaces::find(path, classId_)) return asItIsNow(known).copyTo(workspace);
       const fs::path place = pathOf(path);
       const auto open = [&] {
         if (!exists(place)) throw notOne(path, place);
         return std::make_shared<GeoPackageStore>(textOf(place), textOf(fileIn(place)), Database::Mode::open,
                                                  classId_);
       };
-      return openWorkspace(workspaceKey(path), open, path).copyTo(workspace);
+      return asItIsNow(openWorkspace(workspaceKey(path), open, path)).copyTo(workspace);
     });
   }
 
