@@ -29,6 +29,8 @@ class KeptRows {
   std::uint64_t size() const { return bytes_.size(); }  // in bytes, also of those that have come
   bool empty() const { return at_ == bytes_.size(); }
 
+  // The next row to come is the one before which `size` was this.
+  void go(std::uint64_t place) { at_ = place; }
   // The next row; its cells are good until another one comes or is added.
   std::span<const Cell> next() {
     const std::span<const char> all = bytes_.read();

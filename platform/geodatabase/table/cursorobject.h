@@ -11,6 +11,8 @@ namespace qiro {
 class ReadCursor final : public Object<ICursor, IFeatureCursor> {
  public:
   ReadCursor(ComPtr<TableObject> table, Search search, bool recycling, bool updating);
+  // Rows of the table that have been read before.
+  ReadCursor(ComPtr<TableObject> table, Search search, std::unique_ptr<store::RowReader> rows);
   ~ReadCursor() override;
 
   bool isUpdating() const { return updating_; }

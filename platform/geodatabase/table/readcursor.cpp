@@ -10,6 +10,13 @@ ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, bool recycling,
   reader_ = table_->store().read(search_.query);
 }
 
+ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, std::unique_ptr<store::RowReader> rows)
+    : table_(std::move(table)),
+      search_(std::move(search)),
+      reader_(std::move(rows)),
+      recycling_(false),
+      updating_(false) {}
+
 ReadCursor::~ReadCursor() {
   letGo();
   if (updating_) Flush();

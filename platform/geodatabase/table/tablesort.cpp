@@ -2,12 +2,14 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <numeric>
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/keptstate.h"
+#include "platform/geodatabase/store/sortedrows.h"
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -116,6 +118,10 @@ class TableSort final : public Object<ITableSort> {
     auto* const own = dynamic_cast<TableObject*>(table_.get());
     std::optional<store::KeptState> state;  // the rows are read again in the one in which they are sorted
     if (own) state.emplace(own->store());
+    const auto* const source = dynamic_cast<ReadCursor*>(&rows);
+    const bool updating = source && source->isUpdating();
+    std::unique_ptr<store::SortedRows> along;  // where there is none
+    if (own && !updating && !state->asOf()) along = std::make_unique<store::SortedRows>(fieldsOf(*own));
     std::vector<Entry> entries;
     ComPtr<IRow> row;
     HRESULT result = S_OK;
@@ -126,7 +132,10 @@ class TableSort final : public Object<ITableSort> {
       const auto ownRow = query<RowObject>(row);
       if (own && ownRow) entry.id = ownRow->id();
       // A row that cannot be read again is kept; cursors may show all rows through one object.
-      if (entry.id == store::noId) entry.row = ownRow ? query<IRow>(ownRow->copy()) : row;
+      if (entry.id == store::noId)
+        entry.row = ownRow ? query<IRow>(ownRow->copy()) : row;
+      else if (along)
+        entry.id = along->keep(entry.id, [&](std::int32_t field) { return ownRow->cell(field); });
       entries.push_back(std::move(entry));
     }
     check(result);
@@ -139,8 +148,7 @@ class TableSort final : public Object<ITableSort> {
     });
     const bool areKept =
         std::ranges::any_of(entries, [](const Entry& entry) { return entry.row.get() != nullptr; });
-    const auto* const source = dynamic_cast<ReadCursor*>(&rows);
-    if (own && !areKept) return rowsOf(*own, entries, *state, source && source->isUpdating());
+    if (own && !areKept) return rowsOf(*own, entries, *state, updating, std::move(along));
     std::vector<ComPtr<IRow>> kept;
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;
@@ -148,15 +156,26 @@ class TableSort final : public Object<ITableSort> {
     return make<KeptRows>(columns, std::move(kept));
   }
 
+  std::vector<std::int32_t> fieldsOf(TableObject& table) const {
+    std::vector<std::int32_t> fields = Search(table.info(), filter_.get()).query.fields;
+    if (fields.empty())
+      fields.resize(table.info()->fields.size()), std::iota(fields.begin(), fields.end(), 0);
+    return fields;
+  }
+
   // The rows of a table are read again in their order, so that none must stay in memory.
   ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, store::KeptState& state,
-                         bool updating) {
+                         bool updating, std::unique_ptr<store::SortedRows> along) {
     Search search(table.info(), filter_.get());
     search.query.order.clear();  // the condition stays: others may write before a row is read again
     search.query.box.reset();
     search.test.reset();
     search.query.ids.emplace();
     for (const Entry& entry : entries) search.query.ids->push_back(entry.id);
+    if (along) {
+      along->comeIn(std::move(*search.query.ids));
+      return make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), std::move(along));
+    }
     search.query.inOrderOfIds = search.query.areKept = true;
     search.query.asOf = state.asOf();
     auto sorted = make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false, updating);

@@ -235,7 +235,7 @@ const Case cases[] = {
        return jobs.left();
      },
      "0 1 2 3 4 5 6 7 8 9"},
-    {"sorted rows are of the state in which they were sorted", geodatabase,
+    {"sorted rows are of the state in which they were sorted", geodatabase | shapefile | onServer,
      [](Jobs& jobs) {
        const auto rows = sorted(jobs);
        jobs.elsewhere(refresh, 20);

@@ -2,8 +2,10 @@
 // author is told, and no others change.
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <thread>
 
+#include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -245,6 +247,55 @@ TEST_F(SameRowsOnServer, WithoutAKeyStayTheSameWhenTheyChange) {
   ASSERT_EQ(ask("UPDATE t SET b = 3"), "");
   EXPECT_LT(row->Delete(), 0);  // it holds something that nobody here has seen
   EXPECT_EQ(seen(), "n1 n2 n3 o1 o2! o3");
+}
+
+// Gives the rows of another cursor, and does something behind the last one.
+class ThenOthers final : public Object<ICursor> {
+ public:
+  ThenOthers(ComPtr<ICursor> rows, std::function<void()> others)
+      : rows_(std::move(rows)), others_(std::move(others)) {}
+  HRESULT get_Fields(IFields** fields) override { return rows_->get_Fields(fields); }
+  HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
+    return rows_->FindField(name, index);
+  }
+  HRESULT NextRow(IRow** row) override {
+    const HRESULT hr = rows_->NextRow(row);
+    if (hr == S_FALSE) others_();
+    return hr;
+  }
+  HRESULT UpdateRow(IRow*) override { return E_NOTIMPL; }
+  HRESULT DeleteRow() override { return E_NOTIMPL; }
+  HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
+  HRESULT Flush() override { return S_OK; }
+
+ private:
+  ComPtr<ICursor> rows_;
+  std::function<void()> others_;
+};
+
+TEST_F(SameRowsOnServer, ComeInOrderWhateverOthersDoMeanwhile) {
+  for (const char* const change :
+       {"DELETE FROM t; INSERT INTO t (mark) VALUES ('n4')", "UPDATE t SET mark = 'n5'"}) {
+    makeTables("id serial PRIMARY KEY");
+    const auto table = open();
+    const auto sort = create<ITableSort>(CLSID_TableSort);
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, rows.out()));
+    ASSERT_OK(sort->putref_Table(table.get()));
+    ASSERT_OK(sort->putref_Cursor(make<ThenOthers>(rows, [&] { EXPECT_EQ(ask(change), ""); }).get()));
+    ASSERT_OK(sort->put_Fields(L"mark"));
+    ASSERT_OK(sort->put_Ascending(L"mark", VARIANT_FALSE));
+    ASSERT_OK(sort->Sort(nullptr));
+    ASSERT_OK(sort->get_Rows(rows.out()));
+    std::string came;
+    while (rows->NextRow(row.out()) == S_OK) {
+      std::int32_t id = 0;
+      EXPECT_OK(row->get_OID(&id));
+      came += std::to_string(id) + toUtf8(valueOf(row.get(), L"mark").text().view()) + " ";
+    }
+    EXPECT_EQ(came, "3o3 2o2 1o1 ") << change;
+  }
 }
 
 TEST_F(SameRowsOnServer, MayReferToRowsThatComeLater) {
