@@ -17,7 +17,6 @@
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
-#include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/copying/selections.h"
 #include "qiro/copying/spatialreferences.h"
@@ -126,7 +125,7 @@ class Near final : public Object<GPFunctionBase> {
       index.SetOutputTable(table.get(), L"", 0, 0, 1000);
       double radius = -1;
       if (!GetDoubleValue(values, kRadius, &radius)) radius = -1;
-      const auto place = radius < 0 ? told(inputs.features, &IGeoDataset::get_Extent)
+      const auto place = radius < 0 ? ExtentOnGround(inputs.features.get())
                                     : commonExtent(inputs.features.get(), candidates.features.get());
       WarnOfDistance(radius, reference.get(), place.get(), messages);
       // What is nearer than the tolerance is in the same place: a radius of 0 finds it.

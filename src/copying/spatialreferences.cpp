@@ -5,6 +5,7 @@
 #include <numbers>
 #include <optional>
 
+#include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
@@ -164,6 +165,28 @@ WKSEnvelope ExtentAsItLies(IUnknown* dataset) {
   return extent;
 }
 
+ComPtr<IEnvelope> ExtentOnGround(IUnknown* dataset) {
+  const auto extent = told(dataset, &IGeoDataset::get_Extent);
+  const auto reference = told(dataset, &IGeoDataset::get_SpatialReference);
+  const auto system = coordinateSystemOf(reference.get());
+  const WKSEnvelope box = envelopeOf(extent.get());
+  auto features = query<IFeatureClass>(dataset);
+  if (!features) features = told(dataset, &IFeatureLayer::get_FeatureClass);
+  if (!features || !system || system->kind() != CoordinateSystem::Kind::geographic) return extent;
+  const double turn = 2 * std::numbers::pi / system->unit();
+  if (!(box.Width() > turn / 2 && box.Width() <= turn)) return extent;
+  const auto isEmptyBetween = [&](double from, double to) {
+    return !mayHaveFeatureIn(features.get(),
+                             makeEnvelope({from, box.YMin, to, box.YMax}, reference.get()).get());
+  };
+  double west = box.Width() / 8, east = west;
+  if (!isEmptyBetween(box.XMin + west, box.XMax - east)) return extent;
+  const double least = turn / 360;
+  while (west > least && isEmptyBetween(box.XMin + west / 2, box.XMin + west)) west /= 2;
+  while (east > least && isEmptyBetween(box.XMax - east, box.XMax - east / 2)) east /= 2;
+  return makeEnvelope({box.XMax - east, box.YMin, box.XMin + west + turn, box.YMax}, reference.get());
+}
+
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features) {
   const auto table = query<ITable>(features);
   ComPtr<ISpatialReference> lying = ReferenceAsItLies(features);
@@ -240,7 +263,7 @@ Scale scaleOn(ISpatialReference* reference, IUnknown* place) {
     const auto map = coordinateSystemOf(reference);
     if (!map || map->kind() != CoordinateSystem::Kind::projected) return;
     auto area = query<IEnvelope>(place);
-    if (!area) area = told(place, &IGeoDataset::get_Extent);
+    if (!area) area = ExtentOnGround(place);
     const WKSEnvelope extent = envelopeOf(area.get());
     const auto own = coordinateSystemOf(told(area, &IGeometry::get_SpatialReference).get());
     if (!extent.IsEmpty()) result = scaleWithin(extent, own ? *own : *map, *map);

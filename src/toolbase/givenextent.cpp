@@ -13,6 +13,7 @@
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/cellgrid.h"
 #include "platform/text/told.h"
+#include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -95,13 +96,14 @@ WKSEnvelope extentOver(IEnvelope* extent, ISpatialReference* reference, const WK
 }
 
 ComPtr<IEnvelope> commonExtent(IUnknown* first, IUnknown* second) {
-  const auto extent = told(first, &IGeoDataset::get_Extent);
+  auto extent = told(first, &IGeoDataset::get_Extent);
   const auto reference = told(first, &IGeoDataset::get_SpatialReference);
   const KeptError quiet;
   WKSEnvelope common;
   answer([&] {
+    extent = ExtentOnGround(first);
     common = envelopeOf(extent.get());
-    common.Intersect(extentOver(told(second, &IGeoDataset::get_Extent).get(), reference.get(), common));
+    common.Intersect(extentOver(ExtentOnGround(second).get(), reference.get(), common));
   });
   return common.IsEmpty() ? extent : makeEnvelope(common, reference.get());
 }

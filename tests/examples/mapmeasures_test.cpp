@@ -66,6 +66,12 @@ const Case kCases[] = {
      {L"world.gpkg/world", L"WITHIN_A_DISTANCE", L"austria.gpkg/austria", 5000.0},
      L"3857",
      "up to 1.52 times"},
+    // Its islands lie on both sides of 180 degrees, and its map is made for them.
+    {L"Near_sample", {L"zealand.gpkg/zealand", L"world.gpkg/world", L"city.gdb/near"}, L"2193", nullptr},
+    {L"SelectByLocation_sample",
+     {L"zealand.gpkg/zealand", L"WITHIN_A_DISTANCE", L"zealand.gpkg/zealand", 5000.0},
+     L"2193",
+     nullptr},
     // One vertex that makes no sense says nothing of the others.
     {L"Near_sample",
      {L"damaged.gpkg/damaged", L"world.gpkg/world", L"city.gdb/near"},
@@ -105,6 +111,7 @@ class MapMeasures : public Geodatabase {
     Geodatabase::SetUp();
     create("austria", {{9.5, 46.4}, {17.1, 46.4}, {9.5, 48.9}, {17.1, 48.9}});
     create("fiji", {{177, -20}, {182.9, -16.1}});
+    create("zealand", {{167, -46}, {178, -38}, {-177, -44}});
     create("damaged", {{9.5, 46.4}, {1e38, -1e300}});
     create("world", {{-179, -60}, {9.5, 46.4}, {178.9, 75}});
     run("gdal_create -q -of GTiff -outsize 360 180 -burn 7 -a_srs EPSG:4326 -a_ullr -180 90 180 -90 " +

@@ -9,6 +9,7 @@
 
 namespace qiro {
 
+struct IEnvelope;
 struct IFeatureClass;
 struct IGeometry;
 struct IGPMessages;
@@ -31,6 +32,9 @@ ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset);
 // In that system, where its shapes lie when they are compared: an island across 180 degrees may reach beyond the extent
 // that its layer has, and one damaged coordinate makes that endless.
 WKSEnvelope ExtentAsItLies(IUnknown* dataset);
+// That of a dataset for who measures there. Where features lie on both sides of 180 degrees and nowhere between, it goes
+// on there: 166 to 184 in place of -176 to 179.
+ComPtr<IEnvelope> ExtentOnGround(IUnknown* dataset);
 // The features as they lie: in the given system, if they have none of their own, and with longitudes that begin where
 // theirs do.
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);
