@@ -126,6 +126,8 @@ struct TableUse {
   std::vector<std::wstring> name;  // the table's, and before it perhaps its owner's and the database's
   std::wstring alias;              // empty: none
 
+  // Whether "lots" or "owner.lots" before a field means this one; nothing may mean each.
+  bool isCalled(std::span<const std::wstring> table) const;
   friend bool operator==(const TableUse&, const TableUse&) = default;
 };
 

@@ -151,6 +151,27 @@ TEST_P(FieldNames, OfOtherTablesAreRefusedInQueries) {
   }
 }
 
+// "rowid" has no field of its own: in a query it is the id of the query's table, whatever that table calls it.
+TEST_P(FieldNames, IdsInQueriesAreThoseOfTheQuerysTable) {
+  ask("UPDATE near SET NUM = 1"), ask("ALTER TABLE near RENAME COLUMN OBJECTID TO point_id");
+  openWorkspace();
+  ComPtr<ITable> table;
+  ASSERT_OK(features->OpenTable(L"lots", table.out()));
+  for (const wchar_t* const condition :
+       {L"NUM IN (SELECT rowid FROM near)", L"EXISTS (SELECT * FROM near WHERE rowid = lots.NUM)"})
+    EXPECT_EQ(valuesOf(table.get(), L"NUM", where(condition).get()), "1") << narrow(condition);
+}
+
+// The exact name counts, else the first of them, to rows as in conditions.
+TEST_P(FieldNames, ThatDifferInLettersAloneAreToldApart) {
+  if (kind() == Kind::server)
+    addColumns(L"lots", {{"nr", [](int) { return Variant(50); }}});  // no file has both
+  for (const wchar_t* const name : {L"Nr", L"NR"}) {
+    EXPECT_EQ(inCondition(L"\"" + std::wstring(name) + L"\""), "Nr") << narrow(name);
+    EXPECT_EQ(ofRow(name), "Nr") << narrow(name);
+  }
+}
+
 // Plots and their owners. An update cursor has the fields of the layer's own table.
 class JoinedFieldNames : public FieldNames {
  protected:
@@ -198,6 +219,8 @@ TEST_P(JoinedFieldNames, MeanTheSameEverywhere) {
       {L"owners.Haus.Nr", "22", "22", "-"},
       {L"Nr", "-", "-", "-"},
       {L"other.NUM", "-", "-", "-"},
+      {L"plots.OID", "2", "2", "2"},  // the layer's rows have the ids of the first table
+      {L"owners.OID", "-", "-", "-"},
   };
   const auto lastRow = [&](const wchar_t* cursor, const wchar_t* name) -> std::string {
     Variant rows, row, value;

@@ -302,8 +302,7 @@ ServerDialect::Found ServerDialect::find(const std::vector<std::wstring>& name,
                  column.form};
   };
   for (const TableUse& use : around) {
-    const std::wstring& known = use.alias.empty() ? use.name.back() : use.alias;
-    if (!table.empty() && !equalNoCase(table.back(), known)) continue;
+    if (!use.isCalled(table)) continue;
     const auto schema = schemaOf(use.name);
     const std::string owner = use.alias.empty() ? schema->name.quoted() : identifier(use.alias);
     if (Found found = written(*schema, owner); !found.written.empty()) return found;

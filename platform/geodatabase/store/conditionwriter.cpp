@@ -1,7 +1,9 @@
 // Writes trees of conditions. Operands get parentheses wherever databases disagree about what holds tighter.
 #include <algorithm>
 #include <array>
+#include <span>
 
+#include "platform/base/characters.h"
 #include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/utf8.h"
@@ -203,6 +205,12 @@ std::string dotted(const std::vector<std::wstring>& name) {
 }
 
 }  // namespace
+
+bool TableUse::isCalled(std::span<const std::wstring> table) const {
+  if (!alias.empty()) return table.empty() || (table.size() == 1 && equalNoCase(table[0], alias));
+  const std::size_t common = std::min(table.size(), name.size());
+  return std::ranges::equal(table.last(common), std::span(name).last(common), equalNoCase);
+}
 
 std::wstring dotted(std::span<const std::wstring> name) {
   std::wstring whole;

@@ -48,6 +48,13 @@ bool isNameOfIds(std::wstring_view name) {
   return std::ranges::any_of(names, [&](std::wstring_view each) { return equalNoCase(each, name); });
 }
 
+// Of a join's tables the one whose rows have its ids.
+std::wstring_view tableOfIds(const TableInfo& info) {
+  const FieldInfo& id = info.fields[static_cast<std::size_t>(info.oid)];
+  const std::wstring_view first = tableBefore(id.ownName, id.name);
+  return id.ownName.empty() || first.empty() ? std::wstring_view(info.name) : first;
+}
+
 }  // namespace
 
 Box boxOfSides(double xMin, double yMin, double xMax, double yMax) {
@@ -74,15 +81,14 @@ std::int32_t TableInfo::meant(std::wstring_view wanted) const {
     if (joined < 0) joined = static_cast<std::int32_t>(i);
   }
   if (joined >= 0) return joined;
-  const auto ofOwn = [&](std::wstring_view field) {
-    const std::int32_t found = find(field);
-    return found < 0 && isNameOfIds(field) ? oid : found;
-  };
+  if (isNameOfIds(wanted)) return oid;
   for (std::size_t dot = wanted.find(L'.'); dot != wanted.npos; dot = wanted.find(L'.', dot + 1)) {
-    const std::int32_t own = isTable(wanted.substr(0, dot), name) ? ofOwn(wanted.substr(dot + 1)) : -1;
+    const std::wstring_view before = wanted.substr(0, dot), field = wanted.substr(dot + 1);
+    const std::int32_t own = isTable(before, name) ? find(field) : -1;
     if (own >= 0) return own;
+    if (oid >= 0 && isNameOfIds(field) && isTable(before, tableOfIds(*this))) return oid;
   }
-  return ofOwn(wanted);
+  return -1;
 }
 
 std::shared_ptr<void> RowReader::hold(std::vector<std::int64_t>&) { return nullptr; }

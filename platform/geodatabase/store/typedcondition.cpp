@@ -131,11 +131,11 @@ class Typing {
   // Types
 
   const TableInfo* tableOf(const Expression& column) const {
-    const std::wstring* const owner = column.name.size() > 1 ? &column.name[column.name.size() - 2] : nullptr;
+    const std::span<const std::wstring> owner(column.name.data(), column.name.size() - 1);
     for (auto scope = around_.rbegin(); scope != around_.rend(); ++scope) {
-      const TableUse& use = scope->use;
-      if (owner && !equalNoCase(*owner, use.alias.empty() ? use.name.back() : use.alias)) continue;
-      if (!scope->table || owner || scope->table->find(column.name.back()) >= 0) return scope->table.get();
+      if (!scope->use.isCalled(owner)) continue;
+      const TableInfo* const table = scope->table.get();
+      if (!table || !owner.empty() || table->meant(column.name.back()) >= 0) return table;
     }
     return &table_;
   }

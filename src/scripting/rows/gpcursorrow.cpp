@@ -30,13 +30,6 @@ HRESULT refuseChange(HRESULT code) {
       code, L"The rows of a search cursor are only read: UpdateCursor has some that can be changed.");
 }
 
-std::wstring asItIs(const String& name) { return name.str(); }
-std::wstring inSmallLetters(const String& name) {
-  String small(name);
-  small.MakeLower();
-  return small.str();
-}
-
 }  // namespace
 
 DispatchClass GpCursorRow::s_class{L"GpCursorRow", scriptingLibrary.id, IGpCursorRow2::iid};
@@ -57,21 +50,17 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     added.isLargeNumber = holdsLargeNumbers(field.get());
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
-  // Servers may have two that differ in the case of their letters alone.
-  for (const auto key : {&asItIs, &inSmallLetters}) {
-    for (std::size_t i = 0; i < columns.size(); ++i)
-      places.try_emplace(key(columns[i].name), static_cast<std::int32_t>(i));
-  }
-  // Scripts write "row.Shape" whatever its field is called.
-  if (geometryColumn >= 0) places.try_emplace(L"shape", geometryColumn);
+  for (std::size_t i = 0; i < columns.size(); ++i)
+    places.try_emplace(columns[i].name.str(), static_cast<std::int32_t>(i));
 }
 
 std::int32_t CursorTraits::find(std::wstring_view field) const {
   const std::lock_guard lock(mutex);
-  auto found = places.find(std::wstring(field));
-  if (found == places.end()) found = places.find(inSmallLetters(String(field)));
-  if (found != places.end()) return found->second;
-  const std::int32_t meant = named.find(String(field));
+  if (const auto found = places.find(std::wstring(field)); found != places.end()) return found->second;
+  const String name(field);
+  std::int32_t meant = named.find(name);
+  // Scripts write "row.Shape" whatever its field is called.
+  if (meant < 0 && name.CompareNoCase(L"Shape") == 0) meant = geometryColumn;
   if (meant >= 0) places.emplace(field, meant);
   return meant;
 }

@@ -38,8 +38,7 @@ struct CursorTraits {
   std::vector<Column> columns;
   std::int32_t geometryColumn = -1;  // the first one
   mutable std::mutex mutex;
-  mutable std::unordered_map<std::wstring, std::int32_t>
-      places;  // by name, by it in small letters, and as it was called
+  mutable std::unordered_map<std::wstring, std::int32_t> places;  // by name, and as it was called
 };
 
 class GpCursorRow final : public DispatchObject<IGpCursorRow2> {
