@@ -101,12 +101,18 @@ class Comparisons {
  public:
   explicit Comparisons(const ServerDialect& dialect) : dialect_(dialect) {}
 
+  void fitCondition(Expression& condition) {
+    fit(condition);
+    makeTruth(condition);
+  }
+
   void fit(Expression& expression, bool asksRows = false) {
     if (expression.kind == Kind::column) return fitColumn(expression);
+    fitTrue(expression);
     for (std::size_t i = 0; i < expression.parts.size(); ++i) {
       fit(expression.parts[i], asksRowsOf(expression, i));
       if (expression.parts[i].kind == Kind::choice) refuseLarge(expression.parts[i]);
-      if (!asksCondition(expression, i)) makeNumber(expression.parts[i]);
+      asksCondition(expression, i) ? makeTruth(expression.parts[i]) : makeNumber(expression.parts[i]);
     }
     for (Query& query : expression.query) fit(query, asksRows);
     expression.valueType = valueTypeOf(expression);
@@ -140,6 +146,23 @@ class Comparisons {
   }
 
  private:
+  // In files TRUE is the number 1, and "5 IS TRUE" asks whether 5 counts as true.
+  static void fitTrue(Expression& expression) {
+    const auto isTrue = [](const Expression& value) { return equalNoCase(value.text, L"TRUE"); };
+    if (expression.kind == Kind::truth) {
+      expression.text = isTrue(expression) ? L"1" : L"0";
+      expression.kind = Kind::number;
+    }
+    std::vector<Expression>& parts = expression.parts;
+    if (expression.operation != Operator::same || parts.size() != 2 || parts[1].kind != Kind::truth) return;
+    parts[0] = typed(operationOn({std::move(parts[0])}, Operator::no));
+    parts[1].text = isTrue(parts[1]) ? L"FALSE" : L"TRUE";
+  }
+  // Where a condition belongs, a value counts by its number.
+  void makeTruth(Expression& value) {
+    if (value.kind != Kind::none && !isCondition(value)) value = taken(std::move(value), Takes::beginning);
+  }
+
   // Its operands fit already.
   void fitOperation(Expression& expression) {
     if (fitMoments(expression)) return;
@@ -491,7 +514,7 @@ class Comparisons {
   void fit(Query& query, bool asksRows) {
     if (!asksRows) query.limit = std::min<std::int64_t>(query.limit.value_or(1), 1);
     within(query, [&] {
-      fit(query.where), fit(query.having);
+      fitCondition(query.where), fitCondition(query.having);
       for (std::vector<Expression>* list : {&query.columns, &query.groups})
         for (Expression& each : *list) fit(each), makeNumber(each);
       fit(query.order);
@@ -654,7 +677,7 @@ class Comparisons {
 }  // namespace
 
 Expression withMeaningOfFiles(Expression condition, const ServerDialect& dialect) {
-  Comparisons(dialect).fit(condition);
+  Comparisons(dialect).fitCondition(condition);
   return condition;
 }
 std::vector<OrderTerm> withMeaningOfFiles(std::vector<OrderTerm> order, const ServerDialect& dialect) {

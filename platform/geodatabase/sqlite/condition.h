@@ -7,7 +7,7 @@ namespace qiro::store {
 
 // Dates are numbers of milliseconds (datefunctions.h), and letter case is known of all letters
 // (letterfunctions.h).
-class SqliteDialect final : public Dialect {
+class SqliteDialect : public Dialect {
  public:
   std::string date(const std::wstring& moment) const override;
   std::string call(std::string_view function, const std::vector<std::string>& arguments) const override;

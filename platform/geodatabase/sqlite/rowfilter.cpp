@@ -28,6 +28,9 @@ std::string columnsOf(const TableInfo& table, const std::vector<std::int32_t>& f
   return result;
 }
 
+// In a row that is looked at alone. SQLite finds no column there that is called "true".
+std::string placeOf(std::int32_t field) { return "field" + std::to_string(field); }
+
 // Where a text meets a number, the field decides what is compared, as in databases.
 std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fields) {
   std::string result;
@@ -39,10 +42,23 @@ std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fi
     result += ", " + (isNumber                  ? "CAST(" + cell + " AS NUMERIC)"
                       : type == ValueType::text ? "CAST(" + cell + " AS TEXT)"
                                                 : cell);
-    result += " AS " + identifier(field.name);
+    result += " AS " + placeOf(at);
   }
   return result;
 }
+
+class FieldsOfRow final : public SqliteDialect {
+ public:
+  explicit FieldsOfRow(const TableInfo& table) : table_(table) {}
+  std::string column(const std::vector<std::wstring>& name, std::span<const TableUse>) const override {
+    const std::int32_t at = name.size() == 1 ? table_.find(name.front()) : -1;
+    if (at < 0) throw Failure{E_INVALIDARG, L"There is no field '" + dotted(name) + L"'."};
+    return placeOf(at);
+  }
+
+ private:
+  const TableInfo& table_;
+};
 
 // There is no other table, and a query over these rows would have no end.
 void refuseQueries(const Expression& condition) {
@@ -58,7 +74,7 @@ void refuseQueries(const Expression& condition) {
 std::string passing(const TableInfo& table, const std::vector<std::int32_t>& fields,
                     const Expression& condition) {
   const std::string row = "SELECT 0" + valuesOf(table, fields);
-  return "SELECT CASE WHEN (" + sqlOf(condition, SqliteDialect()) +
+  return "SELECT CASE WHEN (" + sqlOf(condition, FieldsOfRow(table)) +
          ") THEN 1 ELSE 0 END FROM (WITH RECURSIVE qiro_rows AS (" + row + " UNION ALL " + row +
          " FROM qiro_rows) SELECT * FROM qiro_rows)";
 }

@@ -563,12 +563,15 @@ TEST_F(Folders, ATextTableHasRows) {
 }
 
 TEST_F(Folders, EachColumnOfATextTableIsFoundByAName) {
-  std::ofstream(folder.path() / "sums.csv") << "sum,Sum,oid,\n1,2,3,4\n";
+  std::ofstream(folder.path() / "sums.csv") << "sum,Sum,oid,,true\n1,2,3,4,5\n";
   const auto workspace = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
   ComPtr<ITable> sums;
   ASSERT_OK(workspace->OpenTable(L"sums.csv", sums.out()));
-  const wchar_t* const names[] = {L"sum", L"Sum_1", L"oid_1", L"Field4"};
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(valuesOf(sums.get(), names[i]), std::to_string(i + 1));
+  const wchar_t* const names[] = {L"sum", L"Sum_1", L"oid_1", L"Field4", L"true"};
+  for (int i = 0; i < 5; ++i) {
+    const std::wstring condition = L"\"" + std::wstring(names[i]) + L"\" = " + std::to_wstring(i + 1);
+    EXPECT_EQ(valuesOf(sums.get(), names[i], where(condition.c_str()).get()), std::to_string(i + 1));
+  }
 }
 
 TEST_F(Folders, BlanksBesideSeparatorsBelongToNoValue) {

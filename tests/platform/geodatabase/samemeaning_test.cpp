@@ -11,7 +11,7 @@ namespace {
 class TypedConditions {
  public:
   std::wstring truth(int depth) {
-    switch (below(depth > 0 ? 17 : 9)) {
+    switch (below(depth > 0 ? 18 : 9)) {
       case 12:
         return any() + pick({L" IN ", L" NOT IN "}) + L"(SELECT " + any() + rows(depth) + L")";
       case 13:
@@ -27,6 +27,8 @@ class TypedConditions {
                pick(
                    {L"IN (SELECT DAY", L"NOT IN (SELECT DAY", L"< (SELECT max(DAY)", L"= (SELECT min(DAY)"}) +
                rows(depth) + L")";
+      case 17:
+        return L"(" + any() + pick({L"", L" IS TRUE", L" IS NOT TRUE", L" IS FALSE", L" = TRUE"}) + L")";
       case 8:
         return pick({L"NAME", L"NUM", L"VAL", L"'2'", L"upper(NAME)"}) +
                pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) +
@@ -224,6 +226,15 @@ TEST_F(SameMeaningOnServer, OfEachFunctionInAFile) {
   EXPECT_GT(asked, 2000u);
 }
 
+TEST_F(SameMeaningOnServer, TablesOfTwoOwnersAreToldApart) {
+  ask("CREATE SCHEMA other"), ask("CREATE TABLE other.things AS SELECT 1 AS id, 2 AS \"NUM\"");
+  const std::string two = found(inFile.get(), L"NUM = 2");
+  for (const wchar_t* const field : {L"public.things.NUM", L"public.things.\"NUM\""})
+    EXPECT_EQ(found(there.get(), L"EXISTS (SELECT * FROM other.things WHERE other.things.NUM = " +
+                                     std::wstring(field) + L")"),
+              two);
+}
+
 // A value stands several times in what the server is asked.
 TEST_F(SameMeaningOnServer, OfNestedCallsHasAnEnd) {
   for (const wchar_t* const call : {L"power(", L"min(", L"coalesce("}) {
@@ -242,10 +253,13 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
   };
   for (const wchar_t* const text :
        {L"NUM", L"NOT NUM AND VAL > 0", L"1", L"NUM LIKE '1%'", L"NUM = '2'", L"length(NUM) = 1",
-        L"NUM = TRUE", L"strftime('%Y', DAY) = '2024'", L"EXTRACT(YEAR FROM DAY) = 2024",
-        L"EXTRACT(DAY FROM DAY) < 3", L"SUBSTRING(NAME FROM 2 FOR 1) = 'a'", L"date(DAY) = '2024-01-02'",
-        L"DAY < CURRENT_TIMESTAMP", L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2",
-        L"NAME IN (2, 'b')", L"NUM IN ('1', 'b', 3)", L"NAME BETWEEN 1 AND 'b'", L"NUM BETWEEN '1' AND 'b'",
+        L"NUM = TRUE", L"NUM IS TRUE", L"VAL IS NOT TRUE", L"NAME IS FALSE", L"(NUM > 1) IS TRUE",
+        L"NAME = TRUE", L"NUM + TRUE = 2", L"NAME", L"NOT NAME OR DAY", L"coalesce(NAME, NUM)",
+        L"CASE WHEN NAME THEN 1 END IS NULL", L"EXISTS (SELECT * FROM things t WHERE NAME AND TRUE)",
+        L"strftime('%Y', DAY) = '2024'", L"EXTRACT(YEAR FROM DAY) = 2024", L"EXTRACT(DAY FROM DAY) < 3",
+        L"SUBSTRING(NAME FROM 2 FOR 1) = 'a'", L"date(DAY) = '2024-01-02'", L"DAY < CURRENT_TIMESTAMP",
+        L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2", L"NAME IN (2, 'b')",
+        L"NUM IN ('1', 'b', 3)", L"NAME BETWEEN 1 AND 'b'", L"NUM BETWEEN '1' AND 'b'",
         L"NUM = (SELECT max(NUM) FROM things)",
         L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
         L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)",
