@@ -198,6 +198,9 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
         check(query<IGPParameterEdit>(parameter)->putref_Value(exchangeVariables(value, exchange).get()));
     }
   }
+  void forEachValue(const std::function<void(const ComPtr<IGPValue>&)>& visit) const {
+    for (const KeptValue& kept : keptValues()) visit(kept.value);
+  }
 
  private:
   bool isNamed() const { return !toolName_.installed.IsEmpty() || !toolName_.toolbox.IsEmpty(); }
@@ -290,6 +293,10 @@ const ClassRegistration registration = registerClass<Process>(CLSID_MdProcess, L
 
 void exchangeVariables(IMdProcess* process, const VariableExchange& exchange) {
   if (auto* const own = dynamic_cast<Process*>(process)) own->exchange(exchange);
+}
+
+void forEachValue(IMdProcess* process, const std::function<void(const ComPtr<IGPValue>&)>& visit) {
+  if (const auto* const own = dynamic_cast<Process*>(process)) own->forEachValue(visit);
 }
 
 ComPtr<IMdProcess> processOfRun(IGPTool* tool, IArray* parameters, IGPMessages* messages,

@@ -1,6 +1,8 @@
 // What models and results ask of the processes in them (CLSID_MdProcess).
 #pragma once
 
+#include <functional>
+
 #include "framework/parameters/variables.h"
 #include "platform/gp/result.h"
 
@@ -8,6 +10,9 @@ namespace qiro {
 
 // Puts others in the place of the variables in its parameters. Its tool need not be there.
 void exchangeVariables(IMdProcess* process, const VariableExchange& exchange);
+
+// Visits what its parameters hold, in the order in which it is stored. Its tool need not be there.
+void forEachValue(IMdProcess* process, const std::function<void(const ComPtr<IGPValue>&)>& visit);
 
 // What a result keeps of its run: the parameters themselves, into which the run writes, and its settings.
 ComPtr<IMdProcess> processOfRun(IGPTool* tool, IArray* parameters, IGPMessages* messages,

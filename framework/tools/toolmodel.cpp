@@ -10,7 +10,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/place.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/storagefolder.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
@@ -160,6 +162,7 @@ void ToolModel::save(IStream* stream) const {
     exchangeVariables(copy.get(), nameOnly);
     check(SaveObject(copy.get(), stream, false));
   }
+  saveNames(stream);
 }
 
 void ToolModel::load(IStream* stream) {
@@ -188,6 +191,37 @@ void ToolModel::load(IStream* stream) {
     exchangeVariables(process.get(), [&](IGPVariable* variable) { return ownOf(variable); });
     processes_.push_back(process);
   }
+  loadNames(stream);
+}
+
+// A value that was made from a name holds the path of the data that had it, and is stored so. But when the model runs,
+// a step may have selected rows there, and a name means these.
+void ToolModel::saveNames(IStream* stream) const {
+  std::vector<String> names;
+  forEachPart([&](const ComPtr<IGPValue>& value) { names.push_back(saidNameOf(value.get())); });
+  check(KelStreamWrite(stream, static_cast<std::int32_t>(names.size())));
+  for (const String& name : names) check(WriteString(stream, name));
+}
+
+void ToolModel::loadNames(IStream* stream) {
+  std::int32_t count = 0;
+  if (FAILED(KelStreamRead(stream, &count))) return;  // of an older release
+  std::vector<String> names;
+  for (; count > 0; --count) check(ReadString(stream, names.emplace_back()));
+  auto next = names.begin();
+  forEachPart([&](const ComPtr<IGPValue>& value) {
+    if (next != names.end()) keepSaidName(value.get(), *next++);
+  });
+}
+
+void ToolModel::forEachPart(const std::function<void(const ComPtr<IGPValue>&)>& visit) const {
+  const auto visitParts = [&](const ComPtr<IGPValue>& value) {
+    const auto visitOne = [&](const ValuePart& part) { return visit(part.value), part.value; };
+    if (value && !query<IGPVariable>(value) && !changeMembers(value.get(), visitOne)) visit(value);
+  };
+  const auto visitHeld = [&](const ValuePart& held) { return visitParts(held.value), held.value; };
+  for (const auto& variable : variables_) changeParts(query<IGPValue>(variable).get(), visitHeld);
+  for (const auto& process : processes_) forEachValue(process.get(), visitParts);
 }
 
 HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,

@@ -2,6 +2,7 @@
 // one of the variables: what one process makes, others take by sharing the variable.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -39,6 +40,9 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
     ComPtr<IGPEnvironment> setting;
   };
 
+  void saveNames(IStream* stream) const;
+  void loadNames(IStream* stream);
+  void forEachPart(const std::function<void(const ComPtr<IGPValue>&)>& visit) const;
   ComPtr<IGPVariable> find(const wchar_t* name);
   void enter(const ComPtr<IGPVariable>& variable);
   void followNames();                                // variables may be renamed at any time

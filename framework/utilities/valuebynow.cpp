@@ -29,6 +29,15 @@ ComPtr<IGPValue> layerNamedAs(IGPValue* value) {
   return known;
 }
 
+ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value) {
+  const String condition = conditionOf(value);
+  if (condition.IsEmpty()) return known;
+  const String both(bothConditions(conditionOf(known.get()).str(), condition.str()));
+  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(both));
+  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(both));
+  return known;
+}
+
 Place placeIn(IGPValue* value) {
   const String path = told(elementIn(value), &IDataElement::get_CatalogPath);
   return path.IsEmpty() ? Place() : Place::at(path, L"");
@@ -40,20 +49,19 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
   if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
     return value;
   const auto known = layerNamedAs(value.get());
-  const String condition = conditionOf(value.get());
-  if (!known || condition.IsEmpty()) return known ? known : value;
-  const String both(bothConditions(conditionOf(known.get()).str(), condition.str()));
-  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(both));
-  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(both));
-  return known;
+  return known ? withConditionOf(known, value.get()) : value;
 }
 
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
-  if (!query<IDataElement>(value)) return valueByNow(value);
+  if (!elementIn(value.get())) return valueByNow(value);
   const bool isName = wordsOf(value.get()).view().find_first_of(L"/\\") == std::wstring_view::npos;
-  const auto known = isName ? layerNamedAs(value.get()) : nullptr;
-  return known && acceptsValue(type, known.get()) && placeIn(known.get()) == placeIn(value.get()) ? known
-                                                                                                  : value;
+  if (!isName || layerObjectOf(value.get()) || selectedRowsOf(value.get())) return value;
+  const auto known = layerNamedAs(value.get());
+  if (!known || !acceptsValue(type, known.get()) || placeIn(known.get()) != placeIn(value.get()))
+    return value;
+  // What a layer shows is known to its stored value.
+  const bool isLayer = !query<IDataElement>(value);
+  return isLayer && !selectedRowsOf(known.get()) ? value : withConditionOf(known, value.get());
 }
 
 }  // namespace qiro

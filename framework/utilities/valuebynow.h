@@ -13,7 +13,8 @@ struct IGPValue;
 // data or rows is answered as it is, and so is one whose name no layer has.
 ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value);
 
-// The same for an input of that type, where data may have been found by the name: a layer of this very data goes first.
+// The same for an input of that type, where data may have been found by the name, or a layer that is no longer there: one
+// of this very data goes first.
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
 }  // namespace qiro

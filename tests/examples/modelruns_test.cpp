@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "framework/tools/modelrun.h"
+#include "platform/carto/layer.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/heldplace.h"
 #include "platform/gp/geoprocessor.h"
@@ -219,6 +220,43 @@ TEST_P(ModelRuns, FindLayersByTheNamesOfTheirSteps) {
              copying(L"near", query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
     KilledChild other([&] { return run(L"NUM < 9", L"in_memory/kept"); });
     EXPECT_EQ(run(L"NUM < 5", L"in_memory/kept"), "5") << narrow(place);
+  }
+}
+
+// The names of steps may have found data, or a layer, when the model was made. They mean what is selected when it runs.
+TEST_P(ModelRuns, SelectForLaterSteps) {
+  constexpr int kFew = 3;
+  openWorkspace();
+  createPoints(L"few", kFew);
+  closeWorkspace();
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IGPTool> select;
+  ASSERT_OK(
+      create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"SelectByLocation_sample", select.out()));
+  for (const bool hasLayer : {false, true}) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    if (hasLayer) {
+      ComPtr<IUnknown> places;
+      ASSERT_OK(utilities->OpenDatasetFromPath(path(L"places").c_str(), places.out()));
+      ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
+      ASSERT_OK(query<ILayer>(layer)->put_Name(L"places"));
+      ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+    } else {
+      ASSERT_OK(utilities->put_CurrentWorkspace(path().c_str()));
+    }
+    forgetModels();
+    modelOf(L"Chain", parametersOfChain(),
+            {stepOf(select, {{L"in_layer", valueOf(L"GPFeatureLayer", L"places")},
+                             {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                             {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"few").c_str())}}),
+             copying(L"places", query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
+    EXPECT_EQ(utilities->RemoveLayer(L"places"), hasLayer ? S_OK : S_FALSE);
+    ASSERT_OK(utilities->put_CurrentWorkspace(L""));
+    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), std::to_string(kFew)) << hasLayer;
+    if (onServer || hasLayer) continue;
+    file = packed();
+    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), std::to_string(kFew)) << hasLayer << ", packed";
+    file = folder.file(L"Runs.tbx");
   }
 }
 

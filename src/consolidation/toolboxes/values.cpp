@@ -9,6 +9,7 @@
 #include "platform/geodatabase/recordset.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
@@ -42,6 +43,7 @@ ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
   if (type->CreateValue(path, made.out()) != S_OK || !made)
     throw Failure{E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" +
                               textOf(value.get()).str() + L"'."};
+  keepSaidName(made.get(), saidNameOf(value.get()));
   return made;
 }
 
@@ -158,6 +160,7 @@ ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value, cons
   const GPCatalogPath path(textOf(value.get()));
   check(value->get_DataType(type.out()));
   check(type->CreateValue(run.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
+  keepSaidName(made.get(), saidNameOf(value.get()));
   return made;
 }
 

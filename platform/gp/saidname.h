@@ -1,0 +1,20 @@
+// The name by which somebody has said data, where its value holds the path. It may mean a layer by the time it is used.
+#pragma once
+
+#include "platform/gp/gpvalue.h"
+#include "platform/gp/valuetext.h"
+
+namespace qiro {
+
+// Empty for what was said by a path.
+inline String saidNameOf(IGPValue* value) {
+  const String words = wordsOf(value);
+  const bool isName = words.view().find_first_of(L"/\\") == std::wstring_view::npos;
+  return isName && words != textOf(value) ? words : String();
+}
+
+inline void keepSaidName(IGPValue* value, const String& name) {
+  if (!name.IsEmpty()) keepWords(value, name);
+}
+
+}  // namespace qiro
