@@ -77,7 +77,12 @@ void GeoPackageStore::endReplacing() {
 std::vector<std::wstring> GeoPackageStore::belongingsOf(std::wstring_view table) {
   knownDatasets();
   std::vector<std::wstring> found;
-  if (const auto rules = known_.rules.find(String(table)); rules != known_.rules.end()) found = rules->second;
+  for (const Note& note : notes(table)) {
+    if (note.kind == Note::Kind::other) found.push_back(note.text);
+    if (!note.field.empty()) continue;
+    if (note.kind == Note::Kind::title) found.push_back(L"the title '" + note.text + L"'");
+    if (note.kind == Note::Kind::description) found.push_back(L"the description '" + note.text + L"'");
+  }
   for (const ListedTable& each : known_.tables)
     if (!each.of.empty() && equalNoCase(each.of, table)) found.push_back(L"the index '" + each.name + L"'");
   for (const ListedTable& each : known_.tables)
