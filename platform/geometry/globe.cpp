@@ -93,8 +93,11 @@ void Globe::unroll(Shape& shape) const {
       if (isPole(i)) {
         if (i > from && !isPole(i - 1)) add(i, shape.xy[i - 1].X);
         if (i + 1 < to && !isPole(i + 1)) add(i, shape.xy[i + 1].X);
-        if (i == from || i + 1 == to)
-          add(i, i == from ? shape.xy[std::min(i + 1, to - 1)].X : result.xy.back().X);
+        // A ring that begins there ends where it began, along the pole.
+        if (i == from)
+          add(i, shape.xy[std::min(i + 1, to - 1)].X);
+        else if (i + 1 == to)
+          add(i, result.xy[shape.isRing() ? result.parts.back().start : result.size() - 1].X);
       } else {
         add(i, shape.xy[i].X);
       }

@@ -373,7 +373,10 @@ std::optional<Shape> overGlobe(const Shape& shape, const CoordinateSystem& from,
   bool isMended = false;
   if (!isGeographic(from)) {
     there = Follower(from, *maps->below, std::min(deviation, kRoughly))(shape);
+    const std::vector<WKSPoint> numbers = there.xy;
     globe.unroll(there);
+    // A side along 180 degrees has the numbers of either end, and a corner at a pole those of any meridian.
+    isTorn = isTorn || (isGeographic(to) && numbers != there.xy);
   } else if (hasOtherSide(shape, globe)) {
     globe.unroll(there);
     isMended = true;
