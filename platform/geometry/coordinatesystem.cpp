@@ -86,10 +86,21 @@ class Transformation {
   Object way_;
 };
 
+// PROJ loses its way from some systems whose texts have the axes in another order than its register, as those of
+// shapefiles do.
+std::string nameInRegister(const CoordinateSystem& system) {
+  return system.code() ? system.authority() + ":" + std::to_string(system.code()) : system.wkt2();
+}
+
 PJ* wayBetween(const CoordinateSystem& from, const CoordinateSystem& to) {
   context();  // lives longer than what is made in it
   return rememberedFor<std::unique_ptr<Transformation>>(
-             from, to, [&] { return std::make_unique<Transformation>(from.wkt2(), to.wkt2()); })
+             from, to,
+             [&] {
+               auto way = std::make_unique<Transformation>(from.wkt2(), to.wkt2());
+               return way->get() ? std::move(way)
+                                 : std::make_unique<Transformation>(nameInRegister(from), nameInRegister(to));
+             })
       ->get();
 }
 PJ* wayWithHeights(const CoordinateSystem& from, const CoordinateSystem& to) {

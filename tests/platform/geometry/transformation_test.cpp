@@ -86,6 +86,33 @@ TEST(WholeShapes, HoldTheSamePlacesOnEveryMap) {
   }
 }
 
+// Tiles around a pole: half of those that have a side on 180° lie west of it, and four have a corner at the pole.
+TEST(WholeShapes, MayHaveASideWhereTheOtherMapEnds) {
+  constexpr double kSize = 1e6;
+  const System world = CoordinateSystem::fromCode(4326);
+  std::mt19937 random(5);
+  std::uniform_real_distribution<double> anywhere(-2 * kSize, 2 * kSize);
+  for (const std::int32_t code : {3995, 3031}) {
+    const System from = CoordinateSystem::fromCode(code);
+    for (int i = 0; i < 16; ++i) {
+      const double x = (i % 4 - 2) * kSize, y = (i / 4 - 2) * kSize;
+      const Shape tile = polygonOf({{{x, y}, {x, y + kSize}, {x + kSize, y + kSize}, {x + kSize, y}}});
+      Shape there = tile, asCopied = tile;
+      transformed(there, *from, *world, 1);
+      transformed(asCopied, *from, *world);
+      SCOPED_TRACE(std::to_string(code) + " " + std::to_string(x) + " " + std::to_string(y));
+      EXPECT_TRUE(isValidShape(there));
+      EXPECT_LT(asCopied.extent().Width(), 91);
+      for (int round = 0; round < 200; ++round) {
+        const WKSPoint at{anywhere(random), anywhere(random)};
+        WKSPoint moved = at;
+        transformPlaces({&moved, 1}, *from, *world);
+        EXPECT_EQ(isIn(tile, at), isIn(there, moved)) << at.X << " " << at.Y;
+      }
+    }
+  }
+}
+
 TEST(WholeShapes, ThatTheirMapHadCutAreWholeAgain) {
   const System world = CoordinateSystem::fromCode(4326), south = CoordinateSystem::fromCode(3031);
   std::vector<WKSPoint> coast{{-180, -90}};
@@ -265,6 +292,17 @@ TEST(Transformation, GoesTheWayToAnotherDatumThatTheTextBringsAlong) {
                   *CoordinateSystem::fromCode(4326));
   EXPECT_NEAR(at.X, 9.000055929, 1e-7);
   EXPECT_NEAR(at.Y, 50.002253293, 1e-7);
+}
+
+// Its longitudes count in grads from Paris, and come first.
+TEST(Transformation, LeadsOnFromTheTextsOfShapefiles) {
+  const System paris = CoordinateSystem::fromText(
+      "GEOGCS[\"GCS_NTF_Paris\",DATUM[\"D_NTF\",SPHEROID[\"Clarke_1880_IGN\",6378249.2,293.466021293627]],"
+      "PRIMEM[\"Paris\",2.33722917],UNIT[\"Grad\",0.0157079632679489]]");
+  WKSPoint at{10, 50};
+  transformPlaces({&at, 1}, *paris, *CoordinateSystem::fromCode(4326));
+  EXPECT_NEAR(at.X, 11.3365, 0.002);
+  EXPECT_NEAR(at.Y, 45, 0.002);
 }
 
 TEST(Transformation, HeightsGoIntoWhatFilesKeep) {
