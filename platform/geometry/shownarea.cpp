@@ -145,8 +145,14 @@ Shape shownExtent(const WKSEnvelope& extent, const CoordinateSystem& from, const
   return densified(there, 90 * degreeOf(to));
 }
 
+void demandWay(const CoordinateSystem& from, const CoordinateSystem& to) {
+  WKSPoint any{};
+  transformPlaces({&any, 1}, from, to);
+}
+
 Shape shownArea(const Shape& area, const CoordinateSystem& from, const CoordinateSystem& to) {
   Shape there = area;
+  demandWay(from, to);
   try {
     transformed(there, from, to, kAsCompared);
     return there;

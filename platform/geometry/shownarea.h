@@ -30,6 +30,10 @@ bool liesOnMap(const WKSEnvelope& extent, const CoordinateSystem& system);
 // show it whole.
 Shape shownExtent(const WKSEnvelope& extent, const CoordinateSystem& from, const CoordinateSystem& to);
 
+// Throws where no way leads from one system to the other, as from a town's own grid. That is another thing than an area
+// that has no place on the other map: nobody knows what lies in it.
+void demandWay(const CoordinateSystem& from, const CoordinateSystem& to);
+
 // The area there, with edges that run as on its own map; of one that the other map cannot show whole, the part
 // that lies around the region which that map is meant for. Empty where nothing of it does. Throws for areas that
 // are damaged.

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/shownarea.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/rasterengine.h"
 #include "platform/text/errortext.h"
@@ -34,6 +35,8 @@ FeatureCells::FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter
   reference_ =
       asItLies(reference_.get(), layout_.grid.extent());  // world grids often run from 0 to 360 degrees
   isProjected_ = !isSameSystem(own.get(), reference_.get());
+  const auto from = coordinateSystemOf(own.get()), to = coordinateSystemOf(reference_.get());
+  if (from && to) demandWay(*from, *to);
 }
 
 // A feature may reach to places that the cells' coordinate system cannot show, as a country does that has

@@ -1,5 +1,6 @@
 // What tools make of rasters on other maps, where ordinary data had been lost, doubled or torn.
 #include <cmath>
+#include <fstream>
 
 #include "tests/raster/scripttools.h"
 
@@ -96,6 +97,19 @@ TEST_F(OtherMapsOfTools, AMaskCoversBothSidesOfAGridFrom0) {
   gp.put(L"mask", L"mask.tif");
   ASSERT_EQ(tool(L"MovingWindow_raster", {L"from0.tif", L"out.tif", 1}), S_OK) << messages;
   EXPECT_GE(count("out.tif", 5), 358 * 120);
+}
+
+// A town's own grid lies nobody knows where: its parks would cover nothing.
+TEST_F(OtherMapsOfTools, FeaturesWithoutAWayToTheCellsAreRefused) {
+  make("-ot Byte -outsize 60 50 -a_srs EPSG:25832 -a_ullr 600000 5500000 660000 5450000", "in.tif");
+  std::ofstream(file("parks.csv")) << "WKT,name\n\"POLYGON ((610000 5460000,640000 5460000,640000 5490000,"
+                                      "610000 5460000))\",park\n";
+  run("ogr2ogr -a_srs 'LOCAL_CS[\"Town\",UNIT[\"metre\",1]]' " + file("parks.shp") + " " + file("parks.csv"));
+  EXPECT_NE(tool(L"ZoneTable_raster", {L"parks.shp", L"name", L"in.tif", L"out.dbf"}), S_OK);
+  EXPECT_NE(messages.find("There is no way"), std::string::npos) << messages;
+  gp.put(L"mask", L"parks.shp");
+  EXPECT_NE(tool(L"MovingWindow_raster", {L"in.tif", L"out.tif", 1}), S_OK);
+  EXPECT_NE(messages.find("There is no way"), std::string::npos) << messages;
 }
 
 // Rows of 1.6 degrees are a little longer than the earth is round.

@@ -272,6 +272,7 @@ ComPtr<IGeometry> broughtTo(ISpatialReference* rowReference, IGeometry* geometry
   const auto from = coordinateSystemOf(reference.get()), to = coordinateSystemOf(rowReference);
   const Shape* const shape = shapeOf(geometry);
   if (!from || !to || !shape || from->sameAs(*to)) return ComPtr<IGeometry>(geometry);
+  demandWay(*from, *to);
   if (!query<IEnvelope>(geometry)) return makeGeometry(shownArea(*shape, *from, *to), rowReference);
   if (!comparesBoxes(relation)) {
     try {
