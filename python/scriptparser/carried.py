@@ -335,10 +335,11 @@ def _with_new_names(text, names):
     if not names:
         return text
     forms = (r"(?<![\w.])%s(?![\w.])" if "." in name else r"(?<=['\"/;])%s(?=['\";])" for name in names)
-    said = re.compile("|".join(form % re.escape(name) for form, name in zip(forms, names)), re.IGNORECASE)
+    written = (re.sub("(['\"])", r"\\\\?\1", re.escape(name)) for name in names)  # 'it\'s new'
+    said = re.compile("|".join(form % name for form, name in zip(forms, written)), re.IGNORECASE)
     starts = list(itertools.accumulate((len(line) + 1 for line in text.split("\n")), initial=0))
     for start, end, _, _ in sorted(_Strings(text, starts).all, reverse=True):
-        text = text[:start] + said.sub(lambda name: names[name[0].lower()], text[start:end]) + text[end:]
+        text = text[:start] + said.sub(lambda name: names[name[0].replace("\\", "").lower()], text[start:end]) + text[end:]
     return text
 
 

@@ -1,7 +1,10 @@
 """Whole paths of this machine, wherever they stand in a text."""
+import contextlib
 import itertools
 import os
 import re
+import sqlite3
+import urllib.parse
 
 from knownnames import LONGEST, SIGN
 
@@ -63,6 +66,21 @@ def _longest_there(text, start, end):
     return found
 
 
+def _table_there(text, start):
+    """The path of a table whose name is no word, "/data/land.gpkg/lots 2 (new)"; None for others."""
+    database = database_of(text[start:start + LONGEST])
+    rest = text[start + len(database or ""):]
+    if not database or not os.path.isfile(database) or re.fullmatch(r"(/[\w.$-]*)*", rest):
+        return None
+    try:
+        with contextlib.closing(sqlite3.connect("file:%s?mode=ro" % urllib.parse.quote(database), uri=True)) as opened:
+            names = [name for name, in opened.execute("SELECT name FROM sqlite_master WHERE type IN ('table', 'view')")]
+    except sqlite3.Error:
+        return None
+    said = [name for name in names if re.match("/%s(?!\\w)" % re.escape(name), rest, re.IGNORECASE)]
+    return text[start:start + len(database) + 1 + max(map(len, said))] if said else None
+
+
 def said_paths(text, goes_on=False):
     """Where paths of this machine stand: their starts, and what the text says there.
 
@@ -75,7 +93,7 @@ def said_paths(text, goes_on=False):
             sign, end = _ends(text, start)
         is_file = text[sign:sign + 1] == "?" and os.path.isfile(text[start:sign])  # "file:/data/towns.db?mode=ro"
         whole = sign if is_file else end
-        path = _longest_there(text, start, whole) or text[start:whole].rstrip("/")  # without the separator at its end
+        path = _table_there(text, start) or _longest_there(text, start, whole) or text[start:whole].rstrip("/")  # without the separator at its end
         if path and is_here(path):
             found.append((start, path))
         at = start + max(len(path), 1)

@@ -271,7 +271,7 @@ Packed raster(Journey& journey) {
   const bool converts = journey.isConverted();
   const std::wstring file = FileSystemPath(source.path).GetFile().str();
   const bool isPart = !partOfFile(file).empty();  // it gets a file of its own
-  const String name = converts ? target.freeName(source.nameForCopy())
+  const String name = converts ? target.freeName(source.nameForCopy(target.workspace()))
                                : target.fileName(String(isPart ? writtenNameOf(file) : file));
   return recordCopy(journey.run, source, copyRaster(journey.run, source, target, name, converts));
 }
@@ -297,7 +297,7 @@ Packed rows(Journey& journey) {
   NamesInCopy fields;
   const auto copy = packRows(journey.run, target,
                              {.source = query<ITable>(source.dataset),
-                              .name = target.freeName(source.nameForCopy()),
+                              .name = target.freeName(source.nameForCopy(target.workspace())),
                               .featureDataset = source.featureDataset,
                               .namesInCopy = &fields});
   return recordCopy(journey.run, source, query<IDataset>(copy), std::move(fields));

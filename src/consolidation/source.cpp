@@ -8,6 +8,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/utilities/datasetnames.h"
+#include "src/consolidation/targets.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -68,13 +69,17 @@ Source::Source(const ComPtr<IDataset>& data) : dataset(data) {
     featureDataset = ownName(*workspace, text.c_str());
 }
 
-String Source::nameForCopy() const {
-  String free = datasetName;
-  const auto isOthers = [&] {
-    const auto found = place.called(free).existing();
+String Source::nameForCopy(IWorkspace& there) const {
+  String accepted = datasetName;
+  updateTableName(query<ISQLSyntax>(&there).get(), accepted);
+  const auto isOthers = [&](const String& called) {
+    const bool mayBe = place && !isInFolder() && (isRemote() || called != datasetName);
+    const auto found = mayBe ? place.called(called).existing() : nullptr;
     return found && !(Place::of(found.get()) == place);
   };
-  for (int i = 1; isRemote() && place && isOthers(); ++i) free = String::formatted(L"%s_%d", datasetName, i);
+  String free = accepted;
+  for (int i = 1; isOthers(free) || (i == 1 && isOthers(datasetName)); ++i)
+    free = String::formatted(L"%s_%d", accepted, i);
   return free;
 }
 

@@ -22,9 +22,9 @@ struct Source {
   String datasetName;     // without database, owner and the ending of a file
   String featureDataset;  // the same; empty for none
 
-  // What its copy is called. Where the short name leads the connection to another table, that one's copy has it,
-  // whichever comes first, and this one has a number.
-  String nameForCopy() const;
+  // What its copy is called in a workspace. Where the short name, or what the workspace makes of it, leads to another
+  // table here, that one's copy has it, whichever comes first, and this one has a number.
+  String nameForCopy(IWorkspace& there) const;
 
   bool isRemote() const { return workspaceType == qiroRemoteDatabaseWorkspace; }
   bool isInFolder() const { return workspaceType == qiroFileSystemWorkspace; }

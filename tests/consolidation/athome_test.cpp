@@ -102,6 +102,43 @@ TEST_F(AtHome, ScriptsFindWhatTheirFoldersHold) {
   for (const Case& each : kFolders) EXPECT_EQ(runTool(moved(each.name), each.name), each.answer) << each.name;
 }
 
+// Tables of other programs may have names that packages correct, and then these may be those of others.
+TEST_F(AtHome, ScriptsFindTablesWhoseNamesAreCorrected) {
+  constexpr Case cases[] = {
+      {"Whole", "told = rows('HOME/data/land.gpkg/lots-2 x'), rows('HOME/data/land.gpkg/lots_2_x')",
+       "(2, 3)"},
+      {"Joined",
+       "told = [rows(os.path.join(DATA, 'land.gpkg', each)) for each in ('lots-2 x', 'lots_2_x', 'new (a)')]",
+       "[2, 3, 4]"},
+      {"Among",
+       "told = [rows(each) for each in 'HOME/data/land.gpkg/new (a);HOME/data/land.gpkg/lots_2_x'.split(';')]",
+       "[4, 3]"},
+  };
+  const std::string land = (home / "data/land.gpkg").string();
+  createPoints(L"points", 9);
+  for (const auto& [name, count] : {std::pair{"lots-2 x", 2}, {"lots_2_x", 3}, {"new (a)", 4}})
+    run("ogr2ogr -update '" + land + "' '" + file() + "' points -limit " + std::to_string(count) + " -nln '" +
+        name + "' 2>/dev/null || ogr2ogr '" + land + "' '" + file() + "' points -limit " +
+        std::to_string(count) + " -nln '" + name + "'");
+  for (const Case& each : cases) take(each);
+  fs::remove_all(home);
+  for (const Case& each : cases) EXPECT_EQ(runTool(moved(each.name), each.name), each.answer) << each.name;
+}
+
+// A package has one of them by its name, and a script that puts the other's path together would get that.
+TEST_F(AtHome, NamesThatPackagesCannotKeepAreTold) {
+  createPoints(L"points", 9);
+  for (const char* const each : {"towns", "Towns"})
+    run("ogr2ogr '" + (home / "data" / each).string() + ".gpkg' '" + file() + "' points");
+  run("ogr2ogr -update '" + (home / "data/towns.gpkg").string() + "' '" + file() + "' points -nln order");
+  take({"Said", "told = rows('HOME/data/towns.gpkg/order'), rows('HOME/data/Towns.gpkg/points')", "(9, 9)"});
+  take({"Reserved", "told = rows(os.path.join(DATA, 'towns.gpkg', 'order'))", "9",
+        "towns.gpkg/order' together. That has another place in the package"});
+  take({"Namesakes",
+        "told = [rows(os.path.join(DATA, each + '.gpkg', 'points')) for each in ('towns', 'Towns')]",
+        "[9, 9]", "owns.gpkg' together. That has another place in the package"});
+}
+
 // A path may have blanks in it, and then its first word names nothing.
 TEST_F(AtHome, ScriptsNameRegisteredFoldersWithBlanks) {
   const ClassRegistration registration =
@@ -159,11 +196,18 @@ TEST_F(AtHomeWithServer, OnServerScriptsFindTheSameTables) {
        "tovask.env.workspace = 'HOME/city.pld'\nfound = tovask.ListFeatureClasses()\ntold = rows('permits')",
        "6", "leads to. It comes along: "},
       {"Named", "told = rows('HOME/city.pld/permits'), rows('HOME/city.pld/archive.permits')", "(6, 2)"},
+      {"Corrected", "tovask.env.workspace = 'HOME/city.pld'\ntold = rows('new permits'), rows('new_permits')",
+       "(4, 3)"},
   };
   createPoints(L"permits", 6), createPoints(L"payroll", 1);
   ASSERT_EQ(onServer->ask("CREATE SCHEMA archive; CREATE TABLE archive.permits (LIKE permits INCLUDING ALL); "
                           "INSERT INTO archive.permits SELECT * FROM permits LIMIT 2; "
-                          "CREATE TABLE permits_1 (LIKE permits INCLUDING ALL)"),
+                          "CREATE TABLE permits_1 (LIKE permits INCLUDING ALL); "
+                          "CREATE TABLE \"new permits\" (LIKE permits INCLUDING ALL); "
+                          "INSERT INTO \"new permits\" SELECT * FROM permits LIMIT 4; "
+                          "CREATE TABLE archive.\"new permits\" (LIKE permits INCLUDING ALL); "
+                          "CREATE TABLE new_permits (LIKE permits INCLUDING ALL); "
+                          "INSERT INTO new_permits SELECT * FROM permits LIMIT 3"),
             "");
   workspace.reset(), features.reset();
   fs::rename(folder.path() / "city.pld", home / "city.pld");

@@ -11,6 +11,7 @@
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
 #include "platform/json/textlist.h"
@@ -74,10 +75,22 @@ std::wstring lowered(String text) {
   return text.str();
 }
 
-// "my_lands" for "my lands". A plain word may be more than a table to its script, and "dem.tif" is a file.
-bool isCorrected(const String& table, const String& now) {
-  const auto isPlain = [](wchar_t c) { return c == L'_' || std::iswalnum(static_cast<std::wint_t>(c)); };
-  return now.CompareNoCase(table) != 0 && now.Find(L'.') < 0 && !std::ranges::all_of(table.str(), isPlain);
+// It may be more than a table to its script, which keeps it: "order" is "order_" in a package.
+bool isPlainWord(const String& table) {
+  return std::ranges::all_of(
+      table.str(), [](wchar_t c) { return c == L'_' || std::iswalnum(static_cast<std::wint_t>(c)); });
+}
+
+// Two schemas may have a table of the name.
+bool isFoundAs(const String& path, const ComPtr<IDatasetName>& name) {
+  const auto found = Place::at(path, L"").existing();
+  return found && Place::of(found.get()) == Place::of(name.get());
+}
+
+// By a namesake: on many machines names that differ in letter case alone are one.
+bool isTakenInOtherLetters(const String& place) {
+  std::error_code ignored;
+  return FileExists(place.view()) && !fs::exists(toUtf8(place.view()), ignored);
 }
 
 void makeFolder(const String& folder) {
@@ -292,9 +305,11 @@ void Program::bringFound() {
   for (const String& geodatabase : textsIn(needs_.get(), L"geodatabases")) {
     bringDataOf(geodatabase);
     // What a connection led to has another name now.
-    if (hasConnectionFile(geodatabase) && !FileExists(run_.folders.placeOf(geodatabase).view()))
+    const String place = run_.folders.placeOf(geodatabase);
+    if ((hasConnectionFile(geodatabase) && !FileExists(place.view())) || isTakenInOtherLetters(place))
       tellOfWord(geodatabase);
   }
+  for (const std::wstring& table : renamed_) tellOfWord(String(table));
   bringFiles(textsIn(needs_.get(), L"files"));
 }
 
@@ -402,8 +417,9 @@ void Program::bringTexts(const std::vector<String>& paths) {
 // One that a word names by chance does not stop anybody.
 void Program::bringFile(const String& path) {
   const String place = run_.folders.placeOf(path);
-  if (FileExists(place.view()) || run_.folders.hold(path)) return;
-  if (place.IsEmpty()) return tellOfWord(path);
+  if (run_.folders.hold(path) || isBesideDatabase(path.view())) return;  // which comes with its own
+  if (place.IsEmpty() || isTakenInOtherLetters(place)) return tellOfWord(path);
+  if (FileExists(place.view())) return;
   String copy;
   if (!mayBring(run_, path)) return;
   // An empty file is no data, and may be a sign to the script.
@@ -459,7 +475,12 @@ void Program::bringNamed(const String& holder, IWorkspace& workspace, IEnumDatas
       const String now = FileSystemPath(copy).GetFile();
       if (!run_.folders.hold(copy)) continue;
       for (const String& said : withOwner) tables_[said.str()] = now;
-      if (!hasConnectionFile(holder) && isCorrected(own, now)) tables_[lowered(own)] = now;
+      if (now.CompareNoCase(own) == 0 || now.Find(L'.') >= 0) continue;  // "dem.tif" is a file
+      if (own != text.c_str() && !isFoundAs(holder + L"/" + own, name)) continue;
+      if (isPlainWord(own))
+        renamed_.insert((holder + L"/" + text.c_str()).str());
+      else
+        tables_[lowered(own)] = now;
     } else if (SUCCEEDED(name->get_SubsetNames(members.out())) && members)
       bringNamed(holder + L"/" + text.c_str(), workspace, members.get());
   }

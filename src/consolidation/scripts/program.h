@@ -67,6 +67,7 @@ class Program {
   std::vector<std::wstring> patterns_;
   std::set<std::wstring> read_, silent_;   // its scripts, and modules that need nothing
   std::map<std::wstring, String> tables_;  // those with other names in the package, by what scripts call them
+  std::set<std::wstring> renamed_;         // others, which scripts go on to call as they did
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
 
