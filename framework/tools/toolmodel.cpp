@@ -198,10 +198,7 @@ void ToolModel::load(IStream* stream) {
 // a step may have selected rows there, and a name means these.
 void ToolModel::saveNames(IStream* stream) const {
   std::vector<String> names;
-  forEachPart([&](const ComPtr<IGPValue>& value) {
-    const String name = saidNameOf(value.get());
-    names.push_back(name == textOf(value.get()) ? String() : name);
-  });
+  forEachPart([&](const ComPtr<IGPValue>& value) { names.push_back(saidNameOf(value.get())); });
   check(KelStreamWrite(stream, static_cast<std::int32_t>(names.size())));
   for (const String& name : names) check(WriteString(stream, name));
 }

@@ -2,14 +2,15 @@
 #pragma once
 
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/valuetext.h"
 
 namespace qiro {
 
-// Empty for what was said by a path. What is no data has its text.
+// Empty for what was said by a path.
 inline String saidNameOf(IGPValue* value) {
   const String words = wordsOf(value);
   const bool isName = words.view().find_first_of(L"/\\") == std::wstring_view::npos;
-  return isName ? words : String();
+  return isName && words != textOf(value) ? words : String();
 }
 
 inline void keepSaidName(IGPValue* value, const String& name) {

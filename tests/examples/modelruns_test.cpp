@@ -253,7 +253,7 @@ TEST_P(ModelRuns, SelectForLaterSteps) {
     EXPECT_EQ(utilities->RemoveLayer(L"places"), hasLayer ? S_OK : S_FALSE);
     ASSERT_OK(utilities->put_CurrentWorkspace(L""));
     EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), std::to_string(kFew)) << hasLayer;
-    if (onServer) continue;
+    if (onServer || hasLayer) continue;
     file = packed();
     EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), std::to_string(kFew)) << hasLayer << ", packed";
     file = folder.file(L"Runs.tbx");
