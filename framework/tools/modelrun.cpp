@@ -15,6 +15,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/chosennames.h"
@@ -147,6 +148,7 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
     const auto other = cloneOf(ComPtr<IGPValue>(one));
     ComPtr<IGPMessage> refusal;
     check(other->SetAsText(known->second, refusal.out()));
+    keepSaidName(other.get(), saidNameOf(one));
     return other;
   };
   if (const auto itself = rename(value)) return itself;

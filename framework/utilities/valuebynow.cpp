@@ -9,7 +9,7 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
-#include "platform/gp/valuetext.h"
+#include "platform/gp/saidname.h"
 
 namespace qiro {
 namespace {
@@ -38,8 +38,10 @@ ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value)
   return known;
 }
 
+// Nowhere for what is only a name.
 Place placeIn(IGPValue* value) {
-  const String path = told(elementIn(value), &IDataElement::get_CatalogPath);
+  String path = told(elementIn(value), &IDataElement::get_CatalogPath);
+  if (path.IsEmpty() && !saidNameOf(value).IsEmpty() && nameIn(textOf(value)).IsEmpty()) path = textOf(value);
   return path.IsEmpty() ? Place() : Place::at(path, L"");
 }
 
@@ -49,13 +51,14 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
   if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
     return value;
   const auto known = layerNamedAs(value.get());
-  return known ? withConditionOf(known, value.get()) : value;
+  const Place own = known ? placeIn(value.get()) : Place();
+  return known && (!own || placeIn(known.get()) == own) ? withConditionOf(known, value.get()) : value;
 }
 
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
   if (!elementIn(value.get())) return valueByNow(value);
-  const bool isName = wordsOf(value.get()).view().find_first_of(L"/\\") == std::wstring_view::npos;
-  if (!isName || layerObjectOf(value.get()) || selectedRowsOf(value.get())) return value;
+  if (nameIn(wordsOf(value.get())).IsEmpty() || layerObjectOf(value.get()) || selectedRowsOf(value.get()))
+    return value;
   const auto known = layerNamedAs(value.get());
   if (!known || !acceptsValue(type, known.get()) || placeIn(known.get()) != placeIn(value.get()))
     return value;

@@ -6,11 +6,15 @@
 
 namespace qiro {
 
-// Empty for what was said by a path.
+// Empty for a path.
+inline String nameIn(const String& words) {
+  return words.view().find_first_of(L"/\\") == std::wstring_view::npos ? words : String();
+}
+
+// Empty for what was said by a path, or has the name as its text.
 inline String saidNameOf(IGPValue* value) {
   const String words = wordsOf(value);
-  const bool isName = words.view().find_first_of(L"/\\") == std::wstring_view::npos;
-  return isName && words != textOf(value) ? words : String();
+  return words != textOf(value) ? nameIn(words) : String();
 }
 
 inline void keepSaidName(IGPValue* value, const String& name) {

@@ -382,25 +382,36 @@ TEST_F(MovedRuns, StepsMeanTheLayersOfEarlierOnes) {
   ASSERT_OK(query<IGPModelTool>(job)->get_Model(model.out()));
   ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
   ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
-  // By a value of the step, and by a variable.
+  // By a value of the step, and by a variable, whose name finds an open layer.
   const auto second =
       copying({"", L"lots-2 x"}, valueOf(L"DEFeatureClass", folder.file(L"first.shp").c_str()));
+  const auto layers = query<IGPUtilities>(utilities);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IUnknown> data;
+  ASSERT_OK(layers->OpenDatasetFromPath(lots.c_str(), data.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(data).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"lots-2 x"));
+  ASSERT_OK(layers->AddLayer(query<ILayer>(layer).get()));
   const auto named = create<IGPVariable>(CLSID_GPVariable);
   named->put_Name(L"lots"), named->putref_DataType(dataTypeByName(L"GPFeatureLayer").get());
   ASSERT_OK(named->putref_Value(valueOf(L"GPFeatureLayer", L"LOTS-2 x").get()));
   ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(second.get()));
   ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
+  ASSERT_OK(layers->RemoveLayer(L"lots-2 x"));
   const auto third = copying({"", L"lots-2 x"}, madeIn("here"));
   ASSERT_OK(third->PutValue(L"in_features", query<IGPValue>(named).get()));
   fillModel(job, third);
   ASSERT_OK(job->Store());
-  runTool(town, "here");
+  // As others read it, who never had that layer.
+  std::filesystem::copy_file(folder.path() / "Town.tbx", folder.path() / "Read.tbx");
+  const auto stored = openToolbox(folder.path() / "Read.tbx");
+  runTool(stored, "here");
   const std::string here = read("here");
   EXPECT_NE(here.find("Feature Count: 4"), std::string::npos) << here;
-  packToolbox(town);
+  packToolbox(stored);
   workspace.reset(), features.reset();
   for (const char* const gone : kSources) std::filesystem::remove_all(folder.path() / gone);
-  runTool(openToolbox(package / "v105/Town.tbx"), "there");
+  runTool(openToolbox(package / "v105/Read.tbx"), "there");
   EXPECT_EQ(read("there"), here);
 }
 

@@ -223,39 +223,52 @@ TEST_P(ModelRuns, FindLayersByTheNamesOfTheirSteps) {
   }
 }
 
-// The names of steps may have found data, or a layer, when the model was made. They mean what is selected when it runs.
+// The names of steps may have found data, or a layer, when the model was made. They mean what is selected when it runs,
+// also in data that the model itself makes anew.
 TEST_P(ModelRuns, SelectForLaterSteps) {
-  constexpr int kFew = 3;
   openWorkspace();
-  createPoints(L"few", kFew);
+  createPoints(L"few", 3);
+  createPoints(L"near", 1);
   closeWorkspace();
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<IGPTool> select;
   ASSERT_OK(
       create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"SelectByLocation_sample", select.out()));
-  for (const bool hasLayer : {false, true}) {
+  const struct {
+    const wchar_t* data;
+    const wchar_t* name;
+    bool hasLayer;
+    const char* selected;  // in the package, whose run leaves the first place out of "near"
+  } cases[] = {{L"places", L"places", false, "3"},
+               {L"places", L"places", true, "3"},
+               {L"places", L"mine", true, "3"},
+               {L"near", L"near", false, "2"},
+               {L"near", L"near", true, "2"}};
+  for (const auto& [data, name, hasLayer, selected] : cases) {
+    SCOPED_TRACE(narrow(name) + (hasLayer ? ", a layer" : ""));
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
     if (hasLayer) {
-      ComPtr<IUnknown> places;
-      ASSERT_OK(utilities->OpenDatasetFromPath(path(L"places").c_str(), places.out()));
-      ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
-      ASSERT_OK(query<ILayer>(layer)->put_Name(L"places"));
+      ComPtr<IUnknown> found;
+      ASSERT_OK(utilities->OpenDatasetFromPath(path(data).c_str(), found.out()));
+      ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(found).get()));
+      ASSERT_OK(query<ILayer>(layer)->put_Name(name));
       ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
     } else {
       ASSERT_OK(utilities->put_CurrentWorkspace(path().c_str()));
     }
     forgetModels();
     modelOf(L"Chain", parametersOfChain(),
-            {stepOf(select, {{L"in_layer", valueOf(L"GPFeatureLayer", L"places")},
+            {copying(path(L"places"), path(L"near"), variableOf(L"rows", L"GPSQLExpression")),
+             stepOf(select, {{L"in_layer", valueOf(L"GPFeatureLayer", name)},
                              {L"relationship", valueOf(L"GPString", L"INTERSECT")},
                              {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"few").c_str())}}),
-             copying(L"places", query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
-    EXPECT_EQ(utilities->RemoveLayer(L"places"), hasLayer ? S_OK : S_FALSE);
+             copying(name, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
+    EXPECT_EQ(utilities->RemoveLayer(name), hasLayer ? S_OK : S_FALSE);
     ASSERT_OK(utilities->put_CurrentWorkspace(L""));
-    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), std::to_string(kFew)) << hasLayer;
-    if (onServer || hasLayer) continue;
+    EXPECT_EQ(run(L"NUM >= 0", L"in_memory/kept"), "3");
+    if (onServer) continue;
     file = packed();
-    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), std::to_string(kFew)) << hasLayer << ", packed";
+    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), selected) << "packed";
     file = folder.file(L"Runs.tbx");
   }
 }

@@ -10,7 +10,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
-#include "platform/gp/valuetext.h"
+#include "platform/gp/saidname.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/told.h"
 #include "src/consolidation/maps/fieldfixes.h"
@@ -83,6 +83,11 @@ bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer) {
   const bool hasRows = query<IGPFeatureLayer>(value) || query<IGPTableView>(value);
   return Place::of(data.get()) == Place::at(path, workspace.c_str()) &&
          (!hasRows || rowsOf(layer).where == ownRowsOf(value).where.c_str());
+}
+
+String pathBehindName(IGPValue* value) {
+  const OwnRows rows = ownRowsOf(value);
+  return nameIn(textOf(value)).IsEmpty() || !rows.where.IsEmpty() || rows.ids ? String() : ownPathOf(value);
 }
 
 void recordNeedsOfRows(PackageRun& run, IGPValue* value) {

@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
@@ -38,6 +39,13 @@ StepLayers layersOfSteps(IToolModel& model) {
   }
   for (const String& name : chosen) layers.erase(name);
   return layers;
+}
+
+String saidNameOfCopy(IGPValue* value, const String& path, const String& copy) {
+  const String name = nameIn(wordsOf(value)), ofData = nameOfLayerAt(path);
+  const bool isOfData = !name.IsEmpty() && (ofData.CompareNoCase(name) == 0 ||
+                                            ofData.EndsWithNoCase((L"." + name).view()));  // behind its owner
+  return isOfData ? nameOfLayerAt(copy) : name;
 }
 
 ComPtr<IGPValue> packLayerOfStep(PackageRun& run, const ComPtr<IGPValue>& value) {

@@ -10,6 +10,10 @@ namespace qiro::consolidation {
 // What the steps are given by paths, by the names that its layers have.
 StepLayers layersOfSteps(IToolModel& model);
 
+// The name by which somebody has said the data at the path, as it is said for the copy. Layers may have any other name,
+// and keep it. Empty for a value that says the path.
+String saidNameOfCopy(IGPValue* value, const String& path, const String& copy);
+
 // The layer's name in the package; null for a value that means no layer of the model in hand, or other data that has
 // its name.
 ComPtr<IGPValue> packLayerOfStep(PackageRun& run, const ComPtr<IGPValue>& value);

@@ -155,12 +155,15 @@ bool isData(const ComPtr<IGPValue>& value) {
 ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> made;
-  const std::wstring place = run.inHand.madeHere.empty() || !use.withData ? std::wstring() : placeOf(value);
+  if (run.inHand.madeHere.empty() || !use.withData) return nullptr;
+  const String found = pathBehindName(value.get());
+  const std::wstring place = found.IsEmpty() ? placeOf(value) : canonicalPath(found.view());
   if (place.empty() || !run.inHand.madeHere.contains(place)) return nullptr;
-  const GPCatalogPath path(textOf(value.get()));
+  const GPCatalogPath path(found.IsEmpty() ? textOf(value.get()) : found);
   check(value->get_DataType(type.out()));
-  check(type->CreateValue(run.tools.outputs.of(path, !path.GetDatabase().IsEmpty()), made.out()));
-  keepSaidName(made.get(), saidNameOf(value.get()));
+  const String copy = run.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
+  check(type->CreateValue(copy, made.out()));
+  keepSaidName(made.get(), saidNameOfCopy(value.get(), path, copy));
   return made;
 }
 
@@ -218,7 +221,10 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   if (!use.withData) return value;
   recordNeedsOfRows(run, value.get());
   const String copy = packData(run, path);
-  return copy.IsEmpty() || copy == path ? value : withRowsOf(run, value, sameKindAt(value, copy));
+  if (copy.IsEmpty() || copy == path) return value;
+  const auto packed = withRowsOf(run, value, sameKindAt(value, copy));
+  keepSaidName(packed.get(), saidNameOfCopy(value.get(), path, copy));
+  return packed;
 }
 
 // The first that has an answer; else what the value names is copied.
