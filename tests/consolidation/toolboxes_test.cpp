@@ -937,7 +937,8 @@ TEST_F(PackedToolboxes, BringTheToolboxesThatTheirScriptsCall) {
   EXPECT_EQ(run(package / "v105" / "Town.tbx", L"Call", L"1"), "found 3");
 }
 
-// What a model reads is packed; what it makes goes to the scratch places of whoever runs it.
+// What a model reads is packed; what it makes goes to the scratch places of whoever runs it. Other tests run there beside
+// this one, and use other names.
 TEST_F(PackedToolboxes, WriteWhereTheyRun) {
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
   const auto process = create<IMdProcess>(CLSID_MdProcess);
@@ -960,7 +961,7 @@ TEST_F(PackedToolboxes, WriteWhereTheyRun) {
     const bool isInput = name == L"in_features";
     if (!isInput && name != L"out_features") continue;
     ASSERT_OK(
-        type->CreateValue(folder.file(isInput ? L"city.gdb/points" : L"made.shp").c_str(), value.out()));
+        type->CreateValue(folder.file(isInput ? L"city.gdb/points" : L"madethere.shp").c_str(), value.out()));
     const auto variable = create<IGPVariable>(CLSID_GPVariable);
     variable->put_Name(name), variable->putref_DataType(type.get()), variable->putref_Value(value.get());
     ASSERT_OK(process->PutValue(name, query<IGPValue>(variable).get()));
@@ -969,13 +970,13 @@ TEST_F(PackedToolboxes, WriteWhereTheyRun) {
   ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
   ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
   ASSERT_OK(tool->Store());
-  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Copy", L"x"), folder.path().string() + "/made.shp");
+  ASSERT_EQ(run(folder.path() / "Town.tbx", L"Copy", L"x"), folder.path().string() + "/madethere.shp");
   ASSERT_OK(packToolbox()) << pendingError();
   EXPECT_FALSE(holds(folder.path().string()));
   workspace.reset(), features.reset(), toolbox.reset();
   std::filesystem::remove_all(folder.path() / "city.gdb");
   const std::string made = run(package / "v105" / "Town.tbx", L"Copy", L"x");
-  EXPECT_TRUE(made.ends_with("/made.shp")) << made;
+  EXPECT_TRUE(made.ends_with("/madethere.shp")) << made;
   EXPECT_FALSE(made.starts_with(folder.path().string())) << made;
 }
 
