@@ -77,14 +77,15 @@ class OpenTransactions {
     const KeptError quiet;  // each cursor tells what it has lost
     keepRowsOfCursors();
   }
-  // Those of other threads stay their parent's.
+  // Those of other threads stay their parent's, and are neither written nor ended here.
   static void leaveToParent() {
     new (&mutex) std::mutex;
-    all = new WritingCursors;
+    ofParents->push_back(std::exchange(all, new WritingCursors));
   }
 
   static inline std::mutex mutex;
   static inline WritingCursors* all = new WritingCursors;  // stays: scripts may end with the process
+  static inline auto* const ofParents = new std::vector<WritingCursors*>;
 };
 
 // Each cursor tells at its end what it has lost. A row that is refused does not take the others with it.
