@@ -6,6 +6,7 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/sqlite/spatialindex.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -262,9 +263,10 @@ void GeoPackageStore::forgetDeleted(std::wstring_view table) {
   std::vector<std::wstring> indexes;
   if (findListed(L"gpkg_extensions")) {
     Statement registered = database_.prepare(
-        "SELECT 'rtree_' || table_name || '_' || column_name FROM gpkg_extensions WHERE extension_name = "
-        "'gpkg_rtree_index' AND table_name = ? COLLATE NOCASE");
-    for (registered.bind(1, table); registered.step();) indexes.push_back(registered.text(0));
+        "SELECT table_name, column_name FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND "
+        "table_name = ? COLLATE NOCASE");
+    for (registered.bind(1, table); registered.step();)
+      indexes.push_back(fromUtf8(SpatialIndex::rtreeOf(registered.cell(0).data, registered.cell(1).data)));
   }
   for (const std::wstring& index : indexes)
     if (findListed(index)) database_.run("DROP TABLE " + identifier(index));

@@ -2,6 +2,7 @@
 
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
+#include "platform/geodatabase/sqlite/spatialindex.h"
 #include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/os/utf8.h"
 
@@ -206,7 +207,8 @@ const ListedTable* KnownFile::find(std::wstring_view name) const {
 }
 
 std::wstring indexNameOf(const TableInfo& info) {
-  return L"rtree_" + info.name + L"_" + info.fields[static_cast<std::size_t>(info.shape)].name;
+  return fromUtf8(SpatialIndex::rtreeOf(toUtf8(info.name),
+                                        toUtf8(info.fields[static_cast<std::size_t>(info.shape)].name)));
 }
 
 void KnownFile::add(const TableInfo& info, bool hasIndex) {

@@ -3,6 +3,7 @@
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/sqlite/spatialindex.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 
@@ -16,7 +17,7 @@ std::set<std::wstring> GeoPackageStore::withoutIndex() {
   while (registered.step()) {
     const std::wstring table = registered.text(0);
     if (!Replacement::isAside(table) && findListed(table) &&
-        !findListed(L"rtree_" + table + L"_" + registered.text(1)))
+        !findListed(fromUtf8(SpatialIndex::rtreeOf(registered.cell(0).data, registered.cell(1).data))))
       result.insert(table);
   }
   return result;

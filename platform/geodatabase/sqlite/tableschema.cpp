@@ -13,6 +13,7 @@
 #include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/sqlite/spatialindex.h"
 #include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
@@ -54,7 +55,8 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   field.type = qiroFieldTypeGeometry;
   field.length = 0;
   field.required = true;
-  return store.findListed(L"rtree_" + columns.text(5) + L"_" + columns.text(0)) != nullptr;
+  return store.findListed(fromUtf8(SpatialIndex::rtreeOf(columns.cell(5).data, columns.cell(0).data))) !=
+         nullptr;
 }
 
 struct TableKind {
