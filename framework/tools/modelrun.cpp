@@ -48,37 +48,6 @@ void forEachValue(IArray* parameters, bool areOutputs, const Visit& visit) {
   }
 }
 
-// What steps read, and the steps of models among them, which may name places of their own.
-class Reads {
- public:
-  using Visit = std::function<void(const ComPtr<IGPValue>&)>;
-
-  explicit Reads(Visit visit) : visit_(std::move(visit)) {}
-
-  void of(const auto& steps) {
-    for (const ComPtr<IMdProcess>& step : steps) {
-      ComPtr<IArray> parameters;
-      check(step->get_Parameters(parameters.out()));
-      forEachValue(parameters.get(), false, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
-        for (const ValuePart& part : membersOf(value.get())) visit_(part.value);
-      });
-      ofModel(told(step, &IMdProcess::get_Tool));
-    }
-  }
-
- private:
-  void ofModel(const ComPtr<IGPTool>& tool) {
-    auto* const model = dynamic_cast<ToolOfModel*>(tool.get());
-    if (!model || std::ranges::find(seen_, tool) != seen_.end()) return;
-    seen_.push_back(tool);
-    const auto inner = model->copyForRun();
-    of(elementsOf(told(inner, &IToolModel::get_Processes)));
-  }
-
-  const Visit visit_;
-  std::vector<ComPtr<IGPTool>> seen_;
-};
-
 // Whether a path may lead to data of that name, which has its owner's in front on servers.
 bool hasName(const String& path, const String& name) {
   const String file = FileSystemPath(path).GetFile();
@@ -101,12 +70,14 @@ ModelRun::~ModelRun() { innermost = outer_; }
 
 void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* settings) {
   hasLater_ = !later.empty();
+  values_ = values;
   chooseNames(values, settings);
   for (const bool areOutputs : {false, true})
     forEachValue(values, areOutputs, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
       if (const auto own = named(value.get(), settings))
         check(GPFunctionBase::PackGPValue(own.get(), &parameter));
     });
+  if (reads_) reads_->follow(values);
   hold(values, later, settings);
 }
 
@@ -135,7 +106,7 @@ String ModelRun::nameFor(const String& path, bool mayReplace) {
   const String beginning = path.Left(path.GetLength() - ending.GetLength());
   String name = path;
   for (int i = 1; !take(name); ++i) name = String::formatted(L"%s_%d%s", beginning, i, ending);
-  whole_.chosen_.insert(name);
+  whole_.chosen_[name] = path;
   return name;
 }
 
@@ -165,24 +136,27 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
 
 // The step that writes there finds the place held by its own thread.
 void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings) {
-  std::vector<String> read;
-  Reads([&](const ComPtr<IGPValue>& value) {
-    const auto own = named(value.get(), settings);
-    read.push_back(textOf(own ? own.get() : value.get()));
-  }).of(later);
   const bool mayBeReadAround = isReadAround();
   forEachValue(values, true, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
-    const String name = FileSystemPath(textOf(value.get())).GetFile();
-    const auto isCalledSo = [&](const String& text) { return hasName(text, name); };
+    const String path = textOf(value.get()), name = FileSystemPath(path).GetFile();
     if (name.IsEmpty() || !query<IDataElement>(value)) return;
-    if (!mayBeReadAround && std::ranges::none_of(read, isCalledSo)) return;
     const Place place = Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L"");
-    const auto isThere = [&](const String& text) {
-      return isCalledSo(text) && Place::at(text, currentWorkspace()) == place;
+    const auto isThere = [&](IGPValue* read) {
+      const auto own = named(read, settings);
+      const String text = textOf(own ? own.get() : read);
+      return hasName(text, name) && Place::at(text, currentWorkspace()) == place;
     };
-    if (mayBeReadAround || std::ranges::any_of(read, isThere))
+    if (mayBeReadAround || isRead(path, later, isThere))
       whole_.held_.push_back({place, holdPlace(place), outer_ != nullptr});
   });
+}
+
+// Steps may say the path as it was before this run had a name for it.
+bool ModelRun::isRead(const String& path, Steps later, const LaterReads::Test& test) {
+  if (!reads_) reads_.emplace(later);
+  const auto said = whole_.chosen_.find(path);
+  return reads_->any(path, later.size(), test) ||
+         (said != whole_.chosen_.end() && reads_->any(said->second, later.size(), test));
 }
 
 // Steps of the models around this one may read by a variable what nobody knows before.
@@ -206,16 +180,16 @@ void ModelRun::nameLayers() const {
 
 void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
   nameLayers();
-  const auto isOfInner = [](const Held& held) { return held.isOfInner; };
-  if (outer_ || std::ranges::none_of(held_, isOfInner)) return;
-  std::vector<Place> read;
-  Reads([&](const ComPtr<IGPValue>& value) {
-    const auto own = named(value.get(), settings);
-    if (const Place place = placeBehind(own ? own.get() : value.get())) read.push_back(place);
-  }).of(later);
-  std::erase_if(held_, [&](const Held& held) {
-    return held.isOfInner && std::ranges::find(read, held.place) == read.end();
-  });
+  if (reads_) reads_->follow(values_.get());
+  const auto isOver = [&](const Held& held) {
+    const auto isThere = [&](IGPValue* read) {
+      const auto own = named(read, settings);
+      return placeBehind(own ? own.get() : read) == held.place;
+    };
+    return held.isOfInner && !isRead(held.place.path(), later, isThere) &&
+           !reads_->anyName(later.size(), isThere);
+  };
+  if (!outer_) std::erase_if(held_, isOver);
 }
 
 }  // namespace qiro

@@ -12,20 +12,17 @@
 #pragma once
 
 #include <map>
-#include <set>
-#include <span>
+#include <optional>
 #include <vector>
 
+#include "framework/tools/laterreads.h"
 #include "platform/geodatabase/heldplace.h"
-#include "platform/gp/parameter.h"
-#include "platform/gp/result.h"
-#include "platform/text/string.h"
 
 namespace qiro {
 
 class ModelRun {
  public:
-  using Steps = std::span<const ComPtr<IMdProcess>>;
+  using Steps = LaterReads::Steps;
 
   ModelRun();
   ~ModelRun();
@@ -43,7 +40,6 @@ class ModelRun {
     std::shared_ptr<const void> hold;
     bool isOfInner;
   };
-  using Paths = std::set<String, LessNoCase>;
   // Of scratch places: as steps say them, and as this run has them.
   using Names = std::map<String, String, LessNoCase>;
 
@@ -52,15 +48,18 @@ class ModelRun {
   ComPtr<IGPValue> named(IGPValue* value, IGPEnvironmentManager* settings) const;
   void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
   bool isReadAround() const;
+  bool isRead(const String& path, Steps later, const LaterReads::Test& test);
   void nameLayers() const;
 
   ModelRun* const outer_;
   ModelRun& whole_;  // the outermost one, which has what follows for all
   Names names_;      // that the next step means
-  Paths chosen_;
+  Names chosen_;     // the other way round
   std::vector<Held> held_;
 
-  Names written_;  // by the steps of this model
+  Names written_;          // by the steps of this model
+  ComPtr<IArray> values_;  // of the step that runs
+  std::optional<LaterReads> reads_;
   bool hasLater_ = false;
 };
 
