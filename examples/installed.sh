@@ -88,6 +88,8 @@ mkdir broken
 echo "no library" >broken/mine.so
 ! QIRO_TOOLBOXES="$place/broken" PYTHONPATH=$module python3 -c 'import tovask; tovask.Mine_mine()' 2>answer
 grep 'cannot be loaded' answer
+! QIRO_TOOLBOXES=nowhere PYTHONPATH=$module python3 -c 'import tovask; tovask.Mine_mine()' 2>answer
+grep "names '$place/nowhere', which does not exist" answer
 
 # So is one that has the class id of another.
 mkdir twin

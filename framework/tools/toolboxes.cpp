@@ -97,8 +97,15 @@ std::wstring namedToolboxes() {
 void loadInstalledToolboxes() {
   loadFolder(installedToolboxes());
   for (const String& each : DelimitedList(namedToolboxes(), L':')) {
+    using std::filesystem::file_type;
+    std::error_code ignored;
     const auto place = toSystemPath(each.view());
-    std::filesystem::is_directory(place) ? loadFolder(place) : loadLibrary(place);
+    const file_type type = std::filesystem::status(place, ignored).type();
+    if (type == file_type::not_found)
+      Problems::add(L"QIRO_TOOLBOXES names '" + fromUtf8(std::filesystem::absolute(place).string()) +
+                    L"', which does not exist.");
+    else
+      type == file_type::directory ? loadFolder(place) : loadLibrary(place);
   }
 }
 

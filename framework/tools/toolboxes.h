@@ -1,7 +1,7 @@
 // The toolboxes that libraries bring. A toolbox library registers its factory when it is loaded; the
 // libraries in the folder "toolboxes" beside this one, and in the folders that the environment variable
-// QIRO_TOOLBOXES names (separated by ":"; single libraries too), are loaded at the first question, and before a type that only they may have
-// counts as unknown.
+// QIRO_TOOLBOXES names (separated by ":"; single libraries too), are loaded at the first question, and before
+// a type that only they may have counts as unknown.
 #pragma once
 
 #include <vector>
