@@ -1,5 +1,6 @@
 #include "framework/scripting/scripthost.h"
 
+#include <map>
 #include <optional>
 
 #include "framework/environment/setvalues.h"
@@ -31,6 +32,29 @@ bool isStepOfRows(PipeOperation operation) {
          operation == PipeOperation::deleteRow;
 }
 
+// What the processes know that are served: who is forked from one begins with its layers.
+class LayersOfProcesses {
+ public:
+  void add(DWORD process, const std::shared_ptr<GivenLayers>& layers) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(layers_, [](const auto& each) { return each.second.expired(); });
+    layers_[process] = layers;
+  }
+  std::shared_ptr<GivenLayers> of(DWORD process) {
+    const std::lock_guard lock(mutex_);
+    const auto found = layers_.find(process);
+    return found == layers_.end() ? nullptr : found->second.lock();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<DWORD, std::weak_ptr<GivenLayers>> layers_;
+};
+LayersOfProcesses& layersOfProcesses() {
+  static auto& all = *new LayersOfProcesses;  // scripts may be served until the process is gone
+  return all;
+}
+
 }  // namespace
 
 ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run)
@@ -55,8 +79,18 @@ void ScriptHost::tell(qiroGPMessageType type, const String& words) {
 
 void ScriptHost::serve() {
   separateCurrentDirectory();
-  const GivenLayers::Part given(&layers_);
-  while (geoprocessor_ && utilities_) {
+  serveWith(run_ ? std::shared_ptr<GivenLayers>(run_, &run_->layers)
+                 : std::make_shared<GivenLayers>(GivenLayers::Kind::application));
+  if (parents_) serveWith(std::make_shared<GivenLayers>(parents_));
+}
+
+// Until the script is gone, or tells that it was forked from another.
+void ScriptHost::serveWith(std::shared_ptr<GivenLayers> layers) {
+  layers_ = std::move(layers);
+  if (parents_) channel_.keepLayers(*layers_);  // it has said before that it brings their numbers back
+  const GivenLayers::Part given(layers_.get());
+  layersOfProcesses().add(processBehind(channel_.pipe()), layers_);
+  for (const auto parents = parents_; geoprocessor_ && utilities_ && parents_ == parents;) {
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
     // An answer to one request looks the same data up many times. It is sent when that is at rest again.
     std::optional<KeptWorkspaces> kept;
@@ -143,6 +177,13 @@ HRESULT ScriptHost::workIn(const String& folder) {
   return reason;
 }
 
+// The parent may have ended by now.
+void ScriptHost::beginAs(DWORD parent) {
+  parents_ = layersOfProcesses().of(parent);
+  if (!parents_) parents_ = layers_;
+  OwnMemory::beginAs(parent);
+}
+
 // Scripts see these of data; their own side asks for what only this one knows.
 HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, VARIANT* value) {
   if (query<IGPMessages>(described) && String(property) == kWhyRefused)
@@ -150,12 +191,12 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
   if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
     return workIn(textOf(folder.get()));
   if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
-    return qiro::answer([&] { OwnMemory::beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
+    return qiro::answer([&] { beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
   if (String(property) == kKeepsRows) return keepRowsOfCursors();
-  if (String(property) == kKeepsLayers) return channel_.keepLayers(layers_), S_OK;
+  if (String(property) == kKeepsLayers) return channel_.keepLayers(*layers_), S_OK;
   if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
     return qiro::answer(
-        [&] { return Variant(layers_.textFor(named, GivenLayers::Use::inList)).copyTo(value); });
+        [&] { return Variant(layers_->textFor(named, GivenLayers::Use::inList)).copyTo(value); });
   if (ScriptToolRun::isAsked(property))
     return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
                 : reportError(E_FAIL, L"No script tool is running.");

@@ -39,6 +39,7 @@ class ScriptHost {
   void serve();
 
  private:
+  void serveWith(std::shared_ptr<GivenLayers> layers);
   void tell(qiroGPMessageType type, const String& words);
   bool answer(PipeOperation operation);
   template <std::uint32_t... kNumbers>
@@ -49,14 +50,15 @@ class ScriptHost {
   ComPtr<ITrackCancel> tracker() const;
 
   bool describe();
+  void beginAs(DWORD parent);
   static HRESULT workIn(const String& folder);
   HRESULT findProperty(IUnknown* described, const wchar_t* property, VARIANT* value);
 
   PipeChannel channel_;
   OnMessage onMessage_;
   const std::shared_ptr<ScriptToolRun> run_;
-  GivenLayers own_{GivenLayers::Kind::application};  // of a script that is no tool
-  GivenLayers& layers_ = run_ ? run_->layers : own_;
+  std::shared_ptr<GivenLayers> layers_;   // that the script knows
+  std::shared_ptr<GivenLayers> parents_;  // of a forked process, once it has told whose that is
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
   RecentWorkspaces recent_;

@@ -84,6 +84,8 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
 GivenLayers::GivenLayers(GivenLayers* outer, std::int32_t number) : outer_(outer), number_(number) {}
 GivenLayers::GivenLayers(Kind kind)
     : GivenLayers(ofThread ? ofThread : &ofProcess(), kind == Kind::run ? nextNumber() : numberOfRun()) {}
+GivenLayers::GivenLayers(std::shared_ptr<GivenLayers> parent)
+    : parent_(std::move(parent)), outer_(parent_.get()), number_(nextNumber()) {}
 
 // Never destroyed: at the end of the process the data behind the layers may be gone before they are.
 GivenLayers& GivenLayers::ofProcess() {
@@ -95,11 +97,30 @@ GivenLayers::Part::Part(GivenLayers* given) : before_(std::exchange(ofThread, gi
 GivenLayers::Part::~Part() { ofThread = before_; }
 
 ComPtr<IUnknown> GivenLayers::find(const String& text) {
-  for (GivenLayers* given = ofThread ? ofThread : &ofProcess(); given; given = given->outer_)
-    for (const Named& each :
-         given->named([&](const Named& one) { return one.text.CompareNoCase(text) == 0; }))
-      if (!isTaken(each)) return each.object;
-  return nullptr;
+  return (ofThread ? ofThread : &ofProcess())->findFrom(text);
+}
+ComPtr<IUnknown> GivenLayers::findFrom(const String& text) {
+  for (const Named& each : named([&](const Named& one) { return one.text.CompareNoCase(text) == 0; }))
+    if (!isTaken(each)) return each.object;
+  return outer_ ? ownOf(outer_->findFrom(text)) : nullptr;
+}
+
+bool GivenLayers::isOfFork() { return ofThread && ofThread->parent_; }
+ComPtr<IUnknown> GivenLayers::asKnownHere(std::int32_t run, const ComPtr<IUnknown>& layer) {
+  return ofThread ? ofThread->knownWithin(run, layer) : layer;
+}
+ComPtr<IUnknown> GivenLayers::knownWithin(std::int32_t run, const ComPtr<IUnknown>& layer) {
+  return number_ == run || !outer_ ? layer : ownOf(outer_->knownWithin(run, layer));
+}
+
+// One copy for each layer, by whatever it is found.
+ComPtr<IUnknown> GivenLayers::ownOf(const ComPtr<IUnknown>& layerOfOuter) {
+  if (!parent_ || !layerOfOuter) return layerOfOuter;
+  const std::lock_guard lock(mutex_);
+  for (const Copied& each : copies_)
+    if (isSameObject(each.ofParent.get(), layerOfOuter.get())) return each.own;
+  copies_.push_back({layerOfOuter, copyOrSame(layerOfOuter)});
+  return copies_.back().own;
 }
 
 template <class Condition>
@@ -153,10 +174,12 @@ std::int32_t GivenLayers::numberOf(IUnknown* layer) {
 }
 
 ComPtr<IUnknown> GivenLayers::layerOf(std::int32_t number) {
-  const std::lock_guard lock(mutex_);
-  for (const auto& [known, object] : sent_)
-    if (known == number) return object;
-  return nullptr;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const auto& [known, object] : sent_)
+      if (known == number) return object;
+  }
+  return parent_ ? ownOf(parent_->layerOf(number)) : nullptr;
 }
 
 String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {

@@ -9,9 +9,13 @@
 // Values that the script holds as objects need no text: they mean their layer by a number. The layers are held as
 // long as the run lasts.
 //
+// A process that the script has forked has copies of all layers that its parent knows, whatever names them: what it
+// selects there is its own matter.
+//
 // It is also the run within which layers are known that a script or a model makes for itself (knownlayers.h).
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -30,6 +34,8 @@ class GivenLayers final : public TravellingLayers {
   enum class Kind { run, application };  // what an application's own script makes known stays
 
   explicit GivenLayers(Kind kind = Kind::run);
+  // Of a process that was forked from the one with these.
+  explicit GivenLayers(std::shared_ptr<GivenLayers> parent);
   ~GivenLayers() override;
   GivenLayers(const GivenLayers&) = delete;
   GivenLayers& operator=(const GivenLayers&) = delete;
@@ -48,6 +54,9 @@ class GivenLayers final : public TravellingLayers {
   static std::int32_t numberOfRun();
   static std::int32_t numberOfCaller();
   static bool isWithin(std::int32_t run);  // that one, or one that it has started
+  static bool isOfFork();                  // whether the run is a forked process
+  // A layer that is known within a run, as this thread has it: itself, or the copy of its process.
+  static ComPtr<IUnknown> asKnownHere(std::int32_t run, const ComPtr<IUnknown>& layer);
 
   // At the end of the run: what its outputs mean is known to whoever started it.
   void handOn(IArray* parameters);
@@ -78,16 +87,24 @@ class GivenLayers final : public TravellingLayers {
   };
   template <class Condition>
   std::vector<Named> named(Condition condition);
+  ComPtr<IUnknown> findFrom(const String& text);
+  ComPtr<IUnknown> knownWithin(std::int32_t run, const ComPtr<IUnknown>& layer);
+  ComPtr<IUnknown> ownOf(const ComPtr<IUnknown>& layerOfOuter);
   static bool isTaken(const Named& layer);
   String add(const ComPtr<IUnknown>& object, const String& name, Use use);
   String keep(const ComPtr<IRecordSet>& rows);
   ComPtr<IGPValue> withKeptRows(IGPValue* output);
 
+  const std::shared_ptr<GivenLayers> parent_;  // of a forked process; null for all others
   GivenLayers* const outer_;
   const std::int32_t number_;
   std::mutex mutex_;
   std::vector<Named> objects_;
   std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;
+  struct Copied {
+    ComPtr<IUnknown> ofParent, own;
+  };
+  std::vector<Copied> copies_;  // of a forked process
   struct Kept {
     ComPtr<IRecordSet> rows;
     ComPtr<IDataset> table;  // in memory, until the run has ended

@@ -60,7 +60,8 @@ bool answersTo(const KnownLayer& layer, const String& words) {
 
 enum class Origin { application, tool };
 
-// A run that only names what its caller has selected works on a copy: what it selects there is its own matter.
+// A run that only names what its caller has selected works on a copy: what it selects there is its own matter. So does
+// a forked process with all layers.
 template <class Kind>
 ComPtr<Kind> find(const String& words, Origin origin) {
   for (const Known& each : newestKnown()) {
@@ -68,10 +69,18 @@ ComPtr<Kind> find(const String& words, Origin origin) {
     const auto found = query<Kind>(each->object);
     if (!found || !answersTo(*each, words)) continue;
     if (each->isEnded) return nullptr;
-    const auto copy = each->isMade && !each->isOfRunHere() ? cloneOf(each->object) : nullptr;
+    const auto here = GivenLayers::asKnownHere(each->run, each->object);
+    const bool isFork = GivenLayers::isOfFork();
+    if (each->isOfRunHere() || !(each->isMade || isFork)) return query<Kind>(here);
+    const auto copy = isFork ? here : cloneOf(here);
     return copy ? query<Kind>(copyForRunHere(each, copy)->object) : found;
   }
   return nullptr;
+}
+
+template <class Kind>
+ComPtr<Kind> ofMap(const ComPtr<Kind>& found) {
+  return query<Kind>(GivenLayers::asKnownHere(0, query<IUnknown>(found)));
 }
 
 // What a tool has written where it works is meant by its name from then on.
@@ -100,14 +109,14 @@ ComPtr<ILayer> knownLayer(const String& words) {
   if (MapOfTools::ofThread()) return applicationLayer(words);
   if (auto given = query<ILayer>(GivenLayers::find(words))) return given;
   auto layer = find<ILayer>(words, Origin::application);
-  if (!layer) layer = applicationLayer(words);
+  if (!layer) layer = ofMap(applicationLayer(words));
   return layer ? layer : find<ILayer>(words, Origin::tool);
 }
 ComPtr<IStandaloneTable> knownTable(const String& words) {
   if (MapOfTools::ofThread()) return applicationTable(words);
   if (auto given = query<IStandaloneTable>(GivenLayers::find(words))) return given;
   auto table = find<IStandaloneTable>(words, Origin::application);
-  if (!table) table = applicationTable(words);
+  if (!table) table = ofMap(applicationTable(words));
   return table ? table : find<IStandaloneTable>(words, Origin::tool);
 }
 

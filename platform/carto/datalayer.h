@@ -102,15 +102,13 @@ class DataLayer : public IDataLayer,
     *names = nullptr;
     return answer([&] {
       const auto list = create<IArray>(CLSID_Array);
-      for (const ComPtr<IName>* const name : source_.linkedNames(link)) check(list->Add(name->get()));
+      for (const auto& name : source_.linkedNames(link)) check(list->Add(name.get()));
       return list.copyTo(names);
     });
   }
   HRESULT ReplaceLinkedName(qiroDataLink link, std::int32_t index, IName* name) override {
-    const auto names = source_.linkedNames(link);
-    if (!name || index < 0 || static_cast<std::size_t>(index) >= names.size()) return E_INVALIDARG;
-    *names[static_cast<std::size_t>(index)] = name;
-    return source_.linksChanged(link), S_OK;
+    if (!name || index < 0) return E_INVALIDARG;
+    return source_.putLinkedName(link, static_cast<std::size_t>(index), name) ? S_OK : E_INVALIDARG;
   }
 
   HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }

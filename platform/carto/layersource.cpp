@@ -43,15 +43,10 @@ ComPtr<IQueryFilter> narrowed(IQueryFilter* filter, const String& definition) {
 
 }  // namespace
 
-KeptSelection& KeptSelection::operator=(KeptSelection other) noexcept {
-  std::swap(selection_, other.selection_);
-  std::swap(ids_, other.ids_);
-  return *this;
-}
-
-void KeptSelection::set(ISelectionSet* selection) {
-  selection_ = selection;
-  ids_.reset();
+KeptSelection KeptSelection::ofItsOwn() const {
+  KeptSelection own;
+  own.ids_ = ids();
+  return own;
 }
 
 void KeptSelection::letGo(ITable& table) {
@@ -65,23 +60,26 @@ void KeptSelection::lose(ITable& now) {
   if (ids_ && !areReplaced(ids_.get())) ids_ = lostRows(ids_.get(), now);
 }
 
-const ComPtr<ISelectionSet>& KeptSelection::on(ITable* table) {
+// One of other data, or from before something was joined, is made anew. One whose rows are gone stays: who
+// uses it is told so.
+bool KeptSelection::isMadeOn(ITable* table) const {
   ComPtr<ITable> target;
-  if (!table) return selection_;
-  // One of other data, or from before something was joined, is made anew. One whose rows are gone stays: who
-  // uses it is told so.
-  if (selection_ && SUCCEEDED(selection_->get_Target(target.out())) && target &&
-      !isSameObject(target.get(), table) && !areReplaced(idSetOf(selection_.get()).get()))
-    *this = KeptSelection(static_cast<const KeptSelection&>(*this));
-  if (selection_ || !ids_) return selection_;
-  const auto replaced = replacedTableOf(ids_.get());
-  if (replaced) table = replaced.get();
-  if (!replaced && areReplaced(ids_.get())) {
-    if (const auto lost = lostSelection(ids_.get(), *table)) set(lost.get());
+  if (!table || !selection_) return !table || !ids_;
+  return FAILED(selection_->get_Target(target.out())) || !target || isSameObject(target.get(), table) ||
+         areReplaced(idSetOf(selection_.get()).get());
+}
+
+ComPtr<ISelectionSet> KeptSelection::makeOn(ITable* table) {
+  if (isMadeOn(table)) return selection_;
+  const auto ids = selection_ ? idSetOf(selection_.get()) : ids_;
+  const auto replaced = replacedTableOf(ids.get());
+  selection_.reset(), ids_ = ids;
+  if (!replaced && areReplaced(ids.get())) {
+    if (const auto lost = lostSelection(ids.get(), *table)) *this = KeptSelection(lost.get());
     return selection_;
   }
   const KeptError quiet;
-  answer([&] { set(selectionIn(*table, ids_.get()).get()); });
+  answer([&] { *this = KeptSelection(selectionIn(replaced ? *replaced : *table, ids.get()).get()); });
   return selection_;
 }
 
@@ -114,117 +112,178 @@ LayerSource::LayerSource(const LayerSource& other)
     : definition(other.definition),
       relativeBase(other.relativeBase),
       labelField(other.labelField),
-      fieldInfo(cloneOf(other.fieldInfo)),
-      name_(copyOrSame(other.name_)),  // whoever moves a copy changes its name in place
-      table_(other.table_),
-      shown_(other.shown_),
-      recognises_(other.recognises_),
-      joins_(other.joins_),
-      relates_(other.relates_),
-      selection_(other.selection_),
-      definitionSelection_(other.definitionSelection_) {}
+      fieldInfo(cloneOf(other.fieldInfo)) {
+  State copy = *other.state();
+  copy.name = copyOrSame(copy.name);  // whoever moves a copy changes its name in place
+  copy.selectAnew();
+  put(std::move(copy));
+}
 
-LayerSource& LayerSource::operator=(LayerSource other) noexcept {
-  std::swap(definition, other.definition);
-  std::swap(relativeBase, other.relativeBase);
-  std::swap(labelField, other.labelField);
-  std::swap(fieldInfo, other.fieldInfo);
-  std::swap(name_, other.name_);
-  std::swap(recognises_, other.recognises_);
-  std::swap(table_, other.table_);
-  std::swap(shown_, other.shown_);
-  std::swap(joins_, other.joins_);
-  std::swap(relates_, other.relates_);
-  std::swap(selection_, other.selection_);
-  std::swap(definitionSelection_, other.definitionSelection_);
+LayerSource& LayerSource::operator=(const LayerSource& other) {
+  const LayerSource copy(other);
+  definition = copy.definition;
+  relativeBase = copy.relativeBase;
+  labelField = copy.labelField;
+  fieldInfo = copy.fieldInfo;
+  put(*copy.state());
   return *this;
 }
 
+LayerSource::Known LayerSource::state() const {
+  const std::lock_guard lock(mutex_);
+  return state_;
+}
+
+void LayerSource::put(State state) {
+  const Known now = std::make_shared<const State>(std::move(state));
+  while (!replace(this->state(), now)) {
+  }
+}
+
+// The state that goes may close files: whoever has it in his hand ends it behind the lock.
+bool LayerSource::replace(const Known& before, const Known& now) {
+  const std::lock_guard lock(mutex_);
+  return state_ == before && (state_ = now, true);
+}
+
+template <class Step>
+LayerSource::Known LayerSource::after(const Step& step) {
+  for (;;) {
+    const Known before = state();
+    State next = *before;
+    step(next);
+    const Known now = std::make_shared<const State>(std::move(next));
+    if (replace(before, now)) return now;
+  }
+}
+
 void LayerSource::setName(IName* name) {
-  name_ = name;
-  table_.reset(), shown_.reset();
-  recognises_ = nullptr;
-  selection_.set(nullptr);
-  definitionSelection_.set(nullptr);
+  after([&](State& now) {
+    now.name = name;
+    now.table.reset(), now.shown.reset();
+    now.recognises = nullptr;
+    now.selection = now.definitionSelection = KeptSelection();
+  });
 }
 
 void LayerSource::setTable(ITable* table) {
   const auto name = told(table, &IDataset::get_FullName);
   setName(name.get());
-  table_ = table;
+  after([&](State& now) { now.table = table; });
+}
+
+void LayerSource::setSelection(ISelectionSet* selection) {
+  after([&](State& now) { now.selection = KeptSelection(selection); });
+}
+void LayerSource::setDefinitionSelection(ISelectionSet* selection) {
+  after([&](State& now) { now.definitionSelection = KeptSelection(selection); });
 }
 
 // Its table may have been renamed, while the layer had it open or had closed it.
-const ComPtr<IName>& LayerSource::name() {
-  if (recognises_) table();
-  const String before = told(name_, &IDatasetName::get_Name), now = told(table_, &IDataset::get_Name);
-  if (before.IsEmpty() || now.IsEmpty() || before == now || isReplaced(query<IUnknown>(table_).get()))
-    return name_;
-  const auto current = told(table_, &IDataset::get_FullName);
+ComPtr<IName> LayerSource::name() {
+  if (state()->recognises) table();
+  const Known now = state();
+  const String before = told(now->name, &IDatasetName::get_Name),
+               called = told(now->table, &IDataset::get_Name);
+  if (before.IsEmpty() || called.IsEmpty() || before == called || !now->isOpen()) return now->name;
+  const auto current = told(now->table, &IDataset::get_FullName);
   const Place place = Place::of(current.get());
-  if (place && place.identity() != Place::of(name_.get()).identity()) name_ = current;
-  return name_;
+  if (!place || place.identity() == Place::of(now->name.get()).identity()) return now->name;
+  after([&](State& next) {
+    if (next.table == now->table) next.name = current;
+  });
+  return current;
 }
 
-const ComPtr<ITable>& LayerSource::table() {
+ComPtr<ITable> LayerSource::table() {
+  const Known now = state();
+  return now->isOpen() ? now->table : after([](State& next) { next.open(); })->table;
+}
+
+ComPtr<ITable> LayerSource::shown() {
+  if (!table()) return nullptr;
+  const Known now = state();
+  return now->isShown() ? now->shown : after([](State& next) { next.show(); })->shown;
+}
+
+ComPtr<ISelectionSet> LayerSource::rowsOf(KeptSelection State::*rows) {
+  const Known now = state();
+  if (now->isShown() && (now.get()->*rows).isMadeOn(now->shown.get())) return (now.get()->*rows).made();
+  const Known ready = after([&](State& next) {
+    next.showIfPossible();
+    (next.*rows).makeOn(next.shown.get());
+  });
+  return (ready.get()->*rows).made();
+}
+
+void LayerSource::letGo() {
+  const KeptError quiet;
+  answer([&] { after([](State& now) { now.letGo(); }); });
+}
+
+bool LayerSource::State::isOpen() const { return table && !isReplaced(query<IUnknown>(table).get()); }
+bool LayerSource::State::isShown() const { return isOpen() && shown && !isPartnerReplaced(shown); }
+
+void LayerSource::State::open() {
   ComPtr<IUnknown> opened;
-  if (table_ && !isReplaced(query<IUnknown>(table_).get())) return table_;
-  if (table_) loseRows();
-  if (name_ && SUCCEEDED(name_->Open(opened.out()))) table_ = query<ITable>(opened), shown_.reset();
-  if (const auto recognises = std::exchange(recognises_, nullptr); recognises) findAgain(recognises);
-  return table_;
+  if (isOpen()) return;
+  if (table) loseRows();
+  if (name && SUCCEEDED(name->Open(opened.out()))) table = query<ITable>(opened), shown.reset();
+  if (const auto closed = std::exchange(recognises, nullptr)) findAgain(closed);
 }
 
 // Rows are selected in the data, whatever that is called by now.
-void LayerSource::findAgain(const RecognisesTable& recognises) {
-  const bool hasRows = selection_.ids() || definitionSelection_.ids();
-  if (!hasRows || (table_ && recognises(*table_))) return;
-  if (const auto renamed = renamedTable(name_.get(), recognises)) {
-    table_ = renamed;
-    query<IDataset>(renamed)->get_FullName(name_.out());
-  } else if (table_) {
+void LayerSource::State::findAgain(const RecognisesTable& closed) {
+  const bool hasRows = selection.ids() || definitionSelection.ids();
+  if (!hasRows || (table && closed(*table))) return;
+  if (const auto renamed = renamedTable(name.get(), closed)) {
+    table = renamed;
+    query<IDataset>(renamed)->get_FullName(name.out());
+  } else if (table) {
     loseRows();
   }
 }
 
 // Ids that wait for their table are those of the one that was there.
-void LayerSource::loseRows() { selection_.lose(*table_), definitionSelection_.lose(*table_); }
+void LayerSource::State::loseRows() { selection.lose(*table), definitionSelection.lose(*table); }
 
-void LayerSource::letGo() {
-  if (!table_ || !name_) return;
-  const KeptError quiet;
-  answer([&] {
-    const bool isGone = isReplaced(query<IUnknown>(table_).get());
-    recognises_ = isGone ? nullptr : recognitionOf(table_.get());
-    if (!recognises_ && !isGone) return;
-    selection_.letGo(*table_), definitionSelection_.letGo(*table_);
-    if (isGone) loseRows();
-    table_.reset(), shown_.reset();
-  });
+void LayerSource::State::selectAnew() {
+  selection = selection.ofItsOwn();
+  definitionSelection = definitionSelection.ofItsOwn();
 }
 
-const ComPtr<ITable>& LayerSource::shown() {
-  if (!table()) return shown_;
-  if (shown_ && !isPartnerReplaced(shown_)) return shown_;
-  ComPtr<ITable> shown = table();
-  for (const Join& join : joins_) {
+void LayerSource::State::letGo() {
+  if (!table || !name) return;
+  const bool isGone = !isOpen();
+  recognises = isGone ? nullptr : recognitionOf(table.get());
+  if (!recognises && !isGone) return;
+  selection.letGo(*table), definitionSelection.letGo(*table);
+  if (isGone) loseRows();
+  table.reset(), shown.reset();
+}
+
+void LayerSource::State::show() {
+  open();
+  if (!table || isShown()) return;
+  ComPtr<ITable> whole = table;
+  for (const Join& join : joins) {
     ComPtr<ITable> joined;
-    check(joinTables(shown.get(), join.relationship.open(shown.get()).get(), join.type, joined.out()));
-    shown = joined;
+    check(joinTables(whole.get(), join.relationship.open(whole.get()).get(), join.type, joined.out()));
+    whole = joined;
   }
-  return shown_ = shown;
+  shown = whole;
 }
 
-const ComPtr<ITable>& LayerSource::shownOrNone() {
+void LayerSource::State::showIfPossible() {
   const KeptError quiet;
-  answer([&] { shown(); });
-  return shown_;
+  answer([&] { show(); });
 }
 
 void LayerSource::join(IRelationshipClass* relationship, qiroJoinType type) {
   ComPtr<ITable> joined;
-  if (!shown()) throw Failure{E_FAIL, L"Nothing can be joined to data that cannot be opened."};
-  check(joinTables(shown_.get(), relationship, type, joined.out()));
+  const auto before = shown();
+  if (!before) throw Failure{E_FAIL, L"Nothing can be joined to data that cannot be opened."};
+  check(joinTables(before.get(), relationship, type, joined.out()));
   ComPtr<ITable> partner;
   check(query<IRelQueryTable>(joined)->get_DestinationTable(partner.out()));
   Join kept{KeptRelationship(*relationship), type};
@@ -232,86 +291,112 @@ void LayerSource::join(IRelationshipClass* relationship, qiroJoinType type) {
   check(relationship->get_OriginClass(origin.out()));
   (isSameObject(origin.get(), partner.get()) ? kept.relationship.destination : kept.relationship.origin)
       .reset();
-  joins_.push_back(std::move(kept));
-  shown_ = joined;
+  after([&](State& now) {
+    now.joins.push_back(kept);
+    now.shown = joined;
+  });
 }
 
 void LayerSource::removeJoins() {
-  joins_.clear();
-  shown_.reset();
+  after([](State& now) {
+    now.joins.clear();
+    now.shown.reset();
+  });
 }
 
 void LayerSource::relate(IRelationshipClass* relationship) {
   KeptRelationship kept(*relationship);
-  if (table()) kept.leavesOpen(query<IObjectClass>(table()).get());
-  relates_.push_back(std::move(kept));
+  if (const auto own = table()) kept.leavesOpen(query<IObjectClass>(own).get());
+  after([&](State& now) { now.relates.push_back(kept); });
+}
+void LayerSource::removeRelates() {
+  after([](State& now) { now.relates.clear(); });
 }
 
 std::vector<ComPtr<IRelationshipClass>> LayerSource::relates() {
   std::vector<ComPtr<IRelationshipClass>> opened;
-  for (const KeptRelationship& relate : relates_) opened.push_back(relate.open(table().get()));
+  const auto own = table();
+  for (const Known now = state(); const KeptRelationship& relate : now->relates)
+    opened.push_back(relate.open(own.get()));
   return opened;
 }
 
-std::vector<ComPtr<IName>*> LayerSource::linkedNames(qiroDataLink link) {
+std::vector<ComPtr<IName>*> LayerSource::State::links(qiroDataLink link) {
   std::vector<ComPtr<IName>*> names;
   const auto add = [&](KeptRelationship& kept) {
     for (ComPtr<IName>* const side : {&kept.origin, &kept.destination})
       if (*side) names.push_back(side);
   };
-  if (link == qiroDataLinkOwn && name()) names.push_back(&name_);
+  if (link == qiroDataLinkOwn && name) names.push_back(&name);
   if (link == qiroDataLinkJoin)
-    for (Join& join : joins_) add(join.relationship);
+    for (Join& join : joins) add(join.relationship);
   if (link == qiroDataLinkRelate)
-    for (KeptRelationship& relate : relates_) add(relate);
+    for (KeptRelationship& relate : relates) add(relate);
   return names;
 }
 
-void LayerSource::linksChanged(qiroDataLink link) {
-  shown_.reset();
-  if (link != qiroDataLinkOwn) return;
-  table_.reset();
-  recognises_ = nullptr;
-  // The ids wait for the new data.
-  for (KeptSelection* const rows : {&selection_, &definitionSelection_})
-    *rows = KeptSelection(static_cast<const KeptSelection&>(*rows));
+std::vector<ComPtr<IName>> LayerSource::linkedNames(qiroDataLink link) {
+  std::vector<ComPtr<IName>> names;
+  if (link == qiroDataLinkOwn) name();
+  State now = *state();
+  for (const ComPtr<IName>* const each : now.links(link)) names.push_back(*each);
+  return names;
 }
 
-HRESULT LayerSource::find(IQueryFilter* filter, bool justOne, ISelectionSet** found) {
+// In other data of the layer's own the ids of what is selected wait for that.
+bool LayerSource::putLinkedName(qiroDataLink link, std::size_t index, IName* name) {
+  bool isThere = false;
+  after([&](State& now) {
+    const auto names = now.links(link);
+    if (isThere = index < names.size(); !isThere) return;
+    *names[index] = name;
+    now.shown.reset();
+    if (link != qiroDataLinkOwn) return;
+    now.table.reset();
+    now.recognises = nullptr;
+    now.selectAnew();
+  });
+  return isThere;
+}
+
+HRESULT LayerSource::find(ITable& shown, IQueryFilter* filter, bool justOne, ISelectionSet** found) {
   const auto option = justOne ? qiroSelectionOptionOnlyOne : qiroSelectionOptionNormal;
   ComPtr<IQueryFilter> rows;
   RETURN_IF_FAILED(answer([&] { rows = narrowed(filter, definition); }));
   if (!definition.IsEmpty() && !rows) return E_FAIL;
-  if (const auto& among = definitionSelection()) {
-    return among->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
-  }
-  return shown_->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
+  const auto among = definitionSelection();
+  return among ? among->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found)
+               : shown.Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
 }
 
-HRESULT LayerSource::openShown() {
-  return answer(
-      [&] { return shown() ? S_OK : reportError(E_FAIL, L"The data of the layer cannot be opened."); });
+HRESULT LayerSource::openShown(ComPtr<ITable>& table) {
+  return answer([&] {
+    table = shown();
+    return table ? S_OK : reportError(E_FAIL, L"The data of the layer cannot be opened.");
+  });
 }
 
 HRESULT LayerSource::search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
-  RETURN_IF_FAILED(openShown());
+  ComPtr<ITable> shown;
   ComPtr<IQueryFilter> narrow;
+  RETURN_IF_FAILED(openShown(shown));
   RETURN_IF_FAILED(answer([&] { narrow = narrowed(filter, definition); }));
   if (!definition.IsEmpty() && !narrow) return E_FAIL;
-  const auto& among = definitionSelection();
-  return among ? among->Search(narrow.get(), recycling, rows) : shown_->Search(narrow.get(), recycling, rows);
+  const auto among = definitionSelection();
+  return among ? among->Search(narrow.get(), recycling, rows) : shown->Search(narrow.get(), recycling, rows);
 }
 
 HRESULT LayerSource::select(IQueryFilter* filter, qiroSelectionResultEnum method, bool justOne) {
   constexpr qiroSetOperation operations[] = {qiroSetUnion, qiroSetUnion, qiroSetDifference,
                                              qiroSetIntersection, qiroSetSymDifference};
   if (method < qiroSelectionResultNew || method > qiroSelectionResultXOR) return E_INVALIDARG;
-  RETURN_IF_FAILED(openShown());
+  ComPtr<ITable> shown;
+  RETURN_IF_FAILED(openShown(shown));
   const auto before = method == qiroSelectionResultNew ? nullptr : selection();
   const bool takesAway = method == qiroSelectionResultSubtract || method == qiroSelectionResultAnd;
   if (!before && takesAway) return S_OK;
   ComPtr<ISelectionSet> found, combined;
-  RETURN_IF_FAILED(find(filter, justOne, found.out()));
+  RETURN_IF_FAILED(find(*shown, filter, justOne, found.out()));
   if (before) RETURN_IF_FAILED(before->Combine(found.get(), operations[method], combined.out()));
   setSelection(before ? combined.get() : found.get());
   return S_OK;
@@ -323,62 +408,67 @@ HRESULT LayerSource::save(IStream* stream) {
   RETURN_IF_FAILED(WritePath(stream, relativeBase));
   RETURN_IF_FAILED(WriteString(stream, definition));
   // Ids that end with the open table lead to other rows in the next one.
-  const bool passes = table_ && hasPassingIds(*table_);
-  const Losses told(passes ? datasetNameOf(query<IUnknown>(table_).get()) : std::wstring());
+  const Known now = state();
+  const bool passes = now->table && hasPassingIds(*now->table);
+  const Losses told(passes ? datasetNameOf(query<IUnknown>(now->table).get()) : std::wstring());
   using Loss = KeptSelection::Loss;
-  RETURN_IF_FAILED(selection_.save(stream, passes ? Loss::ofSelection : Loss::none));
-  RETURN_IF_FAILED(definitionSelection_.save(stream, passes ? Loss::ofRows : Loss::none));
+  RETURN_IF_FAILED(now->selection.save(stream, passes ? Loss::ofSelection : Loss::none));
+  RETURN_IF_FAILED(now->definitionSelection.save(stream, passes ? Loss::ofRows : Loss::none));
   RETURN_IF_FAILED(SaveObject(fieldInfo.get(), stream, false));
   RETURN_IF_FAILED(WriteString(stream, labelField));
-  return saveLinks(stream);
+  return now->saveLinks(stream);
 }
 
 HRESULT LayerSource::load(IStream* stream) {
-  RETURN_IF_FAILED(LoadObject(name_, stream));
+  State loaded;
+  RETURN_IF_FAILED(LoadObject(loaded.name, stream));
   RETURN_IF_FAILED(ReadPath(stream, relativeBase));
   RETURN_IF_FAILED(ReadString(stream, definition));
-  RETURN_IF_FAILED(selection_.load(stream));
-  RETURN_IF_FAILED(definitionSelection_.load(stream));
+  RETURN_IF_FAILED(loaded.selection.load(stream));
+  RETURN_IF_FAILED(loaded.definitionSelection.load(stream));
   RETURN_IF_FAILED(LoadObject(fieldInfo, stream));
   RETURN_IF_FAILED(ReadString(stream, labelField));
-  return loadLinks(stream);
+  RETURN_IF_FAILED(loaded.loadLinks(stream));
+  return put(std::move(loaded)), S_OK;
 }
 
-HRESULT LayerSource::saveLinks(IStream* stream) const {
-  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(joins_.size())));
-  for (const Join& join : joins_) {
+HRESULT LayerSource::State::saveLinks(IStream* stream) const {
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(joins.size())));
+  for (const Join& join : joins) {
     RETURN_IF_FAILED(join.relationship.save(stream));
     RETURN_IF_FAILED(KelStreamWrite(stream, join.type));
   }
-  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(relates_.size())));
-  for (const KeptRelationship& relate : relates_) RETURN_IF_FAILED(relate.save(stream));
+  RETURN_IF_FAILED(KelStreamWrite(stream, static_cast<std::uint32_t>(relates.size())));
+  for (const KeptRelationship& relate : relates) RETURN_IF_FAILED(relate.save(stream));
   return S_OK;
 }
 
 // The counts of a damaged stream end with it.
-HRESULT LayerSource::loadLinks(IStream* stream) {
+HRESULT LayerSource::State::loadLinks(IStream* stream) {
   std::uint32_t count = 0;
   RETURN_IF_FAILED(KelStreamRead(stream, &count));
   for (; count > 0; --count) {
     Join join;
     RETURN_IF_FAILED(join.relationship.load(stream));
     RETURN_IF_FAILED(KelStreamRead(stream, &join.type));
-    joins_.push_back(std::move(join));
+    joins.push_back(std::move(join));
   }
   RETURN_IF_FAILED(KelStreamRead(stream, &count));
   for (; count > 0; --count) {
     KeptRelationship relate;
     RETURN_IF_FAILED(relate.load(stream));
-    relates_.push_back(std::move(relate));
+    relates.push_back(std::move(relate));
   }
   return S_OK;
 }
 
 bool operator==(const LayerSource& a, const LayerSource& b) {
+  const auto first = a.state(), second = b.state();
   return a.definition == b.definition && a.relativeBase == b.relativeBase && a.labelField == b.labelField &&
-         a.joins_ == b.joins_ && a.relates_ == b.relates_ && isEqualObject(a.name_.get(), b.name_.get()) &&
-         isEqualObject(a.fieldInfo.get(), b.fieldInfo.get()) && a.selection_ == b.selection_ &&
-         a.definitionSelection_ == b.definitionSelection_;
+         first->joins == second->joins && first->relates == second->relates &&
+         isEqualObject(first->name.get(), second->name.get()) &&
+         isEqualObject(a.fieldInfo.get(), b.fieldInfo.get()) && first->selection == second->selection &&
+         first->definitionSelection == second->definitionSelection;
 }
 
 }  // namespace qiro

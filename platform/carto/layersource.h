@@ -4,8 +4,13 @@
 // The data is opened at the first need, and so are the tables joined to it: they are kept as a recipe.
 // Selections are stored and copied as object ids; they wait as ids until the data is there. What is selected
 // follows the layer to other data by its ids, but never to new data that took the place of its own.
+//
+// Several threads may ask a layer at once. Nobody waits for another who opens the data, as that one may wait for
+// him in turn: what is known of the data is a state that never changes, and who opens more puts a new one in its place.
 #pragma once
 
+#include <memory>
+#include <mutex>
 #include <vector>
 
 #include "platform/carto/datalinks.h"
@@ -19,19 +24,20 @@
 
 namespace qiro {
 
-// A selection, or the ids of one that is still to be made.
+// A selection, or the ids of one that is still to be made. Copies mean the same selection.
 class KeptSelection {
  public:
   KeptSelection() = default;
-  KeptSelection(const KeptSelection& other) : ids_(other.ids()) {}  // a copy selects for itself
-  KeptSelection(KeptSelection&&) = default;
-  KeptSelection& operator=(KeptSelection other) noexcept;
+  explicit KeptSelection(ISelectionSet* selection) : selection_(selection) {}
 
-  const ComPtr<ISelectionSet>& on(ITable* table);  // null for none, and while there is no table
-  void set(ISelectionSet* selection);
-  void letGo(ITable& table);    // the ids stay
-  void lose(ITable& now);       // the table was replaced meanwhile
-  ComPtr<IFIDSet> ids() const;  // a set of its own; null for none
+  bool isMadeOn(ITable* table) const;           // as far as it can be
+  ComPtr<ISelectionSet> makeOn(ITable* table);  // null for none, and while there is no table
+  const ComPtr<ISelectionSet>& made() const { return selection_; }
+
+  KeptSelection ofItsOwn() const;  // its ids, for a copy of the layer or for other data
+  void letGo(ITable& table);       // the ids stay
+  void lose(ITable& now);          // the table was replaced meanwhile
+  ComPtr<IFIDSet> ids() const;     // a set of its own; null for none
 
   enum class Loss : std::uint8_t { none, ofSelection, ofRows };  // nothing is selected then, or no row
   HRESULT save(IStream* stream, Loss loss) const;
@@ -47,33 +53,32 @@ class LayerSource {
  public:
   LayerSource() = default;
   LayerSource(const LayerSource& other);
-  LayerSource(LayerSource&&) = default;
-  LayerSource& operator=(LayerSource other) noexcept;
+  LayerSource& operator=(const LayerSource& other);
 
-  const ComPtr<IName>& name();  // as the data is called now
-  void setName(IName* name);    // selections belong to the data: they go with it
+  ComPtr<IName> name();       // as the data is called now
+  void setName(IName* name);  // selections belong to the data: they go with it
   void setTable(ITable* table);
   // The data itself, also when it was written anew meanwhile; null when it is not there.
-  const ComPtr<ITable>& table();
+  ComPtr<ITable> table();
   // Closes the data until somebody needs it again, where that keeps what is selected.
   void letGo();
   // With all that is joined. Throws when a joined table is not there; null when the data is not.
-  const ComPtr<ITable>& shown();
+  ComPtr<ITable> shown();
   void join(IRelationshipClass* relationship, qiroJoinType type);
   void removeJoins();
 
   void relate(IRelationshipClass* relationship);
-  void removeRelates() { relates_.clear(); }
+  void removeRelates();
   std::vector<ComPtr<IRelationshipClass>> relates();  // throws when a related table is not there
 
-  // The names by which the data, and joined or related tables, are kept. Who changes one calls `linksChanged`.
-  std::vector<ComPtr<IName>*> linkedNames(qiroDataLink link);
-  void linksChanged(qiroDataLink link);
+  // The names by which the data, and joined or related tables, are kept.
+  std::vector<ComPtr<IName>> linkedNames(qiroDataLink link);
+  bool putLinkedName(qiroDataLink link, std::size_t index, IName* name);  // false where there is none
 
-  const ComPtr<ISelectionSet>& selection() { return selection_.on(shownOrNone().get()); }
-  void setSelection(ISelectionSet* selection) { selection_.set(selection); }
-  const ComPtr<ISelectionSet>& definitionSelection() { return definitionSelection_.on(shownOrNone().get()); }
-  void setDefinitionSelection(ISelectionSet* selection) { definitionSelection_.set(selection); }
+  ComPtr<ISelectionSet> selection() { return rowsOf(&State::selection); }
+  void setSelection(ISelectionSet* selection);
+  ComPtr<ISelectionSet> definitionSelection() { return rowsOf(&State::definitionSelection); }
+  void setDefinitionSelection(ISelectionSet* selection);
   // The rows that the layer is about, selected or not.
   HRESULT search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows);
   // Selects among them.
@@ -95,23 +100,44 @@ class LayerSource {
     friend bool operator==(const Join&, const Join&) = default;
   };
 
-  HRESULT find(IQueryFilter* filter, bool justOne, ISelectionSet** found);
-  const ComPtr<ITable>& shownOrNone();  // the same without a failure
-  HRESULT openShown();
-  HRESULT saveLinks(IStream* stream) const;
-  HRESULT loadLinks(IStream* stream);
+  // What is known of the data at one moment.
+  struct State {
+    ComPtr<IName> name;
+    ComPtr<ITable> table;
+    ComPtr<ITable> shown;        // null until somebody asks
+    RecognisesTable recognises;  // the table that was closed
+    std::vector<Join> joins;
+    std::vector<KeptRelationship> relates;
+    KeptSelection selection;
+    KeptSelection definitionSelection;
 
-  ComPtr<IName> name_;
-  ComPtr<ITable> table_;
-  ComPtr<ITable> shown_;  // null until somebody asks
-  void findAgain(const RecognisesTable& recognises);
-  void loseRows();
+    bool isOpen() const;
+    bool isShown() const;
+    void open();
+    void show();
+    void showIfPossible();
+    void letGo();
+    void findAgain(const RecognisesTable& closed);
+    void loseRows();
+    void selectAnew();
+    std::vector<ComPtr<IName>*> links(qiroDataLink link);
+    HRESULT saveLinks(IStream* stream) const;
+    HRESULT loadLinks(IStream* stream);
+  };
+  using Known = std::shared_ptr<const State>;
 
-  RecognisesTable recognises_;  // the table that was closed
-  std::vector<Join> joins_;
-  std::vector<KeptRelationship> relates_;
-  KeptSelection selection_;
-  KeptSelection definitionSelection_;
+  Known state() const;
+  void put(State state);
+  bool replace(const Known& before, const Known& now);  // false where it is another one by then
+  // Does the step with the present state, and again where another thread has changed that meanwhile.
+  template <class Step>
+  Known after(const Step& step);
+  ComPtr<ISelectionSet> rowsOf(KeptSelection State::*rows);
+  HRESULT find(ITable& shown, IQueryFilter* filter, bool justOne, ISelectionSet** found);
+  HRESULT openShown(ComPtr<ITable>& table);
+
+  mutable std::mutex mutex_;  // of the pointer
+  Known state_ = std::make_shared<const State>();
 };
 
 }  // namespace qiro

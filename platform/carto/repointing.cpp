@@ -78,15 +78,14 @@ class SameRows {
   explicit SameRows(IUnknown* layer) : holder_(query<Holder>(layer)) {
     ComPtr<ISelectionSet> selection;
     if (holder_ && SUCCEEDED((holder_.get()->*Get)(selection.out())) && selection) {
-      rows_.set(selection.get());
-      rows_ = KeptSelection(static_cast<const KeptSelection&>(rows_));  // a copy holds ids alone
+      rows_ = KeptSelection(selection.get()).ofItsOwn();
       any_ = true;
     }
   }
   HRESULT putBack(IUnknown* layer) {
     if (!any_) return S_OK;
     const auto table = told(layer, &IDisplayTable::get_DisplayTable);
-    const auto& selection = rows_.on(table.get());
+    const auto selection = rows_.makeOn(table.get());
     return selection ? (holder_.get()->*Put)(selection.get()) : E_FAIL;
   }
 

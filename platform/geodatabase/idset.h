@@ -15,11 +15,12 @@ struct ITable;
 
 // Ids in ascending order, each once, as the stores have them: interfaces that hand them out have room for 32 bits, and
 // refuse larger ones by name. What comes out of this order waits behind the others, and is sorted in
-// when the set is read as a whole, or when there is so much of it that looking for an id would take long.
+// when the set is read as a whole, or when there is so much of it that looking for an id would take long. Sets that
+// several threads read are brought in order first.
 class SortedIds {
  public:
   SortedIds() = default;
-  explicit SortedIds(std::vector<std::int64_t> ids) : ids_(std::move(ids)) {}
+  explicit SortedIds(std::vector<std::int64_t> ids) : ids_(std::move(ids)) { list(); }
 
   void add(std::int64_t id);
   void remove(std::int64_t id);
@@ -47,7 +48,9 @@ class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPer
  public:
   FIDSet() = default;
   explicit FIDSet(SortedIds ids, ComPtr<IUnknown> selectedIn = nullptr)
-      : ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {}
+      : ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {
+    ids_.list();
+  }
   bool equals(const FIDSet& other) const { return ids_.list() == other.ids_.list(); }
   const SortedIds& ids() const { return ids_; }
   // The table whose rows they are. Null where only the ids are known: they mean the rows of any table.

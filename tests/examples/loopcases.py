@@ -241,14 +241,12 @@ def pools(place, other):
     tovask.SelectByLocation_sample(place.make("near"), "INTERSECT", "africa.gpkg/countries")
     work, selected = (place.home, place.ending, "near"), count("near")
     data = place.make("pool")
-    # Behind a host workers have their parent's layers in common, and two must not open the data of one at once.
-    workers = 1 if "GP_PIPE_NAME" in os.environ else 2
     rows, made = tovask.UpdateCursor(data), []
     for number, row in enumerate(rows):
         row.population = 7
         rows.UpdateRow(row)
         if number == ROWS // 2:
-            with multiprocessing.get_context("fork").Pool(workers) as pool:
+            with multiprocessing.get_context("fork").Pool(2) as pool:
                 made = pool.map(copied, range(4))
     if count(data, "population = 7") != ROWS or made != [(selected, ROWS, selected)] * 4:
         print(place.name, "changed", count(data, "population = 7"), "rows; made", made, "of", selected)
@@ -258,7 +256,7 @@ def pools(place, other):
             row.num = ROWS + number
             rows.InsertRow(row)
             if number == ROWS // 2:
-                with multiprocessing.get_context("fork").Pool(workers) as pool:
+                with multiprocessing.get_context("fork").Pool(2) as pool:
                     pool.map(copied, range(4, 6))
     if count(data) != 2 * ROWS:
         print(place.name, "has", count(data), "rows")

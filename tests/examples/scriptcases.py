@@ -248,6 +248,25 @@ def fork_with_rows():
     print(count(CITIES) - before)
 
 
+def narrowed(country):
+    """What a worker selects in its parent's layer, as it finds it when others have done the same."""
+    tovask.OverwriteOutput = True
+    tovask.CopyFeatures_sample(COUNTRIES, "in_memory/%s" % country, "name = '%s'" % country)
+    tovask.SelectByLocation_sample("cities", "INTERSECT", "in_memory/%s" % country, selection="And")
+    time.sleep(0.2)
+    tovask.CopyFeatures_sample("cities", "in_memory/chosen")
+    return len(list(tovask.SearchCursor("cities"))), len(list(tovask.SearchCursor("in_memory/chosen")))
+
+
+def selections_of_workers():
+    """Each has the parent's layer for itself, as it was when the worker was forked."""
+    tovask.CopyFeatures_sample(COUNTRIES, "in_memory/west", "name in ('Nigeria', 'Ghana', 'Senegal')")
+    tovask.SelectByLocation_sample(CITIES, "INTERSECT", "in_memory/west")
+    with multiprocessing.get_context("fork").Pool(4) as pool:
+        print(pool.map(narrowed, ("Nigeria", "Ghana", "Senegal", "Kenya"), 1))
+    print(len(list(tovask.SearchCursor("cities"))))
+
+
 def insert_unreleased(end):
     """Leaves its cursor to the end of the process."""
     global left_open

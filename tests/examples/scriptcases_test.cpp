@@ -85,6 +85,9 @@ constexpr Case kCases[] = {
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
      "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
     {"fork_while_memory_is_written", "400\n1\n"},
+    {"selections_of_workers",
+     "[(66, 66), (9, 9), (7, 7), (0, 0)]\n"
+     "82\n"},
     {"values",
      "None None 9999-12-31 23:59:59.999000 9999-12-31 23:59:59.999000\n"
      "9999-12-31 9999-12-31T23:59:59.999Z\n"

@@ -11,6 +11,7 @@ class SelectionSet final : public Object<ISelectionSet, ISelectionSetUpdate> {
   // `selectedIn`: a table that is no more, in place of this one.
   SelectionSet(ComPtr<TableObject> table, SortedIds ids, ComPtr<IUnknown> selectedIn = nullptr)
       : table_(std::move(table)), ids_(std::move(ids)), selectedIn_(std::move(selectedIn)) {
+    ids_.list();
     if (!ids_.foundAt && !selectedIn_) ids_.foundAt = momentOf(*table_);
   }
   const SortedIds& ids() const { return ids_; }
