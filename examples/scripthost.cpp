@@ -6,8 +6,8 @@
 #include <cstdlib>
 
 #include "framework/scripting/scripthost.h"
-#include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/os/utf8.h"
 
 using namespace qiro;
 

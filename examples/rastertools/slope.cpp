@@ -8,7 +8,7 @@
 #include "platform/com/answer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/told.h"
-#include "qiro/copying/spatialreferences.h"
+#include "qiro/copying/mapwarnings.h"
 
 namespace rastertools {
 namespace {

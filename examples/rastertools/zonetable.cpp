@@ -18,6 +18,7 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/text/told.h"
+#include "qiro/copying/mapwarnings.h"
 #include "qiro/copying/spatialreferences.h"
 #include "zonecells.h"
 

@@ -18,6 +18,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/text/errortext.h"
 #include "qiro/copying/areafilters.h"
+#include "qiro/copying/mapwarnings.h"
 #include "qiro/copying/selections.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/spatialindex/knnindex.h"

@@ -3,7 +3,7 @@
 #include "overlayrun.h"
 #include "platform/geometry/operations.h"
 #include "platform/text/variantvalue.h"
-#include "qiro/copying/spatialreferences.h"
+#include "qiro/copying/mapwarnings.h"
 
 namespace sample {
 namespace {

@@ -7,7 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/text/told.h"
-#include "qiro/copying/spatialreferences.h"
+#include "qiro/copying/mapwarnings.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/parameters.h"
 #include "toolbox.h"

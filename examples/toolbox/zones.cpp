@@ -12,7 +12,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/operations.h"
 #include "platform/text/errortext.h"
-#include "qiro/copying/spatialreferences.h"
+#include "qiro/copying/mapwarnings.h"
 #include "qiro/toolbase/gppartitionfunction.h"
 #include "qiro/toolbase/parameters.h"
 #include "toolbox.h"

@@ -12,7 +12,7 @@
 #include "platform/gp/toolboxlibrary.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
-#include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/metadatafiles.h"

@@ -13,7 +13,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/gp/rastersupport.h"
 #include "platform/gp/utilities.h"
-#include "platform/os/files.h"
+#include "platform/os/utf8.h"
 
 namespace qiro {
 namespace {

@@ -8,7 +8,7 @@
 #include "platform/geometry/projection.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/objects/persistent.h"
-#include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "platform/text/encodedtext.h"
 #include "platform/xml/xmlserialize.h"
 

@@ -14,7 +14,6 @@
 #include "platform/raster/rasterworkspace.h"
 #include "platform/raster/savedstatistics.h"
 #include "platform/raster/writtenname.h"
-#include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

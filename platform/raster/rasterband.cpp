@@ -1,6 +1,6 @@
 // Bands of rasters and of raster datasets.
 #include "platform/com/createinstance.h"
-#include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterobject.h"
 

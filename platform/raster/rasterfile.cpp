@@ -18,7 +18,6 @@
 #include "platform/raster/rasterutil.h"
 #include "platform/raster/savedstatistics.h"
 #include "platform/raster/storagedef.h"
-#include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

@@ -8,7 +8,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/com/trackcancel.h"
 #include "platform/geometry/heightsystem.h"
-#include "platform/os/files.h"
+#include "platform/os/utf8.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/roundearth.h"

@@ -4,7 +4,6 @@
 #include "platform/geodatabase/foundrows.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
-#include "platform/gp/messages.h"
 
 namespace qiro {
 

@@ -7,6 +7,7 @@
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
+#include "qiro/copying/mapwarnings.h"
 #include "qiro/copying/spatialreferences.h"
 #include "qiro/toolbase/givenextent.h"
 

@@ -6,6 +6,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "qiro/copying/mapwarnings.h"
 #include "qiro/copying/spatialreferences.h"
 #include "src/overlay/locationmessages.h"
 #include "src/overlay/locationsearch.h"

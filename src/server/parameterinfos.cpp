@@ -5,7 +5,6 @@
 #include "qiro/server/clientvalues.h"
 #include "qiro/server/drawing.h"
 #include "qiro/server/toolvalues.h"
-#include "src/server/servicecontext.h"
 
 namespace qiro::GPServerUtil {
 namespace {

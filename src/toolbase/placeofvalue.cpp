@@ -2,7 +2,6 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/gp/layervalues.h"
 #include "platform/text/bstring.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 

@@ -12,7 +12,6 @@ namespace qiro {
 struct IEnvelope;
 struct IFeatureClass;
 struct IGeometry;
-struct IGPMessages;
 struct ISpatialReference;
 
 int CompareSRDatum(ISpatialReference* first, ISpatialReference* second);  // 1 for the same, else 0
@@ -22,10 +21,7 @@ HRESULT ProjectFeature(IGeometry* geometry, ISpatialReference* target);
 double ConversionFactor(ISpatialReference* first, ISpatialReference* second);
 // The smallest cluster tolerance that the reference allows; the usual one for null.
 double GetMinClusterTolerance(ISpatialReference* reference);
-// For whoever compares the coordinates of several inputs: a warning when some have no coordinate system and
-// others do. Null for the messages of the running tool.
-void WarnOfUnknownSystems(const std::vector<ComPtr<ISpatialReference>>& inputs, IGPMessages* messages);
-// How they are compared: the first known one, in which all without a system lie. Null where none is known.
+// How inputs are compared: in the first known system, in which all without one lie. Null where none is known.
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs);
 // That of a dataset for who compares its coordinates with others: see asItLies.
 ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset);
@@ -38,12 +34,5 @@ ComPtr<IEnvelope> ExtentOnGround(IUnknown* dataset);
 // The features as they lie: in the given system, if they have none of their own, and with longitudes that begin where
 // theirs do.
 ComPtr<IFeatureClass> TakenToLieIn(ISpatialReference* system, IFeatureClass* features);
-// For whoever measures on the map of a coordinate system: a warning when a distance is one in degrees, and where the map
-// shows the ground much larger or smaller than it is. `place`: the data that is measured, or an envelope around it.
-// A distance of 0 is none; one below is without an end. Null for the messages of the running tool.
-void WarnOfDistance(double distance, ISpatialReference* reference, IUnknown* place, IGPMessages* messages);
-// The same of what has a length (`dimension` 1) or an area (2): "AREA and PERCENTAGE".
-void WarnOfMeasures(const wchar_t* measures, std::int32_t dimension, ISpatialReference* reference,
-                    IUnknown* place, IGPMessages* messages);
 
 }  // namespace qiro

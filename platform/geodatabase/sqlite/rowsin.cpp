@@ -8,7 +8,6 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {

@@ -6,7 +6,6 @@
 
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/store/domaincells.h"
-#include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {

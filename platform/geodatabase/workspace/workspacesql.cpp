@@ -1,7 +1,6 @@
 // Workspaces: what their SQL looks like, what they can do, and datasets by name.
 #include <algorithm>
 
-#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"

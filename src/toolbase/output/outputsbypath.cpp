@@ -2,7 +2,6 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/table.h"
