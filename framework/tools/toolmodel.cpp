@@ -10,6 +10,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/place.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/storagefolder.h"
 #include "platform/gp/valueparts.h"
@@ -71,6 +72,7 @@ ToolModel::ToolModel(const ToolModel& other)
     processes_.push_back(cloneOf(process));
     exchangeVariables(processes_.back().get(), [&](IGPVariable* shared) { return ownOf(shared); });
   }
+  forEachPart([](const ComPtr<IGPValue>& value) { keepLayerObject(value.get(), nullptr); });
 }
 
 HRESULT ToolModel::get_Processes(IEnumMdProcess** processes) {

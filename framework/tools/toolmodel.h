@@ -17,7 +17,8 @@ namespace qiro {
 class ToolModel final : public Object<IToolModel, IToolModelEdit> {
  public:
   ToolModel();
-  // With processes and variables of its own, which share each other as before.
+  // To run it, with processes and variables of its own, which share each other as before. Their values know of layers what
+  // a stored model does, so that it means the same wherever it runs: a layer that was removed is no longer meant.
   ToolModel(const ToolModel& other);
 
   HRESULT get_Processes(IEnumMdProcess** processes) override;
