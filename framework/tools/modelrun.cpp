@@ -16,6 +16,7 @@
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/saidname.h"
+#include "platform/gp/samerows.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/chosennames.h"
@@ -116,9 +117,9 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
   const auto rename = [&](IGPValue* one) -> ComPtr<IGPValue> {
     const auto known = whole_.names_.find(scratchPath(one, settings));
     if (known == whole_.names_.end()) return nullptr;
-    const auto other = cloneOf(ComPtr<IGPValue>(one));
     ComPtr<IGPMessage> refusal;
-    check(other->SetAsText(known->second, refusal.out()));
+    auto other = sameRowsAt(one, known->second);
+    if (!other) other = cloneOf(ComPtr<IGPValue>(one)), check(other->SetAsText(known->second, refusal.out()));
     keepSaidName(other.get(), saidNameOf(one));
     return other;
   };

@@ -1,6 +1,7 @@
 #include "src/values/expression.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/gp/samerows.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
 
@@ -32,6 +33,7 @@ HRESULT ResolveValueText(IGPValue* value, IGPVariableManager* variables, IGPValu
   if (own.IsEmpty()) return S_OK;
   RETURN_IF_FAILED(ExpandValueText(value, variables, expanded.out()));
   if (expanded.IsEmpty() || own.CompareNoCase(expanded) == 0) return S_OK;
+  if (const auto rows = sameRowsAt(value, expanded.c_str())) return rows.copyTo(resolved);
   ComPtr<IGPDataType> type;
   RETURN_IF_FAILED(value->get_DataType(type.out()));
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);

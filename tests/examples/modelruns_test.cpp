@@ -115,7 +115,6 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     const auto values = create<IVariantArray>(CLSID_VariantArray);
     ComPtr<IGeoProcessorResult> result;
     ComPtr<IGPMessages> messages;
-    ComPtr<IUnknown> made;
     BString told;
     geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(folder.file(L"scratch").c_str()));
     geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
@@ -126,8 +125,24 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     if (FAILED(hr))
       return messages            ? query<IGPMessage>(messages)->get_Description(told.out()),
              narrow(told.view()) : pendingError();
-    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(kept.c_str(), made.out()));
-    return std::to_string(count(query<ITable>(made).get()));
+    return rowsAt(kept);
+  }
+  std::string rowsAt(const std::wstring& place) {
+    ComPtr<IUnknown> data;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(place.c_str(), data.out()));
+    return std::to_string(count(query<ITable>(data).get()));
+  }
+  // The same with all rows, by the tool that has made it.
+  std::string runAsMade(const ComPtr<IGPTool>& chain) {
+    constexpr wchar_t place[] = L"in_memory/kept";
+    ComPtr<IArray> values;
+    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+    geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+    EXPECT_OK(chain->get_ParameterInfo(values.out()));
+    GPFunctionBase::PackGPValue(valueOf(L"GPSQLExpression", L"NUM >= 0").get(), values.get(), 0);
+    GPFunctionBase::PackGPValue(valueOf(L"DEFeatureClass", place).get(), values.get(), 1);
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->Execute(chain.get(), values.get(), nullptr, nullptr));
+    return rowsAt(place);
   }
   // Each time with other rows.
   void work(int runner) {
@@ -238,37 +253,44 @@ TEST_P(ModelRuns, SelectForLaterSteps) {
     const wchar_t* data;
     const wchar_t* name;
     bool hasLayer;
-    const char* selected;  // in the package, whose run leaves the first place out of "near"
-  } cases[] = {{L"places", L"places", false, "3"},
-               {L"places", L"places", true, "3"},
-               {L"places", L"mine", true, "3"},
-               {L"near", L"near", false, "2"},
-               {L"near", L"near", true, "2"}};
-  for (const auto& [data, name, hasLayer, selected] : cases) {
-    SCOPED_TRACE(narrow(name) + (hasLayer ? ", a layer" : ""));
+    const char* selected;
+    const char* inPackage;  // whose run leaves the first place out of "near"
+    const wchar_t* condition = L"";
+  } cases[] = {{L"places", L"places", false, "3", "3"},
+               {L"places", L"places", true, "3", "3"},
+               {L"places", L"mine", true, "3", "3"},
+               {L"near", L"near", false, "3", "2"},
+               {L"near", L"near", true, "3", "2"},
+               {L"near", L"near", true, "2", "1", L"NUM < 2"},
+               {L"near", L"mine", true, "2", "1", L"NUM < 2"}};
+  for (const auto& [data, name, hasLayer, selected, inPackage, condition] : cases) {
+    SCOPED_TRACE(narrow(data) + " as " + narrow(name) + (hasLayer ? ", a layer " : " ") + narrow(condition));
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
     if (hasLayer) {
       ComPtr<IUnknown> found;
       ASSERT_OK(utilities->OpenDatasetFromPath(path(data).c_str(), found.out()));
       ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(found).get()));
+      ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(condition));
       ASSERT_OK(query<ILayer>(layer)->put_Name(name));
       ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
     } else {
       ASSERT_OK(utilities->put_CurrentWorkspace(path().c_str()));
     }
     forgetModels();
-    modelOf(L"Chain", parametersOfChain(),
-            {copying(path(L"places"), path(L"near"), variableOf(L"rows", L"GPSQLExpression")),
-             stepOf(select, {{L"in_layer", valueOf(L"GPFeatureLayer", name)},
-                             {L"relationship", valueOf(L"GPString", L"INTERSECT")},
-                             {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"few").c_str())}}),
-             copying(name, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
+    const auto chain =
+        modelOf(L"Chain", parametersOfChain(),
+                {copying(path(L"places"), path(L"near"), variableOf(L"rows", L"GPSQLExpression")),
+                 stepOf(select, {{L"in_layer", valueOf(L"GPFeatureLayer", name)},
+                                 {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                                 {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"few").c_str())}}),
+                 copying(name, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
     EXPECT_EQ(utilities->RemoveLayer(name), hasLayer ? S_OK : S_FALSE);
     ASSERT_OK(utilities->put_CurrentWorkspace(L""));
-    EXPECT_EQ(run(L"NUM >= 0", L"in_memory/kept"), "3");
+    EXPECT_EQ(run(L"NUM >= 0", L"in_memory/kept"), selected);
+    EXPECT_EQ(runAsMade(chain), selected) << "as made";
     if (onServer) continue;
     file = packed();
-    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), selected) << "packed";
+    EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), inPackage) << "packed";
     file = folder.file(L"Runs.tbx");
   }
 }

@@ -86,8 +86,7 @@ bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer) {
 }
 
 String pathBehindName(IGPValue* value) {
-  const OwnRows rows = ownRowsOf(value);
-  return nameIn(textOf(value)).IsEmpty() || !rows.where.IsEmpty() || rows.ids ? String() : ownPathOf(value);
+  return nameIn(textOf(value)).IsEmpty() ? String() : ownPathOf(value);
 }
 
 void recordNeedsOfRows(PackageRun& run, IGPValue* value) {

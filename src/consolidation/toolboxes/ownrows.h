@@ -10,8 +10,7 @@ namespace qiro::consolidation {
 // Whether the layer or table shows what the value knows. True for values that only have a name.
 bool isMeantBy(const PackageRun& run, IGPValue* value, IUnknown* layer);
 
-// Where the data lies that a layer's value has found, whose text is a name. Empty for none, and for values with rows of
-// their own.
+// Where the data lies that a layer's value has found, whose text is a name. Empty for none.
 String pathBehindName(IGPValue* value);
 
 // For the time before the value's data is copied: what its condition needs of that.

@@ -10,6 +10,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
+#include "platform/gp/samerows.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
@@ -38,9 +39,9 @@ namespace qiro::consolidation {
 
 ComPtr<IGPValue> sameKindAt(const ComPtr<IGPValue>& value, const String& path) {
   ComPtr<IGPDataType> type;
-  ComPtr<IGPValue> made;
+  auto made = sameRowsAt(value, path);
   check(value->get_DataType(type.out()));
-  if (type->CreateValue(path, made.out()) != S_OK || !made)
+  if (!made && (type->CreateValue(path, made.out()) != S_OK || !made))
     throw Failure{E_FAIL, L"The copy '" + path.str() + L"' cannot take the place of '" +
                               textOf(value.get()).str() + L"'."};
   keepSaidName(made.get(), saidNameOf(value.get()));
@@ -153,16 +154,13 @@ bool isData(const ComPtr<IGPValue>& value) {
 // What an earlier process makes is read where the package makes it, also when it lies here since the last
 // run.
 ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value, const ValueUse& use) {
-  ComPtr<IGPDataType> type;
-  ComPtr<IGPValue> made;
   if (run.inHand.madeHere.empty() || !use.withData) return nullptr;
   const String found = pathBehindName(value.get());
   const std::wstring place = found.IsEmpty() ? placeOf(value) : canonicalPath(found.view());
   if (place.empty() || !run.inHand.madeHere.contains(place)) return nullptr;
   const GPCatalogPath path(found.IsEmpty() ? textOf(value.get()) : found);
-  check(value->get_DataType(type.out()));
   const String copy = run.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
-  check(type->CreateValue(copy, made.out()));
+  const auto made = sameKindAt(value, copy);
   keepSaidName(made.get(), saidNameOfCopy(value.get(), path, copy));
   return made;
 }
