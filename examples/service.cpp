@@ -12,22 +12,12 @@
 // as lists in a list. Clients name data by its path below DATA; all else on this machine is refused. Features come back as
 // GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files in FOLDER/output. The tool
 // runs for one client after the other, and not for those who have gone.
-#include <arpa/inet.h>
-#include <httplib.h>
-#include <poll.h>
-#include <sys/socket.h>
-
-#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
-#include <deque>
 #include <filesystem>
-#include <future>
-#include <map>
-#include <mutex>
-#include <sstream>
 #include <thread>
 
+#include "clientform.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
@@ -51,20 +41,11 @@
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/toolvalues.h"
+#include "turns.h"
 
 using namespace qiro;
 
 namespace {
-
-// What a client says for one input: a text, or a list of texts or rows.
-struct Sent {
-  std::wstring text;
-  std::vector<Sent> members = {};
-  bool isList = false;
-};
-using Form = std::map<std::string, Sent>;
-
-constexpr const char* kJson = "application/json";
 
 // How features travel: within the answer, or as files.
 struct Options final : Object<IGPResultOptions2> {
@@ -455,189 +436,10 @@ class Host {
   ComPtr<IGPTool> tool_;
 };
 
-// The connection that a request came by. The HTTP library tells nobody when one ends, so it is found by the client's port.
-class Client {
- public:
-  explicit Client(const httplib::Request& request) {
-    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
-      const int opened = std::atoi(file.path().filename().c_str());
-      if (clientOf(opened) == request.remote_port) socket_ = opened;
-    }
-  }
-  // Who has closed his end waits for nothing.
-  bool hasGone() const {
-    pollfd connection{socket_, POLLRDHUP, 0};
-    return ::poll(&connection, 1, 0) > 0;
-  }
-
- private:
-  static int clientOf(int opened) {
-    sockaddr_in address{};
-    socklen_t size = sizeof address;
-    const bool isKnown = ::getpeername(opened, reinterpret_cast<sockaddr*>(&address), &size) == 0;
-    return isKnown && address.sin_family == AF_INET ? ntohs(address.sin_port) : 0;
-  }
-
-  int socket_ = -1;
-};
-
-// Settings belong to a thread, so one does all that needs them, for one client after the other.
-class Turns {
- public:
-  using Work = std::function<std::string(ITrackCancel*)>;
-
-  // For the threads that talk to clients. Work for one who has gone ends, and does not begin.
-  std::string wait(const Client& client, Work work) {
-    const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
-    std::packaged_task<std::string()> turn([cancel, work = std::move(work)] { return work(cancel.get()); });
-    auto answer = turn.get_future();
-    {
-      const std::lock_guard lock(mutex_);
-      waiting_.push_back(std::move(turn));
-    }
-    added_.notify_one();
-    while (answer.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready)
-      if (client.hasGone()) cancel->Cancel();
-    return answer.get();
-  }
-  [[noreturn]] void serve() {
-    for (;;) {
-      std::unique_lock lock(mutex_);
-      added_.wait(lock, [&] { return !waiting_.empty(); });
-      auto first = std::move(waiting_.front());
-      waiting_.pop_front();
-      lock.unlock();
-      first();
-    }
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable added_;
-  std::deque<std::packaged_task<std::string()>> waiting_;
-};
-
-// What JSON has for the input of that name. `text`: of what is no list, and no truth.
-Sent sentOf(const Variant& value, const BString& name, const std::function<std::wstring()>& text) {
-  if (value.vt == VT_BOOL) return {value.boolVal ? L"true" : L"false"};
-  if (!value.isObject()) return {text()};
-  const auto list = query<IJSONArray>(value.punkVal);
-  if (!list)
-    throw Failure{E_INVALIDARG,
-                  L"The input '" + std::wstring(name.view()) + L"' is no text, number or list."};
-  Sent sent{.text = {}, .isList = true};
-  std::int32_t count = 0;
-  VARIANT_BOOL found = VARIANT_FALSE;
-  check(list->get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    Variant member;
-    check(list->GetVariant(i, &member, &found));
-    sent.members.push_back(sentOf(member, name, [&] {
-      BString own;
-      check(list->GetText(i, own.out(), &found));
-      return std::wstring(own.view());
-    }));
-  }
-  return sent;
-}
-
-Form formOf(IJSONObject& object) {
-  Form form;
-  std::int32_t count = 0;
-  check(object.get_Count(&count));
-  for (std::int32_t i = 0; i < count; ++i) {
-    BString name;
-    Variant value;
-    check(object.GetMember(i, name.out(), &value));
-    if (value.isObject() || hasValue(&object, name))
-      form.emplace(toUtf8(name.view()), sentOf(value, name, [&] { return textIn(&object, name); }));
-  }
-  return form;
-}
-
-// Browsers send a choice of several as "names=Egypt&names=Kenya".
-void add(Form& form, const std::string& name, const std::string& value) {
-  Sent sent{fromUtf8(value)};
-  const auto [known, isNew] = form.try_emplace(name, sent);
-  if (isNew) return;
-  if (!known->second.isList) known->second = Sent{.text = {}, .members = {known->second}, .isList = true};
-  known->second.members.push_back(std::move(sent));
-}
-
 std::string errorJson(HRESULT code, const String& words) {
   const auto error = create<IJSONObject>(CLSID_JSONObject);
   error->AddLong(L"code", code), error->AddText(L"error", words);
   return jsonText(*error);
-}
-
-constexpr std::size_t kMostBytes = 64 << 20;
-constexpr std::size_t kMostValues = 100'000;  // each takes many times the room of its letters
-
-void requireFew(std::size_t values) {
-  if (values > kMostValues) throw Failure{E_INVALIDARG, L"A request can have 100,000 values at most."};
-}
-
-// Counted before they are made.
-std::size_t valuesIn(std::string_view json) {
-  std::size_t count = 0;
-  bool isText = false;
-  for (std::size_t i = 0; i < json.size(); ++i) {
-    if (isText && json[i] == '\\')
-      ++i;
-    else if (json[i] == '"')
-      isText = !isText;
-    else
-      count += !isText && std::string_view(",[{").find(json[i]) != std::string_view::npos;
-  }
-  return count;
-}
-
-// What a client sends, counted piece by piece: who sends chunks does not say before how many will come.
-class Body {
- public:
-  Body(const httplib::Request& request, const httplib::ContentReader& read) {
-    const auto take = [this](const char* bytes, std::size_t count) {
-      if ((size_ += count) <= kMostBytes)
-        (parts_.empty() ? text_ : parts_.back().content).append(bytes, count);
-      return size_ < 2 * kMostBytes;  // who has nearly done hears why he is refused
-    };
-    const auto begin = [this](const httplib::MultipartFormData& part) {
-      size_ += sizeof part + part.name.size() + part.filename.size() + part.content_type.size();
-      return size_ <= kMostBytes && (parts_.push_back(part), true);
-    };
-    isWhole_ = (request.is_multipart_form_data() ? read(begin, take) : read(take)) && size_ <= kMostBytes;
-  }
-
-  bool isTooLong() const { return size_ > kMostBytes; }
-  bool isWhole() const { return isWhole_; }
-  const std::string& text() const { return text_; }
-  const std::vector<httplib::MultipartFormData>& parts() const { return parts_; }
-
- private:
-  std::size_t size_ = 0;
-  bool isWhole_ = false;
-  std::string text_;
-  std::vector<httplib::MultipartFormData> parts_;
-};
-
-// Forms come as "a=1&b=2" or in parts; programs send {"a": 1, "b": 2}. A value may have a sign of equality itself:
-// "b=NUM=2".
-Form formOf(const httplib::Request& request, const Body& body) {
-  if (request.get_header_value("Content-Type").starts_with(kJson)) {
-    requireFew(valuesIn(body.text()));
-    return formOf(*parseJson(body.text()));
-  }
-  Form form;
-  requireFew(body.parts().size() + static_cast<std::size_t>(std::ranges::count(body.text(), '&')));
-  for (const httplib::MultipartFormData& part : body.parts()) add(form, part.name, part.content);
-  std::istringstream pairs(body.text());
-  for (std::string pair; std::getline(pairs, pair, '&');) {
-    const std::size_t equals = std::min(pair.find('='), pair.size());
-    const std::string value = pair.substr(std::min(equals + 1, pair.size()));
-    add(form, httplib::detail::decode_url(pair.substr(0, equals), true),
-        httplib::detail::decode_url(value, true));
-  }
-  return form;
 }
 
 constexpr std::size_t kClients = 200;  // at once; others wait
