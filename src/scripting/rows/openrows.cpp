@@ -253,23 +253,11 @@ HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor*
   return updating ? updating->Update(&filter, VARIANT_FALSE, cursor) : E_NOINTERFACE;
 }
 
-// What the rows come from, with their kind.
-HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
-                   IGPEnvironmentManager* environments, RowsKind& kind, OpenedRows::Source& rows) {
-  const bool update = purpose == RowPurpose::update;
-  ComPtr<IFeatureClass> features;
-  ComPtr<IQueryFilter> filter;  // may stay null
-  if (!utilities || !query.value) return E_FAIL;
-  kind.purpose = purpose;
-  RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(environments); }));
-  std::optional<JoinedRows> joined;
-  RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter, joined));
-  if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
-  if (purpose == RowPurpose::insert) {
-    rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
-    return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
-  }
-
+// To read, or to change.
+HRESULT openAsked(const CursorQuery& query, IGPUtilities* utilities, const RowsKind& kind,
+                  const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter> filter,
+                  const std::optional<JoinedRows>& joined, OpenedRows::Source& rows) {
+  const bool update = kind.purpose == RowPurpose::update;
   const NamedFields named(*kind.fields, told(qiro::query<IDataset>(rows.table), &IDataset::get_Name));
   RETURN_IF_FAILED(limit(query, update, rows.table.get(), named, kind.reference, features, filter));
   // The rows that a join shows are no selection of somebody's: they are written as those of a plain table.
@@ -290,24 +278,38 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
     needFilter(chosen)->put_SubFields(L"*");
     return openToStore(*table, *chosen, selected, cursor);
   };
+  const auto chooseShown = [openToUpdate, asked = query, joined, table = rows.table, named, features,
+                            reference = kind.reference](ICursor** cursor) {
+    ComPtr<IQueryFilter> shown;
+    RETURN_IF_FAILED(joined->choose(shown));
+    RETURN_IF_FAILED(limit(asked, true, table.get(), named, reference, features, shown));
+    return openToUpdate(shown, cursor);
+  };
   RETURN_IF_FAILED(update ? openToUpdate(filter, rows.cursor.out()) : search(rows.cursor.out()));
   RETURN_IF_FAILED(answer([&] { rows.asked = fieldsRead(named, *kind.fields, filter.get()); }));
-  OpenCursor chooseAgain;
-  if (update && joined)
-    chooseAgain = [openToUpdate, asked = query, joined = *joined, table = rows.table, named, features,
-                   reference = kind.reference](ICursor** cursor) {
-      ComPtr<IQueryFilter> shown;
-      RETURN_IF_FAILED(joined.choose(shown));
-      RETURN_IF_FAILED(limit(asked, true, table.get(), named, reference, features, shown));
-      return openToUpdate(shown, cursor);
-    };
+  const OpenCursor again = !update ? OpenCursor(search) : joined ? OpenCursor(chooseShown) : nullptr;
   if (!query.sort.IsEmpty())
-    return update ? sortRows(query.sort, named, conditionOf(filter).get(), utilities, chooseAgain, rows)
-                  : sortRows(query.sort, named, filter.get(), utilities, search, rows);
-  if (chooseAgain)
-    rows.cursor = ComPtr<ICursor>(make<ChosenLater>(
-        rows.cursor, [chooseAgain](ComPtr<ICursor>& chosen) { return chooseAgain(chosen.out()); }));
+    return sortRows(query.sort, named, (update ? conditionOf(filter) : filter).get(), utilities, again, rows);
+  if (update && joined)
+    rows.cursor = ComPtr<ICursor>(
+        make<ChosenLater>(rows.cursor, [again](ComPtr<ICursor>& chosen) { return again(chosen.out()); }));
   return S_OK;
+}
+
+// What the rows come from, with their kind.
+HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
+                   IGPEnvironmentManager* environments, RowsKind& kind, OpenedRows::Source& rows) {
+  ComPtr<IFeatureClass> features;
+  ComPtr<IQueryFilter> filter;  // may stay null
+  std::optional<JoinedRows> joined;
+  if (!utilities || !query.value) return E_FAIL;
+  kind.purpose = purpose;
+  RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(environments); }));
+  RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter, joined));
+  if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
+  if (purpose != RowPurpose::insert) return openAsked(query, utilities, kind, features, filter, joined, rows);
+  rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
+  return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
 }
 
 }  // namespace
