@@ -332,9 +332,13 @@ void Database::close() {
   schemaVersion_ = {};
   lookWhenOpened_.reset();
   giveLogBack();
-  // SQLite removes the log by its name. That may be another file's by now.
+  // SQLite removes the log by its name. That may be another file's by now, which would be read with what the log
+  // holds: so it stays, and is empty unless others have written to it since.
   int keepLog = 1;
-  if (!isInPlace()) sqlite3_file_control(handle_, "main", SQLITE_FCNTL_PERSIST_WAL, &keepLog);
+  if (!isInPlace()) {
+    if (state_ && !isBehind()) emptyLog();
+    sqlite3_file_control(handle_, "main", SQLITE_FCNTL_PERSIST_WAL, &keepLog);
+  }
   sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 
@@ -530,8 +534,19 @@ void Database::writeSchema(const std::function<void()>& steps) {
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
 Database::RowState Database::rowState() const { return {knownData_, sqlite3_total_changes64(handle_)}; }
+
+// Others may move a file, or put a new one in its place, while it is written to. What is committed then nobody finds.
+void Database::refuseMoved() {
+  if (!forks_ || isInPlace()) return;
+  run("ROLLBACK");
+  throw Failure{
+      E_FAIL,
+      L"'" + file_ + L"' was moved or replaced while it was written to. Do again what was not kept before."};
+}
+
 // Nobody else writes before the end of it, and what this one writes its own readers see.
 void Database::commit() {
+  refuseMoved();
   const auto before = transactionsInLog(handle_);
   run("COMMIT");
   if (before && transactionsInLog(handle_) != before) state_ = *before + 1;

@@ -146,7 +146,7 @@ class Database {
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
-  void commit();
+  void commit();  // refused, and undone, when the file was moved or replaced meanwhile
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
@@ -190,6 +190,7 @@ class Database {
   Look look() const;
   void open(Mode mode);
   void close();
+  void refuseMoved();
   bool isParents() const;
   void leaveToParent();
   void needOwnConnection();

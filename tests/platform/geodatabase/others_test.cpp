@@ -56,6 +56,29 @@ TEST_F(Others, MayWriteBetweenReadingAndWriting) {
   EXPECT_EQ(known("SELECT count(*) FROM notes, marks"), "50");
 }
 
+// The log lies beside the new file then, which would be read with what the old one had in it.
+TEST_F(Others, PutANewFileInThePlaceOfOneThatIsWritten) {
+  auto table = createPoints(L"points", 5);
+  const std::string published = file() + ".new";
+  elsewhere("VACUUM INTO '" + published + "'");
+  EXPECT_EQ(askSqlite(published,
+                      "DELETE FROM points WHERE NUM > 1; CREATE TABLE more AS SELECT * FROM points; VACUUM"),
+            "");
+  append(*table, 5, 800);
+  {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+    ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+    std::filesystem::rename(published, file());
+    EXPECT_TRUE(FAILED(cursor->Flush()));
+    EXPECT_NE(pendingError().find("moved or replaced"), std::string::npos);
+  }
+  table.reset(), closeWorkspace();
+  EXPECT_EQ(known("PRAGMA integrity_check; SELECT count(*) FROM points"), "ok\n2");
+}
+
 // What was read about a table holds when it is opened again, and no longer than it is right.
 TEST_F(Others, ChangeTablesThatWereRead) {
   const auto fieldsOf = [&](const wchar_t* name) {
