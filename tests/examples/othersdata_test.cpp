@@ -141,6 +141,15 @@ TEST_F(DataOfOthersInAFile, KeepsItsOwnTerms) {
        "sqlite3 to.gpkg 'SELECT count(*) FROM all_trees'",
        "1",
        "trees: gone with the old table: columns of the view 'tall', columns of the view 'taller'."},
+      {"others refer to its rows",
+       named +
+           "sqlite3 to.gpkg 'CREATE UNIQUE INDEX by_n ON trees (n); CREATE TABLE first (tree INTEGER REFERENCES trees); "
+           "CREATE TABLE last (tree INTEGER REFERENCES trees); CREATE TABLE named (n INTEGER REFERENCES trees (n)); "
+           "INSERT INTO first VALUES (1); INSERT INTO last VALUES (9); INSERT INTO named VALUES (1)'",
+       {overwrite},
+       "sqlite3 to.gpkg 'SELECT count(*) FROM last'",
+       "1",
+       "trees: gone with the old table: the index 'by_n', rows that 'last' refers to, rows that 'named' refers to."},
       {"a title",
        "from to.gpkg lots.csv -nln trees -lco IDENTIFIER=Town -lco DESCRIPTION=alle",
        {overwrite},

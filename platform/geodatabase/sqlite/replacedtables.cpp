@@ -1,5 +1,6 @@
 // Tables that go for new ones of their names. Views, styles and programs of others know the columns by their names, so
-// the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now.
+// the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now and
+// tables that refer to rows which are there no more.
 #include <algorithm>
 
 #include "platform/com/losses.h"
@@ -18,6 +19,29 @@ bool canBeRead(Database& database, std::wstring_view view) {
   } catch (const Failure&) {
     return false;
   }
+}
+
+// Whether all rows that one table refers to in another are there, and can be: without a unique column that it names,
+// programs which heed such rules cannot write to the first one at all.
+bool findsItsRows(Database& database, std::wstring_view referring, std::wstring_view table) {
+  try {
+    Statement missing = database.prepare(
+        "SELECT 1 FROM pragma_foreign_key_check(?1) WHERE parent = ?2 COLLATE NOCASE LIMIT 1");
+    return !missing.bind(1, referring).bind(2, table).step();
+  } catch (const Failure&) {
+    return false;
+  }
+}
+
+std::vector<std::wstring> referringTo(Database& database, std::wstring_view table) {
+  Statement each = database.prepare(
+      "SELECT DISTINCT main.name FROM sqlite_schema main, pragma_foreign_key_list(main.name) key WHERE "
+      "main.type = 'table' AND main.sql LIKE '%REFERENCES%' AND key.\"table\" = ?1 COLLATE NOCASE AND "
+      "main.name <> ?1 COLLATE NOCASE");
+  each.bind(1, table);
+  std::vector<std::wstring> found;
+  while (each.step()) found.push_back(each.text(0));
+  return found;
 }
 
 }  // namespace
@@ -88,6 +112,8 @@ std::vector<std::wstring> GeoPackageStore::belongingsOf(std::wstring_view table)
   for (const ListedTable& each : known_.tables)
     if (each.isView && canBeRead(database_, each.name))
       found.push_back(L"columns of the view '" + each.name + L"'");
+  for (const std::wstring& each : referringTo(database_, table))
+    if (findsItsRows(database_, each, table)) found.push_back(L"rows that '" + each + L"' refers to");
   return found;
 }
 
