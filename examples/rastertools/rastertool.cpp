@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/domain.h"
+#include "platform/gp/valuetext.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/numbers.h"
 #include "qiro/support/gpenvconstants.h"
@@ -14,27 +15,13 @@
 namespace rastertools {
 namespace {
 
-bool isFilled(IGPValue* value) {
-  VARIANT_BOOL empty = VARIANT_TRUE;
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
-}
-String textOf(IGPValue* value) {
-  BString text;
-  value->GetAsText(text.out());
-  return text.c_str();
-}
-
 ComPtr<IGPEnvironment> settingOf(IGPEnvironmentManager* environments, const wchar_t* name) {
   ComPtr<IGPEnvironment> setting;
   if (environments) environments->FindEnvironment(name, setting.out());
   return setting;
 }
 
-qiroGPMessageType typeOf(const ComPtr<IGPMessage>& message) {
-  qiroGPMessageType type = qiroGPMessageTypeInformative;
-  if (message) message->get_Type(&type);
-  return type;
-}
+qiroGPMessageType typeOf(const ComPtr<IGPMessage>& message) { return told(message, &IGPMessage::get_Type); }
 
 // The first error of a list, else its first warning; null when all is well.
 ComPtr<IGPMessage> worstOf(IGPMessages* messages) {

@@ -32,10 +32,7 @@
 namespace qiro {
 namespace {
 
-bool isError(IGPMessage* message) {
-  VARIANT_BOOL error = VARIANT_FALSE;
-  return message && SUCCEEDED(message->IsError(&error)) && error;
-}
+bool isError(IGPMessage* message) { return told(message, &IGPMessage::IsError); }
 
 String labelOf(IGPParameter* parameter) {
   BString label;

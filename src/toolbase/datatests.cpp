@@ -48,10 +48,7 @@ std::vector<ComPtr<IGPValue>> dataIn(const ComPtr<IGPValue>& value) {
   return found;
 }
 
-bool isError(IGPMessage* message) {
-  VARIANT_BOOL error = VARIANT_FALSE;
-  return message && SUCCEEDED(message->IsError(&error)) && error;
-}
+bool isError(IGPMessage* message) { return told(message, &IGPMessage::IsError); }
 
 void testOne(IGPUtilities* utilities, IArray* parameters, std::int32_t index, bool checkExistence,
              IGPEnvironmentManager* environments, IGPMessages* messages, bool& failed) {

@@ -25,9 +25,9 @@ struct SortField {
 };
 
 // Rows that are kept in memory, for cursors whose rows cannot be fetched again.
-class KeptRows final : public Object<ICursor> {
+class RowsInMemory final : public Object<ICursor> {
  public:
-  KeptRows(ComPtr<IFields> fields, std::vector<ComPtr<IRow>> rows)
+  RowsInMemory(ComPtr<IFields> fields, std::vector<ComPtr<IRow>> rows)
       : fields_(std::move(fields)), rows_(std::move(rows)) {}
   HRESULT get_Fields(IFields** fields) override { return fields_.copyTo(fields); }
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override {
@@ -153,7 +153,7 @@ class TableSort final : public Object<ITableSort> {
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;
     check(rows.get_Fields(columns.out()));
-    return make<KeptRows>(columns, std::move(kept));
+    return make<RowsInMemory>(columns, std::move(kept));
   }
 
   std::vector<std::int32_t> fieldsOf(TableObject& table) const {

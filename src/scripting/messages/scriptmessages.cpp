@@ -4,6 +4,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"
 #include "platform/os/handle.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/messagetexts.h"
 
@@ -20,11 +21,7 @@ std::int32_t severityOf(std::int32_t type) {
                                                                         : 0;
 }
 
-std::int32_t typeOf(IGPMessage* message) {
-  qiroGPMessageType type = qiroGPMessageTypeInformative;
-  if (message) message->get_Type(&type);
-  return type;
-}
+std::int32_t typeOf(IGPMessage* message) { return told(message, &IGPMessage::get_Type); }
 
 bool isOfSeverity(std::int32_t type, std::int32_t wanted) {
   if (type == kUnlisted) return false;
