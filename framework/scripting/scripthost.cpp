@@ -81,7 +81,7 @@ void ScriptHost::serve() {
   separateCurrentDirectory();
   serveWith(run_ ? std::shared_ptr<GivenLayers>(run_, &run_->layers)
                  : std::make_shared<GivenLayers>(GivenLayers::Kind::application));
-  if (parents_) serveWith(std::make_shared<GivenLayers>(parents_));
+  if (parents_) serveWith(std::make_shared<GivenLayers>(*parents_));
 }
 
 // Until the script is gone, or tells that it was forked from another.

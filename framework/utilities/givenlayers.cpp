@@ -84,8 +84,24 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
 GivenLayers::GivenLayers(GivenLayers* outer, std::int32_t number) : outer_(outer), number_(number) {}
 GivenLayers::GivenLayers(Kind kind)
     : GivenLayers(ofThread ? ofThread : &ofProcess(), kind == Kind::run ? nextNumber() : numberOfRun()) {}
-GivenLayers::GivenLayers(std::shared_ptr<GivenLayers> parent)
-    : parent_(std::move(parent)), outer_(parent_.get()), number_(nextNumber()) {}
+GivenLayers::GivenLayers(GivenLayers& parent) : isOfFork_(true), outer_(nullptr), number_(nextNumber()) {
+  const Part asParent(&parent);
+  copyKnownLayers(number_, [this](const ComPtr<IUnknown>& layer) { return ownOf(layer); });
+  for (GivenLayers* given = &parent; given; given = given->outer_) copyAllOf(*given);
+}
+
+void GivenLayers::copyAllOf(GivenLayers& given) {
+  std::vector<Named> objects;
+  std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent;
+  std::vector<Copied> copies;
+  {
+    const std::lock_guard lock(given.mutex_);
+    objects = given.objects_, sent = given.sent_, copies = given.copies_;
+  }
+  for (const Named& each : objects) objects_.push_back({each.text, ownOf(each.object), each.use});
+  for (const auto& [number, layer] : sent) sent_.emplace_back(number, ownOf(layer));
+  for (const Copied& each : copies) copies_.push_back({each.ofParent, ownOf(each.own)});
+}
 
 // Never destroyed: at the end of the process the data behind the layers may be gone before they are.
 GivenLayers& GivenLayers::ofProcess() {
@@ -97,30 +113,28 @@ GivenLayers::Part::Part(GivenLayers* given) : before_(std::exchange(ofThread, gi
 GivenLayers::Part::~Part() { ofThread = before_; }
 
 ComPtr<IUnknown> GivenLayers::find(const String& text) {
-  return (ofThread ? ofThread : &ofProcess())->findFrom(text);
-}
-ComPtr<IUnknown> GivenLayers::findFrom(const String& text) {
-  for (const Named& each : named([&](const Named& one) { return one.text.CompareNoCase(text) == 0; }))
-    if (!isTaken(each)) return each.object;
-  return outer_ ? ownOf(outer_->findFrom(text)) : nullptr;
-}
-
-bool GivenLayers::isOfFork() { return ofThread && ofThread->parent_; }
-ComPtr<IUnknown> GivenLayers::asKnownHere(std::int32_t run, const ComPtr<IUnknown>& layer) {
-  return ofThread ? ofThread->knownWithin(run, layer) : layer;
-}
-ComPtr<IUnknown> GivenLayers::knownWithin(std::int32_t run, const ComPtr<IUnknown>& layer) {
-  return number_ == run || !outer_ ? layer : ownOf(outer_->knownWithin(run, layer));
+  for (GivenLayers* given = ofThread ? ofThread : &ofProcess(); given; given = given->outer_)
+    for (const Named& each :
+         given->named([&](const Named& one) { return one.text.CompareNoCase(text) == 0; }))
+      if (!isTaken(each)) return each.object;
+  return nullptr;
 }
 
-// One copy for each layer, by whatever it is found.
-ComPtr<IUnknown> GivenLayers::ownOf(const ComPtr<IUnknown>& layerOfOuter) {
-  if (!parent_ || !layerOfOuter) return layerOfOuter;
+ComPtr<IUnknown> GivenLayers::asKnownHere(const ComPtr<IUnknown>& layer) {
+  GivenLayers* given = ofThread;
+  while (given && !given->isOfFork_) given = given->outer_;
+  return given && layer ? given->ownOf(layer) : layer;
+}
+
+// One copy for each layer, by whatever it is found. Data in memory is the process's own, as the layer is.
+ComPtr<IUnknown> GivenLayers::ownOf(const ComPtr<IUnknown>& layerOfParent) {
   const std::lock_guard lock(mutex_);
   for (const Copied& each : copies_)
-    if (isSameObject(each.ofParent.get(), layerOfOuter.get())) return each.own;
-  copies_.push_back({layerOfOuter, copyOrSame(layerOfOuter)});
-  return copies_.back().own;
+    if (isSameObject(each.ofParent.get(), layerOfParent.get())) return each.own;
+  const auto own = copyOrSame(layerOfParent);
+  if (const auto holder = query<ILayerWords>(own)) holder->LetGoOfMemory();
+  copies_.push_back({layerOfParent, own});
+  return own;
 }
 
 template <class Condition>
@@ -142,9 +156,9 @@ std::int32_t GivenLayers::numberOfCaller() {
   return given ? given->number_ : 0;
 }
 bool GivenLayers::isWithin(std::int32_t run) {
-  const GivenLayers* given = ofThread;
+  const GivenLayers* given = ofThread ? ofThread : &ofProcess();
   while (given && given->number_ != run) given = given->outer_;
-  return given || run == 0;
+  return given;
 }
 
 void GivenLayers::handOn(IArray* parameters) {
@@ -174,12 +188,10 @@ std::int32_t GivenLayers::numberOf(IUnknown* layer) {
 }
 
 ComPtr<IUnknown> GivenLayers::layerOf(std::int32_t number) {
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& [known, object] : sent_)
-      if (known == number) return object;
-  }
-  return parent_ ? ownOf(parent_->layerOf(number)) : nullptr;
+  const std::lock_guard lock(mutex_);
+  for (const auto& [known, object] : sent_)
+    if (known == number) return object;
+  return nullptr;
 }
 
 String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
@@ -219,7 +231,7 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
 GivenLayers::~GivenLayers() {
   const KeptError quiet;
   for (const Kept& each : kept_) each.table->Delete();
-  if (outer_ && number_ != outer_->number_) forgetKnownLayers(number_);
+  if (isOfFork_ || (outer_ && number_ != outer_->number_)) forgetKnownLayers(number_);
 }
 
 String GivenLayers::keep(const ComPtr<IRecordSet>& rows) {

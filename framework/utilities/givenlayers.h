@@ -9,8 +9,8 @@
 // Values that the script holds as objects need no text: they mean their layer by a number. The layers are held as
 // long as the run lasts.
 //
-// A process that the script has forked has copies of all layers that its parent knows, whatever names them: what it
-// selects there is its own matter.
+// A process that the script has forked begins with copies of all layers that its parent knows then, whatever names them.
+// From then on neither finds what the other selects, makes or ends.
 //
 // It is also the run within which layers are known that a script or a model makes for itself (knownlayers.h).
 #pragma once
@@ -34,8 +34,8 @@ class GivenLayers final : public TravellingLayers {
   enum class Kind { run, application };  // what an application's own script makes known stays
 
   explicit GivenLayers(Kind kind = Kind::run);
-  // Of a process that was forked from the one with these.
-  explicit GivenLayers(std::shared_ptr<GivenLayers> parent);
+  // Of a process that is forked from the one with these.
+  explicit GivenLayers(GivenLayers& parent);
   ~GivenLayers() override;
   GivenLayers(const GivenLayers&) = delete;
   GivenLayers& operator=(const GivenLayers&) = delete;
@@ -54,9 +54,8 @@ class GivenLayers final : public TravellingLayers {
   static std::int32_t numberOfRun();
   static std::int32_t numberOfCaller();
   static bool isWithin(std::int32_t run);  // that one, or one that it has started
-  static bool isOfFork();                  // whether the run is a forked process
-  // A layer that is known within a run, as this thread has it: itself, or the copy of its process.
-  static ComPtr<IUnknown> asKnownHere(std::int32_t run, const ComPtr<IUnknown>& layer);
+  // A layer of the application's map, as this thread has it: itself, or the copy of its forked process.
+  static ComPtr<IUnknown> asKnownHere(const ComPtr<IUnknown>& layer);
 
   // At the end of the run: what its outputs mean is known to whoever started it.
   void handOn(IArray* parameters);
@@ -66,6 +65,7 @@ class GivenLayers final : public TravellingLayers {
 
   std::int32_t numberOf(IUnknown* layer) override;
   ComPtr<IUnknown> layerOf(std::int32_t number) override;
+  bool takesWords() const override { return true; }
 
   class Part {
    public:
@@ -87,16 +87,15 @@ class GivenLayers final : public TravellingLayers {
   };
   template <class Condition>
   std::vector<Named> named(Condition condition);
-  ComPtr<IUnknown> findFrom(const String& text);
-  ComPtr<IUnknown> knownWithin(std::int32_t run, const ComPtr<IUnknown>& layer);
-  ComPtr<IUnknown> ownOf(const ComPtr<IUnknown>& layerOfOuter);
+  ComPtr<IUnknown> ownOf(const ComPtr<IUnknown>& layerOfParent);
+  void copyAllOf(GivenLayers& given);
   static bool isTaken(const Named& layer);
   String add(const ComPtr<IUnknown>& object, const String& name, Use use);
   String keep(const ComPtr<IRecordSet>& rows);
   ComPtr<IGPValue> withKeptRows(IGPValue* output);
 
-  const std::shared_ptr<GivenLayers> parent_;  // of a forked process; null for all others
-  GivenLayers* const outer_;
+  const bool isOfFork_ = false;
+  GivenLayers* const outer_;  // null for a forked process: it has copies of all
   const std::int32_t number_;
   std::mutex mutex_;
   std::vector<Named> objects_;

@@ -203,6 +203,20 @@ void forgetKnownLayers(std::int32_t run) {
   });
 }
 
+void copyKnownLayers(std::int32_t run,
+                     const std::function<ComPtr<IUnknown>(const ComPtr<IUnknown>&)>& copyOf) {
+  std::vector<Known> copies;
+  for (const Known& each : newestKnown()) {
+    const auto copy = std::make_shared<KnownLayer>(*each);
+    copy->object = copyOf(each->object);
+    copy->run = run, copy->thread = workingThread();
+    copy->isOfMap = false;
+    copies.push_back(copy);
+  }
+  const std::lock_guard lock(mutex);
+  known.insert(known.end(), copies.rbegin(), copies.rend());
+}
+
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
 std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
 

@@ -70,6 +70,9 @@ void endPrecedence(const std::function<bool(const KnownLayer&)>& isMeant);
 // By the run that this thread works for, to whoever started it; nothing for other layers.
 void handOnKnownLayer(IUnknown* object);
 void forgetKnownLayers(std::int32_t run);
+// All that this thread may know becomes known within another run, as copies.
+void copyKnownLayers(std::int32_t run,
+                     const std::function<ComPtr<IUnknown>(const ComPtr<IUnknown>&)>& copyOf);
 // In the order in which they came, without the application's.
 std::vector<ComPtr<ILayer>> knownLayers();
 std::vector<ComPtr<IStandaloneTable>> knownTables();

@@ -60,8 +60,7 @@ bool answersTo(const KnownLayer& layer, const String& words) {
 
 enum class Origin { application, tool };
 
-// A run that only names what its caller has selected works on a copy: what it selects there is its own matter. So does
-// a forked process with all layers.
+// A run that only names what its caller has selected works on a copy: what it selects there is its own matter.
 template <class Kind>
 ComPtr<Kind> find(const String& words, Origin origin) {
   for (const Known& each : newestKnown()) {
@@ -69,10 +68,7 @@ ComPtr<Kind> find(const String& words, Origin origin) {
     const auto found = query<Kind>(each->object);
     if (!found || !answersTo(*each, words)) continue;
     if (each->isEnded) return nullptr;
-    const auto here = GivenLayers::asKnownHere(each->run, each->object);
-    const bool isFork = GivenLayers::isOfFork();
-    if (each->isOfRunHere() || !(each->isMade || isFork)) return query<Kind>(here);
-    const auto copy = isFork ? here : cloneOf(here);
+    const auto copy = each->isMade && !each->isOfRunHere() ? cloneOf(each->object) : nullptr;
     return copy ? query<Kind>(copyForRunHere(each, copy)->object) : found;
   }
   return nullptr;
@@ -80,7 +76,7 @@ ComPtr<Kind> find(const String& words, Origin origin) {
 
 template <class Kind>
 ComPtr<Kind> ofMap(const ComPtr<Kind>& found) {
-  return query<Kind>(GivenLayers::asKnownHere(0, query<IUnknown>(found)));
+  return query<Kind>(GivenLayers::asKnownHere(query<IUnknown>(found)));
 }
 
 // What a tool has written where it works is meant by its name from then on.

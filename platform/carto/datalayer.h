@@ -51,6 +51,7 @@ class DataLayer : public IDataLayer,
   HRESULT get_Words(BSTR* words) override { return answerText(words_.view(), words); }
   HRESULT put_Words(const wchar_t* words) override { return words_ = words, S_OK; }
   HRESULT LetGoOfData() override { return source_.letGo(), S_OK; }
+  HRESULT LetGoOfMemory() override { return source_.letGoOfMemory(), S_OK; }
 
   HRESULT get_DefinitionExpression(BSTR* text) override {
     return answerText(source_.definition.view(), text);

@@ -1,5 +1,6 @@
 #include "platform/carto/layersource.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -50,8 +51,8 @@ KeptSelection KeptSelection::ofItsOwn() const {
 }
 
 void KeptSelection::letGo(ITable& table) {
-  if (!selection_) return;
-  const auto ids = idSetOf(selection_.get());
+  const auto ids = this->ids();
+  if (!ids) return;
   ids_ =
       areReplaced(ids.get()) ? lostRows(ids.get(), table) : ComPtr<IFIDSet>(make<FIDSet>(idsOf(ids.get())));
   selection_.reset();
@@ -221,6 +222,11 @@ void LayerSource::letGo() {
   answer([&] { after([](State& now) { now.letGo(); }); });
 }
 
+void LayerSource::letGoOfMemory() {
+  const KeptError quiet;
+  answer([&] { after([](State& now) { now.letGoOfMemory(); }); });
+}
+
 bool LayerSource::State::isOpen() const { return table && !isReplaced(query<IUnknown>(table).get()); }
 bool LayerSource::State::isShown() const { return isOpen() && shown && !isPartnerReplaced(shown); }
 
@@ -260,6 +266,19 @@ void LayerSource::State::letGo() {
   selection.letGo(*table), definitionSelection.letGo(*table);
   if (isGone) loseRows();
   table.reset(), shown.reset();
+}
+
+// What was replaced stays so, and its rows are refused.
+void LayerSource::State::letGoOfMemory() {
+  const auto isInMemory = [](const ComPtr<IName>* each) {
+    const Place place = Place::of(each->get());
+    return place && place.factory() == CLSID_InMemoryWorkspaceFactory;
+  };
+  const bool isOwn = isInMemory(&name);
+  if (!isOpen() || !(isOwn || std::ranges::any_of(links(qiroDataLinkJoin), isInMemory))) return;
+  selection.letGo(*table), definitionSelection.letGo(*table);
+  if (isOwn) table.reset();
+  shown.reset();
 }
 
 void LayerSource::State::show() {

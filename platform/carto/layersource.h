@@ -62,6 +62,8 @@ class LayerSource {
   ComPtr<ITable> table();
   // Closes the data until somebody needs it again, where that keeps what is selected.
   void letGo();
+  // Data in memory is looked for anew, by its name, where this thread has its own: the same rows are selected there.
+  void letGoOfMemory();
   // With all that is joined. Throws when a joined table is not there; null when the data is not.
   ComPtr<ITable> shown();
   void join(IRelationshipClass* relationship, qiroJoinType type);
@@ -117,6 +119,7 @@ class LayerSource {
     void show();
     void showIfPossible();
     void letGo();
+    void letGoOfMemory();
     void findAgain(const RecognisesTable& closed);
     void loseRows();
     void selectAnew();

@@ -14,6 +14,8 @@ struct ILayerWords : IUnknown {
   virtual HRESULT put_Words(const wchar_t* words) = 0;
   // Closes its data until somebody needs it again. What is selected stays selected.
   virtual HRESULT LetGoOfData() = 0;
+  // The layer goes over to another process's "in_memory", which has the same data.
+  virtual HRESULT LetGoOfMemory() = 0;
 };
 
 // Its name goes over to the next one that a tool makes of such data.

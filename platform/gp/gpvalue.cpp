@@ -7,7 +7,7 @@
 namespace qiro {
 namespace {
 
-constexpr short kStreamVersion = 1, kTravellingVersion = 2;
+constexpr short kStreamVersion = 1, kTravellingVersion = 2, kWithWords = 3;
 
 // 0 for what is no layer, and wherever the value does not come back from.
 std::int32_t numberOnTheWay(const GPValue::Meant& meant) {
@@ -73,22 +73,28 @@ HRESULT GPValue::Load(IStream* stream) {
   short version = 0;
   RETURN_IF_FAILED(KelStreamRead(stream, &version));
   auto* const layers = TravellingLayers::current();
-  if (version < 1 || version > (layers ? kTravellingVersion : kStreamVersion)) return E_FAIL;
+  if (version < 1 || version > (layers ? kWithWords : kStreamVersion)) return E_FAIL;
   RETURN_IF_FAILED(KelStreamRead(stream, &xmlFlag_));
   meant_ = {};
-  if (version == kTravellingVersion) {
+  if (version >= kTravellingVersion) {
     RETURN_IF_FAILED(KelStreamRead(stream, &meant_.number));
     meant_.layer = layers->layerOf(meant_.number);
   }
+  if (version == kWithWords) RETURN_IF_FAILED(ReadString(stream, meant_.words));
   dirty_ = false;
   return S_OK;
 }
 
 HRESULT GPValue::Save(IStream* stream, BOOL clearDirty) {
   const std::int32_t number = numberOnTheWay(meant_);
-  RETURN_IF_FAILED(KelStreamWrite(stream, number ? kTravellingVersion : kStreamVersion));
+  const auto* const layers = TravellingLayers::current();
+  const bool hasWords = layers && layers->takesWords() && !meant_.words.IsEmpty();
+  RETURN_IF_FAILED(KelStreamWrite(stream, hasWords ? kWithWords
+                                          : number ? kTravellingVersion
+                                                   : kStreamVersion));
   RETURN_IF_FAILED(KelStreamWrite(stream, xmlFlag_));
-  if (number) RETURN_IF_FAILED(KelStreamWrite(stream, number));
+  if (number || hasWords) RETURN_IF_FAILED(KelStreamWrite(stream, number));
+  if (hasWords) RETURN_IF_FAILED(WriteString(stream, meant_.words));
   if (clearDirty) dirty_ = false;
   return S_OK;
 }

@@ -1,5 +1,6 @@
 // Layers stay in their process while the values that mean them go to another one and come back: a value takes a
-// number along by which its layer is found again, whatever else is called so by then.
+// number along by which its layer is found again, whatever else is called so by then. To a host it also takes the words
+// by which a script has named data, as these may mean a layer.
 //
 //   const TravellingLayers::Part part(&layers);  // while objects are written for, or read from, the other process
 //   SaveObject(value, stream, true);
@@ -19,8 +20,11 @@ class TravellingLayers {
   virtual std::int32_t numberOf(IUnknown*) { return 0; }
   virtual ComPtr<IUnknown> layerOf(std::int32_t) { return nullptr; }
 
+  virtual bool takesWords() const { return false; }
+
   static TravellingLayers* current();  // null where what is written is to be kept
   static TravellingLayers& ofOthers();
+  static TravellingLayers& ofHost();
 
   class Part {
    public:

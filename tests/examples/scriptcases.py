@@ -267,6 +267,39 @@ def selections_of_workers():
     print(len(list(tovask.SearchCursor("cities"))))
 
 
+def workers_beside_their_parent():
+    """Each has what its parent had when it was forked, whatever that does meanwhile; what it deletes is its own."""
+    tovask.OverwriteOutput = True
+    tovask.CopyFeatures_sample(COUNTRIES, "in_memory/west", "name in ('Nigeria', 'Ghana', 'Senegal')")
+    tovask.CopyFeatures_sample(CITIES, "in_memory/towns")
+    for data in "in_memory/towns", CITIES:
+        tovask.SelectByLocation_sample(data, "INTERSECT", "in_memory/west")
+
+    def counts(*places):
+        return [len(list(tovask.SearchCursor(data))) for data in places]
+    go, wait = multiprocessing.Pipe()
+    if os.fork() == 0:
+        wait.recv()
+        tovask.DeleteFeatures_sample("towns", "name = 'Kano'")
+        print(counts("towns", "in_memory/towns", "cities"), flush=True)
+        os._exit(0)
+    tovask.DeleteFeatures_sample("towns", "name <> 'Kano'")
+    tovask.ClearSelection_management("cities")
+    go.send("now")
+    os.wait()
+    print(counts("towns", "in_memory/towns"))
+
+
+def selected_by_file():
+    """The words by which a tool was given data mean what it has selected there."""
+    tovask.CopyFeatures_sample(CITIES, "towns.shp")
+    tovask.CopyFeatures_sample(COUNTRIES, "ghana.shp", "name = 'Ghana'")
+    tovask.SelectByLocation_sample("towns.shp", "INTERSECT", "ghana.shp")
+    print([len(list(tovask.SearchCursor(data))) for data in ("towns.shp", "towns", os.path.abspath("towns.shp"))])
+    tovask.DeleteFeatures_sample("towns.shp")
+    print(len(list(tovask.SearchCursor(os.path.abspath("towns.shp")))))
+
+
 def insert_unreleased(end):
     """Leaves its cursor to the end of the process."""
     global left_open

@@ -88,6 +88,12 @@ constexpr Case kCases[] = {
     {"selections_of_workers",
      "[(66, 66), (9, 9), (7, 7), (0, 0)]\n"
      "82\n"},
+    {"workers_beside_their_parent",
+     "[81, 399, 82]\n"
+     "[1, 319]\n"},
+    {"selected_by_file",
+     "[9, 9, 400]\n"
+     "391\n"},
     {"values",
      "None None 9999-12-31 23:59:59.999000 9999-12-31 23:59:59.999000\n"
      "9999-12-31 9999-12-31T23:59:59.999Z\n"

@@ -154,7 +154,7 @@ class PipeChannel {
   bool receive();
   void leaveToParent();
   void tellFolder();
-  void tell(const wchar_t* question, const std::wstring& text);
+  HRESULT tell(const wchar_t* question, const std::wstring& text);
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 

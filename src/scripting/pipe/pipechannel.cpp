@@ -114,18 +114,19 @@ void PipeChannel::tellFolder() {
   if (folder == folder_) return;
   const bool isFirst = folder_.empty();
   folder_ = std::move(folder);
-  if (isFirst) tell(kKeepsLayers, L"");
+  if (isFirst && SUCCEEDED(tell(kKeepsLayers, L""))) keepLayers(TravellingLayers::ofHost());
   tell(kWorksIn, folder_);
 }
 
-void PipeChannel::tell(const wchar_t* question, const std::wstring& words) {
+HRESULT PipeChannel::tell(const wchar_t* question, const std::wstring& words) {
   const KeptError quiet;
   const ComPtr<IStream> waiting = std::move(outgoing_);
   const auto text = create<IGPString>(CLSID_GPString);
   Variant ignored;
-  if (text && SUCCEEDED(text->put_Value(words.c_str())))
-    describe(query<IUnknown>(text).get(), question, ignored.out());
+  HRESULT told = text ? text->put_Value(words.c_str()) : E_FAIL;
+  if (SUCCEEDED(told)) told = describe(query<IUnknown>(text).get(), question, ignored.out());
   outgoing_ = waiting;
+  return told;
 }
 
 bool PipeChannel::ask(PipeOperation operation) {
