@@ -35,10 +35,8 @@ class Inventory {
 
   // What no copy keeps of a field: "the type 'citext'". Empty for nothing.
   std::wstring lossOf(std::wstring_view field) const;
-  // Tell what the copy does not have, and what it calls otherwise: each field of the source, or pairs of an
-  // old and a new name. Nothing for joins, where every field has its table's name in front.
+  // Tells which fields the copy does not have, and which it calls otherwise.
   void tellFields(const NameInCopy& nameInCopy) const;
-  void tellNewNames(const std::vector<std::pair<std::wstring, std::wstring>>& names) const;
 
   void offerTo(ITable& copy, const NameInCopy& nameInCopy) const;
   void offerIndexesTo(ITable& copy, const NameInCopy& nameInCopy) const;
@@ -47,6 +45,9 @@ class Inventory {
   struct Contents;
   std::unique_ptr<Contents> contents_;  // null for none
 };
+
+// Tells which fields are called otherwise now: pairs of an old and a new name.
+void tellNewNames(const std::vector<std::pair<std::wstring, std::wstring>>& names);
 
 // The same for what a whole workspace has beside its datasets: domains that no field uses, tiles.
 void copyBelongings(IWorkspace& source, IWorkspace& target);

@@ -345,19 +345,13 @@ HRESULT CopyDelete::createOutput(const String& path, IArray* inputs, IArray* inf
 // Fields of the input by the records: one that several share, or that takes parts, is no copy of any.
 void CopyDelete::offerBelongings() {
   const auto fields = outputs::fieldsOf(output_.get());
-  std::vector<std::pair<std::wstring, std::wstring>> renamed;
   for (const FieldMapObject* record : records_) {
     ComPtr<IField> field;
     if (record->outputFieldIndex < 0 || record->startTextPosition >= 0 ||
         FAILED(fields->get_Field(record->outputFieldIndex, field.out())))
       continue;
-    const String name = outputs::nameOf(field);
-    namesInOutput_.emplace(record->sourceFieldName, name.view());
-    // Names that the layer gives its fields are wanted.
-    const String& known = fields_ ? record->wantedFieldName : record->sourceFieldName;
-    renamed.emplace_back(known.view(), name.view());
+    namesInOutput_.emplace(record->sourceFieldName, outputs::nameOf(field).view());
   }
-  belongings_->tellNewNames(renamed);
   Losses::missing(fieldsLeftOut());
   belongings_->offerTo(*output_, nameInOutput());
 }

@@ -41,7 +41,7 @@ class ToolRunsIntoAFile : public Geodatabase {
   void set(const wchar_t* name, const std::wstring& value) {
     ASSERT_OK(geoprocessor->SetEnvironment(name, Variant(value.c_str())));
   }
-  HRESULT run(const wchar_t* tool, std::initializer_list<std::wstring> values) {
+  HRESULT run(const wchar_t* tool, const std::vector<std::wstring>& values) {
     const auto list = create<IVariantArray>(CLSID_VariantArray);
     for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
     ComPtr<IGeoProcessorResult> result;
@@ -452,6 +452,45 @@ TEST_F(ToolRunsIntoAFile, AFieldWhoseShortNameMayMeanAnotherStaysEmptyAndIsTold)
   ASSERT_OK(run(L"CopyFeatures_sample", {file, L"back"}));
   EXPECT_EQ(ask("SELECT group_concat(coalesce(population, '-') || coalesce(populati_1, '-')) FROM back"),
             "20202021,--,20202021");
+}
+
+// Whichever tool makes a shapefile or a dBASE table: its user hears of shorter names and texts.
+TEST_F(ToolRunsIntoAFile, TellWhatFilesHaveNoRoomFor) {
+  std::ofstream(folder.path() / "areas.csv")
+      << "WKT,seen_in_summer,remark\n\"POLYGON((0 0,4 0,4 4,0 0))\",7," << std::string(300, 'x') << "\n";
+  std::ofstream(folder.path() / "others.csv") << "WKT,kind_of_area\n\"POLYGON((0 0,2 0,2 2,0 0))\",wet\n";
+  for (const char* const name : {"areas", "others"})
+    ASSERT_EQ(std::system(("cd " + folder.path().string() + " && ogr2ogr " + name + ".gpkg " + name +
+                           ".csv -a_srs EPSG:25833 -nlt POLYGON -oo GEOM_POSSIBLE_NAMES=WKT")
+                              .c_str()),
+              0);
+  const std::wstring areas = folder.file(L"areas.gpkg/areas"), others = folder.file(L"others.gpkg/others");
+  const char* const ownName =
+      "areas: fields have other names in the output: 'seen_in_summer' is 'seen_in_su'";
+  const char* const otherName = "'kind_of_area' is 'kind_of_ar'";
+  const char* const cut = "cut to 254 bytes";
+  const struct {
+    const wchar_t* tool;
+    std::vector<std::wstring> inputs;
+    const wchar_t* ending;
+    std::vector<const char*> told;
+  } cases[] = {{L"CopyFeatures", {areas}, L".shp", {ownName, cut}},
+               {L"CopyRows", {areas}, L".dbf", {ownName, cut}},
+               {L"Clip", {areas, others}, L".shp", {ownName, cut}},
+               {L"Erase", {areas, others}, L".shp", {ownName, cut}},
+               {L"Intersect", {areas, others}, L".shp", {ownName, otherName, cut}},
+               {L"Identity", {areas, others}, L".shp", {ownName, otherName, cut}},
+               {L"Tabulate", {areas, others}, L".dbf", {ownName, otherName, cut}},
+               {L"CountFeatures", {areas, L"remark"}, L".dbf", {cut}}};
+  for (const auto& each : cases) {
+    for (const bool isFile : {true, false}) {
+      std::vector<std::wstring> values = each.inputs;
+      values.push_back(isFile ? folder.file((std::wstring(each.tool) + each.ending).c_str()) : each.tool);
+      ASSERT_OK(run((std::wstring(each.tool) + L"_sample").c_str(), values)) << told;
+      for (const char* const clause : each.told)
+        EXPECT_EQ(tells(clause), isFile) << narrow(values.back()) << clause << "\n" << told;
+    }
+  }
 }
 
 TEST_F(ToolRunsIntoAFile, VariablesLeadIntoARelativeWorkspace) {

@@ -231,13 +231,13 @@ void Inventory::tellFields(const NameInCopy& nameInCopy) const {
   tellNewNames(names);
 }
 
-void Inventory::tellNewNames(const std::vector<std::pair<std::wstring, std::wstring>>& names) const {
+void tellNewNames(const std::vector<std::pair<std::wstring, std::wstring>>& names) {
   std::wstring changed;
   for (const auto& [from, to] : names) {
     if (!equalNoCase(from, to))
       changed += (changed.empty() ? L"" : L", ") + inQuotes(from) + L" is " + inQuotes(to);
   }
-  if (contents_ && !changed.empty()) Losses::tell(L"fields have other names in the copy: " + changed);
+  if (!changed.empty()) Losses::tell(L"fields have other names in the output: " + changed);
 }
 
 void Inventory::offerTo(ITable& copy, const NameInCopy& nameInCopy) const {

@@ -6,9 +6,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "src/outputs/fieldlists.h"
 
@@ -64,6 +67,29 @@ void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs
       missing.push_back(L"the field '" + record->sourceFieldName.str() + L"'");
   }
   Losses::missing(missing);
+}
+
+void tellNewNames(const BaseArray<FieldMapObject*>& records, IClass* output, IArray* inputs,
+                  const wchar_t* path) {
+  // A number alone keeps the fields of several tables apart, as everybody expects.
+  const auto isNumbered = [](const FieldMapObject& record, const String& name) {
+    return record.tableRank > 0 && name.StartsWithNoCase((record.wantedFieldName + L"_").view());
+  };
+  const auto fields = fieldsIn(fieldsOf(output));
+  std::map<std::int32_t, std::vector<std::pair<std::wstring, std::wstring>>> names;  // by inputs
+  for (const FieldMapObject* record : records) {
+    if (!record || record->outputFieldIndex < 0) continue;
+    const String name = nameOf(fields[static_cast<std::size_t>(record->outputFieldIndex)]);
+    std::pair pair(record->wantedFieldName.str(), name.str());
+    auto& known = names[record->inputIndex];  // merged fields share their name
+    if (!isNumbered(*record, name) && std::ranges::find(known, pair) == known.end())
+      known.push_back(std::move(pair));
+  }
+  for (const auto& [input, pairs] : names) {
+    const auto source = input >= 0 ? elementAt<IUnknown>(inputs, input) : nullptr;
+    const Losses list(source ? datasetNameOf(source.get()) : GPCatalogPath(path).GetFile().str());
+    qiro::tellNewNames(pairs);
+  }
 }
 
 String metadataOf(IUnknown* dataset) { return told(dataset, &IMetadataAccess::get_Metadata); }

@@ -4,6 +4,7 @@
 #include "qiro/outputs/fieldmap.h"
 
 namespace qiro {
+struct IArray;
 struct IClass;
 
 namespace outputs {
@@ -13,6 +14,10 @@ namespace outputs {
 // (meantFields in platform/geodatabase/meantfield.h).
 enum class OutputIs { made, found };
 void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs state);
+
+// Tells which fields an output that was just made calls otherwise than its inputs do, or than the tool that brings them.
+void tellNewNames(const BaseArray<FieldMapObject*>& records, IClass* output, IArray* inputs,
+                  const wchar_t* path);
 
 // The metadata document of an input, and its way to an output. Outputs that keep none are passed over.
 String metadataOf(IUnknown* dataset);

@@ -86,12 +86,17 @@ void rankTables(GPFunctionBase::FieldMap& records, std::int32_t first, ITable* i
   }
 }
 
+std::vector<String> namesIn(IFields* fields) {
+  std::vector<String> names;
+  for (const auto& field : fieldsIn(fields)) names.push_back(nameOf(field));
+  return names;
+}
+
 // Takes the names of tables off those of fields. What stands before these stays: "LEFT_zones.NAME" is "LEFT_NAME".
 void removeTables(IFields* output, const GPFunctionBase::FieldMap& records, GP_ATTRIBUTES mode,
                   std::int32_t firstGiven, bool fromCoverage) {
   const auto fields = fieldsIn(output);
-  std::vector<String> before;
-  for (const auto& field : fields) before.push_back(nameOf(field));
+  const std::vector<String> before = namesIn(output);
   removeTableNames(output, fromCoverage ? 0 : firstGiven, fromCoverage);
   if (mode != GP_LEFT_RIGHT_ALL && mode != GP_LEFT_RIGHT_NO_FID) return;
   for (const FieldMapObject* record : records) {
@@ -133,9 +138,10 @@ void fitToPld(IField* field) {
   if (SUCCEEDED(raster->get_IsManaged(&managed)) && !managed) raster->put_IsManaged(VARIANT_TRUE);
 }
 
-// Names that the target takes; the records learn them, and the words that were shown are kept.
-HRESULT validateNames(const Target& target, IFields* generated, GPFunctionBase::FieldMap& records,
-                      IFields** fields) {
+// Names that the target takes; the records learn them, and the words that were shown are kept. `wanted`: the names before
+// any of them was shortened.
+HRESULT validateNames(const Target& target, const std::vector<String>& wanted, IFields* generated,
+                      GPFunctionBase::FieldMap& records, IFields** fields) {
   if (target.shapefile) nameLikeShapefiles(generated);
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ComPtr<IFields> valid;
@@ -150,7 +156,7 @@ HRESULT validateNames(const Target& target, IFields* generated, GPFunctionBase::
     if (target.pld) fitToPld(after[i].get());
     for (FieldMapObject* record : records) {
       if (!record || record->outputFieldIndex != static_cast<std::int32_t>(i)) continue;
-      record->wantedFieldName = nameOf(before[i]);
+      record->wantedFieldName = wanted[i];
       record->outputFieldName = name;
     }
   }
@@ -207,11 +213,12 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
 
   if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
     removeTables(generated.get(), records, mode, firstGiven, fromCoverage);
+  const std::vector<String> wanted = namesIn(generated.get());
   const std::int32_t longest = target.longestFieldName.value_or(32);
   if ((!target.longestFieldName || target.pld) && kind >= 0 && longest > 31) {
     shortenNames(generated.get(), longest);
   }
-  return validateNames(target, generated.get(), records, fields);
+  return validateNames(target, wanted, generated.get(), records, fields);
 }
 
 HRESULT GPFunctionBase::AddAdditionalFields(ITable* input, IGPFieldInfo* fieldInfo, IFieldsEdit* output,

@@ -107,12 +107,13 @@ HRESULT createFeatureClass(IGPUtilities* utilities, const wchar_t* path, const S
     RETURN_IF_FAILED(query<IFieldsEdit>(fields)->AddField(query<IField>(shape).get()));
   }
   const SpatialSettings settings = settle();
-  return GPFunctionBase::CreateFeatureClassFromNameEx(
+  RETURN_IF_FAILED(GPFunctionBase::CreateFeatureClassFromNameEx(
       utilities, sources.inputs, sources.extra, fields.get(), wanted.geometryType, wanted.featureType,
       wanted.environments, featuresName.get(), wanted.result, records, settings.reference.get(),
       settings.extent.get(), settings.hasM, settings.mMin, settings.mMax, settings.hasZ, settings.zMin,
       settings.zMax, wanted.keyword, wanted.grid1, wanted.grid2, wanted.grid3, wanted.transferRepresentations,
-      wanted.xyTolerance);
+      wanted.xyTolerance));
+  return answer([&] { tellNewNames(records, *wanted.result, sources.inputs, path); });
 }
 
 // Opens a path; a text that is none may still be the value of a data type, such as the name of a layer.
@@ -259,11 +260,9 @@ HRESULT GPFunctionBase::CreateTableFromStringWithMapping(IGPUtilities* utilities
   ComPtr<IFields> fields;
   RETURN_IF_FAILED(sources.generate(utilities, environments, query<IDatasetName>(name).get(), kTable, true,
                                     records, fields));
-  const HRESULT hr =
-      CreateTableFromName(fields.get(), tableName.get(), table, environments, records, keyword);
-  RETURN_IF_FAILED(hr);
+  RETURN_IF_FAILED(CreateTableFromName(fields.get(), tableName.get(), table, environments, records, keyword));
   giveMetadata(metadataOf(elementAt<IUnknown>(inputs, 0).get()), *table);
-  return hr;
+  return answer([&] { tellNewNames(records, *table, inputs, path); });
 }
 
 HRESULT GPFunctionBase::OpenFeatureClassFromString(IGPUtilities* utilities, const wchar_t* path,

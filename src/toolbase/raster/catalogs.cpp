@@ -115,7 +115,9 @@ HRESULT GPFunctionBase::CreateRasterCatalogFromString(IGPUtilities* utilities, c
   return guardCreation(query<IGPErrorService>(utilities).get(), [&]() -> HRESULT {
     RETURN_IF_FAILED(database->CreateRasterCatalog(tableName, fields.get(), shapeField, rasterField.c_str(),
                                                    configuration, catalog));
-    pointAtFields(records, query<IClass>(*catalog).get(), OutputIs::made);
+    const auto made = query<IClass>(*catalog);
+    pointAtFields(records, made.get(), OutputIs::made);
+    tellNewNames(records, made.get(), inputs, path);
     return S_OK;
   });
 }
