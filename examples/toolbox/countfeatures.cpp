@@ -7,6 +7,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/filter.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/toolbase/newoutput.h"
@@ -55,6 +56,7 @@ class CountFeatures final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(DecodeTableView(features.get(), utilities.get(), table.out(), filter.out()));
     GetFieldNameValue(values, kField, shownName.out());
     GetTrueFieldname(features.get(), shownName, field.out());  // a layer may have names of its own
+    Losses losses(datasetNameOf(query<IUnknown>(table).get()));
     RETURN_IF_FAILED(count(table.get(), filter.get(), field, cancel, counts));
     for (const auto& [value, number] : counts)
       messages->AddMessage(String::formatted(L"%s: %d",
@@ -67,7 +69,6 @@ class CountFeatures final : public Object<GPFunctionBase> {
     RETURN_IF_FAILED(UnpackGPValue(values, Parameter::kOutput, output.out()));
     NewOutput made(output.get(), DataKind::table, environments, messages);
     RETURN_IF_FAILED(made.begin());
-    Losses losses(datasetNameOf(query<IUnknown>(table).get()));
     RETURN_IF_FAILED(write(counts, query<IDataElement>(made.draft()).get(), utilities.get()));
     losses.done();
     return made.keep();
@@ -79,9 +80,14 @@ class CountFeatures final : public Object<GPFunctionBase> {
                        Counts& counts) {
     const auto filter = given ? ComPtr<IQueryFilter>(given) : create<IQueryFilter>(CLSID_QueryFilter);
     std::int32_t index = -1;
+    ComPtr<IFields> fields;
+    ComPtr<IField> counted;
     ComPtr<ICursor> rows;
     ComPtr<IRow> row;
     RETURN_IF_FAILED(table->FindField(field, &index));
+    RETURN_IF_FAILED(table->get_Fields(fields.out()));
+    RETURN_IF_FAILED(fields->get_Field(index, counted.out()));
+    const bool isLarge = holdsLargeNumbers(counted.get());
     RETURN_IF_FAILED(filter->put_SubFields(field));
     RETURN_IF_FAILED(table->Search(filter.get(), VARIANT_TRUE, rows.out()));
     HRESULT hr = S_OK;
@@ -89,6 +95,7 @@ class CountFeatures final : public Object<GPFunctionBase> {
       Variant value;
       RETURN_IF_FAILED(CheckTrackCancel(cancel, nullptr));
       RETURN_IF_FAILED(row->get_Value(index, value.out()));
+      if (isLarge) makeWhole(value);  // a double would be written with an exponent
       ++counts[value.isEmpty() ? std::nullopt : std::optional(value.text())];
     }
     return FAILED(hr) ? hr : S_OK;

@@ -153,12 +153,11 @@ class Near final : public Object<GPFunctionBase> {
     RowNumbers numbers = {};
   };
 
-  // Ids that have more than 32 bits are kept in columns for doubles.
   static std::array<ColumnInfo, std::size(kColumns)> columnsFor(const Layer& inputs,
                                                                 const Layer& candidates) {
     auto columns = std::to_array(kColumns);
-    if (HasLargeIds(query<ITable>(inputs.features).get())) columns[0].type = qiroFieldTypeDouble;
-    if (HasLargeIds(query<ITable>(candidates.features).get())) columns[1].type = qiroFieldTypeDouble;
+    if (HasLargeIds(query<ITable>(inputs.features).get())) columns[0].isLarge = true;
+    if (HasLargeIds(query<ITable>(candidates.features).get())) columns[1].isLarge = true;
     return columns;
   }
 

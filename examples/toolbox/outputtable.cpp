@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "toolbox.h"
 
@@ -15,10 +16,11 @@ constexpr const wchar_t* kIdField = L"OBJECTID";
 ComPtr<IFields> fieldsOf(std::span<const ColumnInfo> columns) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   const auto add = [&](const ColumnInfo& column) {
+    if (column.isLarge) return fields->AddField(largeNumberField(column.name).get());
     const auto field = create<IFieldEdit>(CLSID_Field);
     field->put_Name(column.name);
     field->put_Type(column.type);
-    fields->AddField(query<IField>(field).get());
+    return fields->AddField(query<IField>(field).get());
   };
   add({kIdField, qiroFieldTypeOID});
   for (const ColumnInfo& column : columns) add(column);

@@ -16,6 +16,7 @@ namespace sample {
 struct ColumnInfo {
   const wchar_t* name;
   qiro::qiroFieldType type;
+  bool isLarge = false;  // whole numbers of 64 bits
 };
 
 // Both with a field of ids before the given ones.

@@ -9,9 +9,8 @@ namespace qiro {
 // Of rows of ours, beside IRowValueTransfer.
 struct IFieldLimits : IUnknown {
   static constexpr GUID iid = "{0C5B6C1E-6A0F-4D0B-9C39-5B1F0E1A7D42}"_guid;
-  // The first of the pairs, from `*index` on, whose value the target's field would refuse; -1 for none.
-  virtual HRESULT FindBeyond(IRowBuffer* source, std::int32_t count, const FieldPair* fields,
-                             std::int32_t* index) = 0;
+  // The first of the pairs that were taken, from `*index` on, whose value the target's field would refuse; -1 for none.
+  virtual HRESULT FindBeyond(std::int32_t count, const FieldPair* fields, std::int32_t* index) = 0;
 };
 
 }  // namespace qiro

@@ -1,6 +1,7 @@
 // Values as the rows of a table keep them, where there is no row yet.
 #pragma once
 
+#include "platform/com/comptr.h"
 #include "platform/com/variant.h"
 #include "platform/geodatabase/fields.h"
 
@@ -14,5 +15,7 @@ bool holdsTruth(IField* field);
 // `makeWhole` turns such a value into what it is.
 bool holdsLargeNumbers(IField* field);
 void makeWhole(VARIANT& value);
+// A new one, such as for ids of another table.
+ComPtr<IField> largeNumberField(const wchar_t* name);
 
 }  // namespace qiro

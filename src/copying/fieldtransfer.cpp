@@ -6,6 +6,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
+#include "platform/com/writtendate.h"
 #include "platform/geodatabase/fieldvalue.h"
 #include "qiro/copying/fieldrules.h"
 #include "qiro/support/library.h"
@@ -42,6 +43,24 @@ VARTYPE kindOf(VARTYPE field) {
     default:
       return VT_EMPTY;
   }
+}
+
+bool comesFromLargeNumbers(IRow* row, std::int32_t position) {
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  return SUCCEEDED(row->get_Fields(fields.out())) && SUCCEEDED(fields->get_Field(position, field.out())) &&
+         holdsLargeNumbers(field.get());
+}
+
+// As a text a double of so many digits has an exponent, and a date no parts of seconds.
+void prepareForText(Variant& value, const FieldMapObject& source, IRow* row) {
+  constexpr double kWithExponent = 1e15;
+  constexpr std::int64_t kSecond = 1000;
+  if (value.vt == VT_R8 && std::fabs(value.dblVal) >= kWithExponent &&
+      comesFromLargeNumbers(row, source.sourceFieldIndex))
+    makeWhole(value);
+  if (value.vt == VT_DATE && clockAt(value.VARIANT::date) % kSecond != 0)
+    Losses::count(source.sourceFieldName.str(), L"rounded to seconds");
 }
 
 String nameOfCode(ICodedValueDomain& domain, const Variant& value) {
@@ -111,11 +130,8 @@ FieldTransfer::Target FieldTransfer::targetOf(const FieldMapObject* first, IFiel
 
 bool FieldTransfer::isCopyable(const Target& target, IRow* row) const {
   const FieldMapObject& source = *target.first;
-  ComPtr<IFields> fields;
-  ComPtr<IField> field;
-  const bool mayRound = target.type == VT_R8 && !target.isWhole && SUCCEEDED(row->get_Fields(fields.out())) &&
-                        SUCCEEDED(fields->get_Field(source.sourceFieldIndex, field.out())) &&
-                        holdsLargeNumbers(field.get());
+  const bool mayRound =
+      target.type == VT_R8 && !target.isWhole && comesFromLargeNumbers(row, source.sourceFieldIndex);
   return !mayRound && copier_ && target.sources.size() == 1 && source.startTextPosition == -1 &&
          source.mergeRule != qiroGPFieldMapMergeRuleCount && source.descriptionFieldIndex < 0 &&
          copier_->CanTakeValue(row, {source.sourceFieldIndex, target.field}) == S_OK;
@@ -131,10 +147,9 @@ void FieldTransfer::divide(IRow* row) {
   });
 }
 
-std::int32_t FieldTransfer::nextBeyondLimits(IRow* row, std::int32_t from) const {
+std::int32_t FieldTransfer::nextBeyondLimits(std::int32_t from) const {
   if (!limits_) return -1;
-  const HRESULT found =
-      limits_->FindBeyond(row, static_cast<std::int32_t>(copied_.size()), copied_.data(), &from);
+  const HRESULT found = limits_->FindBeyond(static_cast<std::int32_t>(copied_.size()), copied_.data(), &from);
   return SUCCEEDED(found) ? from : -1;
 }
 
@@ -144,7 +159,7 @@ HRESULT FieldTransfer::TransferMappedFields(IRow* row, String& notes) {
   if (!divided_) divide(row);
   if (!copied_.empty()) {
     RETURN_IF_FAILED(copier_->TakeValues(row, static_cast<std::int32_t>(copied_.size()), copied_.data()));
-    for (std::int32_t i = nextBeyondLimits(row, 0); i >= 0; i = nextBeyondLimits(row, i + 1))
+    for (std::int32_t i = nextBeyondLimits(0); i >= 0; i = nextBeyondLimits(i + 1))
       RETURN_IF_FAILED(transfer(copiedTargets_[static_cast<std::size_t>(i)], row, notes));
   }
   for (Target& target : targets_) RETURN_IF_FAILED(transfer(target, row, notes));
@@ -198,6 +213,7 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
                                    Variant& value) const {
   RETURN_IF_FAILED(row->get_Value(source.sourceFieldIndex, value.out()));
   if (value.isEmpty()) return S_OK;
+  if (target.type == VT_BSTR) prepareForText(value, source, row);
   if (source.startTextPosition != -1) {
     const int count =
         source.endTextPosition == -1 ? -1 : source.endTextPosition - source.startTextPosition + 1;

@@ -49,7 +49,7 @@ class FieldTransfer {
   };
 
   Target targetOf(const FieldMapObject* first, IFields* fields) const;
-  std::int32_t nextBeyondLimits(IRow* row, std::int32_t from) const;
+  std::int32_t nextBeyondLimits(std::int32_t from) const;
   bool isCopyable(const Target& target, IRow* row) const;
   void divide(IRow* row);
   HRESULT transfer(Target& target, IRow* row, String& notes);

@@ -20,7 +20,10 @@ bool isNearer(const NearMatch& a, const NearMatch& b) {
 
 Variant idOf(const RowNumbers* numbers, std::int32_t number) {
   const std::int64_t id = numbers ? numbers->keyOf(number) : number;
-  return id == number ? Variant(number) : Variant(static_cast<double>(id));
+  if (id == number) return number;
+  Variant large;
+  large.vt = VT_I8, large.llVal = id;
+  return large;
 }
 
 }  // namespace

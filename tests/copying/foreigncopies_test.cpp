@@ -82,6 +82,35 @@ TEST_F(ForeignCopies, AppendNothingBeyondTheLimitsOfAField) {
   EXPECT_EQ(count(open(L"own").get()), 2);
 }
 
+// A double would write the number as 1.152921504606847e+18, which is another one.
+TEST_F(ForeignCopies, HaveAllDigitsOfNumbersInFieldsOfTexts) {
+  createTable(L"texts", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                    makeField(L"code", qiroFieldTypeString, 30),
+                                    makeField(L"seen", qiroFieldTypeString, 30)}));
+  runElsewhere(
+      "CREATE TABLE numbers (id INTEGER PRIMARY KEY, code INTEGER, seen DATETIME); "
+      "INSERT INTO numbers VALUES (1, 1152921504606846976, '2024-07-05T08:30:15.250Z'), "
+      "(2, -1000000000000000000, '2024-07-05T08:30:15Z')");
+  ASSERT_OK(copy(L"numbers", inCity(L"texts"), qiroCopyToTable)) << told();
+  EXPECT_EQ(valuesOf(open(L"texts").get(), L"code"), "1152921504606846976 -1000000000000000000");
+  expectTold({"1 value of 'seen' was rounded to seconds: in row 1"});
+}
+
+// The column of the long number grows with the second row, which is written once all the same.
+TEST_F(ForeignCopies, InFilesKeepDigitsAndCountEachLossOnce) {
+  runElsewhere(
+      "CREATE TABLE t (id INTEGER PRIMARY KEY, code INTEGER, lon FLOAT, seen DATETIME); "
+      "INSERT INTO t VALUES (1, 1, 13.404953999, '2024-07-05T00:00:00Z'), "
+      "(2, -4611686018427387904, 0.1, '2024-07-05T08:30:15Z')");
+  ASSERT_OK(copy(L"t", folder.file(L"copy.dbf"), qiroCopyToTable)) << told();
+  expectTold({"1 value of 'seen' was written without the time of day: in row 2"});
+  EXPECT_EQ(told().find("'lon'"), std::string::npos) << told();
+  std::string rows;
+  ASSERT_TRUE(readFile(folder.file(L"copy.dbf"), rows));
+  for (const char* const number : {" 13.404953999", "-4611686018427387904", " 0.1"})
+    EXPECT_NE(rows.find(number), std::string::npos) << number;
+}
+
 TEST_F(ForeignCopies, TellThatPointsInNamesOfFieldsAreGone) {
   runElsewhere("CREATE TABLE t (id INTEGER PRIMARY KEY, [old.name] TEXT)");
   ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();

@@ -337,12 +337,19 @@ void DbfFile::encode(const Cell& cell, std::size_t field, char* place) {
     default:
       text = cell.kind == Cell::Kind::text ? textOf(cell.data, field) : digitsOf(cell, field);
   }
-  const bool canGrow = column.ours && info.column == ColumnKind::bigInteger && column.width < kWidestWhole;
-  if (text.size() > column.width && canGrow && text.size() <= kWidestWhole)
-    throw TooNarrow{doesNotFit(info), field};
   if (text.size() > column.width) throw doesNotFit(info);
   const bool toTheRight = column.type == 'N' || column.type == 'F' || cell.kind != Cell::Kind::text;
   std::ranges::copy(text, toTheRight ? place + column.width - text.size() : place);
+}
+
+bool DbfFile::isTooNarrow(std::size_t field, const Cell& cell) const {
+  const Column& column = columns_[field];
+  if (!column.ours || infos_[field].column != ColumnKind::bigInteger || column.width >= kWidestWhole ||
+      cell.isNull())
+    return false;
+  const Losses::Unheard untilItIsWritten;
+  const std::size_t size = digitsOf(cell, field).size();
+  return size > column.width && size <= kWidestWhole;
 }
 
 // Empty for what is no number: other programs put texts into columns of numbers.
@@ -356,10 +363,10 @@ std::string DbfFile::digitsOf(const Cell& cell, std::size_t field) const {
                   number ? L"infinite, and left empty" : L"unreadable as a number, and left empty");
     return {};
   }
-  const std::string text =
-      roundedDigits(*number, info.type == qiroFieldTypeSingle, column.width, column.decimals, column.ours);
-  if (Losses::areHeard() && numberIn(text) != *number && info.type != qiroFieldTypeSingle)
-    Losses::count(info.name, L"rounded");
+  // Other programs keep more digits in columns of 32 bits.
+  const bool isSingle = info.type == qiroFieldTypeSingle && fitsSingle(*number);
+  const std::string text = roundedDigits(*number, isSingle, column.width, column.decimals, column.ours);
+  if (Losses::areHeard() && numberIn(text) != *number && !isSingle) Losses::count(info.name, L"rounded");
   return text;
 }
 

@@ -36,11 +36,8 @@ class DbfFile final : public RecordFile {
   std::uint64_t mark() const;
   void putMark(std::uint64_t mark);
 
-  // These throw it for a whole number that has no room in its column, which can grow by `copyTo`. Nothing is
-  // written then.
-  struct TooNarrow : Failure {
-    std::size_t field = 0;
-  };
+  // Whether a column of whole numbers has to grow, by `copyTo`, before it takes the value.
+  bool isTooNarrow(std::size_t field, const Cell& cell) const;
   void append(std::span<const Cell> cells);
   void appendDeleted();
   // All of the fields, or none when one of them cannot take its value.

@@ -456,6 +456,10 @@ std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo&
   if (&known != parts_.info.get())
     throw Failure{E_UNEXPECTED, L"The fields of '" + name_ + L"' have changed: begin to insert anew."};
   startChanging();
+  const auto first = static_cast<std::size_t>(parts_.firstAttribute());
+  for (std::size_t i = first; i < row.size(); ++i)
+    if (parts_.attributes->isTooNarrow(i - first, row[i]))
+      return widen(i - first), insert(row, known, wanted);
   if (keepsPositions_ && wanted && *wanted <= INT32_MAX) leaveEmpty(*wanted);
   const std::uint32_t id = rows();
   // The row counts once its attributes are there; the shape of one that they refuse is written over.
@@ -464,13 +468,8 @@ std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo&
     parts_.shapes->put(id, recordOf(row[static_cast<std::size_t>(known.shape)]));
   }
   attributesChange();
-  try {
-    parts_.attributes->append(row.subspan(static_cast<std::size_t>(parts_.firstAttribute())));
-    return id;
-  } catch (const DbfFile::TooNarrow& column) {
-    widen(column.field);
-  }
-  return insert(row, known, wanted);
+  parts_.attributes->append(row.subspan(first));
+  return id;
 }
 
 void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> fields,
@@ -478,6 +477,13 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   const Changing change(*this);
   const auto row = static_cast<std::uint32_t>(id);
   if (id < 0 || id >= rows()) throw Failure{E_INVALIDARG, L"There is no such row in '" + name_ + L"'."};
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    const std::int32_t attribute = fields[i] - parts_.firstAttribute();
+    if (attribute < 0 || !parts_.attributes->isTooNarrow(static_cast<std::size_t>(attribute), values[i]))
+      continue;
+    widen(static_cast<std::size_t>(attribute));
+    return update(id, fields, values);
+  }
   // A value that does not fit must not leave half of a change.
   std::optional<std::string> shape;
   std::vector<std::size_t> changed;
@@ -492,12 +498,7 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   }
   if (!changed.empty()) {
     attributesChange();
-    try {
-      parts_.attributes->replace(row, changed, cells);
-    } catch (const DbfFile::TooNarrow& column) {
-      widen(column.field);
-      return update(id, fields, values);
-    }
+    parts_.attributes->replace(row, changed, cells);
     if (!parts_.shapes) knownRecords_.forget(row, row + 1);
   }
   if (!shape) return;

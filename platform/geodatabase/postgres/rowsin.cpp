@@ -11,6 +11,7 @@
 #include "platform/geodatabase/postgres/waitingrows.h"
 #include "platform/geodatabase/refusedrows.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/cellvalue.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -153,6 +154,9 @@ class Writer final : public RowWriter, public UnsentRows {
                   form, shapeForm_);
       if (form == Form::boolean && isOtherNumber(cell))
         Losses::count(schema_->info.fields[field].name, L"neither 0 nor 1, and became 1");
+      if (form == Form::float4 && cell.kind == Cell::Kind::real && Losses::areHeard() &&
+          !fitsSingle(cell.real))
+        Losses::count(schema_->info.fields[field].name, L"rounded");
       if (form == Form::day && hasTimeOfDay(cell.data))
         Losses::count(schema_->info.fields[field].name, L"written without the time of day");
     } catch (const Failure&) {

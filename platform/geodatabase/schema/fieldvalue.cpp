@@ -25,6 +25,14 @@ HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
 bool holdsTruth(IField* field) { return infoOf(field).column == store::ColumnKind::boolean; }
 bool holdsLargeNumbers(IField* field) { return infoOf(field).column == store::ColumnKind::bigInteger; }
 
+ComPtr<IField> largeNumberField(const wchar_t* name) {
+  store::FieldInfo info;
+  info.name = name;
+  info.type = qiroFieldTypeDouble;
+  info.column = store::ColumnKind::bigInteger;
+  return make<Field>(std::move(info));
+}
+
 void makeWhole(VARIANT& value) {
   constexpr double kEnd = 0x1p63;
   if (value.vt != VT_R8 || value.dblVal != std::trunc(value.dblVal) || std::fabs(value.dblVal) >= kEnd)

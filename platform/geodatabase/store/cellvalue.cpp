@@ -7,6 +7,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/com/stream.h"
+#include "platform/com/varianttext.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -227,6 +228,12 @@ Cell shapeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& 
 }
 
 }  // namespace
+
+bool fitsSingle(double number) {
+  const auto nearest = static_cast<float>(number);
+  return !std::isfinite(number) || nearest == number ||
+         numberIn(toUtf8(variant::realText(nearest))) == number;
+}
 
 bool isWithinLimits(const FieldInfo& field, const Cell& cell) {
   if (cell.isNull()) return true;

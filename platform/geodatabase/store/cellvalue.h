@@ -18,6 +18,9 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
 // Whether a field takes the cell of another one of its type as it is.
 bool isWithinLimits(const FieldInfo& field, const Cell& cell);
 
+// Whether a column of 32 bits keeps all digits of a number. It does of 0.1, though its nearest float is another number.
+bool fitsSingle(double number);
+
 // Throws for a null in a field that must have a value. Rows without an id get one later.
 void requireValue(const FieldInfo& field, const Cell& cell);
 

@@ -335,15 +335,13 @@ HRESULT RowObject::TakeValues(IRowBuffer* source, std::int32_t count, const Fiel
   });
 }
 
-HRESULT RowObject::FindBeyond(IRowBuffer* source, std::int32_t count, const FieldPair* fields,
-                              std::int32_t* index) {
-  const auto row = query<RowObject>(source);
-  if (!row || !index) return E_INVALIDARG;
+HRESULT RowObject::FindBeyond(std::int32_t count, const FieldPair* fields, std::int32_t* index) {
+  if (!index) return E_POINTER;
   return answer([&] {
     for (; *index < count; ++*index) {
-      const FieldPair& pair = fields[*index];
-      const store::FieldInfo& field = layout_->info->fields[static_cast<std::size_t>(pair.target)];
-      if (!store::isWithinLimits(field, row->cell(pair.source))) return;
+      const std::int32_t target = fields[*index].target;
+      const store::FieldInfo& field = layout_->info->fields[static_cast<std::size_t>(target)];
+      if (!store::isWithinLimits(field, cell(target))) return;
     }
     *index = -1;
   });

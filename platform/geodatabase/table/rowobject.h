@@ -115,8 +115,7 @@ class RowObject final
   HRESULT SetValue(std::int32_t index, const VARIANT& value) override { return put_Value(index, value); }
   HRESULT CanTakeValue(IRowBuffer* source, const FieldPair& fields) override;
   HRESULT TakeValues(IRowBuffer* source, std::int32_t count, const FieldPair* fields) override;
-  HRESULT FindBeyond(IRowBuffer* source, std::int32_t count, const FieldPair* fields,
-                     std::int32_t* index) override;
+  HRESULT FindBeyond(std::int32_t count, const FieldPair* fields, std::int32_t* index) override;
 
  private:
   struct Slot {

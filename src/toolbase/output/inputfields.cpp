@@ -5,6 +5,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "qiro/copying/selections.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
@@ -266,8 +267,8 @@ void Transfer::addIdCarriers(std::int32_t position) {
 void Transfer::addIdCarrier(const wchar_t* format, std::int32_t source) {
   const String name = String::formatted(format, table);
   const bool areLarge = featureClass && HasLargeIds(query<ITable>(featureClass).get());
-  const qiroFieldType type = areLarge ? qiroFieldTypeDouble : qiroFieldTypeInteger;
-  record(name, source, add(newField(name, type, VARIANT_TRUE).get()), true);
+  const auto field = areLarge ? largeNumberField(name) : newField(name, qiroFieldTypeInteger, VARIANT_TRUE);
+  record(name, source, add(field.get()), true);
 }
 
 }  // namespace
