@@ -27,6 +27,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/gpdatatype.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/progresslistener.h"
 #include "platform/gp/result.h"
@@ -38,6 +39,7 @@
 #include "platform/os/process.h"
 #include "platform/server/environment.h"
 #include "platform/server/jsonfeatures.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/toolvalues.h"
@@ -359,14 +361,20 @@ class Host {
     ComPtr<IGPDataType> type;
     check(parameter.get_DataType(type.out()));
     const auto columns = query<IGPValueTableType>(type);
-    const bool takesList = query<IGPMultiValueType>(type) || columns;
+    const auto list = query<IGPMultiValueType>(type);
+    const bool takesList = list || columns;
     if (!takesList && sent.isList)
       throw Failure{E_INVALIDARG, L"The input '" + nameOf(&parameter).str() + L"' takes one value alone."};
-    if (!takesList) return inData(sent.text);
+    if (!takesList) return inData(sent.text, type.get());
     const auto whole = columns ? tableOf(sent, *columns, nameOf(&parameter).str()) : listOf(sent);
+    std::int32_t width = 1, next = 0;
+    if (columns) check(columns->get_Count(&width));
     changeMembers(whole.get(), [&](const ValuePart& part) {
+      ComPtr<IGPDataType> own;
       ComPtr<IGPMessage> refusal;
-      check(part.value->SetAsText(inData(textOf(part.value.get()).str()).c_str(), refusal.out()));
+      check(columns ? columns->get_DataType(next++ % width, own.out()) : list->get_MemberDataType(own.out()));
+      const std::wstring text = inData(textOf(part.value.get()).str(), own.get());
+      check(part.value->SetAsText(text.c_str(), refusal.out()));
       return part.value;
     });
     return textOf(whole.get()).str();
@@ -409,10 +417,17 @@ class Host {
     }
     return made;
   }
-  std::wstring inData(const std::wstring& value) const {
+  std::wstring inData(const std::wstring& value, IGPDataType* type) const {
     const std::wstring path = data_ + L"/" + value;
-    const bool isThere = !value.empty() && FileExists(path.substr(0, path.find(L'/', data_.size() + 1)));
-    return isThere ? path : value;
+    // A plain text may name data, too. One that only is called like a folder there does not.
+    const bool isThere = dataTypeName(type) == L"GPString"
+                             ? isDataAt(path) && value.find(L"..") == value.npos
+                             : FileExists(path.substr(0, path.find(L'/', data_.size() + 1)));
+    return isThere && !value.empty() ? path : value;
+  }
+  static bool isDataAt(const std::wstring& path) {
+    const String database = GPCatalogPath(path.c_str()).GetDatabase();
+    return database.IsEmpty() ? FileExists(path) && !isFolder(path) : FileExists(database.view());
   }
 
   static ComPtr<IJSONObject> answerOf(IGPValues& values, IMdProcess* process) {

@@ -135,12 +135,14 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "    tovask.SetParameterAsText(9, ';'.join(map(str, rows)))\n"
          "    tovask.SetParameterAsText(5, str([tovask.GetParameterValues(0), said]))\n"
          "    tovask.SetParameterAsText(6, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
+  std::filesystem::create_directory(data + "/cities");  // a word that is called like it stays a word
   const std::string json = "-H Content-Type:application/json -d ";
   const struct {
     std::string form, answer;
   } cases[] = {
       {"-d names=Egypt -d 'names=a;b'", "[['Egypt', 'a;b'], ['']]"},
       {"-d 'names=Egypt;Kenya'", "[['Egypt', 'Kenya'], ['']]"},
+      {"-d 'names=cities;..' -d word=.", "[['cities', '..'], ['.']]"},
       {json + R"('{"names": ["Egypt", "a;b", 3, true], "word": false}')",
        "[['Egypt', 'a;b', '3', 'true'], ['false']]"},
       {R"(-d "beds='old town.gpkg/cities' 1;africa.gpkg/countries 2")", "[[], [[400, '1'], [57, '2'], '']]"},
