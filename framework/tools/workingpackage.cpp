@@ -41,7 +41,8 @@ void makeWritable(const fs::path& folder) {
     fs::permissions(path, fs::perms::owner_write, fs::perm_options::add);
   };
   allow(folder);
-  for (const auto& entry : fs::recursive_directory_iterator(folder)) allow(entry.path());
+  for (const auto& entry : fs::recursive_directory_iterator(folder))
+    if (!entry.is_symlink()) allow(entry.path());  // what that leads to is no part of the copy
 }
 
 // Others may make the same at the same time: the first one counts.
