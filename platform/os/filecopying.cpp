@@ -15,6 +15,12 @@ std::error_code copyPlainFile(const fs::path& from, const fs::path& to) {
   return isFull ? std::make_error_code(std::errc::no_space_on_device) : error;
 }
 
+void keepTime(const fs::path& from, const fs::path& to) {
+  std::error_code error;
+  const auto time = fs::last_write_time(from, error);
+  if (!error) fs::last_write_time(to, time, error);
+}
+
 std::error_code takePlace(const fs::path& made, const fs::path& place) {
   std::error_code error;
   if (fs::exists(place, error) && !saveTogether({fromUtf8(made.string())}).empty())

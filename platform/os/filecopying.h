@@ -12,6 +12,9 @@ namespace qiro {
 // reason when it fails.
 std::error_code copyPlainFile(const std::filesystem::path& from, const std::filesystem::path& to);
 
+// Gives a copy the time of its original: who looks for the newest of several finds the same one among the copies.
+void keepTime(const std::filesystem::path& from, const std::filesystem::path& to);
+
 // Gives a finished file its place. Where an older one lies there, the new one is on the disk first: whatever stops the
 // machine leaves one of them whole.
 std::error_code takePlace(const std::filesystem::path& made, const std::filesystem::path& place);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -53,6 +54,15 @@ zip_stat_t sizesOf(zip_t* archive, zip_uint64_t index) {
   return sizes;
 }
 
+// Scripts may look for the newest of them.
+void keepTime(zip_t* archive, zip_uint64_t index, const fs::path& file) {
+  const zip_stat_t about = sizesOf(archive, index);
+  std::error_code ignored;
+  if (!(about.valid & ZIP_STAT_MTIME)) return;
+  const auto time = std::chrono::system_clock::from_time_t(about.mtime);
+  fs::last_write_time(file, std::chrono::file_clock::from_sys(time), ignored);
+}
+
 // Never more than the archive has said before.
 void unpackFile(zip_t* archive, zip_uint64_t index, const fs::path& target) {
   const auto refuse = [&](const std::wstring& reason) {
@@ -73,6 +83,8 @@ void unpackFile(zip_t* archive, zip_uint64_t index, const fs::path& target) {
   }
   if (count < 0) refuse(fromUtf8(zip_file_strerror(file.get())));
   if (!written.flush()) refuse(errorText(static_cast<std::uint32_t>(errno)));
+  written.close();
+  keepTime(archive, index, target);
 }
 
 // Folders end in "/" and are no files. Some programs write "\\" between folders.

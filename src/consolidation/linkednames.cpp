@@ -6,6 +6,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
@@ -96,6 +97,8 @@ void copyToNames(PackageRun& run) {
   }
   run.linkedNames.clear();
   tellOfDataThatIsThereTwice(run);
+  for (const auto& [folder, place] : run.foldersByName)
+    keepTime(toSystemPath(folder), toSystemPath(place.view()));
   run.foldersByName.clear();
 }
 

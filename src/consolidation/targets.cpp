@@ -12,6 +12,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
@@ -113,6 +114,9 @@ void Target::finish() {
   if (isEmpty && !isCopiedWhole && !isNeeded) query<IDataset>(workspace_)->Delete();
   indexes_.reset();
   workspace_.reset();
+  BString from;
+  if (isInItsPlace_ && SUCCEEDED(source_->get_PathName(from.out())))
+    keepTime(toSystemPath(from.view()), toSystemPath(path_.view()));
 }
 
 IWorkspace& Target::workspace() {

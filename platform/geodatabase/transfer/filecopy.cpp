@@ -23,14 +23,21 @@ namespace fs = std::filesystem;
 
 std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
 
+std::error_code copyWithTime(const fs::path& from, const fs::path& to) {
+  const std::error_code error = copyPlainFile(from, to);
+  if (!error) keepTime(from, to);
+  return error;
+}
+
 void copyOrThrow(const fs::path& from, const fs::path& to) {
-  if (const std::error_code error = copyPlainFile(from, to)) throw fs::filesystem_error("", from, to, error);
+  if (const std::error_code error = copyWithTime(from, to)) throw fs::filesystem_error("", from, to, error);
 }
 
 void copyDatabase(const fs::path& from, const fs::path& to) {
   std::ofstream{to};  // a path that is not there leads to a file that has its name in other letters
   try {
     store::Database(textOf(from), store::Database::Mode::open).copyTo(textOf(to));
+    keepTime(from, to);
   } catch (const Failure& failure) {
     // The name alone makes no database.
     if (failure.code != STG_E_INVALIDHEADER || isWorkspaceOpen(textOf(from))) throw;
@@ -118,7 +125,7 @@ void orSayWhy(const fs::path& from, const fs::path& to, Copy copy) {
 }  // namespace
 
 void copyFileIfThere(const fs::path& from, const fs::path& to) {
-  const std::error_code error = copyPlainFile(from, to);
+  const std::error_code error = copyWithTime(from, to);
   if (error && (error != std::errc::no_such_file_or_directory || fs::exists(from)))
     throw fs::filesystem_error("", from, to, error);
 }
