@@ -9,7 +9,7 @@ import re
 import string
 
 from givenanew import take_apart
-from knownnames import LONGEST, PATTERN, PLACES, SIGN
+from knownnames import LONGEST, PACKAGE, PATTERN, PLACES, SIGN
 from neighbours import changed_at, module_files, parts_of
 from scriptfiles import read
 
@@ -42,6 +42,10 @@ def _dotted(node):
     return ".".join([node.id] + names[::-1]) if isinstance(node, ast.Name) else ""
 
 
+def _in_users_home(text):
+    return "/" + text if text.split("/")[0] == "~" else text
+
+
 def _text_of_path(text):
     parts = [part for part in text.split("/") if part not in ("", ".")]
     return "/" * text.startswith("/") + "/".join(parts) or "."
@@ -50,10 +54,12 @@ def _text_of_path(text):
 UNKNOWN = ast.Constant(None)
 GAP = "{}"  # in a template: what only a run knows
 _DATE = r"%[-_^#]?[a-zA-Z]"
+_FIELD = r"\$(?:\w+|\{\w+\})"  # of "string.Template"
 _LARGEST = 500  # parts of what a function answers
 _DEFAULTS = ("os.environ.get", "os.getenv")
 _CHANGES = ("append", "clear", "extend", "insert", "pop", "remove", "reverse", "sort")  # of lists
-_MEMBERS = {*_TEXT_METHODS, *_PATH_METHODS, "format", "glob", "join", "rglob", "split", "strftime"}  # that say something
+_MEMBERS = {*_TEXT_METHODS, *_PATH_METHODS, "expanduser", "format", "glob", "join", "rglob", "split", "strftime"}  # that say something
+USERS_HOME = "/~"  # the home folder of whoever runs a script
 _OWN_PLACES = ("sys.argv", "sys.path", "inspect.currentframe")
 _OWN_FILES = ("inspect.getfile", "inspect.getsourcefile", "inspect.getabsfile")
 CUTTING = ("split", "rsplit", "partition", "rpartition")
@@ -263,7 +269,9 @@ class Constants:
 
     def _is_own(self, part, depth):
         name, is_attribute = getattr(part, "id", None), isinstance(part, ast.Attribute)
-        if name == "__file__" or name in self.own_places or (is_attribute and self.called(part) in _OWN_PLACES):
+        if name == "__file__" or name in self.own_places or (is_attribute and self.called(part) in _OWN_PLACES + (PACKAGE,)):
+            return True
+        if isinstance(part, ast.Call) and self.called(part.func) in _OWN_FILES:
             return True
         if depth < _DEEPEST and self.functions and isinstance(part, ast.Call) and self.said(part).answer:
             if self.is_own(self.said(part).answer, depth + 1):
@@ -402,6 +410,12 @@ class Constants:
             return self._put(self._spread(node.args), lambda texts: PATH_CALLS[called](*texts))
         if called in PATH_TYPES:
             return self._put_path(node.args, os.path.join, ast.unparse(node.func))
+        if called.endswith(".home") and called[:-len(".home")] in PATH_TYPES:
+            return _said(USERS_HOME, path_type=ast.unparse(node.func.value), is_made=True)
+        if called == "os.path.expanduser":
+            return self._put(node.args, lambda texts: _in_users_home(texts[0]))
+        if name_of(node.func) == "Template" and node.args and self.said(node.args[0]).text:
+            return _said(None, re.sub(_FIELD, lambda _: GAP, self.said(node.args[0]).text), is_made=True)
         if called in ("str", "os.fspath") and len(node.args) == 1:
             is_path = self.said(node.args[0]).path_type or self.text_elsewhere(node.args[0])
             return self._put(node.args, "".join) if is_path else _UNKNOWN
@@ -421,6 +435,8 @@ class Constants:
             return self._put(pieces[1:], "".join)  # "'/'.join([folder, name])"
         if name in _TEXT_METHODS and not node.keywords and None not in (whole.text, *texts):
             return self._put([node.func.value] + node.args, lambda texts: getattr(texts[0], name)(*texts[1:]))
+        if name == "expanduser" and whole.path_type:
+            return self._put_path([node.func.value], _in_users_home, whole.path_type)
         if name in _PATH_METHODS and whole.path_type:
             return self._put_path([node.func.value] + node.args, _PATH_METHODS[name], whole.path_type)
         if name == "split" and len(texts) == 1 and whole.text and texts[0]:

@@ -52,6 +52,7 @@ class _Program:
         self.scripts, self.unread = {}, []  # what they say, by their paths; null for those that Python cannot read
         self.paths, self.made, self.workspaces, self.secrets = [], [], [], []
         self.lost = []  # connections that are not there: no script makes them
+        self.in_homes = []  # what lies in the home folder of whoever runs it
         self.files, self.geodatabases, self.toolboxes, self.whole = set(), set(), set(), set()
         self.folders = set()  # that are there also when nothing in them comes along
         self.named_toolboxes, self.opens_toolbox = set(), False  # those that only a run opens
@@ -95,6 +96,9 @@ class _Program:
                 self.words.add(self._without_folders(said.value, places))
             self._add_steps_up(path, said.value)
         for node, text in joined:
+            if text.startswith(constants.USERS_HOME):
+                self._add_of_home(path, node, text)
+                continue
             if self._stays(text):
                 continue
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
@@ -130,6 +134,11 @@ class _Program:
             path = os.path.normpath(os.path.join(os.path.dirname(file), steps[0]))
             if os.path.exists(database_of(path) or path) and not _is_everybodys(path):
                 self.made.append(_Made(file, path, True, False))
+
+    def _add_of_home(self, script, node, text):
+        path = os.path.expanduser(known_folder(with_gaps(text))[1:])
+        if os.path.exists(path) and not _is_everybodys(os.path.normpath(path)):
+            self.in_homes.append({"script": script, "line": node.lineno, "path": path})
 
     def _add_path(self, script, node, path, is_own=False):
         self.paths.append({"script": script, "line": node.lineno, "path": path, "isOwn": is_own})
@@ -342,6 +351,7 @@ class _Program:
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns), "pieces": self.words.pieces,
                 "opened": opened, "calls": calls, "secrets": self.secrets, "lost": self.lost,
+                "inHomes": self.in_homes,
                 "withCode": sorted(self.with_code), "silent": sorted(self.silent - set(self.scripts))}
 
     def _read_by_others(self):

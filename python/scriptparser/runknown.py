@@ -11,7 +11,7 @@ from scripttexts import arguments_of, member_of
 # Names through which something comes from the script's user, and from a file or what lies in a folder.
 USERS = {"GetParameterAsText", "GetParameterValues", "GetParameter", "argv", "environ", "getenv", "input", "stdin", "parse_args"}
 _READ = {"open", "read", "readline", "readlines", "read_text", "load", "loads", "reader", "DictReader", "SearchCursor",
-         "UpdateCursor", "check_output", "urlopen", "fetchall", "fetchone", "ConfigParser", "RawConfigParser",
+         "UpdateCursor", "check_output", "urlopen", "execute", "fetchall", "fetchone", "ConfigParser", "RawConfigParser",
          "safe_load", "read_csv"}
 _LISTING = {"listdir", "scandir", "walk", "glob", "iglob", "iterdir", "rglob", "copytree", "make_archive"}
 FILES = _READ | _LISTING
@@ -22,10 +22,19 @@ _WRITING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "unlink",
             "savefig", "FileHandler", "symlink_to", "removedirs", "rmdir"}
 _MAKING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "to_csv", "to_excel", "to_file", "savefig", "FileHandler"}
 _PATHS = {"join", "dirname", "basename", "abspath", "normpath", "realpath", "splitext", "split", "Path"}  # they read nothing
+_ADDING = {"add", "append", "extend", "insert", "update"}  # to what a name stands for
 _SAFE = ("%scratch", "in_memory")
 
 # A path whose end only a run can tell. `source`: who does, "user", "file", or None for the script.
 Gap = collections.namedtuple("Gap", "line path uses source")
+
+
+def _added(call):
+    """Of "names.append(line)", "settings.update(json.load(file))" and "exec(file.read(), settings)"."""
+    if isinstance(call.func, ast.Attribute) and call.func.attr in _ADDING and isinstance(call.func.value, ast.Name):
+        yield from (({call.func.value.id}, argument) for argument in call.args)
+    elif name_of(call.func) == "exec":
+        yield from ((names_in(space), call.args[0]) for space in call.args[1:])
 
 
 def _given(nodes, functions):
@@ -43,6 +52,7 @@ def _given(nodes, functions):
             yield from (({name}, argument) for name, argument in zip(names, node.args))
             yield from (({name}, keyword.value) for keyword in node.keywords for name in names
                         if name.split("@")[0] == keyword.arg)
+            yield from _added(node)
         elif isinstance(node, (ast.FunctionDef, ast.AsyncFunctionDef)):
             yield from (({node.name}, part.value) for part in ast.walk(node) if isinstance(part, ast.Return) and part.value)
 

@@ -86,6 +86,9 @@ def said_paths(text, goes_on=False):
 
     `goes_on`: another text stands before this one, so that "/data" in "folder + '/data'" is none.
     """
+    if not goes_on and text.startswith("/") and len(text) < LONGEST and _is_there(text):  # whatever signs are in it
+        path = text.rstrip("/")
+        return [(0, path)] if path and is_here(path) else []
     found, at, sign, end = [], 1 if goes_on else 0, 0, 0
     while len(text) < 1 << 20 and (beginning := _BEGINNING.search(text, at)):
         start = beginning.start()

@@ -36,6 +36,7 @@ class Words:
                 self.lower.add(word.lower())
             elif re.search(r"\w", word.replace(GAP, "") if "*" in word else name):
                 self.patterns.add(word.replace(GAP, "*"))
+                self.all.update([word] if "[" in word and GAP not in word else [])  # "lots [old].shp"
             elif not name:
                 self.all.add(word.replace(GAP, ""))  # the ending of another word
                 self.pieces = max(self.pieces, 0 if word.strip(GAP) else min(len(word), 3))

@@ -178,6 +178,56 @@ TEST_F(PackedProjects, DoWhatTheyDid) {
   isSame(" again");
 }
 
+// Whatever tells a script its place, or which file it means, tells the same in the package.
+TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
+  const Case cases[] = {
+      {"Opened", "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.Notes_helpers())"},
+      {"Signs",
+       "told = open(\"PROJECT/data/lists/L'Aquila.txt\").read()\n"
+       "told += open(os.path.join('PROJECT/data/lists', 'old [1].txt')).read()"},
+      {"Inspected",
+       "import inspect\nown = os.path.dirname(inspect.getsourcefile(lambda: 0))\n"
+       "told = open(os.path.join(own, '..', '..', 'data', 'notes.txt')).read()"},
+      {"Toolbox", "told = open(os.path.join(tovask.env.packageWorkspace, '..', 'data', 'notes.txt')).read()"},
+      {"Filled",
+       "from string import Template\n"
+       "told = open(Template('PROJECT/data/$year/trees.txt').substitute(year=2024)).read()"},
+      {"Newest",
+       "import glob\nfiles = sorted(glob.glob('PROJECT/data/years/*.txt'))\n"
+       "told = [os.path.basename(each) for each in sorted(files, key=os.path.getmtime)]"}};
+  const auto now = fs::file_time_type::clock::now();
+  fs::create_directory(project / "data/years");
+  write("data/lists/L'Aquila.txt", "L"), write("data/lists/old [1].txt", "old");
+  for (const char* const each : {"ashes", "elms", "oaks"})
+    write("data/years/" + std::string(each) + ".txt", each);
+  write(
+      "tools/helpers.pyt",
+      "import os, tovask\ntoolbox = {'label': 'Helpers', 'alias': 'helpers'}\n"
+      "tools = [{'name': 'Notes', 'parameters': [{'name': 'told', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+      "def Notes():\n    tools = os.path.dirname(os.path.abspath(__file__))\n"
+      "    tovask.SetParameterAsText(0, open(os.path.join(tools, '..', 'data', 'notes.txt')).read())\n");
+  for (const auto& [name, hours] : {std::pair{"ashes", 2}, {"elms", 1}, {"oaks", 3}})
+    fs::last_write_time(project / "data/years" / (std::string(name) + ".txt"),
+                        now - std::chrono::hours(hours));
+  std::vector<std::string> before;
+  for (const Case& each : cases) {
+    const std::string name = each.name, file = "tools/scripts/" + name + ".py";
+    const auto toolbox = newToolbox(project / "tools", each.name);
+    write(file, inProject(std::string("import os, tovask\n") + each.script + kBehind));
+    addTool(*toolbox, each.name, project / file);
+    before.push_back(runTool(project / "tools" / (name + ".tbx"), each.name));
+    EXPECT_EQ(before.back().find("Error"), std::string::npos) << before.back();
+    pack(toolbox, folder.path() / name);
+  }
+  EXPECT_EQ(before.back(), "['oaks.txt', 'ashes.txt', 'elms.txt']");
+  fs::remove_all(project);
+  for (std::size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_EQ(runTool(folder.path() / cases[i].name / "v105" / (std::string(cases[i].name) + ".tbx"),
+                      cases[i].name),
+              before[i])
+        << cases[i].name;
+}
+
 // A toolbox that is a script lies beside the others in the package, and goes on to see itself where it was.
 TEST_F(PackedProjects, HavePythonToolboxesThatFindTheirNeighbours) {
   const fs::path moved = folder.path() / "moved", again = folder.path() / "again";

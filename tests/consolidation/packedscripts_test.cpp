@@ -136,6 +136,10 @@ TEST_F(PackedScripts, DoWhatTheyDid) {
   EXPECT_FALSE(holds(folder.path().string()));
   toolbox.reset();
   fs::rename(package, elsewhere), fs::remove_all(home), fs::remove_all(other);
+  // Who made the package may have put a link into it. What that leads to keeps its rights.
+  const fs::path key = folder.path() / "key";
+  std::ofstream(key) << "key", fs::permissions(key, fs::perms::owner_read);
+  fs::create_symlink(key, elsewhere / "v105/data/city.gdb/key.tif");
   test::run("chmod -R a-w '" + elsewhere.string() + "'");
   const auto bytes = [&] {
     return test::run("cd '" + elsewhere.string() + "' && find . -type f | sort | xargs -d '\n' cksum");
@@ -147,6 +151,7 @@ TEST_F(PackedScripts, DoWhatTheyDid) {
   };
   isSame(elsewhere / "v105");
   EXPECT_EQ(bytes(), untouched);
+  EXPECT_EQ(fs::status(key).permissions(), fs::perms::owner_read);
 
   pack(toolboxAt(elsewhere / "v105/Town.tbx"), again);
   test::run("chmod -R u+w '" + elsewhere.string() + "'");
@@ -210,6 +215,7 @@ TEST_F(PackedScripts, DoTheSameAlone) {
 }
 
 TEST_F(PackedScripts, TellWhatTheyWillMiss) {
+  const std::string namesFromHome = fs::relative(home / "names.txt", std::getenv("HOME")).string();
   const struct {
     const char* name;
     std::string script, told;
@@ -223,7 +229,13 @@ TEST_F(PackedScripts, TellWhatTheyWillMiss) {
       {"Beside",
        "import os, tovask\nhere = os.path.dirname(__file__)\n"
        "told = open(os.path.join(here, tovask.GetParameterAsText(0))).read()",
-       "Beside.py' names in line 3"}};
+       "Beside.py' names in line 3"},
+      {"Executed",
+       "import os, tovask\nhere, names = os.path.dirname(__file__), {}\nexec(open(here + '/own.txt').read(), names)\n"
+       "told = open(os.path.join(here, names['FILE'])).read()",
+       "Executed.py' names in line 4"},
+      {"AtHome", "import os\ntold = os.path.exists(os.path.expanduser('~/" + namesFromHome + "'))",
+       "AtHome.py' looks in line 2 for '"}};
   write(home / "scripts/more/Other.pyt", "toolbox = {'label': 'Other', 'alias': 'other'}\ntools = []\n");
   for (const char* const name : {"data/paths.json", "data/paths.txt"})
     write(home / name, "{'points': 'HOME/data/city.gdb/points'}");

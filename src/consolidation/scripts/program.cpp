@@ -180,37 +180,62 @@ ComPtr<IJSONObject> needsOf(PackageRun& run, const String& home, const String& p
   return known = needs;
 }
 
+// Toolboxes that scripts open come along with them, and their scripts go by their own places, too.
+class RootSearch {
+ public:
+  explicit RootSearch(PackageRun& run) : run_(run) {}
+
+  String of(IGPToolbox& toolbox) {
+    BString file;
+    check(toolbox.get_PathName(file.out()));
+    root_ = FileSystemPath(file.c_str()).GetPath();
+    return goThrough(toolbox), root_;
+  }
+
+ private:
+  void goThrough(IGPToolbox& toolbox) {
+    BString file;
+    ComPtr<IEnumGPTool> tools;
+    check(toolbox.get_PathName(file.out()));
+    if (!seen_.insert(std::wstring(file.view())).second) return;
+    const String home = FileSystemPath(file.c_str()).GetPath();
+    if (query<IScriptFileToolbox>(&toolbox)) return widen(home, file.c_str(), nullptr);
+    check(toolbox.get_Tools(tools.out()));
+    for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
+      BString name, script, text;
+      const auto scripted = query<IGPScriptTool>(tool);
+      const auto kept = query<IGPScriptText>(tool);
+      if (!scripted) continue;
+      check(tool->get_Name(name.out()));
+      check(scripted->get_FileName(script.out()));
+      if (kept) check(kept->get_Text(text.out()));
+      if (!script.IsEmpty()) widen(home, script.c_str(), nullptr);
+      if (!text.IsEmpty()) widen(home, placeOfKeptScript(home, name.c_str()), text);
+    }
+  }
+  void widen(const String& home, const String& script, const wchar_t* text) {
+    const auto needs = needsOf(run_, home, script, text);
+    if (const String own = textIn(needs.get(), L"root"); isWrittenIn(root_.view(), own.view())) root_ = own;
+    for (const String& path : textsIn(needs.get(), L"toolboxes")) {
+      ComPtr<IUnknown> opened;
+      const KeptError quiet;  // who packs it tells what does not open
+      if (SUCCEEDED(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out())))
+        goThrough(*query<IGPToolbox>(opened));
+    }
+  }
+
+  PackageRun& run_;
+  String root_;
+  std::set<std::wstring> seen_;  // toolboxes
+};
+
 }  // namespace
 
 String placeOfKeptScript(const String& toolboxFolder, const String& tool) {
   return toolboxFolder + L"/" + tool;
 }
 
-String rootOf(PackageRun& run, IGPToolbox& toolbox) {
-  BString file;
-  ComPtr<IEnumGPTool> tools;
-  check(toolbox.get_PathName(file.out()));
-  const String home = FileSystemPath(file.c_str()).GetPath();
-  String root = home;
-  const auto widen = [&](const String& script, const wchar_t* text) {
-    const String own = textIn(needsOf(run, home, script, text).get(), L"root");
-    if (isWrittenIn(root.view(), own.view())) root = own;
-  };
-  if (query<IScriptFileToolbox>(&toolbox)) return widen(file.c_str(), nullptr), root;
-  check(toolbox.get_Tools(tools.out()));
-  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
-    BString name, script, text;
-    const auto scripted = query<IGPScriptTool>(tool);
-    const auto kept = query<IGPScriptText>(tool);
-    if (!scripted) continue;
-    check(tool->get_Name(name.out()));
-    check(scripted->get_FileName(script.out()));
-    if (kept) check(kept->get_Text(text.out()));
-    if (!script.IsEmpty()) widen(script.c_str(), nullptr);
-    if (!text.IsEmpty()) widen(placeOfKeptScript(home, name.c_str()), text);
-  }
-  return root;
-}
+String rootOf(PackageRun& run, IGPToolbox& toolbox) { return RootSearch(run).of(toolbox); }
 
 String asSeenInPackage(const PackageRun& run, const String& path) {
   String relative;
@@ -286,7 +311,7 @@ void Program::bringFound() {
                                nameOf(path), numberIn(*script, L"line"),
                                textIn(script.get(), L"reason").c_str()));
   }
-  tellOfSecrets(), tellOfLostConnections();
+  tellOfSecrets(), tellOfWhatStaysAway();
   for (const String& folder : textsIn(needs_.get(), L"folders"))
     if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder));
   for (const auto& opened : objectsIn(arrayIn(needs_.get(), L"opened").get())) bringOpened(*opened);
@@ -317,12 +342,16 @@ void Program::warnOnce(const String& warning) const {
   if (run_.tools.told.insert(warning.str()).second) warn(warning);
 }
 
-// As in a package whose server data was copied.
-void Program::tellOfLostConnections() const {
-  for (const auto& lost : objectsIn(arrayIn(needs_.get(), L"lost").get()))
-    warnOnce(String::formatted(L"'%s' names in line %d the connection '%s', which is not there.",
-                               nameOf(textIn(lost.get(), L"script")), numberIn(*lost, L"line"),
-                               textIn(lost.get(), L"path").c_str()));
+void Program::tellOfWhatStaysAway() const {
+  constexpr std::pair<const wchar_t*, const wchar_t*> kinds[] = {
+      {L"lost",
+       L"'%s' names in line %d the connection '%s', which is not there."},  // its data was copied once
+      {L"inHomes",
+       L"'%s' looks in line %d for '%s' in the home folder of whoever runs it. That does not come along."}};
+  for (const auto& [list, words] : kinds)
+    for (const auto& each : objectsIn(arrayIn(needs_.get(), list).get()))
+      warnOnce(String::formatted(words, nameOf(textIn(each.get(), L"script")), numberIn(*each, L"line"),
+                                 textIn(each.get(), L"path").c_str()));
 }
 
 void Program::tellOfSecrets() const {

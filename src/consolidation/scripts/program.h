@@ -36,7 +36,7 @@ class Program {
   void noteWhatStays();
   void warnOnce(const String& warning) const;
   void tellOfSecrets() const;
-  void tellOfLostConnections() const;
+  void tellOfWhatStaysAway() const;
   void bringFound();
   void needFolder(const String& folder);
   void bringOpened(IJSONObject& opened);
