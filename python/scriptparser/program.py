@@ -26,7 +26,7 @@ from words import Words
 _CODE = (".py", ".pyc", ".pyw", ".so")
 _DATABASES = (".gdb", ".geodatabase", ".gpkg", ".mdb", ".gds", ".pld")
 _TOOLBOXES = (".tbx", ".pyt")
-_SETTINGS = (".ini", ".cfg", ".conf", ".json", ".toml", ".xml", ".yaml", ".yml")  # they name files, as scripts do
+_SETTINGS = (".ini", ".cfg", ".conf", ".json", ".key", ".pem", ".toml", ".xml", ".yaml", ".yml")  # they name files or have keys
 # What reads a geodatabase without the geoprocessor, and so without naming its datasets.
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
 _STEPS_UP = re.compile(r"(?<![\w/.])\.\./[^\s'\"<>|;,*?{}]*")

@@ -46,9 +46,17 @@ def is_here(path):
     return names[0] not in _SYSTEM and own is not None and (anywhere or os.path.exists(own))
 
 
+def _is_in_name(text, start, sign):
+    """Of the apostrophe in "/data/Ann's town/{year}.csv": there is such a folder."""
+    end = text.find("/", sign.end(), start + LONGEST)
+    return sign[0] in "'\";" and end > 0 and os.path.isdir(text[start:end])
+
+
 def _ends(text, start):
     """Where the next sign stands that ends a path, and where the last path before it ends."""
     sign = _END.search(text, start)
+    while sign and _is_in_name(text, start, sign):
+        sign = _END.search(text, sign.end())
     if not sign:
         return len(text), len(text)
     return sign.start(), text.rfind("/", start, sign.start()) if OPEN.fullmatch(sign[0]) else sign.start()

@@ -2,7 +2,7 @@
 import ast
 import re
 
-_NAME = r"(?:password|passwd|pwd|secret|api[_-]?key|token)"
+_NAME = r"(?:password|passwd|pwd|_pass|secret|api[_-]?key|token)"
 _OTHERS = re.compile(r"(page|resumption|continuation)_?token$", re.IGNORECASE)
 _IS_NAME = re.compile(_NAME + "$", re.IGNORECASE)
 _WORD = r"(?<![\w-])([\w-]*" + _NAME + ")"  # from its first letter on: a long one is read once
@@ -10,10 +10,16 @@ _WORD = r"(?<![\w-])([\w-]*" + _NAME + ")"  # from its first letter on: a long o
 _VALUE = r"\s*[\"']?([^\s\"'%{$<&;,)][^\s\"'&;,)]*)"
 _IN_TEXT = re.compile(_WORD + r"[\"']?\s*=" + _VALUE, re.IGNORECASE)
 _IN_SETTINGS = re.compile(_WORD + r"[\"']?\s*(?:=|:|>)" + _VALUE, re.IGNORECASE)
+# Those that need no name: "postgresql://anna:secret@db.example.org/city", and keys.
+_NAMELESS = re.compile(r"://[^\s/:@\"']*:[^\s/@\"'%{$<][^\s/@\"']*@|-----BEGIN [A-Z ]*PRIVATE KEY")
 
 
 def _is_secret(name, value):
     return not _OTHERS.search(name) and value.lower() not in (name.lower(), "none", "null", "true", "false")
+
+
+def _name(node):
+    return getattr(node, "id", getattr(node, "attr", None))
 
 
 def _named(node):
@@ -22,10 +28,14 @@ def _named(node):
         yield node.arg, node.value
     elif isinstance(node, ast.Assign):
         for target in node.targets:
+            yield from zip(map(_name, getattr(target, "elts", [])), getattr(node.value, "elts", []))
             key = getattr(getattr(target, "slice", None), "value", None)
-            yield getattr(target, "id", getattr(target, "attr", key)), node.value
-    elif isinstance(node, ast.AnnAssign):
-        yield getattr(node.target, "id", getattr(node.target, "attr", None)), node.value
+            yield _name(target) or key, node.value
+    elif isinstance(node, (ast.AnnAssign, ast.NamedExpr)):
+        yield _name(node.target), node.value
+    elif isinstance(node, ast.arguments):
+        names = [each.arg.split("@")[0] for each in node.posonlyargs + node.args]
+        yield from zip(names[len(names) - len(node.defaults):], node.defaults)
     elif isinstance(node, ast.Dict):
         yield from ((getattr(key, "value", None), value) for key, value in zip(node.keys, node.values))
 
@@ -40,7 +50,7 @@ def secrets_of(nodes):
                 if _is_secret(name, text):
                     lines.add(value.lineno)
         if isinstance(node, ast.Constant) and isinstance(node.value, str):
-            if any(_is_secret(*found.groups()) for found in _IN_TEXT.finditer(node.value)):
+            if _NAMELESS.search(node.value) or any(_is_secret(*found.groups()) for found in _IN_TEXT.finditer(node.value)):
                 lines.add(node.lineno)
     return sorted(lines)
 
@@ -48,4 +58,4 @@ def secrets_of(nodes):
 def secrets_in(text):
     """The same of a settings file."""
     return [number for number, line in enumerate(text.splitlines(), 1)
-            if any(_is_secret(*found.groups()) for found in _IN_SETTINGS.finditer(line))]
+            if _NAMELESS.search(line) or any(_is_secret(*found.groups()) for found in _IN_SETTINGS.finditer(line))]

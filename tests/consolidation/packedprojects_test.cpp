@@ -98,6 +98,8 @@ constexpr Case kCases[] = {
     {"Matched", "import re\ntold = open(re.sub('/tools.*', '', here) + '/data/notes.txt').read()",
      "Matched.py' names in line 8 what only its run can tell"},
     {"Password", "told = 'x'\npassword = 'geheim'", "Password.py' has a password in line 8"},
+    {"Login", "told = 'x'\ndatabase = 'postgresql://anna:geheim@db.example.org/town'",
+     "Login.py' has a password in line 8"},
 };
 constexpr const char* kBefore =
     "import os, sys, tovask\nfrom pathlib import Path\nhere = os.path.dirname(os.path.abspath(__file__))\n"
@@ -184,7 +186,8 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
       {"Opened", "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.Notes_helpers())"},
       {"Signs",
        "told = open(\"PROJECT/data/lists/L'Aquila.txt\").read()\n"
-       "told += open(os.path.join('PROJECT/data/lists', 'old [1].txt')).read()"},
+       "told += open(os.path.join('PROJECT/data/lists', 'old [1].txt')).read()\n"
+       "for year in 2024, 2025: told += open(f\"PROJECT/data/Ann's/{year}.txt\").read()"},
       {"Inspected",
        "import inspect\nown = os.path.dirname(inspect.getsourcefile(lambda: 0))\n"
        "told = open(os.path.join(own, '..', '..', 'data', 'notes.txt')).read()"},
@@ -196,7 +199,8 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
        "import glob\nfiles = sorted(glob.glob('PROJECT/data/years/*.txt'))\n"
        "told = [os.path.basename(each) for each in sorted(files, key=os.path.getmtime)]"}};
   const auto now = fs::file_time_type::clock::now();
-  fs::create_directory(project / "data/years");
+  fs::create_directory(project / "data/years"), fs::create_directory(project / "data/Ann's");
+  write("data/Ann's/2024.txt", "a"), write("data/Ann's/2025.txt", "b");
   write("data/lists/L'Aquila.txt", "L"), write("data/lists/old [1].txt", "old");
   for (const char* const each : {"ashes", "elms", "oaks"})
     write("data/years/" + std::string(each) + ".txt", each);
