@@ -443,7 +443,8 @@ ComPtr<ISpatialReference> asItLies(ISpatialReference* reference, const WKSEnvelo
   const double half = std::numbers::pi / system->unit(), slack = half * 1e-9;
   const double middle = (extent.XMin + extent.XMax) / 2;
   const bool isUsual = extent.XMin >= -half - slack && extent.XMax <= half + slack;
-  if (isUsual || extent.Width() > 2 * half + slack) return same;
+  // A grid that is aligned to another one may be a little wider than the earth.
+  if (isUsual || extent.Width() > 2.5 * half) return same;
   return with(system->beginningAt(middle - half), same);
 }
 

@@ -267,6 +267,12 @@ TEST_F(ZonesAndWindows, ZonesGoOnBehind180) {
         << messages;
     expectTable(L"city.gdb/world", L"NAME", {{"coast", {5, 5}}, {"island", std::vector<double>(8, 5)}});
   }
+  // Aligned to another raster, the world has a column more than it is wide.
+  run("gdal_create -outsize 3 3 -burn 5 -a_srs EPSG:4326 -a_ullr 10 30 100 -60 " + file("snap.tif"));
+  gp.put(L"snapRaster", L"snap.tif"), gp.put(L"mask", L"seas.gpkg/seas");
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"from0.tif", L"masked.tif", 1}), S_OK) << messages;
+  EXPECT_EQ(std::ranges::count(cellsOf("masked.tif"), 5), 2 + 8);
+  gp.put(L"snapRaster", L""), gp.put(L"mask", L"");
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"seas.gpkg/seas", L"NAME", L"rim.tif", L"city.gdb/rim"}), S_OK)
       << messages;
   expectTable(L"city.gdb/rim", L"NAME", {{"island", {5, 5}}});
