@@ -454,6 +454,7 @@ void transformPlaces(std::span<WKSPoint> places, const CoordinateSystem& from, c
   if (places.empty()) return;
   PJ* const way = wayBetween(from, to);
   if (!way) {
+    if (from.sameAs(to)) return;  // as on the map of a building site, from which no way leads anywhere
     throw Failure{E_FAIL, L"There is no way from the coordinate system '" + fromUtf8(from.name()) +
                               L"' to '" + fromUtf8(to.name()) + L"'."};
   }

@@ -3,6 +3,8 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
+#include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisenvironment.h"
@@ -11,6 +13,7 @@
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/rasterworkspace.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -102,6 +105,16 @@ std::optional<raster::CellGrid> cellsOfEnvironment(IRasterAnalysisEnvironment* e
                           static_cast<std::int32_t>(rows)};
 }
 
+// Its cells lie where they lay, on a map that may be another one.
+static void tellUnknownSystem(IRaster* raster) {
+  const auto dataset = query<IDataset>(told(raster, &IRaster::get_RasterDataset));
+  if (!dataset || GEOUTIL_IsValidSpatialReference(
+                      told(query<IGeoDataset>(dataset), &IGeoDataset::get_SpatialReference).get()))
+    return;
+  const Losses input(std::wstring(told(dataset, &IDataset::get_Name).view()));
+  Losses::tell(L"it has no coordinate system, and is taken to lie in that of the output");
+}
+
 HRESULT GEOUTIL_MatchRasterPropsToSettings(IRaster* raster, IRasterAnalysisEnvironment* environment,
                                            std::int32_t) {
   const auto properties = query<IRasterProps>(raster);
@@ -109,8 +122,10 @@ HRESULT GEOUTIL_MatchRasterPropsToSettings(IRaster* raster, IRasterAnalysisEnvir
   ComPtr<ISpatialReference> reference;
   if (const auto reader = query<IAnalysisEnvironmentReader>(environment))
     reader->get_OutSpatialReference(reference.out());
-  if (GEOUTIL_IsValidSpatialReference(reference.get()))
+  if (GEOUTIL_IsValidSpatialReference(reference.get())) {
+    tellUnknownSystem(raster);
     RETURN_IF_FAILED(properties->putref_SpatialReference(reference.get()));
+  }
   const auto grid = cellsOfEnvironment(environment);
   if (!grid) return S_OK;
   RETURN_IF_FAILED(properties->put_Width(grid->columns));

@@ -117,6 +117,41 @@ TEST_P(CellsStay, AsGdalHasThem) {
 INSTANTIATE_TEST_SUITE_P(Losses, CellsStay, ::testing::ValuesIn(kCases),
                          [](const auto& test) { return std::string(test.param.name); });
 
+// A number that no byte can be hides none, also where rows that begin in the south are turned.
+TEST_F(RasterTools, CellsStayBesideANumberThatTheyCannotHave) {
+  for (const char* const box : {"600000 5400000 606000 5404000", "600000 5404000 606000 5400000"}) {
+    run("gdal_create -q -outsize 6 4 -burn 255 -ot Byte -a_nodata 9999 -a_srs EPSG:25832 -a_ullr " +
+        std::string(box) + " " + file("in.tif"));
+    ASSERT_EQ(tool(L"MovingWindow_raster", {L"in.tif", L"out.tif", 1}), S_OK) << messages;
+    EXPECT_EQ(std::ranges::count(cellsOf("out.tif"), 255), 24) << box;
+  }
+}
+
+// ENVI files without a system say that it is "Arbitrary"; that of a building site leads nowhere.
+TEST_F(RasterTools, RastersWithoutAWayToOtherMapsAreTurnedAndTakenForThoseOfTheOutput) {
+  const std::string make = "gdal_create -q -outsize 6 4 -burn 7 -ot Byte -a_ullr 0 0 6 4 ";
+  run(make + "-of ENVI " + file("plain.dat"));
+  run(make + "-a_srs 'LOCAL_CS[\"Site\",UNIT[\"metre\",1]]' " + file("site.tif"));
+  for (const wchar_t* const input : {L"plain.dat", L"site.tif"}) {
+    ASSERT_EQ(tool(L"MovingWindow_raster", {input, L"out.tif", 1}), S_OK) << messages;
+    EXPECT_EQ(std::ranges::count(cellsOf("out.tif"), 7), 24) << toUtf8(input);
+  }
+  gp.put(L"outputCoordinateSystem", L"25832");
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"plain.dat", L"out.tif", 1}), S_OK) << messages;
+  EXPECT_EQ(std::ranges::count(cellsOf("out.tif"), 7), 24);
+  EXPECT_NE(messages.find("plain.dat: it has no coordinate system"), std::string::npos) << messages;
+}
+
+TEST_F(RasterTools, AFileWithoutWordsForItsSystemIsToldOf) {
+  run("gdal_create -q -outsize 18 9 -burn 7 -ot Byte -a_srs EPSG:4326 -a_ullr -180 90 180 -90 " +
+      file("in.tif"));
+  gp.put(L"outputCoordinateSystem", L"8857");
+  ASSERT_EQ(tool(L"CopyRaster_management", {L"in.tif", L"out.img"}), S_OK) << messages;
+  EXPECT_NE(messages.find("does not have the coordinate system"), std::string::npos) << messages;
+  ASSERT_EQ(tool(L"MovingWindow_raster", {L"in.tif", L"out.img", 1}), S_OK) << messages;
+  EXPECT_NE(messages.find("does not have the coordinate system"), std::string::npos) << messages;
+}
+
 // Some formats know no opacity, and some take the last of four bands for it where nobody says what that is.
 TEST_F(RasterTools, CopiesKeepOpacityApartOrTellOfIt) {
   save(relief({.type = PixelU8}).get(), L"relief.tif", L"TIFF");

@@ -65,6 +65,13 @@ std::optional<double> noDataOf(GDALRasterBandH band) {
   return GDALGetRasterDataType(band) == GDT_Float32 ? static_cast<float>(value) : value;
 }
 
+// ENVI files without a coordinate system are read as if "Arbitrary" was one.
+bool isNoSystem(GDALDatasetH dataset, OGRSpatialReferenceH system) {
+  const GDALDriverH driver = GDALGetDatasetDriver(dataset);
+  return driver && EQUAL(GDALGetDriverShortName(driver), "ENVI") && OSRIsLocal(system) &&
+         EQUAL(OSRGetName(system), "Arbitrary");
+}
+
 Layout layoutOf(GDALDatasetH dataset) {
   Layout layout;
   const int columns = GDALGetRasterXSize(dataset), rows = GDALGetRasterYSize(dataset);
@@ -77,7 +84,8 @@ Layout layoutOf(GDALDatasetH dataset) {
   const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
   layout.type = typeOf(band);
   layout.noData = noDataOf(band);
-  if (const OGRSpatialReferenceH system = GDALGetSpatialRef(dataset)) {
+  const OGRSpatialReferenceH system = GDALGetSpatialRef(dataset);
+  if (system && !isNoSystem(dataset, system)) {
     const char* const options[] = {"FORMAT=WKT2_2018", nullptr};
     char* text = nullptr;
     if (OSRExportToWktEx(system, &text, options) == OGRERR_NONE)
@@ -281,6 +289,11 @@ class File final : public RasterFile, public DatasetSource {
       grid.yMax = std::max(place[3], place[3] + grid.rows * place[5]);
       grid.cellX = std::abs(place[1]), grid.cellY = std::abs(place[5]);
     }
+    // Turned cells are written anew: for a number that they cannot have they would get the nearest one, which some have.
+    if (const auto range = rangeOf(layout_.type);
+        range && isInteger(layout_.type) && layout_.noData &&
+        !(*layout_.noData >= range->smallest && *layout_.noData <= range->largest))
+      layout_.noData.reset();
     if (isRotated) unturned_ = fileAsShown();
     lacksNoData_ = !layout_.noData && !extras_.hasAlpha && (isRotated || hasMask());
     isComplete_ = false;

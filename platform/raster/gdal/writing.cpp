@@ -347,11 +347,18 @@ void createFile(const TargetFile& file, const Layout& layout) {
   errors.check(cannotWrite(file.path));
 }
 
+// Formats may have no words for the system that the cells were brought to, or computed in.
+static std::vector<std::wstring> lostSystem(const View& view, const TargetFile& file) {
+  const Dataset written = openCheckedDataset(file.path, false);
+  if (!view.layout.system || GDALGetSpatialRef(written.get())) return {};
+  return {L"the coordinate system"};
+}
+
 std::vector<std::wstring> saveFile(const View& view, const TargetFile& file, const Extras& extras,
                                    const Progress& progress) {
   Origin origin = originOf(view, file);
   write(view, file, extras, origin, progress);
-  if (!origin.file) return {};
+  if (!origin.file) return lostSystem(view, file);
   const bool wasTurned =
       origin.isWhole && !isSamePlace(openCheckedDataset(file.path, false).get(), origin.file);
   if (wasTurned) {  // the format cannot say where such cells lie
@@ -359,6 +366,7 @@ std::vector<std::wstring> saveFile(const View& view, const TargetFile& file, con
     write(view, file, extras, origin, progress);
   }
   std::vector<std::wstring> losses = complete(file.path, origin);
+  if (!origin.hasSystem) std::ranges::move(lostSystem(view, file), std::back_inserter(losses));
   if (wasTurned || (!origin.isWhole && origin.hasSystem && isRotated(origin.file)))
     losses.emplace_back(L"the direction of its rows");
   if (losesLongNumbers(openCheckedDataset(file.path, false).get(), origin.file))
