@@ -121,6 +121,23 @@ ComPtr<IGeoDataset> layerWhere(const ComPtr<IFeatureClass>& features, IQueryFilt
   return query<IGeoDataset>(layer);
 }
 
+// The cells of an analysis are settled by what its inputs were described to be. Another process may have put another
+// raster there since, of which that would show a part.
+void demandDescribedPlace(IUnknown* value, IGeoDataset* raster) {
+  const auto element = elementOf(value);
+  const WKSEnvelope described =
+                        envelopeOf(told(query<IDEGeoDataset>(element), &IDEGeoDataset::get_Extent).get()),
+                    now = envelopeOf(told(raster, &IGeoDataset::get_Extent).get());
+  if (described.IsEmpty() || now.IsEmpty()) return;
+  const double slack = 1e-6 * now.MaxDimension();
+  const auto isNear = [&](double a, double b) { return std::abs(a - b) <= slack; };
+  if (isNear(described.XMin, now.XMin) && isNear(described.YMin, now.YMin) &&
+      isNear(described.XMax, now.XMax) && isNear(described.YMax, now.YMax))
+    return;
+  throw Failure{E_FAIL, L"'" + told(element, &IDataElement::get_CatalogPath).str() +
+                            L"' has become another raster while the tool began. Run it again."};
+}
+
 class RasterDescriptor final : public Object<IRasterDescriptor, IGeoDataset, INameAndLabel> {
  public:
   RasterDescriptor(ComPtr<IRaster> raster, const wchar_t* field)
@@ -183,6 +200,7 @@ class RasterSupport final : public Object<IRasterSupport> {
     RETURN_IF_FAILED(OpenGeoDataset(element, opened.out()));
     return answer([&] {
       if (const auto raster = query<IRaster>(opened)) {
+        demandDescribedPlace(element, opened.get());
         opened = query<IGeoDataset>(rasterByTable(raster, field, whereClause));
       } else if (const auto filter = rowsShownBy(element); filter || (whereClause && *whereClause)) {
         opened = layerWhere(query<IFeatureClass>(opened), filter.get(), whereClause);

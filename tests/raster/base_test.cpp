@@ -1,6 +1,7 @@
 // What the base tells its tools, and how it ends their runs.
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 
 #include "platform/carto/layerkinds.h"
@@ -290,6 +291,18 @@ TEST_F(RasterBase, OpenedInputsKnowTheirParameterAndTheirLayer) {
   ASSERT_OK(create<IGPLayerObjects>(CLSID_GPUtilities)->MakeValueOfLayer(layer.get(), shown.out()));
   EXPECT_EQ(told(named(L"dem.tif")), "rasters/");
   EXPECT_EQ(told(shown), "rasters/Relief");
+}
+
+// Its cells were settled by the old one: a part of the new one would pass for all of it.
+TEST_F(RasterBase, ARasterThatHasTakenThePlaceOfTheInputIsRefused) {
+  save(relief().get(), L"dem.tif", L"TIFF");
+  save(relief({.columns = 20}).get(), L"next.tif", L"TIFF");
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"dem.tif")});
+  std::filesystem::rename(file("next.tif"), file("dem.tif"));
+  ComPtr<IGeoDataset> input;
+  EXPECT_EQ(tool->GetGeoDataset(0, input.out()), E_FAIL);
+  tool->m_paramValues = arrayOf<IGPValue>({named(L"dem.tif")});
+  EXPECT_OK(tool->GetGeoDataset(0, input.out()));
 }
 
 TEST_F(RasterBase, CellsAreAFieldWithoutATable) {
