@@ -309,7 +309,9 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
   if (!shape) throw Failure{E_INVALIDARG, L"This kind of geometry cannot be searched with."};
   Longitudes longitudes = coordinateSystemOf(rowReference);
   if (longitudes && longitudes->kind() != CoordinateSystem::Kind::geographic) longitudes = nullptr;
-  const std::optional<Shape> mended = longitudes ? mendedAt180(*shape, *longitudes) : std::nullopt;
+  // However slim a wide box is, it is no island across the ends of its map.
+  const std::optional<Shape> mended =
+      longitudes && !query<IEnvelope>(brought) ? mendedAt180(*shape, *longitudes) : std::nullopt;
   if (mended) shape = &*mended;
   Box box = shape->extent();
   // The sides of a projected box bend between the places that were looked at.

@@ -185,6 +185,7 @@ TEST_P(Search, FindsWhatLiesInExtentsThatEndWithTheirMap) {
       {kWeb, kDegrees, {-180, -80, 180, 80}, "0 1 2 3 4 5 6"},
       {kWeb, kDegrees, {-180, -90, 180, 60}, "0 1 2 3 5 6"},
       {kWeb, kArctic, {-2e6, -2e6, 2e6, 2e6}, "4"},
+      {kDegrees, kDegrees, {-178, 15, 176, 25}, "2"},  // no strip from 176 to 182
   };
   for (const std::int32_t data : {kDegrees, kWeb}) {
     ComPtr<IFeatureClass> towns;
