@@ -6,6 +6,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/text/told.h"
 #include "qiro/copying/mapwarnings.h"
 #include "qiro/toolbase/givenextent.h"
@@ -120,13 +121,12 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     return S_OK;
   }
 
-  // Under its name the layer is an input for the tools that follow.
+  // Under its name the layer is an input for the tools that follow. The result is this very one, whatever else is called
+  // so.
   static HRESULT publish(IArray* values, IGPUtilities* utilities, ILayer* layer) {
-    BString name;
     ComPtr<IGPValue> value;
     RETURN_IF_FAILED(utilities->AddLayer(layer));
-    RETURN_IF_FAILED(layer->get_Name(name.out()));
-    RETURN_IF_FAILED(dataTypeByName(L"GPFeatureLayer")->CreateValue(name, value.out()));
+    RETURN_IF_FAILED(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(layer, value.out()));
     return PackGPValue(value.get(), values, kResult);
   }
 };

@@ -33,9 +33,9 @@
 namespace qiro {
 namespace {
 
-ComPtr<IUnknown> layerNamed(const String& name) {
-  if (const auto layer = knownLayer(name)) return query<IUnknown>(layer);
-  return query<IUnknown>(knownTable(name));
+ComPtr<IUnknown> layerNamed(const String& name, const Place& data = {}) {
+  if (const auto layer = knownLayer(name, data)) return query<IUnknown>(layer);
+  return query<IUnknown>(knownTable(name, data));
 }
 
 // The data that a layer has open, if it is what the element names: another layer may have the name.
@@ -58,7 +58,7 @@ void takeJoin(IUnknown* layer, DecodedValue& decoded) {
 HRESULT layerMeantBy(IGPValue* value, ComPtr<IUnknown>& layer) {
   const String name = textOf(value);
   layer = layerObjectOf(value);
-  if (!layer) layer = layerNamed(name);
+  if (!layer) layer = layerNamed(name, placeKnownTo(value));
   if (layer || !name.EndsWithNoCase(L".lyr")) return S_OK;
   ComPtr<ILayer> stored;
   RETURN_IF_FAILED(openedLayerFile(fullCatalogPath(name, currentWorkspace()), stored));
@@ -222,7 +222,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   auto layer = layerObjectOf(value.get());
   if (layer) decoded.data = dataOf(layer.get());
   if (!decoded.data && !query<IDataElement>(value)) {
-    layer = layerNamed(name);
+    layer = layerNamed(name, placeKnownTo(value.get()));
     decoded.data = openedBy(layer.get(), data.get());
   }
   RETURN_IF_FAILED(answer([&] {
@@ -254,7 +254,7 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   RETURN_IF_FAILED(refuseForeign(plain.get()));
   const String name = textOf(plain.get());
   if (const auto own = query<ILayer>(layerObjectOf(plain.get()))) return own.copyTo(layer);
-  if (const auto known = knownLayer(name)) return known.copyTo(layer);
+  if (const auto known = knownLayer(name, placeKnownTo(plain.get()))) return known.copyTo(layer);
   if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
   return MakeLayer(plain.get(), layer);
 }
@@ -263,7 +263,7 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
   if (!value || !table) return E_POINTER;
   *table = nullptr;
   if (const auto own = query<IStandaloneTable>(layerObjectOf(value))) return own.copyTo(table);
-  if (const auto known = knownTable(textOf(value))) return known.copyTo(table);
+  if (const auto known = knownTable(textOf(value), placeKnownTo(value))) return known.copyTo(table);
   ComPtr<ITable> rows;
   RETURN_IF_FAILED(DecodeTableView(value, rows.out(), nullptr));
   const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);

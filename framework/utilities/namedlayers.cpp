@@ -46,27 +46,33 @@ bool isHiddenByMap(const KnownLayer& layer, const String& words) {
   return layer.made < whenMapWasOpened() && (applicationLayer(words) || applicationTable(words));
 }
 
-// What a tool has made answers to its name alone: a path means the data, and all of it.
-bool answersTo(const KnownLayer& layer, const String& words) {
+bool shows(IUnknown* layerOrTable, const Place& data) {
+  return placeBehind(layerOrTable) == data || Place::of(dataOf(layerOrTable).get()) == data;
+}
+
+// What a tool has made answers to its name alone: a path means the data, and all of it. `data`: where it is known.
+bool answersTo(const KnownLayer& layer, const String& words, const Place& data = {}) {
   const String name = nameOfLayer(layer.object.get());
-  if (!layer.isMade) return name.CompareNoCase(words) == 0 && !isHiddenByMap(layer, words);
+  if (!layer.isMade)
+    return name.CompareNoCase(words) == 0 && !isHiddenByMap(layer, words) &&
+           (!data || shows(layer.object.get(), data));
   if (isPath(words) ||
       (!isName(words, name, layer.hasOwner) && words != told(layer.object.get(), &ILayerWords::get_Words)))
     return false;
-  if (isOtherDataMeant(layer, words)) return false;
-  const auto data = dataOf(layer.object.get());
-  return data && !isReplaced(data.get());
+  if (data ? !shows(layer.object.get(), data) : isOtherDataMeant(layer, words)) return false;
+  const auto own = dataOf(layer.object.get());
+  return own && !isReplaced(own.get());
 }
 
 enum class Origin { application, tool };
 
 // A run that only names what its caller has selected works on a copy: what it selects there is its own matter.
 template <class Kind>
-ComPtr<Kind> find(const String& words, Origin origin) {
+ComPtr<Kind> find(const String& words, Origin origin, const Place& data = {}) {
   for (const Known& each : newestKnown()) {
     if (each->isMade != (origin == Origin::tool)) continue;
     const auto found = query<Kind>(each->object);
-    if (!found || !answersTo(*each, words)) continue;
+    if (!found || !answersTo(*each, words, data)) continue;
     if (each->isEnded) return nullptr;
     const auto copy = each->isMade && !each->isOfRunHere() ? cloneOf(each->object) : nullptr;
     return copy ? query<Kind>(copyForRunHere(each, copy)->object) : found;
@@ -101,19 +107,23 @@ Place placeNamed(const String& words) {
 void noteWorkspaceSet() { workspaceSet = nextEvent(); }
 
 // What a script was given goes first, then what an application has named. Who works for another map means nothing else.
-ComPtr<ILayer> knownLayer(const String& words) {
-  if (MapOfTools::ofThread()) return applicationLayer(words);
-  if (auto given = query<ILayer>(GivenLayers::find(words))) return given;
-  auto layer = find<ILayer>(words, Origin::application);
-  if (!layer) layer = ofMap(applicationLayer(words));
-  return layer ? layer : find<ILayer>(words, Origin::tool);
+template <class Kind>
+static ComPtr<Kind> known(const String& words, const Place& data,
+                          ComPtr<Kind> (*applicationItem)(const String& name)) {
+  const auto meant = [&](ComPtr<Kind> found) {
+    return found && data && !shows(query<IUnknown>(found).get(), data) ? nullptr : found;
+  };
+  if (MapOfTools::ofThread()) return meant(applicationItem(words));
+  auto found = meant(query<Kind>(GivenLayers::find(words)));
+  if (!found) found = find<Kind>(words, Origin::application, data);
+  if (!found) found = ofMap(meant(applicationItem(words)));
+  return found ? found : find<Kind>(words, Origin::tool, data);
 }
-ComPtr<IStandaloneTable> knownTable(const String& words) {
-  if (MapOfTools::ofThread()) return applicationTable(words);
-  if (auto given = query<IStandaloneTable>(GivenLayers::find(words))) return given;
-  auto table = find<IStandaloneTable>(words, Origin::application);
-  if (!table) table = ofMap(applicationTable(words));
-  return table ? table : find<IStandaloneTable>(words, Origin::tool);
+ComPtr<ILayer> knownLayer(const String& words, const Place& data) {
+  return known<ILayer>(words, data, applicationLayer);
+}
+ComPtr<IStandaloneTable> knownTable(const String& words, const Place& data) {
+  return known<IStandaloneTable>(words, data, applicationTable);
 }
 
 bool removeLayerNamed(const String& words) {
@@ -141,11 +151,10 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
   }
 }
 
-// It keeps the words by which it was asked for: "Town\Dots" for the dots in that group. A text that a script was
-// given means nothing to anybody else.
-static ComPtr<IGPValue> valueOfNamed(IUnknown* object, const wchar_t* name) {
-  auto value = valueOfLayer(object);
-  if (!GivenLayers::find(name)) keepWords(value.get(), name);
+// "Town\Dots" for the dots in that group. A text that a script was given means nothing to anybody else.
+ComPtr<IGPValue> valueOfNamed(IUnknown* layerOrTable, const String& words) {
+  auto value = valueOfLayer(layerOrTable);
+  if (!GivenLayers::find(words)) keepWords(value.get(), words);
   return value;
 }
 

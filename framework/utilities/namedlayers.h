@@ -12,12 +12,15 @@
 namespace qiro {
 
 struct IArray;
+struct IGPValue;
 struct ILayer;
 struct IStandaloneTable;
 
-// Null for none.
-ComPtr<ILayer> knownLayer(const String& words);
-ComPtr<IStandaloneTable> knownTable(const String& words);
+// Null for none. Who knows the data says where it lies: of all that have the name, one that shows this is meant.
+ComPtr<ILayer> knownLayer(const String& words, const Place& data = {});
+ComPtr<IStandaloneTable> knownTable(const String& words, const Place& data = {});
+// The value of such a layer or table. It keeps the words by which it was asked for.
+ComPtr<IGPValue> valueOfNamed(IUnknown* layerOrTable, const String& words);
 bool removeLayerNamed(const String& words);  // a layer or a table
 
 // What is there under these words; nowhere when nothing is.

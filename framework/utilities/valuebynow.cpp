@@ -1,10 +1,10 @@
 #include "framework/utilities/valuebynow.h"
 
-#include "framework/utilities/gputilities.h"
 #include "framework/utilities/layervalue.h"
-#include "platform/com/createinstance.h"
+#include "framework/utilities/namedlayers.h"
+#include "platform/carto/layer.h"
+#include "platform/com/answer.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
@@ -21,12 +21,13 @@ String conditionOf(IGPValue* value) {
 
 // Null for none.
 ComPtr<IGPValue> layerNamedAs(IGPValue* value) {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const String name = wordsOf(value);
-  ComPtr<IGPValue> known;
-  if (!query<IGPTableView>(value)) check(utilities->FindLayer(name, nullptr, known.out()));
-  if (!known) check(utilities->FindTableView(name, nullptr, known.out()));
-  return known;
+  const Place data = placeKnownTo(value);
+  ComPtr<IUnknown> known;
+  if (query<IGPTableView>(value)) known = query<IUnknown>(knownTable(name, data));
+  if (!known) known = query<IUnknown>(knownLayer(name, data));
+  if (!known) known = query<IUnknown>(knownTable(name, data));
+  return known ? valueOfNamed(known.get(), name) : nullptr;
 }
 
 ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value) {
@@ -38,30 +39,27 @@ ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value)
   return known;
 }
 
-// Nowhere for what is only a name.
-Place placeIn(IGPValue* value) {
+}  // namespace
+
+Place placeKnownTo(IGPValue* value) {
   String path = told(elementIn(value), &IDataElement::get_CatalogPath);
   if (path.IsEmpty() && !saidNameOf(value).IsEmpty() && nameIn(textOf(value)).IsEmpty()) path = textOf(value);
   return path.IsEmpty() ? Place() : Place::at(path, L"");
 }
 
-}  // namespace
-
 ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
   if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
     return value;
   const auto known = layerNamedAs(value.get());
-  const Place own = known ? placeIn(value.get()) : Place();
-  return known && (!own || placeIn(known.get()) == own) ? withConditionOf(known, value.get()) : value;
+  return known ? withConditionOf(known, value.get()) : value;
 }
 
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
   if (!elementIn(value.get())) return valueByNow(value);
   if (nameIn(wordsOf(value.get())).IsEmpty() || layerObjectOf(value.get()) || selectedRowsOf(value.get()))
     return value;
-  const auto known = layerNamedAs(value.get());
-  if (!known || !acceptsValue(type, known.get()) || placeIn(known.get()) != placeIn(value.get()))
-    return value;
+  const auto known = placeKnownTo(value.get()) ? layerNamedAs(value.get()) : nullptr;
+  if (!known || !acceptsValue(type, known.get())) return value;
   // What a layer shows is known to its stored value.
   const bool isLayer = !query<IDataElement>(value);
   return isLayer && !selectedRowsOf(known.get()) ? value : withConditionOf(known, value.get());

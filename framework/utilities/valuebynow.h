@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/place.h"
 
 namespace qiro {
 
@@ -16,5 +17,8 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value);
 // The same for an input of that type, where data may have been found by the name, or a layer that is no longer there: one
 // of this very data goes first.
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
+
+// Of the data that a value knows, whatever has its name now. Nowhere for what is only a name.
+Place placeKnownTo(IGPValue* value);
 
 }  // namespace qiro

@@ -153,6 +153,17 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     }
   }
 
+  static void openLayer(const std::wstring& data, const wchar_t* name, const wchar_t* condition = L"") {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ComPtr<IUnknown> found;
+    ASSERT_OK(utilities->OpenDatasetFromPath(data.c_str(), found.out()));
+    ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(found).get()));
+    ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(condition));
+    ASSERT_OK(query<ILayer>(layer)->put_Name(name));
+    ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  }
+
   // The toolbox of a package with the same tools.
   std::wstring packed() {
     const std::wstring package = folder.file(L"package");
@@ -239,7 +250,7 @@ TEST_P(ModelRuns, FindLayersByTheNamesOfTheirSteps) {
 }
 
 // The names of steps may have found data, or a layer, when the model was made. They mean what is selected when it runs,
-// also in data that the model itself makes anew.
+// also in data that the model itself makes anew, and whatever other data is shown under that name by then.
 TEST_P(ModelRuns, SelectForLaterSteps) {
   openWorkspace();
   createPoints(L"few", 3);
@@ -256,26 +267,22 @@ TEST_P(ModelRuns, SelectForLaterSteps) {
     const char* selected;
     const char* inPackage;  // whose run leaves the first place out of "near"
     const wchar_t* condition = L"";
+    bool isOpenWhenPacked = false;
   } cases[] = {{L"places", L"places", false, "3", "3"},
                {L"places", L"places", true, "3", "3"},
+               {L"places", L"places", true, "3", "3", L"", true},
                {L"places", L"mine", true, "3", "3"},
+               {L"places", L"mine", true, "3", "3", L"", true},
                {L"near", L"near", false, "3", "2"},
                {L"near", L"near", true, "3", "2"},
                {L"near", L"near", true, "2", "1", L"NUM < 2"},
                {L"near", L"mine", true, "2", "1", L"NUM < 2"}};
-  for (const auto& [data, name, hasLayer, selected, inPackage, condition] : cases) {
+  for (const auto& [data, name, hasLayer, selected, inPackage, condition, isOpenWhenPacked] : cases) {
     SCOPED_TRACE(narrow(data) + " as " + narrow(name) + (hasLayer ? ", a layer " : " ") + narrow(condition));
-    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
-    if (hasLayer) {
-      ComPtr<IUnknown> found;
-      ASSERT_OK(utilities->OpenDatasetFromPath(path(data).c_str(), found.out()));
-      ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(found).get()));
-      ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(condition));
-      ASSERT_OK(query<ILayer>(layer)->put_Name(name));
-      ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
-    } else {
+    if (hasLayer)
+      openLayer(path(data), name, condition);
+    else
       ASSERT_OK(utilities->put_CurrentWorkspace(path().c_str()));
-    }
     forgetModels();
     const auto chain =
         modelOf(L"Chain", parametersOfChain(),
@@ -284,12 +291,16 @@ TEST_P(ModelRuns, SelectForLaterSteps) {
                                  {L"relationship", valueOf(L"GPString", L"INTERSECT")},
                                  {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"few").c_str())}}),
                  copying(name, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
+    const std::wstring package = onServer || !isOpenWhenPacked ? L"" : packed();
     EXPECT_EQ(utilities->RemoveLayer(name), hasLayer ? S_OK : S_FALSE);
     ASSERT_OK(utilities->put_CurrentWorkspace(L""));
     EXPECT_EQ(run(L"NUM >= 0", L"in_memory/kept"), selected);
     EXPECT_EQ(runAsMade(chain), selected) << "as made";
+    openLayer(path(L"few"), name);
+    EXPECT_EQ(run(L"NUM >= 0", L"in_memory/kept"), selected) << "beside a namesake";
+    EXPECT_OK(utilities->RemoveLayer(name));
     if (onServer) continue;
-    file = packed();
+    file = isOpenWhenPacked ? package : packed();
     EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), inPackage) << "packed";
     file = folder.file(L"Runs.tbx");
   }

@@ -116,6 +116,8 @@ ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, 
   });
   check(layer ? layer->put_NameString(name) : view->put_NameString(name));
   keepLayerObject(copy.get(), packed);
+  keepSaidName(copy.get(),
+               nameOfLayer(packed));  // without its group, as steps call the layers that they make of it
   return copy;
 }
 
