@@ -144,7 +144,7 @@ bool isInOpenMap(IUnknown* object) {
   return false;
 }
 
-ComPtr<ILayer> applicationLayer(const String& name) {
+ComPtr<ILayer> applicationLayer(const String& name, const Place& data) {
   const auto map = applicationMap();
   std::int32_t count = 0;
   if (map) map->get_LayerCount(&count);
@@ -153,22 +153,25 @@ ComPtr<ILayer> applicationLayer(const String& name) {
     ComPtr<ILayer> layer;
     if (FAILED(map->get_Layer(i, layer.out())) || !layer) continue;
     if (name.Find(L'\\') >= 0) found = layerAt(layer, name);
-    if (found) break;
+    if (found && shows(query<IUnknown>(found).get(), data)) break;
+    found.reset();
     eachLayer(layer, [&](const ComPtr<ILayer>& each) {
-      if (hasName(each, name)) found = each;
+      if (hasName(each, name) && shows(query<IUnknown>(each).get(), data)) found = each;
       return static_cast<bool>(found);
     });
   }
   return found;
 }
 
-ComPtr<IStandaloneTable> applicationTable(const String& name) {
+ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data) {
   const auto tables = query<IStandaloneTableCollection>(applicationMap());
   std::int32_t count = 0;
   if (tables) tables->get_Count(&count);
   for (std::int32_t i = 0; i < count; ++i) {
     ComPtr<IStandaloneTable> table;
-    if (SUCCEEDED(tables->get_Table(i, table.out())) && hasName(table, name)) return table;
+    if (SUCCEEDED(tables->get_Table(i, table.out())) && hasName(table, name) &&
+        shows(query<IUnknown>(table).get(), data))
+      return table;
   }
   return nullptr;
 }

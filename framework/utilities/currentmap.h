@@ -3,14 +3,17 @@
 #pragma once
 
 #include "platform/carto/map.h"
+#include "platform/geodatabase/place.h"
 #include "platform/text/string.h"
 
 namespace qiro {
 
-ComPtr<IMap> applicationMap();                        // null for none
-bool isInOpenMap(IUnknown* layerOrTable);             // the application's, whatever this thread works for
-std::uint64_t whenMapWasOpened();                     // or closed, by nextEvent
-ComPtr<ILayer> applicationLayer(const String& name);  // members of groups too
-ComPtr<IStandaloneTable> applicationTable(const String& name);
+ComPtr<IMap> applicationMap();             // null for none
+bool isInOpenMap(IUnknown* layerOrTable);  // the application's, whatever this thread works for
+std::uint64_t whenMapWasOpened();          // or closed, by nextEvent
+
+// The first of that name, members of groups too. `data`: only those that show this.
+ComPtr<ILayer> applicationLayer(const String& name, const Place& data = {});
+ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data = {});
 
 }  // namespace qiro

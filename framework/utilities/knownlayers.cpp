@@ -103,6 +103,9 @@ Place placeBehind(IUnknown* object) {
   const auto data = name ? nullptr : dataOf(object);
   return name ? Place::of(name.get()) : data ? Place::of(data.get()) : Place();
 }
+bool shows(IUnknown* object, const Place& data) {
+  return !data || placeBehind(object) == data || Place::of(dataOf(object).get()) == data;
+}
 bool hasOwner(const Place& place) {
   const FileSystemPath path(place ? place.path() : String());
   return place && !place.isInFolder() && path.GetBaseName() == path.GetFile();

@@ -83,5 +83,6 @@ void letGoOfKnownData();
 bool hasOwner(const Place& place);
 std::wstring identityOf(const Place& place);  // empty for nowhere
 Place placeBehind(IUnknown* layerOrTable);
+bool shows(IUnknown* layerOrTable, const Place& data);  // true for all where that is nowhere
 
 }  // namespace qiro

@@ -46,16 +46,11 @@ bool isHiddenByMap(const KnownLayer& layer, const String& words) {
   return layer.made < whenMapWasOpened() && (applicationLayer(words) || applicationTable(words));
 }
 
-bool shows(IUnknown* layerOrTable, const Place& data) {
-  return placeBehind(layerOrTable) == data || Place::of(dataOf(layerOrTable).get()) == data;
-}
-
 // What a tool has made answers to its name alone: a path means the data, and all of it. `data`: where it is known.
 bool answersTo(const KnownLayer& layer, const String& words, const Place& data = {}) {
   const String name = nameOfLayer(layer.object.get());
   if (!layer.isMade)
-    return name.CompareNoCase(words) == 0 && !isHiddenByMap(layer, words) &&
-           (!data || shows(layer.object.get(), data));
+    return name.CompareNoCase(words) == 0 && !isHiddenByMap(layer, words) && shows(layer.object.get(), data);
   if (isPath(words) ||
       (!isName(words, name, layer.hasOwner) && words != told(layer.object.get(), &ILayerWords::get_Words)))
     return false;
@@ -109,14 +104,12 @@ void noteWorkspaceSet() { workspaceSet = nextEvent(); }
 // What a script was given goes first, then what an application has named. Who works for another map means nothing else.
 template <class Kind>
 static ComPtr<Kind> known(const String& words, const Place& data,
-                          ComPtr<Kind> (*applicationItem)(const String& name)) {
-  const auto meant = [&](ComPtr<Kind> found) {
-    return found && data && !shows(query<IUnknown>(found).get(), data) ? nullptr : found;
-  };
-  if (MapOfTools::ofThread()) return meant(applicationItem(words));
-  auto found = meant(query<Kind>(GivenLayers::find(words)));
-  if (!found) found = find<Kind>(words, Origin::application, data);
-  if (!found) found = ofMap(meant(applicationItem(words)));
+                          ComPtr<Kind> (*applicationItem)(const String& name, const Place& data)) {
+  if (MapOfTools::ofThread()) return applicationItem(words, data);
+  const auto given = query<Kind>(GivenLayers::find(words));
+  if (given && shows(query<IUnknown>(given).get(), data)) return given;
+  auto found = find<Kind>(words, Origin::application, data);
+  if (!found) found = ofMap(applicationItem(words, data));
   return found ? found : find<Kind>(words, Origin::tool, data);
 }
 ComPtr<ILayer> knownLayer(const String& words, const Place& data) {

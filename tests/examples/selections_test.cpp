@@ -217,6 +217,23 @@ TEST_F(Selections, CountForValuesThatWereMadeBefore) {
   const std::string told = deleteRowsOf(before);
   ASSERT_OK(query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr));
   EXPECT_EQ(rows(path(L"lots")), 4) << told;
+
+  // Others in the map have it too, before and behind. A value that has found its data means the layer of this.
+  ComPtr<IGPValue> ofData;
+  ASSERT_OK(layerType->CreateValue(L"lots", ofData.out()));
+  const auto crowded = create<IMap>(CLSID_Map);
+  for (const wchar_t* const data : {L"all", L"lots", L"all"}) {
+    const auto each = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(each->putref_FeatureClass(query<IFeatureClass>(open(data)).get()));
+    EXPECT_OK(query<ILayerDefinition>(each)->put_DefinitionExpression(L"NUM < 1"));
+    EXPECT_OK(query<ILayer>(each)->put_Name(L"lots"));
+    ASSERT_OK(crowded->AddLayer(query<ILayer>(each).get()));
+  }
+  ASSERT_OK(query<IGPUtilitiesMap>(utilities)->putref_Map(crowded.get()));
+  const std::string after = deleteRowsOf(ofData);
+  ASSERT_OK(query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr));
+  EXPECT_EQ(rows(path(L"lots")), 3) << after;
+  EXPECT_EQ(rows(path(L"all")), 6) << after;
 }
 
 // Rows of the new data are not those that were selected: nobody knows which ones are meant.
