@@ -292,7 +292,7 @@ TEST_F(OverlayTools, AndTheirNeighboursTakeIdsOfMoreThan32Bits) {
   closeWorkspace();
   EXPECT_EQ(askSqlite(file(),
                       "CREATE TABLE large (id INTEGER PRIMARY KEY, geom POLYGON); "
-                      "INSERT INTO large SELECT OBJECTID + 1152921504606846976, Shape FROM fields; "
+                      "INSERT INTO large SELECT OBJECTID + 1152921504606846975, Shape FROM fields; "
                       "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) "
                       "VALUES ('large', 'features', 'large', 32633); "
                       "INSERT INTO gpkg_geometry_columns VALUES ('large', 'geom', 'POLYGON', 32633, 0, 0)"),
@@ -306,9 +306,11 @@ TEST_F(OverlayTools, AndTheirNeighboursTakeIdsOfMoreThan32Bits) {
     EXPECT_TRUE(succeeded) << told;
   }
   EXPECT_EQ(askSqlite(file(), "SELECT IN_FID, NEAR_FID, NEAR_DIST FROM of_large_near ORDER BY 1"),
-            "1152921504606846977|1|11.0\n1152921504606846978|1|0.0");
-  EXPECT_EQ(askSqlite(file(), "SELECT IN_FID, NEAR_FID FROM of_small_near"), "1|1152921504606846978");
-  EXPECT_EQ(askSqlite(file(), "SELECT FID_large FROM of_small"), "1152921504606846978");
+            "1152921504606846976|1|11.0\n1152921504606846977|1|0.0");
+  EXPECT_EQ(askSqlite(file(), "SELECT IN_FID, NEAR_FID FROM of_small_near"), "1|1152921504606846977");
+  EXPECT_EQ(askSqlite(file(), "SELECT FID_large FROM of_small"), "1152921504606846977");
+  run(L"CountFeatures_sample", L"large", L"id", L"counted");
+  EXPECT_EQ(valuesOf(open(L"counted").get(), L"VALUE"), "1152921504606846976 1152921504606846977");
 }
 
 TEST_F(OverlayTools, AndTheirNeighboursTellWhenADistanceIsInDegrees) {

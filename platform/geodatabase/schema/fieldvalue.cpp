@@ -23,7 +23,10 @@ HRESULT valueForField(IField* field, const VARIANT& value, VARIANT* kept) {
 }
 
 bool holdsTruth(IField* field) { return infoOf(field).column == store::ColumnKind::boolean; }
-bool holdsLargeNumbers(IField* field) { return infoOf(field).column == store::ColumnKind::bigInteger; }
+bool holdsLargeNumbers(IField* field) {
+  const store::FieldInfo info = infoOf(field);
+  return info.column == store::ColumnKind::bigInteger || info.type == qiroFieldTypeOID;
+}
 
 ComPtr<IField> largeNumberField(const wchar_t* name) {
   store::FieldInfo info;
