@@ -45,8 +45,10 @@ class DataLayer : public IDataLayer,
 
   HRESULT get_DataSourceName(IName** name) override { return source_.name().copyTo(name); }
   HRESULT put_DataSourceName(IName* name) override { return source_.setName(name), S_OK; }
-  HRESULT get_RelativeBase(BSTR* folder) override { return answerText(source_.relativeBase.view(), folder); }
-  HRESULT put_RelativeBase(const wchar_t* folder) override { return source_.relativeBase = folder, S_OK; }
+  HRESULT get_RelativeBase(BSTR* folder) override {
+    return answerText(source_.relativeBase().view(), folder);
+  }
+  HRESULT put_RelativeBase(const wchar_t* folder) override { return source_.setRelativeBase(folder), S_OK; }
 
   HRESULT get_Words(BSTR* words) override { return answerText(words_.view(), words); }
   HRESULT put_Words(const wchar_t* words) override { return words_ = words, S_OK; }
@@ -54,9 +56,9 @@ class DataLayer : public IDataLayer,
   HRESULT LetGoOfMemory() override { return source_.letGoOfMemory(), S_OK; }
 
   HRESULT get_DefinitionExpression(BSTR* text) override {
-    return answerText(source_.definition.view(), text);
+    return answerText(source_.definition().view(), text);
   }
-  HRESULT put_DefinitionExpression(const wchar_t* text) override { return source_.definition = text, S_OK; }
+  HRESULT put_DefinitionExpression(const wchar_t* text) override { return source_.setDefinition(text), S_OK; }
   HRESULT get_DefinitionSelectionSet(ISelectionSet** set) override {
     return source_.definitionSelection().copyTo(set);
   }
@@ -68,16 +70,16 @@ class DataLayer : public IDataLayer,
   HRESULT Clear() override { return source_.setSelection(nullptr), S_OK; }
   HRESULT NotifySelectionChanged() override { return S_OK; }  // nobody draws it
 
-  HRESULT get_FieldInfo(IGPFieldInfo** info) override { return source_.fieldInfo.copyTo(info); }
-  HRESULT putref_FieldInfo(IGPFieldInfo* info) override { return source_.fieldInfo = info, S_OK; }
+  HRESULT get_FieldInfo(IGPFieldInfo** info) override { return source_.fieldInfo().copyTo(info); }
+  HRESULT putref_FieldInfo(IGPFieldInfo* info) override { return source_.setFieldInfo(info), S_OK; }
   HRESULT get_FieldInfoSet(IFieldInfoSet** set) override {
-    return answer([&] { return fieldInfoSetOf(source_.fieldInfo.get()).copyTo(set); });
+    return answer([&] { return fieldInfoSetOf(source_.fieldInfo().get()).copyTo(set); });
   }
   HRESULT putref_FieldInfoSet(IFieldInfoSet* set) override {
-    return answer([&] { source_.fieldInfo = fieldInfoOf(set); });
+    return answer([&] { source_.setFieldInfo(fieldInfoOf(set)); });
   }
-  HRESULT get_LabelField(BSTR* name) override { return answerText(source_.labelField.view(), name); }
-  HRESULT put_LabelField(const wchar_t* name) override { return source_.labelField = name, S_OK; }
+  HRESULT get_LabelField(BSTR* name) override { return answerText(source_.labelField().view(), name); }
+  HRESULT put_LabelField(const wchar_t* name) override { return source_.setLabelField(name), S_OK; }
 
   HRESULT get_DisplayTable(ITable** table) override {
     if (!table) return E_POINTER;

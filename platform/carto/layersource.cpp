@@ -109,24 +109,16 @@ bool operator==(const KeptSelection& a, const KeptSelection& b) {
   return first && second ? isEqualObject(first.get(), second.get()) : !first && !second;
 }
 
-LayerSource::LayerSource(const LayerSource& other)
-    : definition(other.definition),
-      relativeBase(other.relativeBase),
-      labelField(other.labelField),
-      fieldInfo(cloneOf(other.fieldInfo)) {
+LayerSource::LayerSource(const LayerSource& other) {
   State copy = *other.state();
+  copy.fieldInfo = cloneOf(copy.fieldInfo);
   copy.name = copyOrSame(copy.name);  // whoever moves a copy changes its name in place
   copy.selectAnew();
   put(std::move(copy));
 }
 
 LayerSource& LayerSource::operator=(const LayerSource& other) {
-  const LayerSource copy(other);
-  definition = copy.definition;
-  relativeBase = copy.relativeBase;
-  labelField = copy.labelField;
-  fieldInfo = copy.fieldInfo;
-  put(*copy.state());
+  put(*LayerSource(other).state());
   return *this;
 }
 
@@ -171,6 +163,19 @@ void LayerSource::setTable(ITable* table) {
   const auto name = told(table, &IDataset::get_FullName);
   setName(name.get());
   after([&](State& now) { now.table = table; });
+}
+
+void LayerSource::setDefinition(const String& condition) {
+  after([&](State& now) { now.definition = condition; });
+}
+void LayerSource::setRelativeBase(const String& folder) {
+  after([&](State& now) { now.relativeBase = folder; });
+}
+void LayerSource::setLabelField(const String& name) {
+  after([&](State& now) { now.labelField = name; });
+}
+void LayerSource::setFieldInfo(const ComPtr<IGPFieldInfo>& info) {
+  after([&](State& now) { now.fieldInfo = info; });
 }
 
 void LayerSource::setSelection(ISelectionSet* selection) {
@@ -380,9 +385,10 @@ bool LayerSource::putLinkedName(qiroDataLink link, std::size_t index, IName* nam
 
 HRESULT LayerSource::find(ITable& shown, IQueryFilter* filter, bool justOne, ISelectionSet** found) {
   const auto option = justOne ? qiroSelectionOptionOnlyOne : qiroSelectionOptionNormal;
+  const String condition = definition();
   ComPtr<IQueryFilter> rows;
-  RETURN_IF_FAILED(answer([&] { rows = narrowed(filter, definition); }));
-  if (!definition.IsEmpty() && !rows) return E_FAIL;
+  RETURN_IF_FAILED(answer([&] { rows = narrowed(filter, condition); }));
+  if (!condition.IsEmpty() && !rows) return E_FAIL;
   const auto among = definitionSelection();
   return among ? among->Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found)
                : shown.Select(rows.get(), qiroSelectionTypeIDSet, option, nullptr, found);
@@ -398,9 +404,10 @@ HRESULT LayerSource::openShown(ComPtr<ITable>& table) {
 HRESULT LayerSource::search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** rows) {
   ComPtr<ITable> shown;
   ComPtr<IQueryFilter> narrow;
+  const String condition = definition();
   RETURN_IF_FAILED(openShown(shown));
-  RETURN_IF_FAILED(answer([&] { narrow = narrowed(filter, definition); }));
-  if (!definition.IsEmpty() && !narrow) return E_FAIL;
+  RETURN_IF_FAILED(answer([&] { narrow = narrowed(filter, condition); }));
+  if (!condition.IsEmpty() && !narrow) return E_FAIL;
   const auto among = definitionSelection();
   return among ? among->Search(narrow.get(), recycling, rows) : shown->Search(narrow.get(), recycling, rows);
 }
@@ -422,31 +429,31 @@ HRESULT LayerSource::select(IQueryFilter* filter, qiroSelectionResultEnum method
 }
 
 HRESULT LayerSource::save(IStream* stream) {
-  const RelativePart movesAlong(!relativeBase.IsEmpty());
+  const RelativePart movesAlong(!relativeBase().IsEmpty());
   RETURN_IF_FAILED(SaveObject(name().get(), stream, false));
-  RETURN_IF_FAILED(WritePath(stream, relativeBase));
-  RETURN_IF_FAILED(WriteString(stream, definition));
-  // Ids that end with the open table lead to other rows in the next one.
   const Known now = state();
+  RETURN_IF_FAILED(WritePath(stream, now->relativeBase));
+  RETURN_IF_FAILED(WriteString(stream, now->definition));
+  // Ids that end with the open table lead to other rows in the next one.
   const bool passes = now->table && hasPassingIds(*now->table);
   const Losses told(passes ? datasetNameOf(query<IUnknown>(now->table).get()) : std::wstring());
   using Loss = KeptSelection::Loss;
   RETURN_IF_FAILED(now->selection.save(stream, passes ? Loss::ofSelection : Loss::none));
   RETURN_IF_FAILED(now->definitionSelection.save(stream, passes ? Loss::ofRows : Loss::none));
-  RETURN_IF_FAILED(SaveObject(fieldInfo.get(), stream, false));
-  RETURN_IF_FAILED(WriteString(stream, labelField));
+  RETURN_IF_FAILED(SaveObject(now->fieldInfo.get(), stream, false));
+  RETURN_IF_FAILED(WriteString(stream, now->labelField));
   return now->saveLinks(stream);
 }
 
 HRESULT LayerSource::load(IStream* stream) {
   State loaded;
   RETURN_IF_FAILED(LoadObject(loaded.name, stream));
-  RETURN_IF_FAILED(ReadPath(stream, relativeBase));
-  RETURN_IF_FAILED(ReadString(stream, definition));
+  RETURN_IF_FAILED(ReadPath(stream, loaded.relativeBase));
+  RETURN_IF_FAILED(ReadString(stream, loaded.definition));
   RETURN_IF_FAILED(loaded.selection.load(stream));
   RETURN_IF_FAILED(loaded.definitionSelection.load(stream));
-  RETURN_IF_FAILED(LoadObject(fieldInfo, stream));
-  RETURN_IF_FAILED(ReadString(stream, labelField));
+  RETURN_IF_FAILED(LoadObject(loaded.fieldInfo, stream));
+  RETURN_IF_FAILED(ReadString(stream, loaded.labelField));
   RETURN_IF_FAILED(loaded.loadLinks(stream));
   return put(std::move(loaded)), S_OK;
 }
@@ -483,11 +490,11 @@ HRESULT LayerSource::State::loadLinks(IStream* stream) {
 
 bool operator==(const LayerSource& a, const LayerSource& b) {
   const auto first = a.state(), second = b.state();
-  return a.definition == b.definition && a.relativeBase == b.relativeBase && a.labelField == b.labelField &&
-         first->joins == second->joins && first->relates == second->relates &&
-         isEqualObject(first->name.get(), second->name.get()) &&
-         isEqualObject(a.fieldInfo.get(), b.fieldInfo.get()) && first->selection == second->selection &&
-         first->definitionSelection == second->definitionSelection;
+  return first->definition == second->definition && first->relativeBase == second->relativeBase &&
+         first->labelField == second->labelField && first->joins == second->joins &&
+         first->relates == second->relates && isEqualObject(first->name.get(), second->name.get()) &&
+         isEqualObject(first->fieldInfo.get(), second->fieldInfo.get()) &&
+         first->selection == second->selection && first->definitionSelection == second->definitionSelection;
 }
 
 }  // namespace qiro

@@ -86,10 +86,14 @@ class LayerSource {
   // Selects among them.
   HRESULT select(IQueryFilter* filter, qiroSelectionResultEnum method, bool justOne);
 
-  String definition;
-  String relativeBase;
-  String labelField;
-  ComPtr<IGPFieldInfo> fieldInfo;
+  String definition() const { return state()->definition; }
+  void setDefinition(const String& condition);
+  String relativeBase() const { return state()->relativeBase; }
+  void setRelativeBase(const String& folder);
+  String labelField() const { return state()->labelField; }
+  void setLabelField(const String& name);
+  ComPtr<IGPFieldInfo> fieldInfo() const { return state()->fieldInfo; }
+  void setFieldInfo(const ComPtr<IGPFieldInfo>& info);
 
   HRESULT save(IStream* stream);
   HRESULT load(IStream* stream);
@@ -112,6 +116,10 @@ class LayerSource {
     std::vector<KeptRelationship> relates;
     KeptSelection selection;
     KeptSelection definitionSelection;
+    String definition;
+    String relativeBase;
+    String labelField;
+    ComPtr<IGPFieldInfo> fieldInfo;
 
     bool isOpen() const;
     bool isShown() const;

@@ -1,7 +1,9 @@
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 
+#include <atomic>
 #include <filesystem>
+#include <thread>
 
 #include "platform/com/clone.h"
 #include "platform/geodatabase/relationship.h"
@@ -305,6 +307,26 @@ TEST_F(Layers, StandaloneTablesKeepTheirQueryAndSelection) {
   EXPECT_EQ(idsOf(kept), "2");
   EXPECT_LT(query<IDataset>(table)->Delete(), 0) << "data is not deleted through its layer";
   EXPECT_EQ(count(rows.get()), 3);
+}
+
+// A user changes the condition of a layer while tools read it.
+TEST(LayersOfSeveralThreads, HaveOneConditionOrTheOther) {
+  const auto layer = create<ILayerDefinition>(CLSID_FeatureLayer);
+  const std::wstring conditions[] = {std::wstring(50, L'a'), std::wstring(500, L'b')};
+  layer->put_DefinitionExpression(conditions[0].c_str());
+  std::atomic<bool> isOver = false;
+  std::thread user([&] {
+    for (int i = 0; i < 20000; ++i) layer->put_DefinitionExpression(conditions[i % 2].c_str());
+    isOver = true;
+  });
+  int others = 0;
+  while (!isOver) {
+    BString now;
+    cloneOf(layer)->get_DefinitionExpression(now.out());
+    others += now.view() != conditions[0] && now.view() != conditions[1];
+  }
+  user.join();
+  EXPECT_EQ(others, 0);
 }
 
 }  // namespace
