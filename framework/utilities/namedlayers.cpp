@@ -29,15 +29,20 @@ bool isName(const String& words, const String& name, bool hasOwner) {
 }
 bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'\\') >= 0; }
 
+// Who logs in as somebody else sees what that one may see.
+bool hasSameLogin(const KnownLayer& layer, const Place& place) {
+  return loginAt(place) == loginAt(placeBehind(layer.object.get()));
+}
+
 // In another workspace than the layer was made in, data of its own that is called so goes first. What merely lies
 // in the current folder does not.
 bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
   const String workspace = currentWorkspace();
   if (layer.workspace == workspace && layer.made > workspaceSet) return false;
-  const Place meant = placeNamed(words), own = placeBehind(layer.object.get());
-  // Who logs in as somebody else sees what that one may see.
-  const bool isOther = identityOf(meant) != identityOf(own) || loginAt(meant) != loginAt(own);
-  return meant && !meant.name().IsEmpty() && isOther &&
+  const Place meant = placeNamed(words);
+  const bool isOwn =
+      identityOf(meant) == identityOf(placeBehind(layer.object.get())) && hasSameLogin(layer, meant);
+  return meant && !meant.name().IsEmpty() && !isOwn &&
          (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
 }
 
@@ -54,7 +59,8 @@ bool answersTo(const KnownLayer& layer, const String& words, const Place& data =
   if (isPath(words) ||
       (!isName(words, name, layer.hasOwner) && words != told(layer.object.get(), &ILayerWords::get_Words)))
     return false;
-  if (data ? !shows(layer.object.get(), data) : isOtherDataMeant(layer, words)) return false;
+  if (data ? !shows(layer.object.get(), data) || !hasSameLogin(layer, data) : isOtherDataMeant(layer, words))
+    return false;
   const auto own = dataOf(layer.object.get());
   return own && !isReplaced(own.get());
 }
