@@ -31,8 +31,8 @@ CellGrid CellGrid::ofSize(const WKSEnvelope& extent, double cellX, double cellY)
   const auto count = [](double steps) {
     return static_cast<std::int32_t>(std::clamp(std::round(steps), 1.0, 2147483647.0));
   };
-  return {
-      extent.XMin, extent.YMax, cellX, cellY, count(extent.Width() / cellX), count(extent.Height() / cellY)};
+  const WKSEnvelope room = withRoomFor(extent, cellX, cellY);
+  return {room.XMin, room.YMax, cellX, cellY, count(room.Width() / cellX), count(room.Height() / cellY)};
 }
 
 bool CellGrid::isAligned(const CellGrid& other) const {
@@ -46,6 +46,22 @@ bool CellGrid::isAligned(const CellGrid& other) const {
   };
   return same(cellX, other.cellX, other.columns) && same(cellY, other.cellY, other.rows) &&
          onLine(other.xMin - xMin, cellX) && onLine(yMax - other.yMax, cellY);
+}
+
+bool CellGrid::hasCentreIn(const WKSEnvelope& extent) const {
+  const auto has = [](double from, double to, double step, std::int32_t cells) {
+    const double first = wholeStepsAbove(from - step / 2, step), last = wholeStepsBelow(to - step / 2, step);
+    return std::max(first, 0.0) <= std::min(last, cells - 1.0);
+  };
+  return has(extent.XMin - xMin, extent.XMax - xMin, cellX, columns) &&
+         has(yMax - extent.YMax, yMax - extent.YMin, cellY, rows);
+}
+
+WKSEnvelope withRoomFor(const WKSEnvelope& extent, double cellX, double cellY) {
+  WKSEnvelope room = extent;
+  if (extent.Width() < cellX / 2) room.Expand((cellX - extent.Width()) / 2, 0, false);
+  if (extent.Height() < cellY / 2) room.Expand(0, (cellY - extent.Height()) / 2, false);
+  return room;
 }
 
 WKSEnvelope projected(const WKSEnvelope& extent, const CoordinateSystem* from, const CoordinateSystem* to) {

@@ -14,10 +14,12 @@ struct CellGrid {
   WKSEnvelope extent() const { return {xMin, yMax - rows * cellY, xMin + columns * cellX, yMax}; }
   // So many cells between the sides of an extent.
   static CellGrid over(const WKSEnvelope& extent, std::int32_t columns, std::int32_t rows);
-  // Cells of a size from the upper left corner on, as many as nearly fill an extent; never none.
+  // Cells of a size from the upper left corner on, as many as nearly fill an extent; never none (withRoomFor).
   static CellGrid ofSize(const WKSEnvelope& extent, double cellX, double cellY);
   // Whether the cells of the other lie on cells of this one, or would if it went on.
   bool isAligned(const CellGrid& other) const;
+  // Whether a cell has its centre in the extent: else no cell shows what lies there.
+  bool hasCentreIn(const WKSEnvelope& extent) const;
   friend bool operator==(const CellGrid&, const CellGrid&) = default;
 };
 
@@ -28,6 +30,10 @@ double turnOf(const CoordinateSystem* system);
 // its last digits do not move it by a cell.
 double wholeStepsBelow(double distance, double step);
 double wholeStepsAbove(double distance, double step);
+
+// An extent for cells of a size. The only row or column in one that is narrower than half a cell would have its centre
+// outside, and so no values: such an extent becomes as wide as a cell, around its middle.
+WKSEnvelope withRoomFor(const WKSEnvelope& extent, double cellX, double cellY);
 
 // As they lie on the map of another system (onmap.h). What has no system stays as it is. Throws where nothing has a
 // place.

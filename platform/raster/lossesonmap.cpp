@@ -13,10 +13,27 @@ bool isOtherMap(const CoordinateSystem* from, const CoordinateSystem* to) {
   return Losses::areHeard() && from && to && !from->sameAs(*to);
 }
 
+// Whether the copy has a value of the source. Longitudes go on where their map ends.
+bool isShown(const CellGrid& cells, const CoordinateSystem* from, const CellGrid& wanted,
+             const CoordinateSystem* to) {
+  const WKSEnvelope there = projected(cells.extent(), from, to);
+  const double turn = turnOf(to);
+  if (!std::isfinite(turn)) return wanted.hasCentreIn(there);
+  for (const double side : {-turn, 0.0, turn}) {
+    WKSEnvelope box = there;
+    box.Move(side, 0);
+    if (wanted.hasCentreIn(box)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void tellLeftOut(const CellGrid& cells, const CoordinateSystem* from, const CellGrid& wanted,
                  const CoordinateSystem* to) {
+  if (!Losses::areHeard()) return;
+  if (!isShown(cells, from, wanted, to))
+    Losses::tell(L"it shows nothing of a source, as no centre of its cells lies there");
   if (!isOtherMap(from, to)) return;
   const OnMap there(cells.extent(), *from, *to);
   if (there.isWhole()) return;

@@ -6,6 +6,7 @@
 
 namespace qiro::raster {
 
+// A source in which no cell of the copy has its centre is lost.
 // Near a pole, or far from where it is meant to be used, a system may have no places. Who gave an extent that leaves
 // out more knows that the rest is missing.
 void tellLeftOut(const CellGrid& cells, const CoordinateSystem* from, const CellGrid& wanted,

@@ -5,6 +5,7 @@
 #include "platform/geometry/shape.h"
 #include "platform/os/utf8.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/raster/cellgrid.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/givenextent.h"
 #include "src/raster/environmentvalues.h"
@@ -29,6 +30,16 @@ bool hasSystem(IEnvelope* extent) {
   ComPtr<ISpatialReference> reference;
   query<IGeometry>(extent)->get_SpatialReference(reference.out());
   return GEOUTIL_IsValidSpatialReference(reference.get());
+}
+
+// Whether extent and cell size both come from the inputs: a size that somebody gives may be a mistake.
+bool isDerived(IRasterAnalysisEnvironment* environment) {
+  std::int32_t extentKind = 0, sizeKind = 0;
+  double size = 0;
+  ComPtr<IEnvelope> extent;
+  if (environment)
+    environment->GetExtent(&extentKind, extent.out()), environment->GetCellSize(&sizeKind, &size);
+  return extentKind != qiroGivenSetting && sizeKind != qiroGivenSetting;
 }
 
 // Cells are no heights to a tool: whatever heights the system of the settings names, the output has those of its
@@ -121,6 +132,8 @@ HRESULT GPRasterFuncBase::UpdateOutputEnvironment(IArray* parameters) {
       m_rasterHelper->SnapExtent(extent.get(), snapRaster.get(), &aligned.lowerLeft);
       GEOUTIL_SnapExtentUR(extent.get(), size, &aligned.upperRight);
     }
+    if (isDerived(m_analysisEnvironment.get()))
+      extent->PutWKSCoords(raster::withRoomFor(envelopeOf(extent.get()), size, size));
     widenExtent(parameters, extent.get(), snaps ? size : size / 2, aligned);
     giveExtent(*m_outputEnvironment, extent.get());
   }

@@ -129,5 +129,56 @@ TEST_F(OtherMapsOfTools, RowsAroundTheEarthKeepEastAndWest) {
   }
 }
 
+// A raster as thin as one cell is lost as a whole where no cell of the output has its centre in it.
+TEST_F(OtherMapsOfTools, ThinRastersKeepTheirValuesOrAreToldToBeLost) {
+  const struct {
+    std::int32_t code, columns, rows;
+    double cell, xMin, yMax;
+    const wchar_t* system;
+    double snapCell, snapX, snapY;  // no snap raster without cells
+    std::ptrdiff_t there;
+  } cases[] = {
+      {3857, 1, 1, 1000, 1000000, 15540000, L"4326", 0, 0, 0, 1},
+      {3857, 20, 1, 1000, 1000000, 15540000, L"4326", 0, 0, 0, 20},
+      {3857, 20, 2, 1000, 1000000, 15540000, L"4326", 0, 0, 0, 20},
+      {4326, 1, 20, 0.01, 10, 80, L"3857", 0, 0, 0, 20},
+      // Half a cell aside, centres lie on both edges.
+      {4326, 1, 1, 0.1, 10.6, 49.4, L"", 0.1, 10.05, 49.95, 1},
+      {4326, 20, 1, 0.1, 10.65, 49.35, L"", 0.1, 10, 50, 20},
+      {32633, 1, 20, 25, 500062.5, 5399937.5, L"", 25, 500000, 5400000, 20},
+      // Cells of a given grid stay where they are.
+      {3857, 20, 1, 1000, 1000000, 15540000, L"4326", 0.01, 8, 80.0008, 0},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(std::to_string(&each - cases));
+    save(relief({.columns = each.columns,
+                 .rows = each.rows,
+                 .code = each.code,
+                 .cell = each.cell,
+                 .xMin = each.xMin,
+                 .yMax = each.yMax,
+                 .withHole = false})
+             .get(),
+         L"thin.tif", L"TIFF");
+    if (each.snapCell > 0) {
+      const std::int32_t code = *each.system ? 4326 : each.code;
+      save(relief({.code = code, .cell = each.snapCell, .xMin = each.snapX, .yMax = each.snapY}).get(),
+           L"snap.tif", L"TIFF");
+    }
+    gp.put(L"outputCoordinateSystem", each.system);
+    gp.put(L"snapRaster", each.snapCell > 0 ? L"snap.tif" : L"");
+    for (const wchar_t* const name : {L"CopyRaster_management", L"ReplaceValues_raster"}) {
+      ASSERT_EQ(name[0] == L'C' ? tool(name, {L"thin.tif", L"out.tif"})
+                                : tool(name, {L"thin.tif", L"-9 -8 -9", L"out.tif"}),
+                S_OK)
+          << messages;
+      const auto cells = cellsOf("out.tif");
+      EXPECT_EQ(std::ranges::count_if(cells, [](double cell) { return cell > 0; }), each.there)
+          << toUtf8(name) << messages;
+      EXPECT_EQ(messages.find("nothing of a source") != std::string::npos, each.there == 0) << messages;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -17,6 +17,8 @@
 namespace qiro::raster {
 namespace {
 
+constexpr double kOnEdge = 1e-6;  // of a cell
+
 std::string numberText(double value) { return CPLSPrintf("%.17g", value); }
 
 std::vector<std::int32_t> bandsOf(const View& view) {
@@ -250,19 +252,36 @@ bool blursMissing(GDALDatasetH source) {
          std::abs(missing) > kTold;
 }
 
+// Whether cells have their centres on the outer edges of the source, as those that lie half a cell beside its own.
+bool hasCentresOnEdges(const View& view) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  if (source.system && wanted.system && !source.system->sameAs(*wanted.system)) return false;
+  const auto isCentre = [](double distance, double step) {
+    const double steps = distance / step - 0.5;
+    return std::abs(steps - std::round(steps)) < kOnEdge;
+  };
+  const WKSEnvelope from = source.grid.extent(), to = wanted.grid.extent();
+  return isCentre(from.XMin - to.XMin, wanted.grid.cellX) ||
+         isCentre(from.XMax - to.XMin, wanted.grid.cellX) ||
+         isCentre(to.YMax - from.YMax, wanted.grid.cellY) || isCentre(to.YMax - from.YMin, wanted.grid.cellY);
+}
+
+// By their last digits the warper may find centres outside of both edges, and a source of one row would be lost. So
+// they lie clearly inside of the left and upper edges, and outside of the others.
 std::shared_ptr<void> sourceOf(const View& view) {
+  const double aside = hasCentresOnEdges(view) ? kOnEdge : 0;
   auto source = unturnedOf(view);
   if (!source) source = datasetOf(view.source);
-  return forWarper(std::move(source), view.source->layout(), view.bands);
+  return forWarper(std::move(source), view.source->layout(), view.bands, aside);
 }
 
 }  // namespace
 
 // The warper takes all bands of a dataset; a choice of them is made before. They stay where they lie, turned or not.
 std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,
-                                const std::vector<std::int32_t>& bands) {
+                                const std::vector<std::int32_t>& bands, double aside) {
   const bool isBlurred = blursMissing(source.get());
-  if (bands.empty() && !isBlurred) return source;
+  if (bands.empty() && !isBlurred && aside == 0) return source;
   View choice{nullptr, bands, layout};
   choice.layout.grid.columns = GDALGetRasterXSize(source.get());
   choice.layout.grid.rows = GDALGetRasterYSize(source.get());
@@ -270,7 +289,14 @@ std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layo
   choice.source = std::make_shared<MissingCells>(choice.layout);
   Dataset chosen = wholeCells(choice, source.get());
   double place[6];
-  if (GDALGetGeoTransform(source.get(), place) == CE_None) GDALSetGeoTransform(chosen.get(), place);
+  if (GDALGetGeoTransform(source.get(), place) == CE_None) {
+    place[0] -= aside * (place[1] + place[2]), place[3] -= aside * (place[4] + place[5]);
+    GDALSetGeoTransform(chosen.get(), place);
+  }
+  // An alpha band tells which cells are there.
+  for (int band = 1; bands.empty() && band <= GDALGetRasterCount(source.get()); ++band)
+    GDALSetRasterColorInterpretation(GDALGetRasterBand(chosen.get(), band),
+                                     GDALGetRasterColorInterpretation(GDALGetRasterBand(source.get(), band)));
   return above(std::move(source), std::move(chosen));
 }
 

@@ -14,8 +14,9 @@ Dataset wholeCellsAt(const std::vector<std::int32_t>& columns, const Layout& lay
                      bool hides);
 
 // What the warper is to read: these bands of a dataset, or all, with missing cells that are told apart from others.
+// `aside` moves them to the upper left by this part of a cell.
 std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,
-                                const std::vector<std::int32_t>& bands = {});
+                                const std::vector<std::int32_t>& bands = {}, double aside = 0);
 
 // A dataset together with the one that it reads from, which must outlive it.
 std::shared_ptr<void> above(std::shared_ptr<void> source, Dataset dataset);

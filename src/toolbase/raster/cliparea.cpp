@@ -97,7 +97,7 @@ HRESULT projectTo(ISpatialReference* target, ComPtr<ISpatialReference>& referenc
   return answer([&] {
     const raster::OnMap there(box, *from, *to);
     cells.x = cells.y = there.cellSize(cells.x, cells.y);
-    box = there.extent();
+    box = raster::withRoomFor(there.extent(), cells.x, cells.y);
   });
 }
 
@@ -139,6 +139,7 @@ HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cell
   ComPtr<ISpatialReference> reference;
   RETURN_IF_FAILED(cellSize ? readCells(cellSize, cells) : meanCells(*properties, cells));
   RETURN_IF_FAILED(extentOf(*properties, box, reference));
+  box = raster::withRoomFor(box, cells.x, cells.y);
   raster::CellGrid part = raster::CellGrid::ofSize(box, cells.x, cells.y);
   const auto own = coordinateSystemOf(reference.get());
   if (area) {
