@@ -6,6 +6,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
@@ -16,8 +17,6 @@ namespace {
 
 constexpr wchar_t kAnyName[] = L"%";  // of texts whose variables are filled in later
 constexpr wchar_t kNoPath[] = L"";
-
-bool isPath(const String& text) { return text.view().find_first_of(L"/\\") != std::wstring_view::npos; }
 
 // Without what may be missing in another text for the same data: endings of files, owners in databases.
 std::vector<String> keysOf(const String& text) {

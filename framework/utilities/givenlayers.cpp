@@ -19,6 +19,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/samerows.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
@@ -45,13 +46,6 @@ ComPtr<IUnknown> objectNamed(const String& text) {
   return query<IUnknown>(knownTable(text));
 }
 
-bool hasOwnRows(IGPFeatureLayer& layer) {
-  BString where;
-  ComPtr<IFIDSet> ids;
-  layer.get_WhereClause(where.out()), layer.get_FIDSet(ids.out());
-  return ids || !where.IsEmpty();
-}
-
 // Where the data of a layer lies; empty where a service keeps that to itself.
 String placeIn(IGPValue* given) {
   ComPtr<IDataElement> element;
@@ -68,7 +62,7 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
   const auto layer = query<IGPFeatureLayer>(value);
   const String path = layer ? placeIn(value.get()) : String();
   const String text = textOf(value.get());
-  if (path.IsEmpty() || (text == path && !hasOwnRows(*layer))) return nullptr;
+  if (path.IsEmpty() || (text == path && !hasOwnRows(value.get()))) return nullptr;
   const auto named = dataOf(objectNamed(text).get());
   if (named && Place::of(named.get()) == Place::at(path, L"")) return nullptr;
   const KeptError quiet;

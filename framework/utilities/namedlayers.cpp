@@ -15,6 +15,7 @@
 #include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/saidname.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -27,7 +28,6 @@ bool isName(const String& words, const String& name, bool hasOwner) {
   return name.CompareNoCase(words) == 0 ||
          (hasOwner && words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
 }
-bool isPath(const String& words) { return words.Find(L'/') >= 0 || words.Find(L'\\') >= 0; }
 
 // Who logs in as somebody else sees what that one may see.
 bool hasSameLogin(const KnownLayer& layer, const Place& place) {

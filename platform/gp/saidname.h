@@ -6,10 +6,11 @@
 
 namespace qiro {
 
-// Empty for a path.
-inline String nameIn(const String& words) {
-  return words.view().find_first_of(L"/\\") == std::wstring_view::npos ? words : String();
+inline bool isPath(const String& words) {
+  return words.view().find_first_of(L"/\\") != std::wstring_view::npos;
 }
+// Empty for a path.
+inline String nameIn(const String& words) { return isPath(words) ? String() : words; }
 
 // Empty for what was said by a path, or has the name as its text.
 inline String saidNameOf(IGPValue* value) {

@@ -17,8 +17,12 @@ bool hasRows(const ComPtr<Rows>& value) {
 
 }  // namespace
 
+bool hasOwnRows(IGPValue* value) {
+  return hasRows(query<IGPFeatureLayer>(value)) || hasRows(query<IGPTableView>(value));
+}
+
 ComPtr<IGPValue> sameRowsAt(const ComPtr<IGPValue>& value, const String& path) {
-  if (!hasRows(query<IGPFeatureLayer>(value)) && !hasRows(query<IGPTableView>(value))) return nullptr;
+  if (!hasOwnRows(value.get())) return nullptr;
   const auto copy = cloneOf(value);
   if (const auto layer = query<IGPLayer>(copy)) {
     check(layer->putref_DataElement(nullptr));

@@ -9,6 +9,8 @@ namespace qiro {
 
 struct IGPValue;
 
+bool hasOwnRows(IGPValue* value);
+
 // The value for such rows at the path; null for a value without any, which is known by its text alone.
 ComPtr<IGPValue> sameRowsAt(const ComPtr<IGPValue>& value, const String& path);
 
