@@ -321,6 +321,17 @@ def workers_that_end():
         print(worker.exitcode, count(CITIES) - before)
 
 
+def daemons():
+    """Who becomes one closes all that he has inherited, and opens files of his own."""
+    before = len(list(tovask.SearchCursor(CITIES)))
+    if os.fork() == 0:
+        os.closerange(3, 250)
+        with open("own", "w+b", buffering=0) as own:
+            print(len(list(tovask.SearchCursor(CITIES))) == before, os.fstat(own.fileno()).st_size, flush=True)
+        os._exit(0)
+    os.wait()
+
+
 def fork_while_memory_is_written():
     tovask.CopyFeatures_sample(CITIES, "in_memory/base")
     rows = tovask.UpdateCursor("in_memory/base", "name = 'Lagos'")

@@ -84,6 +84,7 @@ constexpr Case kCases[] = {
      "10\n"},
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
      "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
+    {"daemons", "True 0\n"},
     {"fork_while_memory_is_written", "400\n1\n"},
     {"selections_of_workers",
      "[(66, 66), (9, 9), (7, 7), (0, 0)]\n"

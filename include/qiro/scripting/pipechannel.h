@@ -173,7 +173,9 @@ class PipeChannel {
   std::wstring name_;    // of a pipe that was opened here
   unsigned forks_ = forksSoFar();
   DWORD process_ = GetCurrentProcessId();
-  DWORD parent_ = 0;  // until the host was told
+  DWORD host_ = 0;    // the process behind the pipe
+  DWORD forkOf_ = 0;  // the process that this one was forked from, if any
+  DWORD parent_ = 0;  // the same, until the host was told
 };
 
 }  // namespace qiro

@@ -27,18 +27,24 @@ PipeChannel::PipeChannel(HANDLE pipe) : pipe_(pipe), reader_(pipe), open_(pipe !
 }
 PipeChannel::PipeChannel(std::wstring name) : PipeChannel(openPipe(name)) {
   name_ = std::move(name);
+  host_ = processBehind(pipe_);
   keepLayers(TravellingLayers::ofOthers());
 }
 PipeChannel::~PipeChannel() {
-  if (!name_.empty() && pipe_ != INVALID_HANDLE_VALUE) CloseHandle(pipe_);
+  if (!name_.empty() && pipe_ != INVALID_HANDLE_VALUE && processBehind(pipe_) == host_) CloseHandle(pipe_);
 }
 
+// Who becomes a daemon closes all descriptors that he has inherited. Their numbers may be those of his own files by now.
 void PipeChannel::leaveToParent() {
-  if (!isOfParent() || name_.empty()) return;
+  if (name_.empty()) return;
+  const bool isThere = processBehind(pipe_) == host_;
+  if (!isOfParent() && isThere) return;
+  if (isOfParent()) forkOf_ = std::exchange(process_, GetCurrentProcessId());
   forks_ = forksSoFar();
-  parent_ = std::exchange(process_, GetCurrentProcessId());
-  CloseHandle(pipe_);
+  parent_ = forkOf_;
+  if (isThere) CloseHandle(pipe_);
   pipe_ = openPipe(name_);
+  host_ = processBehind(pipe_);
   reader_ = PipeReader(pipe_);
   open_ = pipe_ != INVALID_HANDLE_VALUE;
   unsent_.clear(), folder_.clear();
