@@ -132,6 +132,19 @@ def settings():
     print(attempt(setattr, tovask.env, "XYTolerance", b"2 Meters"))
 
 
+def few_rows_written_anew():
+    """Their ids mean others then."""
+    def write(left_out):
+        subprocess.run(["ogr2ogr", "-overwrite", "-unsetFid", "few.gpkg", "africa.gpkg", "-nln", "towns", "-sql",
+                        "select * from cities where fid <= 6 and fid <> %d" % left_out], check=True)
+    write(0)
+    second = [row.name for row in tovask.SearchCursor("few.gpkg/towns")][1]
+    tovask.CopyFeatures_sample("few.gpkg/towns", "in_memory/second", "name = '%s'" % second)
+    tovask.SelectByLocation_sample("few.gpkg/towns", "INTERSECT", "in_memory/second")
+    write(2)
+    print(attempt(tovask.DeleteFeatures_sample, "towns").splitlines()[-1], count("few.gpkg/towns"))
+
+
 def plain_tables():
     """Of a database that another program made."""
     with sqlite3.connect("other.sqlite") as file:

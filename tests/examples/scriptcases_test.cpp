@@ -62,6 +62,8 @@ constexpr Case kCases[] = {
     {"selections_in_replaced_data",
      "refused: The data of 'lots.shp' was written anew since rows of it were selected. Select them again. 400\n"
      "0\n"},
+    {"few_rows_written_anew",
+     "The data of 'towns' was written anew since rows of it were selected. Select them again. 5\n"},
     {"plain_tables",
      "['notes'] ['a', 'b']\n"
      "refused: The parameters of the tool Copy Features are not valid.\n"

@@ -50,9 +50,11 @@ KnownRows::KnownRows(Database& database, const TableSchema& table) {
   if (!ends.step() || ends.isNull(0)) return;
   const std::int64_t first = ends.integer(0), last = ends.integer(1);
   Look look(database, table, fields_);
-  for (std::int64_t i = 0; i < kRows; ++i) {
+  constexpr std::int64_t steps = kRows - 1;  // from the first row to the last
+  const std::int64_t whole = last / steps - first / steps, rest = last % steps - first % steps;
+  for (std::int64_t i = 0; i <= steps; ++i) {
     Row row;
-    const auto id = look.go(first + (last / (kRows - 1) - first / (kRows - 1)) * i, row.values);
+    const auto id = look.go(first + whole * i + rest * i / steps, row.values);
     if (!id || (!rows_.empty() && rows_.back().id == *id)) continue;
     row.id = *id;
     rows_.push_back(std::move(row));
