@@ -74,8 +74,10 @@ def _filled_by_sign(template, values):
         given = []
     pieces = []
     for place, text in enumerate(texts):
-        if place % 2 == 0 or text == "%%":
-            pieces.append(ast.Constant(text if place % 2 == 0 else "%"))
+        if place % 2 == 0:
+            pieces.append(UNKNOWN if "%" in text else ast.Constant(text))  # a sign that Python refuses, or "%*d"
+        elif text == "%%":
+            pieces.append(ast.Constant("%"))
         else:
             value = given.pop(0) if given else UNKNOWN
             pieces.append(value if text == "%s" else UNKNOWN)

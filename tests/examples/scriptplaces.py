@@ -12,7 +12,7 @@ import pathlib
 import sys
 
 sys.path.insert(0, sys.argv[1])
-from constants import PATH_CALLS, PATH_TYPES, Constants
+from constants import PATH_TYPES, USERS_HOME, Constants
 from findings import parse
 from newtexts import rebuild
 from scriptfiles import read
@@ -54,8 +54,8 @@ for path in files[::int(sys.argv[2])]:
         continue
     findings = parse(path, path, False)["findings"]
     constants = Constants(list(ast.walk(ast.parse(text))), path)
-    modules = {name: PATH_CALLS.get(module, os.path) for name, module in constants.modules.items()
-               if module == "os.path" or module in PATH_CALLS}
+    modules = {name: getattr(os.path, module[8:], os.path) for name, module in constants.modules.items()
+               if (module + ".").startswith("os.path.")}
     modules.update({name: sys for name, module in constants.modules.items() if module == "sys"})
     modules.update({name: getattr(pathlib, module[8:]) for name, module in constants.modules.items()
                     if module in PATH_TYPES})
@@ -68,7 +68,10 @@ for path in files[::int(sys.argv[2])]:
         place = "(" + textAt(text.split("\n"), finding) + ")"
         known = dict(names, __file__=path, os=os, sys=sys, pathlib=pathlib, str=str, **modules)
         found = eval(place, {}, Imported(known))
-        assert os.fspath(found) == finding["text"], (path, finding)
+        said = finding["text"]
+        if said.startswith(USERS_HOME):
+            said = os.path.expanduser("~" + said[len(USERS_HOME):])
+        assert os.fspath(found) == said, (path, finding)
         assert isinstance(found, pathlib.PurePath) == bool(finding.get("pathType")), (path, finding)
     joined += len(whole)
     findings = [finding for finding in findings if not finding.get("joined") and not finding.get("begins")]
