@@ -513,12 +513,19 @@ void route(httplib::Server& server, Host& host, Turns& turns) {
   server.new_task_queue = [] { return new httplib::ThreadPool(kClients); };
 }
 
+// A port that another service has would be shared with it, and each get some of the requests.
+void takePortAlone(socket_t socket) {
+  const int yes = 1;  // also right behind a service that has ended
+  ::setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   if (argc < 4) return std::fprintf(stderr, "usage: service TOOL DATA FOLDER [PORT]\n"), 2;
   const HRESULT hr = answer([&] {
     httplib::Server server;
+    server.set_socket_options(takePortAlone);
     const int wanted = argc > 4 ? std::atoi(argv[4]) : 8800;  // 0 stands for any free port
     const int port = wanted == 0                                ? server.bind_to_any_port("127.0.0.1")
                      : server.bind_to_port("127.0.0.1", wanted) ? wanted

@@ -7,7 +7,7 @@
     for row in tovask.SearchCursor("copy", "LANES > 2"):
         print(row.NAME)
 
-Members and settings are those of docs/scripts.md, in any letter case. What fails raises ExecuteError.
+Members and settings are those of docs/reference.md, in any letter case. What fails raises ExecuteError.
 The script of a tool finds its parameters with GetParameterAsText, and hands on what it made with
 SetParameterAsText.
 """

@@ -107,6 +107,13 @@ TEST(SampleService, TakesListsAndTables) {
             R"({"said":"[[400, 57], [['old oak', '1'], ['rose', '3']]]"})");
 }
 
+// Two that share a port would each get some of the requests.
+TEST_F(AskedService, HasItsPortAlone) {
+  const std::string told = answerOf("(" + begin + "timeout 20 '" SERVICE "' Near_sample '" + data + "' '" +
+                                    folder.path().string() + "/other' ${url##*:} 2>&1; echo $?)");
+  EXPECT_NE(told.find(" is taken.\n1"), std::string::npos) << told;
+}
+
 // Programs send lists of JSON, browsers a name again and again; what cannot be taken is refused by its name.
 TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
   std::filesystem::copy(data + "/africa.gpkg", data + "/old town.gpkg");

@@ -9,6 +9,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/typetexts.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/os/files.h"
@@ -116,38 +117,23 @@ std::string settings() {
 }
 
 std::string properties() {
-  constexpr const wchar_t* kNames[] = {L"CatalogPath",
-                                       L"Name",
-                                       L"BaseName",
-                                       L"Extension",
-                                       L"Path",
-                                       L"DataElementType",
-                                       L"Children",
-                                       L"Extent",
-                                       L"SpatialReference",
-                                       L"HasOID",
-                                       L"OIDFieldName",
-                                       L"Fields",
-                                       L"Indexes",
-                                       L"ShapeType",
-                                       L"ShapeFieldName",
-                                       L"HasZ",
-                                       L"HasM",
-                                       L"HasSpatialIndex",
-                                       L"BandCount",
-                                       L"Format",
-                                       L"IsInteger",
-                                       L"MeanCellWidth",
-                                       L"MeanCellHeight",
-                                       L"Width",
-                                       L"Height",
-                                       L"WorkspaceType",
-                                       L"WorkspaceFactoryProgID",
-                                       L"ConnectionProperties"};
-  const std::pair<const char*, CLSID> kinds[] = {
-      {"table", CLSID_DETable},          {"feature class", CLSID_DEFeatureClass},
-      {"raster", CLSID_DERasterDataset}, {"band of a raster", CLSID_DERasterBand},
-      {"workspace", CLSID_DEWorkspace},  {"folder, file", CLSID_DEFolder}};
+  constexpr const wchar_t* kNames[] = {L"CatalogPath",   L"Name",           L"BaseName",
+                                       L"Extension",     L"Path",           L"DataElementType",
+                                       L"Children",      L"Extent",         L"SpatialReference",
+                                       L"HasOID",        L"OIDFieldName",   L"Fields",
+                                       L"Indexes",       L"ShapeType",      L"ShapeFieldName",
+                                       L"HasZ",          L"HasM",           L"HasSpatialIndex",
+                                       L"BandCount",     L"Format",         L"IsInteger",
+                                       L"MeanCellWidth", L"MeanCellHeight", L"Width",
+                                       L"Height",        L"WorkspaceType",  L"WorkspaceFactoryProgID",
+                                       L"WhereClause",   L"FIDSet"};
+  const std::pair<const char*, CLSID> kinds[] = {{"table", CLSID_DETable},
+                                                 {"feature class", CLSID_DEFeatureClass},
+                                                 {"raster", CLSID_DERasterDataset},
+                                                 {"band of a raster", CLSID_DERasterBand},
+                                                 {"layer, table view", CLSID_GPFeatureLayer},
+                                                 {"workspace", CLSID_DEWorkspace},
+                                                 {"folder, file", CLSID_DEFolder}};
   std::string text = "\n## Properties of `Describe`\n\n| data | properties |\n| --- | --- |\n";
   for (const auto& [kind, element] : kinds) {
     text += std::string("| ") + kind + " |";
@@ -159,7 +145,7 @@ std::string properties() {
     text += " |\n";
   }
   return text +
-         "\nData with a description has its `Title`, `Summary`, `Description`, `Tags`, `Author` and "
+         "\nLayers and table views have the properties of their data, too. Data with a description has its `Title`, `Summary`, `Description`, `Tags`, `Author` and "
          "`Credits` "
          "too.\n";
 }

@@ -1,8 +1,8 @@
 // A geodatabase on a PostgreSQL server with PostGIS.
 //
-// Tables are tables as all clients know them; shapes are PostGIS geometries. What the server has no place for
-// (domains, subtypes, aliases, relationships, metadata) stands in tables of the schema "qiro_catalog", made
-// when the first write needs them (owntables.h). Datasets are called "database.owner.name"; an owner is a
+// Tables are tables as all clients know them; shapes are PostGIS geometries. What the server has no place for stands
+// in the tables' comments (aliases, subtypes; tablecomments.h), or in tables of the schema "qiro_catalog" (domains,
+// relationships, metadata), made when the first write needs them (owntables.h). Datasets are called "database.owner.name"; an owner is a
 // schema of the server.
 //
 // Each thread that has a transaction has a connection of its own, and so has each reader outside of one:
