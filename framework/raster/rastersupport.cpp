@@ -17,6 +17,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cellgrid.h"
+#include "platform/raster/ownraster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
@@ -70,13 +71,15 @@ ComPtr<IDataElement> elementOf(IUnknown* value) {
   return element;
 }
 
+// What tools do with the raster of a layer changes no layer.
 ComPtr<IRaster> rasterBehind(IUnknown* data) {
   auto raster = query<IRaster>(data);
   if (const auto dataset = query<IRasterDataset>(data); dataset && !raster)
     dataset->CreateFullRaster(raster.out());
   if (const auto band = query<IRasterBand>(data); band && !raster)
     answer([&] { raster = rasterOf(cellsOf(band.get())); });
-  if (const auto layer = query<IRasterLayer>(data); layer && !raster) layer->get_Raster(raster.out());
+  if (const auto layer = query<IRasterLayer>(data); layer && !raster)
+    raster = ownRasterOf(told(layer, &IRasterLayer::get_Raster).get());
   return raster;
 }
 

@@ -5,13 +5,17 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/propertyset.h"
 #include "platform/com/trackcancel.h"
+#include "platform/geodatabase/name.h"
 #include "platform/geometry/heightsystem.h"
 #include "platform/os/utf8.h"
+#include "platform/raster/ownraster.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/roundearth.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -179,6 +183,36 @@ std::shared_ptr<CellSource> RasterObject::cells() {
   const raster::View shown = view();
   const bool isWhole = std::dynamic_pointer_cast<StackedBands>(shown.source) || !showsOtherCells();
   return cells_ = isWhole ? shown.source : raster::engine().evaluate(shown);
+}
+
+// The dataset, too, opens its file when it is asked. One that goes with its last reference is held on to.
+static ComPtr<IRaster> openedAnew(IRasterDataset* dataset) {
+  VARIANT_BOOL isTemporary = VARIANT_FALSE;
+  ComPtr<IUnknown> opened;
+  ComPtr<IRaster> raster;
+  const KeptError quiet;
+  if (const auto temporary = query<ITemporaryDataset>(dataset)) temporary->IsTemporary(&isTemporary);
+  const auto name = told(query<IDataset>(dataset), &IDataset::get_FullName);
+  if (name && !isTemporary) name->Open(opened.out());
+  auto found = query<IRasterDataset>(opened);
+  if (!found) found = dataset;
+  if (found) found->CreateFullRaster(raster.out());
+  return raster;
+}
+
+ComPtr<IRaster> RasterObject::ofItsOwn() const {
+  const bool isFile = std::dynamic_pointer_cast<raster::RasterFile>(view_.source) != nullptr;
+  const auto opened = isFile ? openedAnew(dataset_.get()) : nullptr;
+  if (opened && !isChanged_) return opened;
+  const auto own = make<RasterObject>(*this);
+  own->cells_ = nullptr;
+  if (const auto* const file = dynamic_cast<RasterObject*>(opened.get()))
+    own->view_.source = file->view_.source, own->dataset_ = file->dataset_;
+  return own;
+}
+ComPtr<IRaster> ownRasterOf(IRaster* shared) {
+  const auto* const known = dynamic_cast<RasterObject*>(shared);
+  return known ? known->ofItsOwn() : ComPtr<IRaster>(shared);
 }
 
 bool RasterObject::showsOtherCells() const {

@@ -27,6 +27,8 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
   const raster::Extras& extras() const { return extras_; }
   // The cells as they are wanted now.
   std::shared_ptr<raster::CellSource> cells();
+  // The same with a file of its own.
+  ComPtr<IRaster> ofItsOwn() const;
   // Whether cells are shown that the source has not, or not all that it has.
   bool showsOtherCells() const;
   // Whether they are those of the dataset, and not computed from them.
@@ -79,6 +81,7 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
     return answer([&] {
       change();
       cells_ = nullptr;
+      isChanged_ = true;
     });
   }
 
@@ -86,6 +89,7 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
 
   mutable raster::View view_;
   mutable bool isSettled_ = false;
+  bool isChanged_ = false;
   raster::Extras extras_;
   ComPtr<IRasterDataset> dataset_;
   ComPtr<ISpatialReference> reference_;
