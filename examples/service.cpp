@@ -24,6 +24,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/recordset.h"
+#include "platform/geodatabase/requestplaces.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/geoprocessor.h"
@@ -173,6 +174,7 @@ class Host {
   std::string run(const Form& form, bool files, ITrackCancel* cancel) {
     forgetProgress();
     const OwnMemory memory(GetCurrentProcessId());  // "in_memory" goes with the request
+    const RequestPlaces places;                     // where other services may write, too
     BString job;
     check(GPServerUtil::GenerateJobID(job.out()));
     JobFolder own{folder_ + L"/jobs/" + job.c_str()};

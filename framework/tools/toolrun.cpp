@@ -1,6 +1,8 @@
 #include "framework/tools/toolrun.h"
 #include "framework/tools/workingpackage.h"
 
+#include <algorithm>
+#include <array>
 #include <chrono>
 #include <optional>
 
@@ -19,6 +21,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/requestplaces.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/utilities.h"
@@ -208,6 +211,26 @@ void tellOfMissingOutputs(IArray* parameters, IGPMessages* messages) {
   }
 }
 
+// Clients get what lies there when the tool has ended. Scratch places are the request's own.
+void holdForRequest(IArray* parameters, IGPEnvironmentManager* environments) {
+  if (!RequestPlaces::areHeld() || !environments) return;
+  const auto isScratch = [&](const String& path) {
+    return std::ranges::any_of(std::array{GPEnvConstants::c_scratchFolder, GPEnvConstants::c_scratchGDB},
+                               [&](const wchar_t* name) {
+                                 const String place = GPFunctionBase::GetStringEnv(environments, name);
+                                 return !place.IsEmpty() && path.StartsWith((place + L"/").view());
+                               });
+  };
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!isOutput(parameter.get())) continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    const String path = query<IDataElement>(value) ? textOf(value.get()) : String();
+    if (!path.IsEmpty() && !isAddress(path) && !isScratch(path))
+      RequestPlaces::hold(Place::at(path, GPFunctionBase::GetCurrentWorkspace(environments)));
+  }
+}
+
 // What was told of the outputs before the run is no description of what is there now.
 void describeAnew(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
@@ -247,7 +270,8 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const ReportedProgress reported(cancel, environments);
   SetErrorInfo(0, nullptr);  // what is pending now is not about this tool
   const RunningTracker running(cancel);
-  HRESULT hr = tool->Execute(parameters, cancel, environments, messages);
+  HRESULT hr = answer([&] { holdForRequest(parameters, environments); });
+  if (SUCCEEDED(hr)) hr = tool->Execute(parameters, cancel, environments, messages);
   if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
   if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
     hr = E_FAIL;  // whoever reports an error has failed

@@ -12,7 +12,6 @@
 #include <unordered_map>
 
 #include "platform/base/characters.h"
-#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 
@@ -42,9 +41,9 @@ int openNames() {
 }
 
 // False when it was taken through another opening of the file.
-bool lockByte(int file, off_t byte, short kind = F_WRLCK) {
+bool lockByte(int file, off_t byte) {
   struct flock range {};
-  range.l_type = kind;
+  range.l_type = F_WRLCK;
   range.l_whence = SEEK_SET;
   range.l_start = byte;
   range.l_len = 1;
@@ -99,16 +98,23 @@ static Names& names() {
 bool chooseName(std::wstring_view name) { return names().choose(name); }
 bool chooseNameHere(std::wstring_view name) { return names().chooseHere(name); }
 
+HeldNames::HeldNames() : file_(openNames()) {}
+HeldNames::~HeldNames() {
+  if (file_ < 0) return;
+  // A program that is just being started may have the file, too, and would keep the locks.
+  struct flock all {};
+  all.l_type = F_UNLCK;
+  all.l_whence = SEEK_SET;
+  ::fcntl(file_, F_OFD_SETLK, &all);
+  ::close(file_);
+}
+bool HeldNames::hold(std::wstring_view name) {
+  return file_ < 0 || lockByte(file_, byteOf(L"held " + std::wstring(name)));
+}
+
 std::shared_ptr<const void> holdName(std::wstring_view name) {
-  const off_t byte = byteOf(L"held " + std::wstring(name));
-  const int file = openNames();
-  // A program that is just being started may have the file, too, and would keep the lock.
-  const auto letGo = [byte](const Opened* opened) {
-    if (*opened) lockByte(opened->get(), byte, F_UNLCK);
-    delete opened;
-  };
-  std::shared_ptr<const Opened> held(new Opened(file), letGo);
-  return file < 0 || lockByte(file, byte) ? held : nullptr;
+  const auto held = std::make_shared<HeldNames>();
+  return held->hold(name) ? held : nullptr;
 }
 
 }  // namespace qiro

@@ -14,8 +14,21 @@ bool chooseName(std::wstring_view name);
 // The same for what no other process sees.
 bool chooseNameHere(std::wstring_view name);
 
-// A name for a while: no other thread or process of this user gets it as long as the answer lives. Null when somebody
-// has it.
+// Names for a while: nobody else of this user gets them as long as this lives, no other thread either.
+class HeldNames {
+ public:
+  HeldNames();
+  ~HeldNames();
+  HeldNames(const HeldNames&) = delete;
+  HeldNames& operator=(const HeldNames&) = delete;
+
+  bool hold(std::wstring_view name);  // false when somebody else has it
+
+ private:
+  const int file_;
+};
+
+// One alone; null when somebody has it.
 std::shared_ptr<const void> holdName(std::wstring_view name);
 
 }  // namespace qiro

@@ -235,6 +235,41 @@ TEST_F(AskedService, WorksForThoseWhoWait) {
     EXPECT_NE(told.find(part), std::string::npos) << part << "\n" << told.substr(0, 1000);
 }
 
+// The tool always writes to the same place, and two processes serve it.
+TEST_F(AskedService, GivesNobodyWhatAnotherServiceHasMade) {
+  const std::string place = folder.path().string();
+  std::ofstream(folder.path() / "garden.pyt")
+      << "import time, tovask\n"
+         "tools = [{'name': 'Pick', 'parameters': [\n"
+         "    {'name': 'country'},\n"
+         "    {'name': 'picked', 'type': 'DEFeatureClass', 'direction': 'Output', 'need': 'Derived'},\n"
+         "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "def Pick():\n"
+         "    tovask.env.overwriteOutput = True\n"
+         "    where = \"name = '%s'\" % tovask.GetParameterAsText(0)\n"
+         "    tovask.CopyFeatures_sample(r'" +
+             data + "/africa.gpkg/countries', r'" + place +
+             "/picked.shp', where)\n"
+             "    time.sleep(3)\n"
+             "    tovask.SetParameterAsText(1, r'" +
+             place +
+             "/picked.shp')\n"
+             "    tovask.SetParameterAsText(2, [row.name for row in tovask.SearchCursor(r'" +
+             place + "/picked.shp')][0])\n";
+  const auto asking = [&](const std::string& country) {
+    std::filesystem::create_directory(folder.path() / country);
+    return "(" + servingOf(place + "/garden.pyt/Pick", data, place + "/" + country) + "until [ $(find '" +
+           place + "' -name url -size +0 | wc -l) = 2 ]; do sleep 0.1; done; curl -sS -d country=" + country +
+           " $url/run; echo) > '" + place + "/" + country + ".json' & ";
+  };
+  answerOf("(" + asking("Chad") + asking("Zambia") + "wait)");
+  for (const std::string country : {"Chad", "Zambia"}) {
+    const std::string told = answerOf("cat '" + place + "/" + country + ".json'");
+    EXPECT_NE(told.find("\"name\":\"" + country + "\""), std::string::npos) << told.substr(0, 500);
+    EXPECT_NE(told.find("\"said\":\"" + country + "\""), std::string::npos) << told.substr(0, 500);
+  }
+}
+
 TEST_F(AskedService, IsStoppedByNoRequest) {
   const std::string form = folder.path().string() + "/form";
   const auto sent = [&](const std::string& how) {
