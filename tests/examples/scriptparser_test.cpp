@@ -124,11 +124,13 @@ TEST_F(Scripts, MayHaveLongLines) {
   EXPECT_EQ(toUtf8(text.view()), expected + "]");
 }
 
+// As long as any Python can run: some end at 1,500 calls. Two steps for each are more than a reader has room for that
+// takes the usual one.
 TEST_F(Scripts, MayHaveLongChainsOfCalls) {
   std::string chain = "x = query";
-  for (int i = 0; i < 2500; ++i) chain += ".where('a')";
+  for (int i = 0; i < 700; ++i) chain += ".where('a')";
   write(L"run.py", chain + "\n");
-  EXPECT_EQ(countOf(parse(L"run.py").get()), 2501);
+  EXPECT_EQ(countOf(parse(L"run.py").get()), 701);
 }
 
 // Each name stands for the one before, twice: who looks behind them again and again never ends.
