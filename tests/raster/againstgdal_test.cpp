@@ -12,6 +12,9 @@ struct Kind {
   const char *name, *options;
   const char* place = nullptr;  // of a rotated one
 };
+constexpr char kPoints[] =
+    "-a_srs EPSG:32633 -gcp 0 0 500000 5400000 -gcp 60 0 501500 5400300 -gcp 0 40 500200 5398900 "
+    "-gcp 60 40 501700 5399200";
 constexpr Kind kKinds[] = {
     {"bytes", ""},
     {"full", "-scale 0 200 0 255"},
@@ -21,6 +24,7 @@ constexpr Kind kKinds[] = {
     {"long", "-ot Int64 -scale 0 200 9007199254740000 9007199254742001"},
     {"bands", "-b 1 -b 1 -b 1 -b 1 -colorinterp gray,undefined,undefined,undefined"},
     {"rotated", "", "500000, 25, 10, 5400000, 10, -25"},
+    {"points", kPoints},
 };
 
 struct Settings {
@@ -67,7 +71,7 @@ TEST_P(AgainstGdal, EveryToolPutsTheSameCellsThere) {
     gp.put(L"snapRaster", each.snapRaster);
     for (const bool copies : {true, false}) {
       // One that nobody turns stays as it is.
-      if (copies && GetParam().place && &each == kSettings) continue;
+      if (copies && (GetParam().place || GetParam().options == kPoints) && &each == kSettings) continue;
       const std::string what = toUtf8(each.system) + " " + toUtf8(each.extent) + " " +
                                toUtf8(each.snapRaster) + (copies ? " copied" : " computed");
       const HRESULT hr = copies ? tool(L"CopyRaster_management", {L"source.tif", L"ours.tif"})

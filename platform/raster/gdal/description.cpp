@@ -23,7 +23,8 @@ struct Corner {
   bool isThere = false;
   explicit Corner(GDALDatasetH dataset) {
     isThere = GDALGetGeoTransform(dataset, values) == CE_None &&
-              !(values[0] == 0 && values[1] == 1 && values[3] == 0 && std::abs(values[5]) == 1);
+              !(values[0] == 0 && values[1] == 1 && values[2] == 0 && values[3] == 0 && values[4] == 0 &&
+                std::abs(values[5]) == 1);
   }
 };
 
@@ -337,6 +338,19 @@ std::vector<std::wstring> saidInFilesAlone(const std::wstring& path) {
 
 bool isSamePlace(GDALDatasetH one, GDALDatasetH other) {
   return hasSameCorner(one, other) && hasSamePoints(one, other);
+}
+
+bool hasPlace(GDALDatasetH dataset) {
+  constexpr int kFewest = 3;  // tell no direction
+  return Corner(dataset).isThere || GDALGetGCPCount(dataset) >= kFewest;
+}
+
+void putSamePlace(GDALDatasetH target, GDALDatasetH source, double aside) {
+  Corner corner(source);
+  if (!corner.isThere) return putPoints(target, source);
+  double* const place = corner.values;
+  place[0] -= aside * (place[1] + place[2]), place[3] -= aside * (place[4] + place[5]);
+  GDALSetGeoTransform(target, place);
 }
 
 }  // namespace qiro::raster

@@ -29,5 +29,9 @@ std::vector<std::wstring> saidInFilesAlone(const std::wstring& path);
 
 // Whether both lie in the same place, by corners and angles or by control points.
 bool isSamePlace(DatasetHandle one, DatasetHandle other);
+// Whether one or the other tells where the cells lie: a picture may have no place.
+bool hasPlace(DatasetHandle dataset);
+// Puts cells that have no place yet where those of the source lie, or `aside` to the upper left by this part of one.
+void putSamePlace(DatasetHandle target, DatasetHandle source, double aside = 0);
 
 }  // namespace qiro::raster

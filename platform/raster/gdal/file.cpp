@@ -10,6 +10,7 @@
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
+#include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
 
@@ -50,7 +51,7 @@ rstPixelType typeOf(GDALRasterBandH band) {
   return found == std::end(kKinds) ? PixelUnknown : found->type;
 }
 
-// False for a picture without a place on earth.
+// False for a picture without a place on earth, and for one that lies by control points.
 bool readTransform(GDALDatasetH dataset, double (&place)[6]) {
   const double none[] = {0, 1, 0, 0, 0, 1};
   return GDALGetGeoTransform(dataset, place) == CE_None &&
@@ -84,7 +85,8 @@ Layout layoutOf(GDALDatasetH dataset) {
   const GDALRasterBandH band = GDALGetRasterBand(dataset, 1);
   layout.type = typeOf(band);
   layout.noData = noDataOf(band);
-  const OGRSpatialReferenceH system = GDALGetSpatialRef(dataset);
+  OGRSpatialReferenceH system = GDALGetSpatialRef(dataset);
+  if (!system && hasPlace(dataset)) system = GDALGetGCPSpatialRef(dataset);
   if (system && !isNoSystem(dataset, system)) {
     const char* const options[] = {"FORMAT=WKT2_2018", nullptr};
     char* text = nullptr;
@@ -183,8 +185,6 @@ class File final : public RasterFile, public DatasetSource {
   explicit File(const std::wstring& path) : path_(path), file_(openDataset(path, false)) {
     layout_ = layoutOf(file_.get());
     extras_ = extrasOf(file_.get());
-    double place[6];
-    const bool isPlaced = readTransform(file_.get(), place);
     if (isSignedByte(GDALGetRasterBand(file_.get(), 1))) {
       const auto bytes = std::make_shared<SignedBytes>(file_.get(), layout_);
       layout_ = bytes->layout();
@@ -194,9 +194,11 @@ class File final : public RasterFile, public DatasetSource {
       layout_.noData = rangeOf(layout_.type)->smallest;
       show(std::shared_ptr<void>(file_.get(), [](void*) {}));
     }
-    if (!isPlaced || (place[1] > 0 && place[2] == 0 && place[4] == 0 && place[5] < 0)) return;
-    if (shown_) GDALSetGeoTransform(shown_.get(), place);
-    turnNorth(place);
+    if (!hasPlace(file_.get())) return;
+    double place[6];
+    const bool hasCorner = readTransform(file_.get(), place);
+    if (hasCorner && place[1] > 0 && place[2] == 0 && place[4] == 0 && place[5] < 0) return;
+    turnNorth(hasCorner ? place : nullptr);
   }
 
   GDALDatasetH dataset() const override {
@@ -270,19 +272,21 @@ class File final : public RasterFile, public DatasetSource {
   // From now on the cells are those of another dataset, as the layout says.
   void show(std::shared_ptr<void> source) {
     const View all{std::make_shared<MissingCells>(layout_), {}, layout_};
-    Dataset shown = wholeCells(all, source.get());
+    Dataset shown = wholeCellsLike(file_.get(), all, source.get());
     shown_ = above(std::move(source), std::move(shown));
   }
 
   // Rows that begin in the south, or in the east, are the same cells in another order; a rotated raster lies
-  // in a larger one.
-  void turnNorth(const double (&place)[6]) {
+  // in a larger one, and so does one whose place only control points tell: it has no corner.
+  void turnNorth(const double* place) {
     CellGrid& grid = layout_.grid;
-    const bool isRotated = place[2] != 0 || place[4] != 0;
+    const bool isRotated = !place || place[2] != 0 || place[4] != 0;
     if (isRotated) {
+      const Errors errors;
       const Dataset turned(
           GDALAutoCreateWarpedVRT(dataset(), nullptr, nullptr, GRA_NearestNeighbour, 0.125, nullptr));
-      if (!turned) throw Failure{E_FAIL, L"'" + path_ + L"' cannot be turned to the north."};
+      if (!turned && !place && flatten()) return;
+      if (!turned) errors.fail(L"'" + path_ + L"' cannot be turned to the north");
       grid = layoutOf(turned.get()).grid;
     } else {
       grid.xMin = std::min(place[0], place[0] + grid.columns * place[1]);
@@ -297,6 +301,16 @@ class File final : public RasterFile, public DatasetSource {
     if (isRotated) unturned_ = fileAsShown();
     lacksNoData_ = !layout_.noData && !extras_.hasAlpha && (isRotated || hasMask());
     isComplete_ = false;
+  }
+  // Six control points on two lines tell no curve, but a plane.
+  bool flatten() {
+    double place[6];
+    if (!GDALGCPsToGeoTransform(GDALGetGCPCount(file_.get()), GDALGetGCPs(file_.get()), place, TRUE))
+      return false;
+    show(fileAsShown());
+    GDALSetGeoTransform(shown_.get(), place);
+    turnNorth(place);
+    return true;
   }
   std::shared_ptr<void> fileAsShown() const {
     return shown_ ? shown_ : std::shared_ptr<void>(file_.get(), [](void*) {});

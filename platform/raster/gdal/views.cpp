@@ -10,6 +10,7 @@
 #include "platform/com/caller.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/os/workingthread.h"
+#include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/setting.h"
 #include "platform/raster/onmap.h"
@@ -99,9 +100,8 @@ void showMask(GDALDatasetH target, GDALDatasetH source, const Run& x, const Run&
                      y.to, x.count, y.count, "near", VRT_NODATA_UNSET);
 }
 
-}  // namespace
-
-Dataset wholeCells(const View& view, GDALDatasetH source, std::int32_t dataType) {
+// They lie nowhere yet.
+Dataset cellsWithoutPlace(const View& view, GDALDatasetH source, std::int32_t dataType) {
   const Layout& wanted = view.layout;
   const CellGrid& from = view.source->layout().grid;
   const Run x = common((wanted.grid.xMin - from.xMin) / from.cellX, from.columns, wanted.grid.columns);
@@ -119,7 +119,22 @@ Dataset wholeCells(const View& view, GDALDatasetH source, std::int32_t dataType)
     GDALCreateDatasetMaskBand(result.get(), GMF_PER_DATASET);
     showMask(result.get(), source, x, y);
   }
-  putLayout(result.get(), wanted);
+  return result;
+}
+
+}  // namespace
+
+Dataset wholeCells(const View& view, GDALDatasetH source, std::int32_t dataType) {
+  Dataset result = cellsWithoutPlace(view, source, dataType);
+  putLayout(result.get(), view.layout);
+  return result;
+}
+
+Dataset wholeCellsLike(GDALDatasetH placed, const View& view, GDALDatasetH source, double aside) {
+  if (!hasPlace(placed)) return wholeCells(view, source);
+  Dataset result = cellsWithoutPlace(view, source, 0);
+  if (view.layout.system) GDALSetProjection(result.get(), view.layout.system->whole().c_str());
+  putSamePlace(result.get(), placed, aside);
   return result;
 }
 
@@ -281,18 +296,13 @@ std::shared_ptr<void> sourceOf(const View& view) {
 std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,
                                 const std::vector<std::int32_t>& bands, double aside) {
   const bool isBlurred = blursMissing(source.get());
-  if (bands.empty() && !isBlurred && aside == 0) return source;
+  if (bands.empty() && !isBlurred && aside == 0 && hasPlace(source.get())) return source;
   View choice{nullptr, bands, layout};
   choice.layout.grid.columns = GDALGetRasterXSize(source.get());
   choice.layout.grid.rows = GDALGetRasterYSize(source.get());
   if (isBlurred) choice.layout.type = PixelF64, choice.layout.noData = std::nan("");
   choice.source = std::make_shared<MissingCells>(choice.layout);
-  Dataset chosen = wholeCells(choice, source.get());
-  double place[6];
-  if (GDALGetGeoTransform(source.get(), place) == CE_None) {
-    place[0] -= aside * (place[1] + place[2]), place[3] -= aside * (place[4] + place[5]);
-    GDALSetGeoTransform(chosen.get(), place);
-  }
+  Dataset chosen = wholeCellsLike(source.get(), choice, source.get(), aside);
   // An alpha band tells which cells are there.
   for (int band = 1; bands.empty() && band <= GDALGetRasterCount(source.get()); ++band)
     GDALSetRasterColorInterpretation(GDALGetRasterBand(chosen.get(), band),

@@ -9,6 +9,8 @@ namespace qiro::raster {
 // may be of a GDALDataType that the view has no name for.
 Dataset wholeCells(const View& view, DatasetHandle source, std::int32_t dataType = 0);
 Dataset computedCells(const View& view, DatasetHandle source);
+// Whole cells that lie as another dataset's do, which may be rotated or have control points alone.
+Dataset wholeCellsLike(DatasetHandle placed, const View& view, DatasetHandle source, double aside = 0);
 // Whole cells with their first column at each of these ones of the layout's grid. `hides`: a mask tells what is missing.
 Dataset wholeCellsAt(const std::vector<std::int32_t>& columns, const Layout& layout, DatasetHandle source,
                      bool hides);
