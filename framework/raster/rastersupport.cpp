@@ -179,7 +179,8 @@ class RasterSupport final : public Object<IRasterSupport> {
     RETURN_IF_FAILED(openData(element, data));
     if (const auto raster = rasterBehind(data.get())) return query<IGeoDataset>(raster).copyTo(dataset);
     const auto found = query<IGeoDataset>(data);
-    return found ? found.copyTo(dataset) : refuse(element, L"geographic dataset");
+    return found ? found.copyTo(dataset)
+                 : refuse(element, L"raster of a format that is read here, and has no features");
   }
   HRESULT OpenRasterDataset(IDERasterDataset* element, IRaster** raster) override {
     return open(element, L"raster", raster);

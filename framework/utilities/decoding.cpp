@@ -389,7 +389,9 @@ HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
   auto found = query<IRaster>(dataset);
   if (const auto stored = query<IRasterDataset>(dataset); stored && !found)
     RETURN_IF_FAILED(stored->CreateFullRaster(found.out()));
-  return found ? found.copyTo(raster) : reportError(E_FAIL, L"'" + textOf(value).str() + L"' is no raster.");
+  return found ? found.copyTo(raster)
+               : reportError(E_FAIL,
+                             L"'" + textOf(value).str() + L"' is no raster of a format that is read here.");
 }
 
 HRESULT GPUtilities::GetFields(IGPValue* value, IFields** fields) {
