@@ -12,6 +12,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/operations.h"
 #include "platform/geometry/shownarea.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/raster/rasterengine.h"
@@ -40,22 +41,25 @@ FeatureCells::FeatureCells(ComPtr<IFeatureClass> features, ComPtr<ISpatialFilter
 }
 
 // A feature may reach to places that the cells' coordinate system cannot show, as a country does that has
-// islands in another ocean. Then what lies around the cells is all of it that counts.
+// islands in another ocean. Then what lies among the cells is all of it that counts; if they reach to such places
+// themselves, what their map shows.
 Shape FeatureCells::shapeAmongCells(const ComPtr<IGeometry>& shape) const {
-  if (!isProjected_) return *shapeOf(shape.get());
+  const Shape& whole = *shapeOf(shape.get());
+  if (!isProjected_) return whole;
   const auto shown = cloneOf(shape);
   if (SUCCEEDED(project(shown.get(), reference_.get(), kAsCompared))) return *shapeOf(shown.get());
   SetErrorInfo(0, nullptr);
 
-  constexpr double kMargin = 1.5;  // edges that are straight in one system are bent in the other
-  const auto around = makeEnvelope(layout_.grid.extent(), reference_.get());
-  ComPtr<ISpatialReference> own;
-  check(shape->get_SpatialReference(own.out()));
-  check(query<IGeometry>(around)->Project(own.get()));
-  check(around->Expand(kMargin, kMargin, VARIANT_TRUE));
-  check(query<ITopologicalOperator>(shown)->Clip(around.get()));
-  check(project(shown.get(), reference_.get(), kAsCompared));
-  return *shapeOf(shown.get());
+  const auto own = told(shape, &IGeometry::get_SpatialReference);
+  const auto from = coordinateSystemOf(own.get()), to = coordinateSystemOf(reference_.get());
+  try {
+    const Shape cells = shownExtent(layout_.grid.extent(), *to, *from);
+    Shape part = intersectionOf(whole, cells, whole.dimension());
+    transformed(part, *from, *to, kAsCompared);
+    return part;
+  } catch (const Failure&) {
+    return shownArea(whole, *from, *to);
+  }
 }
 
 // A damaged shape costs its own cells alone.

@@ -112,6 +112,24 @@ TEST_F(OtherMapsOfTools, FeaturesWithoutAWayToTheCellsAreRefused) {
   EXPECT_NE(messages.find("There is no way"), std::string::npos) << messages;
 }
 
+// At 99 degrees the map of the cells ends, which show half a world.
+TEST_F(OtherMapsOfTools, AMaskAcrossTheEndOfTheMapCoversTheRest) {
+  make("-ot Byte -outsize 180 90 -a_srs EPSG:4326 -a_ullr -180 90 180 -90", "world.tif");
+  const std::string home = "((0 40,20 40,20 60,0 60,0 40))", far = "((95 10,105 10,105 20,95 20,95 10))";
+  gp.put(L"outputCoordinateSystem", L"25832");
+  std::vector<double> cells[2];
+  for (const bool isTorn : {false, true}) {
+    std::ofstream(file("land.csv")) << "WKT,name\n\"MULTIPOLYGON (" + home + (isTorn ? "," + far : "") +
+                                           ")\",land\n";
+    run("ogr2ogr -overwrite -a_srs EPSG:4326 " + file("land.shp") + " " + file("land.csv"));
+    gp.put(L"mask", L"land.shp");
+    ASSERT_EQ(tool(L"MovingWindow_raster", {L"world.tif", L"out.tif", 1}), S_OK) << messages;
+    cells[isTorn] = cellsOf("out.tif");
+  }
+  EXPECT_GT(std::ranges::count(cells[0], 5), 50);
+  EXPECT_EQ(cells[0], cells[1]);
+}
+
 // Rows of 1.6 degrees are a little longer than the earth is round.
 TEST_F(OtherMapsOfTools, RowsAroundTheEarthKeepEastAndWest) {
   make("-ot Int16 -outsize 180 180 -a_srs EPSG:4326 -a_ullr -180 90 0 -90", "west.tif");
