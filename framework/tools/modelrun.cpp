@@ -5,6 +5,7 @@
 
 #include "framework/tools/toolmodel.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/layervalue.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerwords.h"
@@ -13,8 +14,10 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/samerows.h"
 #include "platform/gp/valueparts.h"
@@ -64,6 +67,27 @@ Place placeBehind(IGPValue* value) {
   return path.IsEmpty() ? Place() : Place::at(path, L"");
 }
 
+// The value with others in place of itself or its members; null where `change` answers null for all of them.
+template <class Change>
+ComPtr<IGPValue> changedParts(IGPValue* value, const Change& change) {
+  if (const auto itself = change(value)) return itself;
+  const auto whole = cloneOf(ComPtr<IGPValue>(value));
+  bool isOther = false;
+  const auto changeOne = [&](const ValuePart& part) {
+    const auto other = change(part.value.get());
+    isOther = isOther || other;
+    return other;
+  };
+  query<IGPFieldMapping>(whole) ? changeParts(whole.get(), changeOne) : changeMembers(whole.get(), changeOne);
+  return isOther ? whole : nullptr;
+}
+
+template <class Rows>
+void loseStoredRows(const ComPtr<Rows>& value, const String& table) {
+  const auto lost = lostStoredRows(told(value, &Rows::get_FIDSet).get(), table.str());
+  if (lost) check(value->putref_FIDSet(lost.get()));
+}
+
 }  // namespace
 
 ModelRun::ModelRun() : outer_(innermost), whole_(outer_ ? outer_->whole_ : *this) { innermost = this; }
@@ -78,6 +102,10 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
       if (const auto own = named(value.get(), settings))
         check(GPFunctionBase::PackGPValue(own.get(), &parameter));
     });
+  forEachValue(values, false, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
+    if (const auto lost = withLostRows(value.get()))
+      check(GPFunctionBase::PackGPValue(lost.get(), &parameter));
+  });
   if (reads_) reads_->follow(values);
   hold(values, later, settings);
 }
@@ -123,16 +151,21 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
     keepSaidName(other.get(), saidNameOf(one));
     return other;
   };
-  if (const auto itself = rename(value)) return itself;
-  const auto whole = cloneOf(ComPtr<IGPValue>(value));
-  bool isOther = false;
-  const auto change = [&](const ValuePart& part) {
-    const auto other = rename(part.value.get());
-    isOther = isOther || other;
-    return other;
-  };
-  query<IGPFieldMapping>(whole) ? changeParts(whole.get(), change) : changeMembers(whole.get(), change);
-  return isOther ? whole : nullptr;
+  return changedParts(value, rename);
+}
+
+// A layer that has its selected rows from the model refuses to take others for them, as one does that is open.
+ComPtr<IGPValue> ModelRun::withLostRows(IGPValue* value) const {
+  if (whole_.made_.empty()) return nullptr;
+  return changedParts(value, [&](IGPValue* one) -> ComPtr<IGPValue> {
+    if (layerObjectOf(one) || !selectedRowsOf(one)) return nullptr;
+    const Place place = placeBehind(one);
+    if (!place || std::ranges::find(whole_.made_, place) == whole_.made_.end()) return nullptr;
+    const auto lost = cloneOf(ComPtr<IGPValue>(one));
+    loseStoredRows(query<IGPFeatureLayer>(lost), place.name());
+    loseStoredRows(query<IGPTableView>(lost), place.name());
+    return lost;
+  });
 }
 
 // The step that writes there finds the place held by its own thread.
@@ -142,6 +175,8 @@ void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings
     const String path = textOf(value.get()), name = FileSystemPath(path).GetFile();
     if (name.IsEmpty() || !query<IDataElement>(value)) return;
     const Place place = Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L"");
+    if (told(&parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived)
+      whole_.made_.push_back(place);
     const auto isThere = [&](IGPValue* read) {
       const auto own = named(read, settings);
       const String text = textOf(own ? own.get() : read);

@@ -46,6 +46,7 @@ class ModelRun {
   void chooseNames(IArray* values, IGPEnvironmentManager* settings);
   String nameFor(const String& path, bool mayReplace);
   ComPtr<IGPValue> named(IGPValue* value, IGPEnvironmentManager* settings) const;
+  ComPtr<IGPValue> withLostRows(IGPValue* value) const;
   void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
   bool isReadAround() const;
   bool isRead(const String& path, Steps later, const LaterReads::Test& test);
@@ -56,6 +57,7 @@ class ModelRun {
   Names names_;      // that the next step means
   Names chosen_;     // the other way round
   std::vector<Held> held_;
+  std::vector<Place> made_;  // written anew by steps: ids that the model has stored mean no rows of it
 
   Names written_;          // by the steps of this model
   ComPtr<IArray> values_;  // of the step that runs

@@ -12,10 +12,12 @@
 #include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
 #include "platform/com/array.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/table.h"
@@ -159,6 +161,22 @@ ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest, IUnknown* data) {
   return area && features ? InNumbersOf(features.get(), area.get()) : area;
 }
 
+// A stored value knows which rows were selected when it was made. Whoever selects others in its layer needs not be told
+// that they are gone.
+void selectIn(ILayer* layer, ITable& table, IFIDSet* ids) {
+  if (const auto selection = query<ILayerSelection>(layer); selection && ids)
+    check(selection->putref_SelectionSet(
+        (areReplaced(ids) ? lostSelection(ids, table) : selectionIn(table, ids)).get()));
+}
+ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value) {
+  const auto object = query<IUnknown>(known);
+  const auto ids = selectedRowsOf(value);
+  const auto table = ids && !rowsOf(object.get()).ids ? query<ITable>(dataOf(object.get())) : nullptr;
+  if (!table) return known;
+  const auto copy = cloneOf(known);
+  return selectIn(copy.get(), *table, ids.get()), copy;
+}
+
 HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
   if (!filter) return S_OK;
   *filter = nullptr;
@@ -185,7 +203,8 @@ HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilt
 
 }  // namespace
 
-HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
+enum class LostRows { refused, taken };
+static HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
   if (!value) return E_POINTER;
@@ -226,7 +245,7 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     decoded.data = openedBy(layer.get(), data.get());
   }
   RETURN_IF_FAILED(answer([&] {
-    refuseReplaced(decoded.ids.get());
+    if (lostRows == LostRows::refused) refuseReplaced(decoded.ids.get());
     if (layer && decoded.ids) refuseReplaced(rowsOf(layer.get()).ids.get());  // it may know better by now
     if (decoded.data) takeJoin(layer.get(), decoded);
   }));
@@ -237,6 +256,10 @@ HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
     return decodeLayerFile(fullCatalogPath(name, currentWorkspace()), decoded);
   if (data) return openElement(data.get(), decoded.data);
   return openDatasetAt(fullCatalogPath(name, currentWorkspace()), decoded.data);
+}
+
+HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
+  return decode(element, LostRows::refused, decoded);
 }
 
 HRESULT GPUtilities::DecodeFeatureLayer(IGPValue* value, IFeatureClass** classes, IQueryFilter** filter) {
@@ -254,7 +277,8 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   RETURN_IF_FAILED(refuseForeign(plain.get()));
   const String name = textOf(plain.get());
   if (const auto own = query<ILayer>(layerObjectOf(plain.get()))) return own.copyTo(layer);
-  if (const auto known = knownLayer(name, placeKnownTo(plain.get()))) return known.copyTo(layer);
+  if (const auto known = knownLayer(name, placeKnownTo(plain.get())))
+    return answer([&] { return withRowsOf(known, plain.get()).copyTo(layer); });
   if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
   return MakeLayer(plain.get(), layer);
 }
@@ -283,7 +307,7 @@ static String nameForLayerOf(IGPValue* value, IUnknown* data) {
 // A layer of its own around the value's data, with its query.
 HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   DecodedValue decoded;
-  RETURN_IF_FAILED(decodeValue(value, decoded));
+  RETURN_IF_FAILED(decode(value, LostRows::taken, decoded));
   const String name = nameForLayerOf(value, decoded.data.get());
   if (const auto raster = query<IRasterDataset>(decoded.data)) {
     const auto made = create<ILayer>(CLSID_RasterLayer);
@@ -301,6 +325,7 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
   RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
   const auto result = query<ILayer>(made);
+  RETURN_IF_FAILED(answer([&] { selectIn(result.get(), *query<ITable>(features), decoded.ids.get()); }));
   RETURN_IF_FAILED(result->put_Name(name));
   return result.copyTo(layer);
 }

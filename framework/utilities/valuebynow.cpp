@@ -56,8 +56,7 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
 
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
   if (!elementIn(value.get())) return valueByNow(value);
-  if (nameIn(wordsOf(value.get())).IsEmpty() || layerObjectOf(value.get()) || selectedRowsOf(value.get()))
-    return value;
+  if (nameIn(wordsOf(value.get())).IsEmpty() || layerObjectOf(value.get())) return value;
   const auto known = placeKnownTo(value.get()) ? layerNamedAs(value.get()) : nullptr;
   if (!known || !acceptsValue(type, known.get())) return value;
   // What a layer shows is known to its stored value.

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <string>
 
 #include "platform/com/comptr.h"
 
@@ -34,6 +35,9 @@ ComPtr<ITable> renamedTable(IName* oldName, const RecognisesTable& recognises);
 // is told.
 ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now);
 ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now);
+// Stored ids know no table, and mean the rows of any. For who knows that theirs was written anew; null for ids that know
+// their table themselves.
+ComPtr<IFIDSet> lostStoredRows(IFIDSet* rows, const std::wstring& nameOfTable);
 
 // Throw when they are.
 void refuseReplaced(IUnknown* selectedIn);

@@ -67,7 +67,7 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     return copying(from, valueOf(L"DEFeatureClass", to.c_str()), rows);
   }
   ComPtr<IGPTool> modelOf(const wchar_t* name, const ComPtr<IArray>& parameters,
-                          std::initializer_list<ComPtr<IMdProcess>> steps) {
+                          const std::vector<ComPtr<IMdProcess>>& steps) {
     ComPtr<IGPTool> tool;
     ComPtr<IToolModel> model;
     EXPECT_OK(toolbox->CreateTool(qiroGPToolKindModel, name, L"", L"", L"", nullptr, tool.out()));
@@ -153,7 +153,8 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     }
   }
 
-  static void openLayer(const std::wstring& data, const wchar_t* name, const wchar_t* condition = L"") {
+  static void openLayer(const std::wstring& data, const wchar_t* name, const wchar_t* condition = L"",
+                        const wchar_t* selected = nullptr) {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
     ComPtr<IUnknown> found;
@@ -161,7 +162,22 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
     ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(found).get()));
     ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(condition));
     ASSERT_OK(query<ILayer>(layer)->put_Name(name));
+    const auto rows = create<IQueryFilter>(CLSID_QueryFilter);
+    if (selected) {
+      ASSERT_OK(rows->put_WhereClause(selected));
+      ASSERT_OK(
+          query<ILayerSelection>(layer)->SelectFeatures(rows.get(), qiroSelectionResultNew, VARIANT_FALSE));
+    }
     ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  }
+
+  // With all places.
+  void writeAnew(const wchar_t* name) {
+    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+    const auto values = create<IVariantArray>(CLSID_VariantArray);
+    geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+    for (const wchar_t* const each : {L"places", name}) values->Add(Variant(path(each).c_str()));
+    EXPECT_OK(geoprocessor->Execute(L"CopyFeatures_sample", values.get(), nullptr, nullptr));
   }
 
   // The toolbox of a package with the same tools.
@@ -303,6 +319,66 @@ TEST_P(ModelRuns, SelectForLaterSteps) {
     file = isOpenWhenPacked ? package : packed();
     EXPECT_EQ(run(L"NUM > 0", L"in_memory/kept"), inPackage) << "packed";
     file = folder.file(L"Runs.tbx");
+  }
+}
+
+// A model that was made with a layer has the rows that were selected there. They count until a step selects others, for all
+// that its steps do with the layer, and are not taken for rows of data that a step has written anew.
+TEST_P(ModelRuns, KnowTheSelectedRowsOfTheirLayers) {
+  openWorkspace();
+  createPoints(L"few", 3);
+  closeWorkspace();
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IGPTool> select;
+  ASSERT_OK(
+      create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"SelectByLocation_sample", select.out()));
+  const std::wstring few = path(L"few"), near = path(L"near"), places = path(L"places");
+  const struct {
+    const char* name;
+    bool isWrittenAnew;  // without its first row
+    std::wstring in, by, selection;
+    std::wstring copied;
+    std::string kept;  // empty where the run is refused
+  } cases[] = {
+      {"selected before", false, L"", L"", L"", L"near", "4"},
+      {"selected anew", false, L"near", few, L"New", L"near", "3"},
+      {"selected more", false, L"near", few, L"Add", L"near", "7"},
+      {"selected by them", false, places, L"near", L"New", L"places", "4"},
+      {"selected before, written anew", true, L"", L"", L"", L"near", ""},
+      {"selected anew, written anew", true, L"near", few, L"New", L"near", "2"},
+      {"selected more, written anew", true, L"near", few, L"Add", L"near", ""},
+  };
+  const auto layerOf = [&](const std::wstring& words) {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(
+        utilities->MakeValueForType(words.c_str(), dataTypeByName(L"GPFeatureLayer").get(), value.out()));
+    return value;
+  };
+  for (const auto& [name, isWrittenAnew, in, by, selection, copied, kept] : cases) {
+    for (const bool isOpen : {false, true}) {
+      SCOPED_TRACE(std::string(name) + (isOpen ? ", the layer is open" : ""));
+      forgetModels();
+      writeAnew(L"near");
+      openLayer(near, L"near", L"", L"NUM > 7");
+      std::vector steps = {
+          copying(places, isWrittenAnew ? near : L"in_memory/other", variableOf(L"rows", L"GPSQLExpression")),
+          copying(places, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)};
+      EXPECT_OK(steps.back()->PutValue(L"in_features", layerOf(copied).get()));
+      if (!in.empty())
+        steps.insert(steps.begin() + 1,
+                     stepOf(select, {{L"in_layer", layerOf(in)},
+                                     {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                                     {L"selecting_features", layerOf(by)},
+                                     {L"selection", valueOf(L"GPString", selection.c_str())}}));
+      modelOf(L"Chain", parametersOfChain(), steps);
+      if (!isOpen) utilities->RemoveLayer(L"near");
+      const std::string told = run(L"NUM > 0", L"in_memory/kept");
+      if (kept.empty())
+        EXPECT_NE(told.find("was written anew since rows of it were selected"), told.npos) << told;
+      else
+        EXPECT_EQ(told, kept);
+      utilities->RemoveLayer(L"near");
+    }
   }
 }
 

@@ -70,11 +70,17 @@ ComPtr<ITable> renamedTable(IName* oldName, const RecognisesTable& recognises) {
   return nullptr;
 }
 
+static ComPtr<IFIDSet> lostRowsOf(const std::wstring& nameOfTable, IFIDSet* rows) {
+  return ComPtr<IFIDSet>(make<FIDSet>(idsOf(rows), query<IUnknown>(make<LostTable>(nameOfTable))));
+}
 ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now) {
   BString name;
   if (const auto dataset = query<IDataset>(&now)) dataset->get_Name(name.out());
-  return ComPtr<IFIDSet>(
-      make<FIDSet>(idsOf(rows), query<IUnknown>(make<LostTable>(std::wstring(name.view())))));
+  return lostRowsOf(std::wstring(name.view()), rows);
+}
+ComPtr<IFIDSet> lostStoredRows(IFIDSet* rows, const std::wstring& nameOfTable) {
+  const auto* const own = dynamic_cast<FIDSet*>(rows);
+  return !rows || (own && own->selectedIn()) ? nullptr : lostRowsOf(nameOfTable, rows);
 }
 
 ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now) {
