@@ -3,8 +3,11 @@
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/python.h"
 #include "framework/scripting/scripthost.h"
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/clientwords.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/os/files.h"
 #include "platform/os/module.h"
 #include "platform/os/process.h"
@@ -76,6 +79,10 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
       check(asked->get_DataType(type.out()));
       if (type->CreateValue(text, value.out()) != S_OK || !value)
         throw Failure{E_INVALIDARG, L"'" + String(text.c_str()).str() + L"' is no value for the parameter."};
+      // The caller may work elsewhere, and have other data of that name.
+      if (const auto element = query<IDataElement>(value);
+          element && existingName(text.c_str(), currentWorkspace()))
+        check(element->put_CatalogPath(fullCatalogPath(text.c_str(), currentWorkspace())));
       return GPFunctionBase::PackGPValue(value.get(), asked.get());
     }
     return words == ask::kSetValue ? GPFunctionBase::PackGPValue(given, asked.get()) : E_NOTIMPL;

@@ -150,6 +150,23 @@ TEST_F(ScriptTools, NameDataLikeTheTextOfASelection) {
   EXPECT_EQ(run(L"Names", {}), "1 True") << told;
 }
 
+// Its caller has other data of that name where he works.
+TEST_F(ScriptTools, HandOnTheDataThatANameMeansToThem) {
+  const std::filesystem::path own = folder.path() / "own.gpkg";
+  std::filesystem::copy(sampleData("africa.gpkg"), own);
+  write(L"away.pyt", R"(import tovask
+tools = [{"name": "Away", "parameters": [
+    {"name": "own", "type": "DEWorkspace"},
+    {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]}]
+def Away():
+    tovask.env.workspace = tovask.GetParameterAsText(0)
+    tovask.SetParameterAsText(1, "cities")
+)");
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"away.pyt").c_str()));
+  geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
+  EXPECT_EQ(run(L"Away", {own.wstring().c_str()}), own.string() + "/cities") << told;
+}
+
 TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
   script(L"Lists", L"lists.py");
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
