@@ -189,15 +189,11 @@ void LayerSource::setDefinitionSelection(ISelectionSet* selection) {
 ComPtr<IName> LayerSource::name() {
   if (state()->recognises) table();
   const Known now = state();
-  const String before = told(now->name, &IDatasetName::get_Name),
-               called = told(now->table, &IDataset::get_Name);
-  if (before.IsEmpty() || called.IsEmpty() || before == called || !now->isOpen()) return now->name;
-  const auto current = told(now->table, &IDataset::get_FullName);
-  const Place place = Place::of(current.get());
-  if (!place || place.identity() == Place::of(now->name.get()).identity()) return now->name;
-  after([&](State& next) {
-    if (next.table == now->table) next.name = current;
-  });
+  const auto current = now->nameNow();
+  if (current != now->name)
+    after([&](State& next) {
+      if (next.table == now->table) next.name = current;
+    });
   return current;
 }
 
@@ -235,6 +231,14 @@ void LayerSource::letGoOfMemory() {
 bool LayerSource::State::isOpen() const { return table && !isReplaced(query<IUnknown>(table).get()); }
 bool LayerSource::State::isShown() const { return isOpen() && shown && !isPartnerReplaced(shown); }
 
+ComPtr<IName> LayerSource::State::nameNow() const {
+  const String before = told(name, &IDatasetName::get_Name), called = told(table, &IDataset::get_Name);
+  if (before.IsEmpty() || called.IsEmpty() || before == called || !isOpen()) return name;
+  const auto current = told(table, &IDataset::get_FullName);
+  const Place place = Place::of(current.get());
+  return place && place.identity() != Place::of(name.get()).identity() ? current : name;
+}
+
 void LayerSource::State::open() {
   ComPtr<IUnknown> opened;
   if (isOpen()) return;
@@ -268,6 +272,7 @@ void LayerSource::State::letGo() {
   const bool isGone = !isOpen();
   recognises = isGone ? nullptr : recognitionOf(table.get());
   if (!recognises && !isGone) return;
+  name = nameNow();
   selection.letGo(*table), definitionSelection.letGo(*table);
   if (isGone) loseRows();
   table.reset(), shown.reset();
@@ -282,7 +287,7 @@ void LayerSource::State::letGoOfMemory() {
   const bool isOwn = isInMemory(&name);
   if (!isOpen() || !(isOwn || std::ranges::any_of(links(qiroDataLinkJoin), isInMemory))) return;
   selection.letGo(*table), definitionSelection.letGo(*table);
-  if (isOwn) table.reset();
+  if (isOwn) name = nameNow(), table.reset();
   shown.reset();
 }
 

@@ -123,6 +123,7 @@ class LayerSource {
 
     bool isOpen() const;
     bool isShown() const;
+    ComPtr<IName> nameNow() const;  // of an open table, which may have been renamed
     void open();
     void show();
     void showIfPossible();

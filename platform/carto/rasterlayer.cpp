@@ -1,9 +1,8 @@
 // A layer of a raster: where it lies, what draws it, and how transparently.
-#include <mutex>
-
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/foundonce.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/name.h"
 #include "platform/objects/memberobject.h"
@@ -14,39 +13,6 @@
 
 namespace qiro {
 namespace {
-
-// The raster of a layer, opened at the first need by whichever thread asks. Nobody waits for who opens it.
-class OpenedRaster {
- public:
-  OpenedRaster() = default;
-  OpenedRaster(const OpenedRaster&) {}  // a copy of the layer opens its own
-  OpenedRaster& operator=(const OpenedRaster&) { return close(), *this; }
-
-  ComPtr<IRaster> of(const ComPtr<IName>& source) {
-    ComPtr<IUnknown> opened;
-    ComPtr<IRaster> raster = now();
-    if (raster || !source) return raster;
-    source->Open(opened.out());
-    if (const auto dataset = query<IRasterDataset>(opened)) dataset->CreateFullRaster(raster.out());
-    const std::lock_guard lock(mutex_);
-    if (!raster_) raster_ = raster;
-    return raster_;
-  }
-  void close() {
-    ComPtr<IRaster> gone;  // behind the lock
-    const std::lock_guard lock(mutex_);
-    gone = std::exchange(raster_, nullptr);
-  }
-
- private:
-  ComPtr<IRaster> now() {
-    const std::lock_guard lock(mutex_);
-    return raster_;
-  }
-
-  std::mutex mutex_;
-  ComPtr<IRaster> raster_;
-};
 
 class RasterLayer final
     : public Object<ILayer, IRasterLayer, ILayerEffects, ILayerDescription, IDataLayer, IHandledLayer,
@@ -118,10 +84,10 @@ class RasterLayer final
   HRESULT putref_Renderer(IRasterRenderer* renderer) override { return put(renderer_, renderer); }
 
   HRESULT get_DataSourceName(IName** name) override { return source_.copyTo(name); }
-  HRESULT put_DataSourceName(IName* name) override { return raster_.close(), put(source_, name); }
+  HRESULT put_DataSourceName(IName* name) override { return raster_.put(nullptr), put(source_, name); }
   HRESULT get_RelativeBase(BSTR* folder) override { return answerText(relativeBase_.view(), folder); }
   HRESULT put_RelativeBase(const wchar_t* folder) override {
-    return raster_.close(), put(relativeBase_, folder);
+    return raster_.put(nullptr), put(relativeBase_, folder);
   }
 
   HRESULT get_SpatialReference(ISpatialReference** reference) override {
@@ -136,14 +102,23 @@ class RasterLayer final
  private:
   static HRESULT noData() { return reportError(E_FAIL, L"The raster of the layer cannot be opened."); }
 
-  ComPtr<IRaster> raster() { return raster_.of(source_); }  // null when it is not there
+  // Opened at the first need; null when it is not there.
+  ComPtr<IRaster> raster() {
+    return raster_.get([&] {
+      ComPtr<IUnknown> opened;
+      ComPtr<IRaster> raster;
+      if (source_) source_->Open(opened.out());
+      if (const auto dataset = query<IRasterDataset>(opened)) dataset->CreateFullRaster(raster.out());
+      return raster;
+    });
+  }
 
   String name_, description_, relativeBase_;
   VARIANT_BOOL visible_ = VARIANT_TRUE;
   std::int32_t transparency_ = 0, brightness_ = 0, contrast_ = 0;
   ComPtr<IRasterRenderer> renderer_;
   ComPtr<IName> source_;
-  OpenedRaster raster_;
+  FoundOnce<ComPtr<IRaster>> raster_;
 };
 const MemberClass<RasterLayer> layerClass;
 

@@ -2,6 +2,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/foundonce.h"
 #include "platform/com/stream.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -85,24 +86,13 @@ class DatasetName final
   }
   HRESULT get_SubsetNames(IEnumDatasetName** names) override { return get_DatasetNames(qiroDTAny, names); }
 
-  HRESULT get_FeatureType(qiroFeatureType* type) override {
-    return recall(), answerValue(featureType_, type);
-  }
-  HRESULT put_FeatureType(qiroFeatureType type) override {
-    recall();
-    featureType_ = type;
-    return S_OK;
-  }
-  HRESULT get_ShapeType(qiroGeometryType* type) override { return recall(), answerValue(shapeType_, type); }
-  HRESULT put_ShapeType(qiroGeometryType type) override {
-    recall();
-    shapeType_ = type;
-    return S_OK;
-  }
-  HRESULT get_ShapeFieldName(BSTR* name) override { return recall(), answerText(shapeField_, name); }
+  HRESULT get_FeatureType(qiroFeatureType* type) override { return answerValue(features()->type, type); }
+  HRESULT put_FeatureType(qiroFeatureType type) override { return put(&Features::type, type); }
+  HRESULT get_ShapeType(qiroGeometryType* type) override { return answerValue(features()->shape, type); }
+  HRESULT put_ShapeType(qiroGeometryType type) override { return put(&Features::shape, type); }
+  HRESULT get_ShapeFieldName(BSTR* name) override { return answerText(features()->field, name); }
   HRESULT put_ShapeFieldName(const wchar_t* name) override {
-    recall();
-    return answer([&] { shapeField_ = name ? name : L""; });
+    return put(&Features::field, name ? name : L"");
   }
   HRESULT get_FeatureDatasetName(IDatasetName** dataset) override { return featureDataset_.copyTo(dataset); }
   HRESULT putref_FeatureDatasetName(IDatasetName* dataset) override {
@@ -111,10 +101,7 @@ class DatasetName final
   }
 
   HRESULT get_RasterFieldName(BSTR* name) override {
-    return answer([&] {
-      if (rasterField_.empty()) rasterField_ = findRasterField();
-      return answerText(rasterField_, name);
-    });
+    return answer([&] { return answerText(rasterField_.empty() ? findRasterField() : rasterField_, name); });
   }
   HRESULT put_RasterFieldName(const wchar_t* name) override {
     return answer([&] { rasterField_ = name ? name : L""; });
@@ -142,9 +129,8 @@ class DatasetName final
 
   // Lists of names open no data: what they do not know of a feature class is read when somebody asks.
   void describe(const store::DatasetInfo& dataset) {
-    recorded_ = type_ != qiroDTFeatureClass || !dataset.shapeField.empty();
-    if (dataset.shapeField.empty()) return;
-    featureType_ = dataset.featureType, shapeType_ = dataset.shapeType, shapeField_ = dataset.shapeField;
+    if (type_ == qiroDTFeatureClass || !dataset.shapeField.empty())
+      features_.put(dataset.shapeField.empty() ? nullptr : featuresOf(dataset));
   }
 
   HRESULT GetClassID(CLSID* classId) override { return answerValue(kindOf(type_).classId, classId); }
@@ -159,14 +145,31 @@ class DatasetName final
     if (const auto name = query<IName>(workspace_)) name->Open(opened.out());
     return ComPtr<WorkspaceObject>(dynamic_cast<WorkspaceObject*>(query<IWorkspace>(opened).get()));
   }
-  void recall() {
-    if (std::exchange(recorded_, true)) return;
-    const auto workspace = openWorkspace();
-    if (!workspace) return;
-    answer([&] {
+
+  struct Features {
+    qiroFeatureType type = qiroFTUnknown;
+    qiroGeometryType shape = qiroGeometryNull;
+    std::wstring field;
+  };
+  using Known = std::shared_ptr<const Features>;
+  static Known featuresOf(const store::DatasetInfo& dataset) {
+    return std::make_shared<const Features>(
+        dataset.shapeField.empty() ? Features()
+                                   : Features{dataset.featureType, dataset.shapeType, dataset.shapeField});
+  }
+  Known features() {
+    return features_.get([&] {
       store::DatasetInfo dataset{name_, type_, L""};
-      workspace->store().describe(dataset);
-      describe(dataset);
+      if (const auto workspace = openWorkspace()) answer([&] { workspace->store().describe(dataset); });
+      return featuresOf(dataset);
+    });
+  }
+  template <class Value, class Given>
+  HRESULT put(Value Features::*member, const Given& value) {
+    return answer([&] {
+      Features changed = *features();
+      changed.*member = value;
+      features_.put(std::make_shared<const Features>(std::move(changed)));
     });
   }
   // A catalog that is still to be made gets the usual name.
@@ -203,11 +206,8 @@ class DatasetName final
   qiroDatasetType type_;
   std::wstring name_;
   std::wstring category_;
-  std::wstring shapeField_;
-  std::wstring rasterField_;  // empty until somebody asks
-  bool recorded_ = true;
-  qiroFeatureType featureType_ = qiroFTUnknown;
-  qiroGeometryType shapeType_ = qiroGeometryNull;
+  std::wstring rasterField_;  // empty for the one that the data has
+  FoundOnce<Known> features_{std::make_shared<const Features>()};
   ComPtr<IWorkspaceName> workspace_;
   ComPtr<IDatasetName> featureDataset_;
 };
@@ -259,13 +259,13 @@ HRESULT DatasetName::Open(IUnknown** object) {
 }
 
 HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
-  recall();
+  const Known features = this->features();
   RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, name_.c_str()));
   RETURN_IF_FAILED(WriteString(stream, category_.c_str()));
-  RETURN_IF_FAILED(WriteString(stream, shapeField_.c_str()));
-  RETURN_IF_FAILED(KelStreamWrite(stream, featureType_));
-  RETURN_IF_FAILED(KelStreamWrite(stream, shapeType_));
+  RETURN_IF_FAILED(WriteString(stream, features->field.c_str()));
+  RETURN_IF_FAILED(KelStreamWrite(stream, features->type));
+  RETURN_IF_FAILED(KelStreamWrite(stream, features->shape));
   RETURN_IF_FAILED(SaveObject(workspace_.get(), stream, clearDirty));
   RETURN_IF_FAILED(SaveObject(featureDataset_.get(), stream, clearDirty));
   return WriteString(stream, rasterField_.c_str());
@@ -273,18 +273,20 @@ HRESULT DatasetName::Save(IStream* stream, BOOL clearDirty) {
 
 HRESULT DatasetName::Load(IStream* stream) {
   BString name, category, shapeField, rasterField;
+  Features features;
   RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
   RETURN_IF_FAILED(ReadString(stream, category));
   RETURN_IF_FAILED(ReadString(stream, shapeField));
-  RETURN_IF_FAILED(KelStreamRead(stream, &featureType_));
-  RETURN_IF_FAILED(KelStreamRead(stream, &shapeType_));
+  RETURN_IF_FAILED(KelStreamRead(stream, &features.type));
+  RETURN_IF_FAILED(KelStreamRead(stream, &features.shape));
   RETURN_IF_FAILED(LoadObject(workspace_, stream));
   RETURN_IF_FAILED(LoadObject(featureDataset_, stream));
   RETURN_IF_FAILED(ReadString(stream, rasterField));
   return answer([&] {
     name_ = name.view(), category_ = category.view();
-    shapeField_ = shapeField.view(), rasterField_ = rasterField.view();
+    features.field = shapeField.view(), rasterField_ = rasterField.view();
+    features_.put(std::make_shared<const Features>(std::move(features)));
   });
 }
 

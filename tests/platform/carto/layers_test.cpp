@@ -2,16 +2,20 @@
 #include "platform/carto/layer.h"
 
 #include <atomic>
+#include <barrier>
 #include <filesystem>
 #include <thread>
 
+#include "platform/carto/layerwords.h"
 #include "platform/com/clone.h"
+#include "platform/com/stream.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/os/files.h"
 #include "platform/text/objectstream.h"
+#include "platform/text/told.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -307,6 +311,51 @@ TEST_F(Layers, StandaloneTablesKeepTheirQueryAndSelection) {
   EXPECT_EQ(idsOf(kept), "2");
   EXPECT_LT(query<IDataset>(table)->Delete(), 0) << "data is not deleted through its layer";
   EXPECT_EQ(count(rows.get()), 3);
+}
+
+// Between two runs of tools layers have no file open.
+TEST_F(Layers, FollowATableThatIsRenamedWhileTheyHaveItOpen) {
+  for (const bool hasSelection : {false, true}) {
+    SCOPED_TRACE(hasSelection);
+    const auto layer = pointLayer();
+    const auto data = query<IDataset>(told(layer, &IFeatureLayer::get_FeatureClass));
+    if (hasSelection) {
+      ASSERT_OK(select(layer.get(), L"NUM > 7"));
+    }
+    ASSERT_OK(data->Rename(L"renamed"));
+    ASSERT_OK(query<ILayerWords>(layer)->LetGoOfData());
+    EXPECT_TRUE(isValid(layer.get()));
+    ASSERT_OK(data->Delete());
+  }
+}
+
+// What the name of its data does not know yet is looked up by the first who saves it.
+TEST_F(Layers, AreWrittenAlikeByThreadsThatSaveThemAtOnce) {
+  constexpr int kThreads = 4;
+  const auto original = pointLayer();
+  const auto sizeOf = [](ILayer* layer) {
+    const auto stream = create<IStream>(CLSID_MemoryStream);
+    ULONG size = 0;
+    void* data = nullptr;
+    EXPECT_OK(SaveObject(layer, stream.get(), false));
+    EXPECT_OK(query<IMemoryBlob>(stream)->ExportToMemory(&data, &size));
+    return size;
+  };
+  const ULONG wanted = sizeOf(cloneOf(original).get());
+  for (int round = 0; round < 50 && !HasFailure(); ++round) {
+    const auto layer = cloneOf(original);
+    query<IDataLayer>(layer)->put_DataSourceName(
+        told(query<IDataset>(told(original, &IFeatureLayer::get_FeatureClass)), &IDataset::get_FullName)
+            .get());
+    std::barrier start(kThreads);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kThreads; ++i)
+      threads.emplace_back([&] {
+        start.arrive_and_wait();
+        EXPECT_EQ(sizeOf(layer.get()), wanted);
+      });
+    for (std::thread& thread : threads) thread.join();
+  }
 }
 
 // A user changes the condition of a layer while tools read it.
