@@ -533,7 +533,10 @@ void Database::writeSchema(const std::function<void()>& steps) {
 
 std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::changes() const { return sqlite3_changes(handle_); }
-Database::RowState Database::rowState() const { return {knownData_, sqlite3_total_changes64(handle_)}; }
+Database::RowState Database::rowState() const {
+  const auto lock = guard();
+  return {knownData_, sqlite3_total_changes64(handle_)};
+}
 
 // Others may move a file, or put a new one in its place, while it is written to. What is committed then nobody finds.
 void Database::refuseMoved() {
@@ -556,6 +559,9 @@ void Database::noteState() {
 }
 bool Database::isBehind() const { return !isParents() && state_ && transactionsInLog(handle_) != state_; }
 
-bool Database::inTransaction() const { return !isParents() && sqlite3_get_autocommit(handle_) == 0; }
+bool Database::inTransaction() const {
+  const auto lock = guard();
+  return !isParents() && sqlite3_get_autocommit(handle_) == 0;
+}
 
 }  // namespace qiro::store

@@ -52,7 +52,7 @@ class OpenReader {
   std::atomic<std::thread::id> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
-  bool rests_ = false;  // its caller has a copy of the row
+  std::atomic<bool> rests_ = false;  // its caller has a copy of the row
 };
 
 // Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no

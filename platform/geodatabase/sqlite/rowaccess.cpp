@@ -62,8 +62,8 @@ class Reader final : public RowReader, public OpenReader {
   bool next() override {
     const bool isSlow = SlowCaller::isHere();
     Lock lock;
-    if (isSlow) lock = store_->database().guard();
-    rests_ = false;
+    if (isSlow || rests_) lock = store_->database().guard();  // one that rests may just be made to let go
+    if (rests_) rests_ = false;
     const bool isFound = findOne();
     if (isFound && isSlow) {
       keepInHand();
