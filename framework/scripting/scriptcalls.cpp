@@ -175,7 +175,8 @@ template <class Steps>
 std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   std::int32_t answered = kScriptDone;
   *result = {};
-  if (Turn::isOver()) return *result = valueOf(std::wstring_view(L"The script has ended.")), kScriptFailed;
+  if (const wchar_t* const why = Turn::whyOver())
+    return *result = valueOf(std::wstring_view(why)), kScriptFailed;
   const HRESULT hr = answer([&] { answered = steps(); });
   if (SUCCEEDED(hr)) return answered;
   try {
@@ -254,7 +255,7 @@ void* tovask_create(const char* className) {
   const Turn turn;
   CLSID classId{};
   const std::wstring name = fromUtf8(className);
-  if (Turn::isOver() || FAILED(CLSIDFromProgID(name.c_str(), &classId))) return nullptr;
+  if (Turn::whyOver() || FAILED(CLSIDFromProgID(name.c_str(), &classId))) return nullptr;
   return create<IUnknown>(classId).detach();
 }
 
@@ -329,7 +330,7 @@ std::int32_t tovask_release(ScriptValue* value) {
   *value = {};
   if (!object) return kScriptDone;
   const Turn turn;
-  if (Turn::isOver()) return kScriptDone;
+  if (Turn::whyOver()) return kScriptDone;
   const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
   if (object == geoprocessorOfScript) Turn::last();
   object->Release();
@@ -345,5 +346,8 @@ void tovask_drop(void* object) {
 
 std::int32_t tovask_end(void* object, ScriptValue* result) {
   const Turn turn;
+  if (Turn::hasNone()) return *result = {}, kScriptDone;
   return call(result, [&] { return check(endRows(static_cast<IUnknown*>(object))), kScriptDone; });
 }
+
+void tovask_before_fork(bool beginsProgram) { Turn::awaitForFork(beginsProgram); }

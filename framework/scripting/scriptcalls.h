@@ -69,4 +69,7 @@ std::int32_t tovask_release(ScriptValue* value);
 void tovask_drop(void* object);
 // Only ends the cursor, with the words in `result`. Other threads may still hold the rows: they find no more.
 std::int32_t tovask_end(void* object, ScriptValue* result);
+
+// On the thread that is about to fork this process, and does: for a program that begins in its place, or to go on.
+void tovask_before_fork(bool beginsProgram);
 }

@@ -11,6 +11,7 @@
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
+#include "platform/os/processend.h"
 #include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -57,10 +58,11 @@ LayersOfProcesses& layersOfProcesses() {
 
 }  // namespace
 
-ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run)
+ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run, Serves serves)
     : channel_(pipe),
       onMessage_(std::move(onMessage)),
       run_(std::move(run)),
+      serves_(serves),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
       utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
       rows_(channel_, utilities_, [this](auto type, const String& words) { tell(type, words); }),
@@ -77,11 +79,13 @@ void ScriptHost::tell(qiroGPMessageType type, const String& words) {
   onMessage_(message.get());
 }
 
-void ScriptHost::serve() {
+std::shared_ptr<GivenLayers> ScriptHost::serve() {
   separateCurrentDirectory();
+  earlier_ = layersOfProcesses().of(processBehind(channel_.pipe()));
   serveWith(run_ ? std::shared_ptr<GivenLayers>(run_, &run_->layers)
                  : std::make_shared<GivenLayers>(GivenLayers::Kind::application));
-  if (parents_) serveWith(std::make_shared<GivenLayers>(*parents_));
+  if (parents_) serveWith(earlier_ ? earlier_ : std::make_shared<GivenLayers>(*parents_));
+  return layers_;
 }
 
 // Until the script is gone, or tells that it was forked from another.
@@ -177,8 +181,10 @@ HRESULT ScriptHost::workIn(const String& folder) {
   return reason;
 }
 
-// The parent may have ended by now.
+// The parent may have ended by now. Who becomes a daemon closes all that he has inherited, comes again, and goes on with
+// what he had.
 void ScriptHost::beginAs(DWORD parent) {
+  if (earlier_) return void(parents_ = earlier_);
   parents_ = layersOfProcesses().of(parent);
   if (!parents_) parents_ = layers_;
   OwnMemory::beginAs(parent);
@@ -192,7 +198,10 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return workIn(textOf(folder.get()));
   if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
     return qiro::answer([&] { beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
-  if (String(property) == kKeepsRows) return keepRowsOfCursors();
+  if (String(property) == kKeepsRows) {
+    keepRowsOfCursors();  // each tells at its end what it has lost
+    return Variant(serves_ == Serves::forksToo).copyTo(value);
+  }
   if (String(property) == kKeepsLayers) return channel_.keepLayers(*layers_), S_OK;
   if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
     return qiro::answer(
@@ -301,6 +310,7 @@ ScriptServer::ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessa
 
 ScriptServer::~ScriptServer() {
   if (!listener_.joinable()) return;
+  isEnding_ = true;
   server_.stop();
   listener_.join();
   for (Script& script : scripts_) script.thread.join();
@@ -333,7 +343,12 @@ void ScriptServer::serve(HANDLE pipe, bool isWorker) {
   if (run_) known.emplace(run_->caller);
   if (isWorker) memory.emplace(processBehind(pipe));
   if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock))) caller.emplace(run_->thread);
-  ScriptHost(pipe, onMessage_, run_).serve();
+  const DWORD process = processBehind(pipe);
+  const auto layers = ScriptHost(pipe, onMessage_, run_, ScriptHost::Serves::forksToo).serve();
+  caller.reset();
+  if (turn) turn.unlock();
+  if (isWorker)
+    awaitEndOf(process, isEnding_);  // it may come again, and has its layers and memory until then
 }
 
 }  // namespace qiro

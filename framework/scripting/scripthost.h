@@ -30,13 +30,17 @@ class ScriptHost {
  public:
   using OnMessage = std::function<void(IGPMessage*)>;
 
-  // Closes the pipe when it goes. `run` is null for a script that is no tool.
-  ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run = nullptr);
+  // Closes the pipe when it goes. `run` is null for a script that is no tool. Processes that are forked from the script
+  // are told when there is no host for them.
+  enum class Serves { oneProcess, forksToo };
+  ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run = nullptr,
+             Serves serves = Serves::oneProcess);
   ~ScriptHost();
   ScriptHost(const ScriptHost&) = delete;
   ScriptHost& operator=(const ScriptHost&) = delete;
 
-  void serve();
+  // Until the script has gone. Its layers are answered: it may come again.
+  std::shared_ptr<GivenLayers> serve();
 
  private:
   void serveWith(std::shared_ptr<GivenLayers> layers);
@@ -57,7 +61,9 @@ class ScriptHost {
   PipeChannel channel_;
   OnMessage onMessage_;
   const std::shared_ptr<ScriptToolRun> run_;
+  const Serves serves_;
   std::shared_ptr<GivenLayers> layers_;   // that the script knows
+  std::shared_ptr<GivenLayers> earlier_;  // that another host had for the same process
   std::shared_ptr<GivenLayers> parents_;  // of a forked process, once it has told whose that is
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
@@ -91,6 +97,7 @@ class ScriptServer {
   ScriptHost::OnMessage onMessage_;
   const std::shared_ptr<ScriptToolRun> run_;
   std::thread listener_;
+  std::atomic<bool> isEnding_ = false;
   // All for which a host stands, or has stood a moment ago.
   struct Script {
     std::thread thread;

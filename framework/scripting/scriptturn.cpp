@@ -1,10 +1,11 @@
 #include "framework/scripting/scriptturn.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <pthread.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <chrono>
 #include <new>
 
 #include "platform/com/createinstance.h"
@@ -12,12 +13,14 @@
 namespace qiro {
 namespace {
 
-// One call may lead to another on the same thread. In a forked process nobody holds the lock, whoever did in its
-// parent.
+// One call may lead to another on the same thread.
 struct Turns {
-  std::recursive_mutex mutex;
+  std::recursive_timed_mutex mutex;
   const std::thread::id first = std::this_thread::get_id();
-  std::thread::id last;  // on which the script has ended
+  std::thread::id last;                          // on which the script has ended
+  const wchar_t* whyNone = nullptr;              // there are turns in this process
+  std::atomic<std::uint64_t> begun = 0;          // turns that are no steps of others
+  std::atomic<std::uint64_t> awaitedInVain = 0;  // the one that was running when a fork gave up
 };
 void prepareFork();
 void goOnAsParent();
@@ -30,60 +33,71 @@ Turns& turns() {
   return all;
 }
 
+thread_local GpScriptBase::OfThread own;
+thread_local int depth = 0;
+
 PipeChannel* channelToHost() {
   const auto script = GpScriptBase::GetGpScriptBase();
   return script ? script->GetOperationsChannel() : nullptr;
 }
 
-// A child has what its parent has at the fork. What a host has for the parent, it copies when the child first speaks to
-// it: that is at once, and the parent waits until then. While another thread has the host do something nobody can ask for
-// more, and the child begins with its first call.
+// A fork has a turn as calls have: the child inherits no lock that a tool holds, and nothing half done. It has what its
+// parent has then. What a host has for the parent, it copies while the parent waits.
 struct Fork {
-  static constexpr int kLongest = 10000;  // milliseconds; a host may serve one process at a time
-  bool isPrepared = false;                // and this thread holds the lock of the turns
-  int begun[2] = {-1, -1};                // a pipe into which the child writes
+  std::optional<Turn> turn;
+  bool beginsProgram = false;
+  // A pipe that the child closes when the host has copied all. None where the host serves no forks.
+  int begun[2] = {-1, -1};
+  void close(int end) {
+    if (begun[end] >= 0) ::close(std::exchange(begun[end], -1));
+  }
 };
 thread_local Fork fork;
 
+constexpr wchar_t kForkedBesideTool[] =
+    L"This process was forked while another thread ran a tool, and has no geoprocessor. Fork it before that, or start "
+    L"it by 'spawn'.";
+constexpr wchar_t kNotServed[] = L"The host of this script serves no processes that are forked from it.";
+
 void prepareFork() {
-  if (!turns().mutex.try_lock()) return;
-  fork.isPrepared = true;
-  PipeChannel* const host = channelToHost();
-  if (!host) return;
-  host->keepRows();
-  if (::pipe2(fork.begun, O_CLOEXEC) != 0) fork.begun[0] = fork.begun[1] = -1;
+  if (!fork.turn && !fork.beginsProgram && turns().mutex.try_lock()) {
+    fork.turn.emplace();
+    turns().mutex.unlock();
+  }
+  PipeChannel* const host = fork.turn && !turns().whyNone ? channelToHost() : nullptr;
+  if (host && host->keepRows() && ::pipe2(fork.begun, O_CLOEXEC) != 0) fork.begun[0] = fork.begun[1] = -1;
 }
 
 void goOnAsParent() {
-  if (!std::exchange(fork.isPrepared, false)) return;
-  if (fork.begun[0] >= 0) {
-    pollfd end{fork.begun[0], POLLIN, 0};
-    ::close(fork.begun[1]);
-    while (::poll(&end, 1, Fork::kLongest) < 0 && errno == EINTR) {
-    }
-    ::close(fork.begun[0]);
-    fork.begun[0] = fork.begun[1] = -1;
+  char nothing = 0;
+  fork.close(1);
+  while (fork.begun[0] >= 0 && ::read(fork.begun[0], &nothing, 1) < 0 && errno == EINTR) {
   }
-  turns().mutex.unlock();
+  fork.close(0);
+  fork.turn.reset();
+  fork.beginsProgram = false;
 }
 
 void beginAsChild() {
-  new (&turns().mutex) std::recursive_mutex;
-  if (!std::exchange(fork.isPrepared, false) || fork.begun[0] < 0) return;
-  channelToHost()->keepRows();
-  static_cast<void>(!::write(fork.begun[1], "", 1));  // the parent may be gone
-  ::close(fork.begun[0]), ::close(fork.begun[1]);
-  fork.begun[0] = fork.begun[1] = -1;
+  Turns& all = turns();
+  new (&all.mutex) std::recursive_timed_mutex;
+  for (int held = 0; held < depth; ++held) all.mutex.lock();
+  PipeChannel* const host = fork.turn && !all.whyNone ? channelToHost() : nullptr;
+  if (!fork.turn)
+    all.whyNone = kForkedBesideTool;
+  else if (host && (fork.begun[0] < 0 || !host->keepRows()))
+    all.whyNone = kNotServed;
+  fork.close(0), fork.close(1);
+  fork.turn.reset();
 }
-
-thread_local GpScriptBase::OfThread own;
-thread_local int depth = 0;
 
 }  // namespace
 
 Turn::Turn() {
   turns().mutex.lock();
-  if (depth++ > 0 || std::this_thread::get_id() == turns().first || isOver()) return;
+  if (depth++ > 0) return;
+  ++turns().begun;
+  if (std::this_thread::get_id() == turns().first || whyOver()) return;
   first_.emplace(turns().first);
   script_ = GpScriptBase::GetGpScriptBase();
   ComPtr<IGPEnvironmentManager> shared;
@@ -101,9 +115,26 @@ Turn::~Turn() {
   turns().mutex.unlock();
 }
 
+// Python's lock is free meanwhile, as in all calls.
+void Turn::awaitForFork(bool beginsProgram) {
+  constexpr std::chrono::seconds kLongest{30};  // as writers wait for each other
+  Turns& all = turns();
+  fork.beginsProgram = beginsProgram;
+  if (beginsProgram) return;
+  const bool isVain = all.awaitedInVain == all.begun;
+  if (isVain ? !all.mutex.try_lock() : !all.mutex.try_lock_for(kLongest)) {
+    all.awaitedInVain = all.begun.load();
+    return;
+  }
+  fork.turn.emplace();
+  all.mutex.unlock();
+}
+
 void Turn::last() { turns().last = std::this_thread::get_id(); }
-bool Turn::isOver() {
-  return turns().last != std::thread::id() && turns().last != std::this_thread::get_id();
+bool Turn::hasNone() { return turns().whyNone; }
+const wchar_t* Turn::whyOver() {
+  const bool hasEnded = turns().last != std::thread::id() && turns().last != std::this_thread::get_id();
+  return hasEnded ? L"The script has ended." : turns().whyNone;
 }
 
 }  // namespace qiro

@@ -23,7 +23,12 @@ class Turn {
   // The script ends on this thread. For others, which may go on until the process is gone, it is over: what they
   // used is taken apart meanwhile, and must not be touched.
   static void last();
-  static bool isOver();
+  static const wchar_t* whyOver();  // null as long as it goes on
+
+  // Before this thread forks, which may wait long for a tool of another one. The fork ends the turn by itself, in both
+  // processes. One that only begins another program needs none.
+  static void awaitForFork(bool beginsProgram);
+  static bool hasNone();  // a forked process that has no geoprocessor, and only objects of its parent
 
  private:
   std::optional<WorkFor> first_;  // on other threads

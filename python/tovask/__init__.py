@@ -106,6 +106,7 @@ def _prepare_workers():
     if util and not _prepared:
         _prepared.append(util)
         util.register_after_fork(env, lambda _: util.Finalize(None, _end_writers, exitpriority=0))
+    _calls.before_fork(sys._getframe(1).f_globals.get("__name__") == "subprocess")  # which begins programs
 
 
 _prepared = []

@@ -41,6 +41,10 @@ def count(data):
     return int(subprocess.check_output(["sqlite3", path, 'select count(*) from "%s"' % table]))
 
 
+def count_all(data):
+    return len(list(tovask.SearchCursor(data)))
+
+
 def area():
     for cursor in tovask.SearchCursor, tovask.UpdateCursor:
         for system in "", "EPSG:3857":
@@ -303,6 +307,43 @@ def workers_beside_their_parent():
     print(counts("towns", "in_memory/towns"))
 
 
+@contextlib.contextmanager
+def beside_a_tool(seconds):
+    """Its thread is within the call for as long as others write to the file."""
+    shutil.copy("africa.gpkg", "written.gpkg")
+    with contextlib.closing(sqlite3.connect("written.gpkg", check_same_thread=False, isolation_level=None)) as file:
+        file.execute("begin immediate")
+        with ThreadPool(1) as pool:
+            tool = pool.apply_async(tovask.CopyFeatures_sample, (COUNTRIES, "written.gpkg/copy"))
+            time.sleep(0.5)
+            threading.Timer(seconds, file.execute, ("rollback",)).start()
+            yield
+            tool.get()
+
+
+def fork_beside_a_tool():
+    """The worker has what is selected when it is forked, and nothing of what its parent does before it begins to work."""
+    tovask.CopyFeatures_sample(CITIES, "towns.shp")
+    tovask.CopyFeatures_sample(COUNTRIES, "ghana.shp", "name = 'Ghana'")
+    tovask.SelectByLocation_sample("towns.shp", "INTERSECT", "ghana.shp")
+    go, wait = multiprocessing.Pipe()
+    with beside_a_tool(1):
+        if os.fork() == 0:
+            wait.recv()
+            tovask.DeleteFeatures_sample("towns")
+            os._exit(0)
+    tovask.ClearSelection_management("towns")
+    go.send("now")
+    os.wait()
+    print(count_all(os.path.abspath("towns.shp")))
+
+
+def fork_without_a_host():
+    """Where the host serves its process alone: workers go on, and are told when they call."""
+    with multiprocessing.get_context("fork").Pool(2) as pool:
+        print(pool.map(abs, (1, 2)), attempt(pool.apply, count_all, (CITIES,)), count_all(CITIES))
+
+
 def selected_by_file():
     """The words by which a tool was given data mean what it has selected there."""
     tovask.CopyFeatures_sample(CITIES, "towns.shp")
@@ -335,13 +376,20 @@ def workers_that_end():
 
 
 def daemons():
-    """Who becomes one closes all that he has inherited, and opens files of his own."""
-    before = len(list(tovask.SearchCursor(CITIES)))
+    """Who becomes one closes all that he has inherited, opens files of his own, and still has what he had at the fork."""
+    tovask.CopyFeatures_sample(CITIES, "in_memory/towns")
+    tovask.CopyFeatures_sample(COUNTRIES, "ghana.shp", "name = 'Ghana'")
+    tovask.SelectByLocation_sample("in_memory/towns", "INTERSECT", "ghana.shp")
+    go, wait = multiprocessing.Pipe()
     if os.fork() == 0:
+        wait.recv()
         os.closerange(3, 250)
         with open("own", "w+b", buffering=0) as own:
-            print(len(list(tovask.SearchCursor(CITIES))) == before, os.fstat(own.fileno()).st_size, flush=True)
+            print(count_all("towns"), count_all("in_memory/towns"), os.fstat(own.fileno()).st_size, flush=True)
         os._exit(0)
+    tovask.ClearSelection_management("towns")
+    tovask.DeleteFeatures_sample("in_memory/towns")
+    go.send("now")
     os.wait()
 
 

@@ -1,7 +1,9 @@
 // Whole scripts print the same alone and behind a host: what they read, write and are refused.
 #include <gtest/gtest.h>
 
-#include "framework/scripting/scripttoolrun.h"
+#include <thread>
+
+#include "framework/scripting/scripthost.h"
 #include "platform/os/utf8.h"
 #include "tests/support/environment.h"
 
@@ -18,13 +20,13 @@ void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 class ScriptCases : public ::testing::TestWithParam<Case> {
  protected:
   // In a folder of its own, with the data.
-  std::string run(const char* host) const {
+  static std::string run(const std::string& name, const std::string& host) {
     const TemporaryFolder folder;
     for (const char* const data : {"africa.gpkg", "elevation.tif"})
       std::filesystem::copy(sampleData(data), folder.path());
-    std::string told = answerOf(
-        "cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) + " timeout 60 " +
-        host + " python3 " SCRIPT_CASES " " + GetParam().name + " 2>&1 || echo ended with $?");
+    std::string told =
+        answerOf("cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) +
+                 " timeout 60 " + host + " python3 " SCRIPT_CASES " " + name + " 2>&1 || echo ended with $?");
     const std::string place = folder.path().string() + "/";
     for (std::size_t at; (at = told.find(place)) != told.npos;) told.erase(at, place.size());
     return told;
@@ -32,9 +34,17 @@ class ScriptCases : public ::testing::TestWithParam<Case> {
 };
 
 TEST_P(ScriptCases, PrintTheSameAloneAndBehindAHost) {
-  const std::string alone = run("");
+  const std::string alone = run(GetParam().name, "");
   EXPECT_EQ(alone, GetParam().printed);
-  EXPECT_EQ(alone + GetParam().toldByHost, run(SCRIPT_HOST));
+  EXPECT_EQ(alone + GetParam().toldByHost, run(GetParam().name, SCRIPT_HOST));
+}
+
+TEST_F(ScriptCases, ForkedProcessesGoOnWhereTheHostServesOneProcess) {
+  PipeServer server(L"one" + std::to_wstring(GetCurrentProcessId()));
+  std::thread host([&] { ScriptHost(server.accept(), nullptr).serve(); });
+  EXPECT_EQ(run("fork_without_a_host", "env GP_PROXY_OPS=TRUE GP_PIPE_NAME=" + toUtf8(server.path())),
+            "[1, 2] refused: The host of this script serves no processes that are forked from it. 400\n");
+  host.join();
 }
 
 constexpr Case kCases[] = {
@@ -86,7 +96,7 @@ constexpr Case kCases[] = {
      "10\n"},
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
      "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
-    {"daemons", "True 0\n"},
+    {"daemons", "9 400 0\n"},
     {"fork_while_memory_is_written", "400\n1\n"},
     {"selections_of_workers",
      "[(66, 66), (9, 9), (7, 7), (0, 0)]\n"
@@ -94,6 +104,7 @@ constexpr Case kCases[] = {
     {"workers_beside_their_parent",
      "[81, 399, 82]\n"
      "[1, 319]\n"},
+    {"fork_beside_a_tool", "391\n"},
     {"selected_by_file",
      "[9, 9, 400]\n"
      "391\n"},

@@ -76,7 +76,8 @@ inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 
 // And a forked process tells of which one it is a copy, by its id.
 inline constexpr wchar_t kForkOf[] = L"ForkOf";
-// Before that its parent has asked for what its cursors have written to be kept: the new process works beside them.
+// Before that its parent has asked for what its cursors have written to be kept: the new process works beside them. The
+// answer is whether the host will serve that.
 inline constexpr wchar_t kKeepsRows[] = L"KeepsRows";
 
 // A script that brings the numbers of layers back says so before anything else.
@@ -114,7 +115,7 @@ class PipeChannel {
   // How often the script has changed data: rows that it has read ahead may be others since.
   std::uint64_t changes() const { return changes_; }
   void noteChange() { ++changes_; }
-  void keepRows() { tell(kKeepsRows, L""); }
+  bool keepRows();  // false where the host serves no forked processes
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
   bool writeBlob();  // its size, then its bytes
@@ -154,7 +155,7 @@ class PipeChannel {
   bool receive();
   void leaveToParent();
   void tellFolder();
-  HRESULT tell(const wchar_t* question, const std::wstring& text);
+  HRESULT tell(const wchar_t* question, const std::wstring& text, VARIANT* answer = nullptr);
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 

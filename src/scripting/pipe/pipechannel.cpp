@@ -124,13 +124,19 @@ void PipeChannel::tellFolder() {
   tell(kWorksIn, folder_);
 }
 
-HRESULT PipeChannel::tell(const wchar_t* question, const std::wstring& words) {
+bool PipeChannel::keepRows() {
+  Variant isServed;
+  return SUCCEEDED(tell(kKeepsRows, L"", isServed.out())) && isServed == Variant(true);
+}
+
+HRESULT PipeChannel::tell(const wchar_t* question, const std::wstring& words, VARIANT* answer) {
   const KeptError quiet;
   const ComPtr<IStream> waiting = std::move(outgoing_);
   const auto text = create<IGPString>(CLSID_GPString);
   Variant ignored;
   HRESULT told = text ? text->put_Value(words.c_str()) : E_FAIL;
-  if (SUCCEEDED(told)) told = describe(query<IUnknown>(text).get(), question, ignored.out());
+  if (SUCCEEDED(told))
+    told = describe(query<IUnknown>(text).get(), question, answer ? answer : ignored.out());
   outgoing_ = waiting;
   return told;
 }
