@@ -566,6 +566,9 @@ TEST_F(RastersOnServer, TellWhatStaysInFiles) {
     return toUtf8(result.text().view());
   };
   EXPECT_NE(copy(folder.file(L"points.tif"), path(L"points")).find("control points"), std::string::npos);
+  EXPECT_EQ(
+      ask("SELECT round(min(ST_UpperLeftX(rast))) || ' ' || round(max(ST_UpperLeftY(rast))) FROM points"),
+      "10 50");
   EXPECT_EQ(copy(folder.file(L"placed.tif"), path(L"placed")).find("does not have"), std::string::npos);
   copy(path(L"placed"), folder.file(L"back.tif"));
   const std::string said = run("gdalinfo " + file("back.tif"));

@@ -230,7 +230,10 @@ class File final : public RasterFile, public DatasetSource {
   StoredForm form() const override {
     const GDALRasterBandH band = GDALGetRasterBand(file_.get(), 1);
     const GDALDataType type = GDALGetRasterDataType(band);
-    return {isSignedByte(band), type == GDT_Int64 || type == GDT_UInt64, unturned_ != nullptr};
+    double place[6];
+    const bool hasCorner =
+        readTransform(file_.get(), place);  // one with control points has no direction to lose
+    return {isSignedByte(band), type == GDT_Int64 || type == GDT_UInt64, unturned_ && hasCorner};
   }
   bool hasMask() const override { return isComplete_ && raster::hasMask(dataset()); }
   std::int32_t pyramidLevels() const override {
