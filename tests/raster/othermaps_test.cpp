@@ -114,13 +114,12 @@ TEST_F(OtherMapsOfTools, FeaturesWithoutAWayToTheCellsAreRefused) {
 
 // At 99 degrees the map of the cells ends, which show half a world.
 TEST_F(OtherMapsOfTools, AMaskAcrossTheEndOfTheMapCoversTheRest) {
-  make("-ot Byte -outsize 180 90 -a_srs EPSG:4326 -a_ullr -180 90 180 -90", "world.tif");
-  const std::string home = "((0 40,20 40,20 60,0 60,0 40))", far = "((95 10,105 10,105 20,95 20,95 10))";
+  make("-ot Byte -outsize 360 180 -a_srs EPSG:4326 -a_ullr -180 90 180 -90", "world.tif");
   gp.put(L"outputCoordinateSystem", L"25832");
   std::vector<double> cells[2];
   for (const bool isTorn : {false, true}) {
-    std::ofstream(file("land.csv")) << "WKT,name\n\"MULTIPOLYGON (" + home + (isTorn ? "," + far : "") +
-                                           ")\",land\n";
+    std::ofstream(file("land.csv")) << "WKT,name\n\"POLYGON ((0 40,20 40,20 60,0 60,0 40))\",home\n"
+                                    << (isTorn ? "\"POLYGON ((98 7,105 7,105 20,98 20,98 7))\",far\n" : "");
     run("ogr2ogr -overwrite -a_srs EPSG:4326 " + file("land.shp") + " " + file("land.csv"));
     gp.put(L"mask", L"land.shp");
     ASSERT_EQ(tool(L"MovingWindow_raster", {L"world.tif", L"out.tif", 1}), S_OK) << messages;
