@@ -50,13 +50,14 @@ void tellGrown(const CellGrid& cells, const CoordinateSystem* from, const CellGr
   const OnMap there(cells.extent(), *from, *to);
   // Who gives a smaller cell size wants more of them.
   const double size = there.cellSize(cells.cellX, cells.cellY);
-  const double times =
-      wanted.extent().Area() / (size * size) / (static_cast<double>(cells.columns) * cells.rows);
+  const double count = static_cast<double>(cells.columns) * cells.rows;
+  const double times = wanted.extent().Area() / (size * size) / count;
+  const bool hasMore = static_cast<double>(wanted.columns) * wanted.rows > kFew * count;
   if (there.isMostlyBetween() && times > 1)
     Losses::tell(
         L"it lies across the ends of its map, and is as wide as that. The setting 'extent' can keep it on "
         L"one side");
-  else if (times > kFew)
+  else if (times > kFew && hasMore)
     Losses::tell(
         L"it has " + std::to_wstring(std::lround(times)) +
         L" times as many cells as before, as its map shows them stretched or apart. The setting 'extent' "
