@@ -30,9 +30,9 @@ def main(path, function):
         else:
             text = _calls.source()
         script = compile(text, name, "exec")
-        module = types.ModuleType("__main__" if not function else "toolbox")
+        module = types.ModuleType("__main__" if not function else "<toolbox>")  # which no import means
         module.__file__ = path or None
-        sys.modules["__main__"] = module
+        sys.modules["__main__"] = sys.modules[module.__name__] = module  # functions go to other processes by its name
         exec(script, module.__dict__)
         if function:
             tovask._unread_toolboxes.append(path)

@@ -167,6 +167,22 @@ def Away():
   EXPECT_EQ(run(L"Away", {own.wstring().c_str()}), own.string() + "/cities") << told;
 }
 
+TEST_F(ScriptTools, ShareWorkWithProcessesThatTheyFork) {
+  write(L"share.pyt", R"(import multiprocessing, tovask
+tools = [{"name": "Share", "parameters": [
+    {"name": "cities", "type": "GPFeatureLayer"},
+    {"name": "counts", "direction": "Output", "need": "Derived"}]}]
+def count(data):
+    return len(list(tovask.SearchCursor(data)))
+def Share():
+    tovask.CopyFeatures_sample(tovask.GetParameterAsText(0), "in_memory/own", "name = 'Lagos'")
+    with multiprocessing.get_context("fork").Pool(2) as pool:
+        tovask.SetParameterAsText(1, str(pool.map(count, (tovask.GetParameterAsText(0), "in_memory/own"))))
+)");
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"share.pyt").c_str()));
+  EXPECT_EQ(run(L"Share", {(sampleData("africa.gpkg") / "cities").wstring().c_str()}), "[400, 1]") << told;
+}
+
 TEST_F(ScriptTools, HaveListsThatTheyMayReadTwice) {
   script(L"Lists", L"lists.py");
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
