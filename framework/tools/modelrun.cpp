@@ -112,12 +112,13 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
 
 void ModelRun::chooseNames(IArray* values, IGPEnvironmentManager* settings) {
   const bool mayReplace = GPFunctionBase::GetOverwriteOutputs(settings) != VARIANT_FALSE;
+  ofStep_.clear();
   forEachValue(values, true, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
     const String path = scratchPath(value.get(), settings);
     if (path.IsEmpty()) return;
     String& name = written_[path];
     if (name.IsEmpty()) name = nameFor(path, mayReplace);
-    whole_.names_[path] = name;
+    whole_.names_[path] = ofStep_[path] = name;
   });
 }
 
@@ -215,6 +216,8 @@ void ModelRun::nameLayers() const {
 }
 
 void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
+  // Steps of an inner model may have said the same for something of their own.
+  for (const auto& [path, name] : ofStep_) whole_.names_[path] = name;
   nameLayers();
   if (reads_) reads_->follow(values_.get());
   const auto isOver = [&](const Held& held) {

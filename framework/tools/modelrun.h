@@ -60,6 +60,7 @@ class ModelRun {
   std::vector<Place> made_;  // written anew by steps: ids that the model has stored mean no rows of it
 
   Names written_;          // by the steps of this model
+  Names ofStep_;           // of them by the one that runs
   ComPtr<IArray> values_;  // of the step that runs
   std::optional<LaterReads> reads_;
   bool hasLater_ = false;

@@ -245,6 +245,21 @@ TEST_P(ModelRuns, ReadWhatTheyHaveWrittenThemselves) {
   }
 }
 
+// An inner model may call its own data as the outer one calls what it gets from there.
+TEST_P(ModelRuns, GetWhatInnerModelsHandOut) {
+  if (onServer) return;
+  constexpr wchar_t near[] = L"%scratchGDB%/near";
+  const auto rows = variableOf(L"rows", L"GPSQLExpression"),
+             ofInner = variableOf(L"rows", L"GPSQLExpression");
+  const auto kept = variableOf(L"kept", L"DEFeatureClass"), made = variableOf(L"kept", L"DEFeatureClass");
+  const auto inner = modelOf(L"Inner", parametersOfChain(),
+                             {copying(path(L"places"), near), copying(near, query<IGPValue>(made), ofInner)});
+  modelOf(L"Chain", parametersOfChain(),
+          {stepOf(inner, {{L"rows", query<IGPValue>(rows)}, {L"kept", valueOf(L"DEFeatureClass", near)}}),
+           copying(near, query<IGPValue>(kept), nullptr)});
+  EXPECT_EQ(run(L"NUM < 5", L"in_memory/kept"), "5");
+}
+
 // Where another program has the name, the data is called "near_1", and so is the layer of its selected rows.
 TEST_P(ModelRuns, FindLayersByTheNamesOfTheirSteps) {
   if (onServer) return;
