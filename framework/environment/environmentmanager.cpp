@@ -16,7 +16,6 @@
 #include "framework/environment/settingmeaning.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
-#include "framework/utilities/namedlayers.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -140,7 +139,6 @@ class EnvironmentManager final
       RETURN_IF_FAILED(answer([&] { transformationsNamed(names.view()); }));
     }
     setDirty();
-    if (nameOf(environment).CompareNoCase(GPEnvConstants::c_workspace) == 0) noteWorkspaceSet();
     if (!isShown(environment)) return environment->putref_Value(made.get());
     const auto own = cloneOf(ComPtr<IGPEnvironment>(environment));
     if (!own) return E_FAIL;

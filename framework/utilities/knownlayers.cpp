@@ -11,6 +11,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/geodatabase/place.h"
+#include "platform/os/files.h"
 #include "platform/os/workingthread.h"
 #include "platform/server/environment.h"
 #include "platform/text/told.h"
@@ -74,7 +75,7 @@ void add(IUnknown* object) {
   if (layer->isMade) {
     const Place place = placeBehind(object);
     layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
-    layer->workspace = currentWorkspace();
+    layer->workspace = currentPlace();
   }
   add(layer);
 }
@@ -105,6 +106,10 @@ Place placeBehind(IUnknown* object) {
 }
 bool shows(IUnknown* object, const Place& data) {
   return !data || placeBehind(object) == data || Place::of(dataOf(object).get()) == data;
+}
+Place currentPlace() {
+  const String workspace = currentWorkspace();
+  return Place::at(workspace.IsEmpty() ? String(currentDirectory()) : workspace, L"");
 }
 bool hasOwner(const Place& place) {
   const FileSystemPath path(place ? place.path() : String());
@@ -183,7 +188,7 @@ void endPrecedence(const std::function<bool(const KnownLayer&)>& isMeant) {
   for (Known& each : known) {
     if (!each->workspace || !isMeant(*each)) continue;
     auto without = std::make_shared<KnownLayer>(*each);
-    without->workspace.reset();
+    without->workspace = {};
     each = std::move(without);
   }
 }
@@ -193,7 +198,7 @@ void handOnKnownLayer(IUnknown* object) {
     if (!each->isOfRunHere() || each->isEnded || !isSameObject(each->object.get(), object)) continue;
     const auto layer = std::make_shared<KnownLayer>(*each);
     layer->run = GivenLayers::numberOfCaller(), layer->thread = workingThread();
-    if (layer->workspace) layer->workspace = currentWorkspace(), layer->made = nextEvent();
+    if (layer->workspace) layer->workspace = currentPlace(), layer->made = nextEvent();
     return add(layer);
   }
 }

@@ -9,21 +9,20 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/place.h"
 #include "platform/text/string.h"
 
 namespace qiro {
 
-class Place;
 struct ILayer;
 struct IStandaloneTable;
 
-// In which order layers were made and workspaces set.
+// In which order layers were made and maps opened.
 std::uint64_t nextEvent();
 
 struct KnownLayer {
@@ -34,8 +33,8 @@ struct KnownLayer {
   std::int32_t run;         // within which it is known
   bool isEnded = false;     // for that run; whoever started it still has the layer
   // Where the tool worked: there the name means this layer, whatever else is called so, until a tool writes
-  // something of that name, or the workspace is set again.
-  std::optional<String> workspace;
+  // something of that name. Then it is nowhere.
+  Place workspace;
   std::uint64_t made = nextEvent();
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
@@ -79,6 +78,7 @@ std::vector<ComPtr<IStandaloneTable>> knownTables();
 // Between two runs those of tools have no file open.
 void letGoOfKnownData();
 
+Place currentPlace();  // in which names are looked for: the workspace of this thread, or the current folder
 // Data of servers has the names of its database and owner in front. Elsewhere "my.roads" is one name.
 bool hasOwner(const Place& place);
 std::wstring identityOf(const Place& place);  // empty for nowhere

@@ -22,11 +22,25 @@
 namespace qiro {
 namespace {
 
-thread_local std::uint64_t workspaceSet = 0;
-
 bool isName(const String& words, const String& name, bool hasOwner) {
   return name.CompareNoCase(words) == 0 ||
          (hasOwner && words.Find(L'.') < 0 && name.EndsWithNoCase((L"." + words).view()));
+}
+
+// Data has more than one name: "lots" is "lots.shp" too, and on a server "public.lots". What lies there says whether one of
+// these is meant.
+bool isLongerName(const String& words, const KnownLayer& layer, const String& name, const Place& data) {
+  const bool isAlike = words.Find(L'.') >= 0 && (words.StartsWithNoCase((name + L".").view()) ||
+                                                 words.EndsWithNoCase((L"." + name).view()) ||
+                                                 name.EndsWithNoCase((L"." + words).view()));
+  return isAlike && layer.hasDataAt(identityOf(data ? data : placeNamed(words)));
+}
+
+bool isNameOf(const String& words, const KnownLayer& layer, const Place& data) {
+  const String name = nameOfLayer(layer.object.get());
+  return isName(words, name, layer.hasOwner) ||
+         nameIn(told(layer.object.get(), &ILayerWords::get_Words)).CompareNoCase(words) == 0 ||
+         isLongerName(words, layer, name, data);
 }
 
 // Who logs in as somebody else sees what that one may see.
@@ -37,13 +51,12 @@ bool hasSameLogin(const KnownLayer& layer, const Place& place) {
 // In another workspace than the layer was made in, data of its own that is called so goes first. What merely lies
 // in the current folder does not.
 bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
-  const String workspace = currentWorkspace();
-  if (layer.workspace == workspace && layer.made > workspaceSet) return false;
+  const Place here = currentPlace();
+  if (layer.workspace && layer.workspace == here) return false;
   const Place meant = placeNamed(words);
   const bool isOwn =
       identityOf(meant) == identityOf(placeBehind(layer.object.get())) && hasSameLogin(layer, meant);
-  return meant && !meant.name().IsEmpty() && !isOwn &&
-         (workspace.IsEmpty() || meant.isIn(Place::at(workspace, L"")));
+  return meant && !meant.name().IsEmpty() && !isOwn && meant.isIn(here);
 }
 
 // Whoever opens a map means its layers from then on, and none of that name that he has used before.
@@ -53,13 +66,12 @@ bool isHiddenByMap(const KnownLayer& layer, const String& words) {
 
 // What a tool has made answers to its name alone: a path means the data, and all of it. `data`: where it is known.
 bool answersTo(const KnownLayer& layer, const String& words, const Place& data = {}) {
-  const String name = nameOfLayer(layer.object.get());
   if (!layer.isMade)
-    return name.CompareNoCase(words) == 0 && !isHiddenByMap(layer, words) && shows(layer.object.get(), data);
-  if (isPath(words) ||
-      (!isName(words, name, layer.hasOwner) && words != told(layer.object.get(), &ILayerWords::get_Words)))
-    return false;
-  if (data ? !shows(layer.object.get(), data) || !hasSameLogin(layer, data) : isOtherDataMeant(layer, words))
+    return nameOfLayer(layer.object.get()).CompareNoCase(words) == 0 && !isHiddenByMap(layer, words) &&
+           shows(layer.object.get(), data);
+  const String name = nameIn(words);
+  if (name.IsEmpty() || !isNameOf(name, layer, data)) return false;
+  if (data ? !shows(layer.object.get(), data) || !hasSameLogin(layer, data) : isOtherDataMeant(layer, name))
     return false;
   const auto own = dataOf(layer.object.get());
   return own && !isReplaced(own.get());
@@ -104,8 +116,6 @@ Place placeNamed(const String& words) {
   const auto found = existingName(words, currentWorkspace());
   return found ? Place::of(found.get()) : Place();
 }
-
-void noteWorkspaceSet() { workspaceSet = nextEvent(); }
 
 // What a script was given goes first, then what an application has named. Who works for another map means nothing else.
 template <class Kind>

@@ -26,8 +26,6 @@ bool removeLayerNamed(const String& words);  // a layer or a table
 // What is there under these words; nowhere when nothing is.
 Place placeNamed(const String& words);
 
-// Names mean the data of the workspace that was just set for this thread, and layers only where it has none.
-void noteWorkspaceSet();
 // A tool has written new data: its name means that, and what was selected in data that is no more is forgotten.
 void forgetSelectionsOfOutputs(IArray* parameters);
 

@@ -1,16 +1,22 @@
 // The name by which somebody has said data, where its value holds the path. It may mean a layer by the time it is used.
 #pragma once
 
+#include <algorithm>
+
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/valuetext.h"
 
 namespace qiro {
 
-inline bool isPath(const String& words) {
-  return words.view().find_first_of(L"/\\") != std::wstring_view::npos;
+// Empty for a path. "./lots" and "lots/" say no folder, and mean what "lots" means.
+inline String nameIn(const String& words) {
+  constexpr std::wstring_view kSlashes = L"/\\";
+  std::wstring_view name = words.view().substr(0, words.view().find_last_not_of(kSlashes) + 1);
+  while (name.size() > 1 && name[0] == L'.' && kSlashes.find(name[1]) != kSlashes.npos)
+    name.remove_prefix(std::min(name.find_first_not_of(kSlashes, 1), name.size()));
+  return name.find_first_of(kSlashes) == name.npos ? String(name) : String();
 }
-// Empty for a path.
-inline String nameIn(const String& words) { return isPath(words) ? String() : words; }
+inline bool isPath(const String& words) { return !words.IsEmpty() && nameIn(words).IsEmpty(); }
 
 // Empty for what was said by a path, or has the name as its text.
 inline String saidNameOf(IGPValue* value) {

@@ -1,5 +1,7 @@
 // Selecting and deleting, as scripts do it: what was selected is deleted, wherever the data lies, and nothing
 // of what came later.
+#include <thread>
+
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/map.h"
@@ -307,13 +309,37 @@ TEST_F(Selections, AreReachedByTheirNameThoughOtherDataIsCalledSo) {
   gp.put(L"workspace", folder.path().wstring().c_str());
   EXPECT_EQ(copied(), 6) << "the shapefile of this workspace";
   gp.put(L"workspace", path().c_str());
-  EXPECT_EQ(copied(), 6) << "the workspace was set since, though it was the same before";
-  call(L"SelectByLocation_sample", {L"in_memory/lots", L"INTERSECT", near});
-  EXPECT_EQ(copied(), 1);
+  EXPECT_EQ(copied(), 1) << "where the rows were selected";
+  gp.put(L"workspace", (path() + L"/").c_str());
+  std::thread([&] {
+    EXPECT_EQ(copied(), 1) << "in whichever thread, and however its path is written";
+  }).join();
   call(L"CopyFeatures_sample", {L"lots", folder.file(L"elsewhere/lots.shp").c_str()});
   EXPECT_EQ(copied(), 1) << "what is written elsewhere has a path";
   call(L"CopyFeatures_sample", {all, L"lots"});
   EXPECT_EQ(copied(), 6) << "what was written last";
+}
+
+// By whichever of them rows were selected.
+TEST_F(Selections, AreReachedByAllNamesOfTheirData) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  const struct {
+    std::wstring place;
+    std::vector<const wchar_t*> names;
+  } places[] = {{folder.path().wstring(), {L"lots", L"lots.shp", L"LOTS.shp", L"./lots.shp", L".//Lots"}},
+                {path(), {L"lots", L"LOTS", L"./lots"}}};
+  for (const auto& [place, names] : places) {
+    gp.put(L"workspace", place.c_str());
+    call(L"CopyFeatures_sample", {all, L"lots"});
+    for (const wchar_t* const selected : names) {
+      call(L"SelectByLocation_sample", {selected, L"INTERSECT", near});
+      for (const wchar_t* const said : names) {
+        call(L"CopyFeatures_sample", {said, L"in_memory/copied"});
+        EXPECT_EQ(rows(L"in_memory/copied"), 1) << narrow(selected) << ", " << narrow(said);
+      }
+      call(L"ClearSelection_management", {selected});
+    }
+  }
 }
 
 // Their data is known by itself: what is written under the name that it had once is other data.
