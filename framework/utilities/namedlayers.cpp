@@ -39,7 +39,7 @@ bool isLongerName(const String& words, const KnownLayer& layer, const String& na
 bool isNameOf(const String& words, const KnownLayer& layer, const Place& data) {
   const String name = nameOfLayer(layer.object.get());
   return isName(words, name, layer.hasOwner) ||
-         nameIn(told(layer.object.get(), &ILayerWords::get_Words)).CompareNoCase(words) == 0 ||
+         nameIn(told(layer.object.get(), &ILayerWords::get_Words)) == words ||
          isLongerName(words, layer, name, data);
 }
 
@@ -48,11 +48,18 @@ bool hasSameLogin(const KnownLayer& layer, const Place& place) {
   return loginAt(place) == loginAt(placeBehind(layer.object.get()));
 }
 
+// Folders may have "lots" beside "LOTS".
+bool isOtherFile(const String& words, const String& name) {
+  return words != name && words.CompareNoCase(name) == 0 &&
+         identityOf(placeNamed(words)) != identityOf(placeNamed(name));
+}
+
 // In another workspace than the layer was made in, data of its own that is called so goes first. What merely lies
 // in the current folder does not.
 bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
   const Place here = currentPlace();
-  if (layer.workspace && layer.workspace == here) return false;
+  if (layer.workspace && layer.workspace == here && !isOtherFile(words, nameOfLayer(layer.object.get())))
+    return false;
   const Place meant = placeNamed(words);
   const bool isOwn =
       identityOf(meant) == identityOf(placeBehind(layer.object.get())) && hasSameLogin(layer, meant);

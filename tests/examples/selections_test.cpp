@@ -340,6 +340,17 @@ TEST_F(Selections, AreReachedByAllNamesOfTheirData) {
       call(L"ClearSelection_management", {selected});
     }
   }
+
+  for (const std::string ending : {".shp", ".shx", ".dbf"})
+    std::filesystem::copy(folder.path() / ("lots" + ending), folder.path() / ("LOTS" + ending));
+  gp.put(L"workspace", folder.path().wstring().c_str());
+  for (const wchar_t* const selected : {L"lots", L"lots.shp"})
+    for (const wchar_t* const other : {L"LOTS", L"LOTS.shp"}) {
+      call(L"SelectByLocation_sample", {selected, L"INTERSECT", near});
+      call(L"CopyFeatures_sample", {other, L"in_memory/copied"});
+      EXPECT_EQ(rows(L"in_memory/copied"), 6)
+          << "another file: " << narrow(selected) << ", " << narrow(other);
+    }
 }
 
 // Their data is known by itself: what is written under the name that it had once is other data.
