@@ -135,6 +135,13 @@ void takeRows(Value* value, DecodedValue& decoded) {
   decoded.where = where.c_str();
 }
 
+// The layer knows when its rows were selected, and in which table. Values that come from another process have their ids
+// alone.
+void takeKnown(const ComPtr<IFIDSet>& ofLayer, DecodedValue& decoded) {
+  refuseReplaced(ofLayer.get());
+  if (ofLayer && idsOf(ofLayer.get()).list() == idsOf(decoded.ids.get()).list()) decoded.ids = ofLayer;
+}
+
 HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   ComPtr<ILayer> layer;
   RETURN_IF_FAILED(openedLayerFile(path, layer));
@@ -246,7 +253,7 @@ static HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decode
   }
   RETURN_IF_FAILED(answer([&] {
     if (lostRows == LostRows::refused) refuseReplaced(decoded.ids.get());
-    if (layer && decoded.ids) refuseReplaced(rowsOf(layer.get()).ids.get());  // it may know better by now
+    if (layer && decoded.ids) takeKnown(rowsOf(layer.get()).ids, decoded);
     if (decoded.data) takeJoin(layer.get(), decoded);
   }));
   if (isReplaced(decoded.data.get()))

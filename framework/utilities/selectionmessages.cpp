@@ -19,6 +19,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -36,6 +37,8 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
       return;
     messages->AddMessage(
         String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOf(value)));
+    const std::wstring gone = toldOfReplaced(told(filter, &IFilterFIDSet::get_FIDSet).get());
+    if (!gone.empty()) messages->AddWarning(String(gone));
     return;
   }
   if (!query<IDETable>(value) && !query<IGPLayer>(value) && !query<IGPTableView>(value)) return;

@@ -22,6 +22,8 @@ ComPtr<ITable> replacedTableOf(IFIDSet* rows);
 
 // The same, or all of these rows are gone by others, who have put new ones there.
 bool areReplaced(IFIDSet* rows);
+// What whoever uses them is to be told when only some are gone so; empty for nothing.
+std::wstring toldOfReplaced(IFIDSet* rows);
 // How often this process, with those that it has forked, has deleted rows of a table: others have where it has not.
 std::uint32_t ownDeletionsIn(ITable* table);
 

@@ -5,6 +5,7 @@ is printed; so are the warnings, which are the script's own.
 """
 import multiprocessing
 import os
+import shutil
 import sqlite3
 import subprocess
 import sys
@@ -105,8 +106,16 @@ def copy_elsewhere(place):
     tovask.CopyFeatures_sample("all.shp", "copy.shp", "num < 5")
 
 
+def copy_others_over_it(place):
+    """As plain files."""
+    for ending in "shp", "shx", "dbf":
+        shutil.copyfile(f"others.{ending}", f"loop.{ending}")
+
+
 CHANGED = "was changed while it was read; read it again."
 RENEWED = "It has not come to the new ones."
+ALL = "geodatabase withoutlog shapefile server"
+SELECTED = "selected"  # in place of an order
 LOOPS = (  # places, cursor, order, in the loop, what the other program does behind the hundredth row: rows that came (some were read ahead), last words
     ("geodatabase server", "SearchCursor", "", insert, REFRESH, 400, ""),
     ("geodatabase server", "SearchCursor", "num A", insert, REFRESH, 400, ""),
@@ -117,18 +126,23 @@ LOOPS = (  # places, cursor, order, in the loop, what the other program does beh
     ("withoutlog", "SearchCursor", "", insert, ("remove 150 400",), 150, ""),
     ("shapefile", "SearchCursor", "", nothing, REFRESH, None, CHANGED),
     ("shapefile", "SearchCursor", "", nothing, ("add 400 500",), 400, ""),
-    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, REFRESH, 100, RENEWED),
-    ("geodatabase withoutlog shapefile", "UpdateCursor", "num A", copy, REFRESH, 100, RENEWED),
-    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, ("remove 150 400", "add 150 400"), 150, RENEWED),
-    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, ("remove 150 400",), 150, ""),
-    ("geodatabase withoutlog shapefile", "UpdateCursor", "", copy, ("add 400 500",), 400, ""),
+    ("shapefile", "SearchCursor", "", copy_others_over_it, (), None, CHANGED),
+    ("shapefile", "SearchCursor", SELECTED, nothing, REFRESH, None, CHANGED),
+    (ALL, "UpdateCursor", "", copy, REFRESH, 100, RENEWED),
+    (ALL, "UpdateCursor", "num A", copy, REFRESH, 100, RENEWED),
+    (ALL, "UpdateCursor", SELECTED, copy, REFRESH, 100, RENEWED),
+    (ALL, "UpdateCursor", "", copy, ("remove 150 400", "add 150 400"), 150, RENEWED),
+    (ALL, "UpdateCursor", "", copy, ("remove 150 400",), 150, ""),
+    (ALL, "UpdateCursor", "", copy, ("add 400 500",), 400, ""),
 )
 
 
 def loop(place, other, cursor, order, own, others):
     data, met, words = place.make("loop"), 0, ""
+    if order == SELECTED:
+        tovask.SelectByLocation_sample(data, "INTERSECT", data)
     with Printed() as printed:
-        rows = getattr(tovask, cursor)(data, "", "", "", order)
+        rows = getattr(tovask, cursor)(*(["loop"] if order == SELECTED else [data, "", "", "", order]))
         try:
             for row in rows:
                 met += 1
@@ -147,6 +161,8 @@ def loop(place, other, cursor, order, own, others):
 
 def loops(place, other):
     place.make("notes")
+    tovask.CopyFeatures_sample("all.shp", "others.shp", "num >= 100")
+    tovask.Append_sample("all.shp", "others.shp")
     for places, cursor, order, own, others, met, words in LOOPS:
         if place.name not in places:
             continue
@@ -227,6 +243,23 @@ def selections(place, other):
             print("the old output is gone")
 
 
+def partly_selected(place, other):
+    """The rows that are left are used, and the script hears of the others. Shapefiles are packed then, and refused."""
+    if place.name == "shapefile":
+        return
+    data, out = place.make("partly"), place.make("rest")
+    tovask.SelectByLocation_sample(data, "INTERSECT", data)
+    other.does(data, "remove 150 400", "add 400 410")
+    tovask.CopyFeatures_sample("partly", out)
+    told = tovask.GetMessages(1)
+    if count(out) != 150 or "Others have deleted 250 of the 400 rows that were selected" not in told:
+        print(place.name, "copied", count(out), "rows:", told)
+    with Printed() as printed:
+        found = count("partly")
+    if found != 150 or ("GP_PIPE_NAME" not in os.environ and "Others have deleted 250" not in printed.text):
+        print(place.name, "found", found, "rows:", printed.text)
+
+
 def copied(number):
     """In a forked worker, with all rows, and with those that its parent has selected."""
     home, ending, layer = work
@@ -304,7 +337,7 @@ if __name__ == "__main__":
     else:
         tovask.OverwriteOutput = True
         here, program = Place(sys.argv[1]), OtherProgram()
-        for each in loops, row_in_hand, selections, pools, asked_within, left_loops:
+        for each in loops, row_in_hand, selections, partly_selected, pools, asked_within, left_loops:
             if len(sys.argv) < 3 or each.__name__ in sys.argv:
                 each(here, program)
         program.process.kill()

@@ -36,11 +36,15 @@ TEST_P(LoopCases, EndAsTheyShould) { EXPECT_EQ(run(""), ""); }
 // The host prints what a script says, and so the warnings of its cursors.
 TEST_P(LoopCases, EndAsTheyShouldBehindAHost) {
   std::string told = run(SCRIPT_HOST);
-  int warnings = 0;
-  for (std::size_t at; (at = told.find("script: Others have written rows of")) != told.npos; ++warnings)
-    told.erase(at, told.find('\n', at) + 1 - at);
+  const auto take = [&told](std::string_view words) {
+    int lines = 0;
+    for (std::size_t at; (at = told.find(words)) != told.npos; ++lines)
+      told.erase(at, told.find('\n', at) + 1 - at);
+    return lines;
+  };
+  EXPECT_EQ(take("script: Others have written rows of"), 4);
+  EXPECT_EQ(take("script: Others have deleted 250 of the 400 rows"), GetParam() == shapefile ? 0 : 1);
   EXPECT_EQ(told, "");
-  EXPECT_EQ(warnings, GetParam() == onServer ? 0 : 3);
 }
 
 }  // namespace

@@ -101,6 +101,7 @@ class OpenedRows final : public ScriptRows {
     ComPtr<ITransactionsObject> transactions;  // may be null
     EditBracket edits;
     std::vector<bool> asked;  // for each field, whether it is read; empty for all
+    std::wstring warning;     // of the rows; empty for none
   };
   OpenedRows(RowsKind kind, Source source);
   ~OpenedRows() override;

@@ -16,8 +16,7 @@ ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapef
       parts_(std::move(parts)),
       attributes_(*parts_.attributes),
       candidates_(query.ids),
-      isStable_(query.stable),
-      areSelected_(query.ids && !query.inOrderOfIds) {
+      isStable_(query.stable) {
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
   if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
   if (candidates_ && !query.inOrderOfIds) std::ranges::sort(*candidates_);
@@ -68,8 +67,20 @@ bool ShapefileReader::next() {
   if (!isChosen_ && findNext()) return true;
   while (isChosen_ && next_ < candidates_->size())
     if (isStillMeant((*candidates_)[next_++])) return true;
-  if (areGone_ && !areSelected_) tellRenewed();
+  if (areGone_) tellRenewed();
+  if (!isStable_) requireSameRows();
   return false;
+}
+
+void ShapefileReader::refuseChanged() const {
+  throw Failure{E_FAIL, L"'" + parts_.info->name + L"' was changed while it was read; read it again."};
+}
+
+// Others may have copied other data over the files: the first rows are of the old one then, and the rest is not. Who
+// changes rows is refused when he does.
+void ShapefileReader::requireSameRows() const {
+  const auto table = states() == begun_ ? nullptr : table_.lock();
+  if (table && !table->isInPlace()) refuseChanged();
 }
 
 // Rows that were to come are gone. Where others have put new ones there, it would look as if there were no more.
@@ -83,9 +94,8 @@ void ShapefileReader::tellRenewed() {
   std::int64_t row = count_;
   while (row < end_ && !passes(row)) ++row;
   if (row == end_) return;
-  const std::wstring& name = parts_.info->name;
-  if (!isStable_) throw Failure{E_FAIL, L"'" + name + L"' was changed while it was read; read it again."};
-  RenewedRows::tell(name);
+  if (!isStable_) refuseChanged();
+  RenewedRows::tell(parts_.info->name);
 }
 
 std::vector<RecordFile::State> ShapefileReader::states() const {

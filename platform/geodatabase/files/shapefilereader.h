@@ -1,8 +1,8 @@
 // The rows of a shapefile that a query asks for. Only rows that may be wanted are looked at, and of those
 // first the envelope in front of the shape, then the attributes that the condition names. Other programs may write until
 // the first row is wanted. Where rows were chosen before they come, they are looked at again once somebody has written.
-// Files keep no state for their readers: where others have put new rows in the place of some that were to come, that is
-// told at the end.
+// Files keep no state for their readers: where others have put new rows in the place of some that were to come, or other
+// files in the place of these, that is told at the end.
 #pragma once
 
 #include "platform/geodatabase/files/dbffile.h"
@@ -43,6 +43,8 @@ class ShapefileReader final : public RowReader {
   bool passes(std::int64_t row);
   bool isRow(std::int64_t row);
   void tellRenewed();
+  void requireSameRows() const;
+  [[noreturn]] void refuseChanged() const;
   std::string_view record();
 
   std::weak_ptr<ShapefileTable> table_;  // that is open; its readers may outlive it
@@ -59,8 +61,7 @@ class ShapefileReader final : public RowReader {
   std::optional<std::vector<std::int64_t>> candidates_;  // in the order in which they come; all for none
   std::size_t next_ = 0;
   std::int64_t row_ = 0;
-  bool isStable_ = false;     // rows are changed on the way
-  bool areSelected_ = false;  // new rows are none of these
+  bool isStable_ = false;  // rows are changed on the way
   bool isBegun_ = false;
   bool isChosen_ = false;                // the candidates are the answer
   std::vector<RecordFile::State> seen_;  // of the files, when they were

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/postgres/comparedtypes.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
+#include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/store/keptrows.h"
 #include "platform/geodatabase/store/searchbox.h"
 #include "platform/text/numbers.h"
@@ -85,6 +86,7 @@ class Reader final : public RowReader, public OpenRows {
 
   bool next() override {
     const bool isRow = isAtRow_ = nextRow();
+    if (isRow && isLocking_ && schema_->key.isWhole()) last_ = std::max(last_, id());
     if (wantedRows_ > 0 && isRow) found_.insert(id());
     if (wantedRows_ > found_.size() && !isRow) refuseUnknownRows(*schema_);
     return isRow;
@@ -157,8 +159,8 @@ class Reader final : public RowReader, public OpenRows {
     if (!again_) findRest();
     if (areFree) atOnce_ = 1, restEnd_ = restAt_;
     while (areFree || !again_ || !again_->nextOfOwn()) {
-      restAt_ = restEnd_;
-      if (restAt_ == rest_.size()) return false;
+      passOver(restEnd_);
+      if (restAt_ == rest_.size()) return tellRenewed(), false;
       restEnd_ = std::min(restAt_ + atOnce_, rest_.size());
       atOnce_ = std::min(atOnce_ * 2, mostAtOnce);
       again_ = readAgain({rest_.begin() + static_cast<std::ptrdiff_t>(restAt_),
@@ -168,8 +170,35 @@ class Reader final : public RowReader, public OpenRows {
     }
     const auto end = rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_);
     const auto found = std::find(rest_.begin() + static_cast<std::ptrdiff_t>(restAt_), end, again_->id());
-    if (found != end) restAt_ = static_cast<std::size_t>(found - rest_.begin()) + 1;
+    if (found != end) passOver(static_cast<std::size_t>(found - rest_.begin())), ++restAt_;
     return true;
+  }
+
+  // Rows up to this one did not come again.
+  void passOver(std::size_t place) {
+    const auto at = rest_.begin();
+    missed_.insert(missed_.end(), at + static_cast<std::ptrdiff_t>(restAt_),
+                   at + static_cast<std::ptrdiff_t>(place));
+    restAt_ = place;
+  }
+
+  // Rows that were to come are gone. Where there are new ones, it would look as if there were no more.
+  void tellRenewed() {
+    RowQuery missed, newer;
+    missed.ids = std::exchange(missed_, {});
+    if (missed.ids->empty() || !schema_->key.isWhole()) return;
+    const auto rows = static_cast<std::int64_t>(missed.ids->size());
+    if (table_->count(missed) == rows) return;  // they are not what was asked for any more
+    newer.where = where_;
+    newer.box = box_;
+    const auto session = table_->store().session();
+    const std::string chosen = selectionOf(table_->store(), *session, *schema_, newer);
+    const std::string isNewer = std::string(kSearched) + "." + schema_->key.columns[0] +
+                                " OPERATOR(pg_catalog.>) " + std::to_string(last_);
+    const Answer found =
+        session->connection().look("SELECT 1 FROM " + schema_->name.quoted() + " AS " + kSearched + chosen +
+                                   (chosen.empty() ? " WHERE " : " AND ") + isNewer + " LIMIT 1");
+    if (!found.empty()) RenewedRows::tell(schema_->info.name);
   }
 
   // Without a key rows that hold the same have one id: they are found together.
@@ -177,6 +206,7 @@ class Reader final : public RowReader, public OpenRows {
     std::set<std::int64_t> known;
     while (nextOfOwn()) {
       const std::int64_t row = schema_->key.idOf(valueAt(0));
+      if (schema_->key.isWhole()) last_ = std::max(last_, row);
       if (schema_->key.isUnique || known.insert(row).second) rest_.push_back(row);
     }
   }
@@ -389,6 +419,8 @@ class Reader final : public RowReader, public OpenRows {
   std::unique_ptr<Reader> again_;   // has the next rows, once others could change them
   std::vector<std::int64_t> rest_;  // the rows that were left then
   std::size_t restAt_ = 0, restEnd_ = 0, atOnce_ = 1;
+  std::vector<std::int64_t> missed_;  // of these: they are gone, or are not what was asked for any more
+  std::int64_t last_ = 0;             // the greatest id of all that were chosen
   std::size_t wantedRows_ = 0;  // of a table without a key: who asks for them is told of those that are gone
   std::set<std::int64_t> found_;  // of these
   std::string cursor_;

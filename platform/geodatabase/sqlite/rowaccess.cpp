@@ -342,9 +342,8 @@ class Reader final : public RowReader, public OpenReader {
   bool areRenewed() const {
     Database& database = store_->database();
     const bool mayBe = !missed_.empty() && last_ != noId && database.rowState().others != begunWith_;
-    if (!mayBe || selection_.areThere(missed_, database, *schema_)) return false;
-    return selection_.prepare(database, "SELECT 1" + from(), schema_->key + " > " + std::to_string(last_))
-        .step();
+    return mayBe && !selection_.areThere(missed_, database, *schema_) &&
+           selection_.hasRowsBehind(last_, database, *schema_);
   }
 
   bool haveOthersWritten() {

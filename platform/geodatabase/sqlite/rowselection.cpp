@@ -83,6 +83,15 @@ std::vector<std::int64_t> RowSelection::among(std::span<const std::int64_t> ids,
   return rows;
 }
 
+bool RowSelection::hasRowsBehind(std::int64_t last, Database& database, const TableSchema& schema) const {
+  Statement found = database.prepareReading("SELECT 1 FROM " + identifier(schema.name) + " WHERE " +
+                                            (condition_.empty() ? "" : condition_ + " AND ") + schema.key +
+                                            " > " + std::to_string(last));
+  int parameter = 0;
+  for (const Cell& value : values_) found.bind(++parameter, value);
+  return found.step();
+}
+
 bool RowSelection::areThere(std::span<const std::int64_t> ids, Database& database,
                             const TableSchema& schema) const {
   const std::string list = listOf(ids);

@@ -26,6 +26,8 @@ class RowSelection {
                                   const TableSchema& schema) const;
   // Whether all of these rows are in the table by now, whatever they are.
   bool areThere(std::span<const std::int64_t> ids, Database& database, const TableSchema& schema) const;
+  // Whether any row behind this one fulfils the condition and lies in the area, selected or not.
+  bool hasRowsBehind(std::int64_t last, Database& database, const TableSchema& schema) const;
   bool hasCondition() const { return !condition_.empty(); }
   bool hasIds() const { return !ids_.empty(); }
 

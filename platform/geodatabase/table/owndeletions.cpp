@@ -46,6 +46,22 @@ std::optional<std::int64_t> lastRowOf(store::TableStore& table) {
   return growing ? growing->lastRow() : std::nullopt;
 }
 
+// Others may have deleted some, and there are newer ones.
+bool mayBeRenewed(TableObject& table, const SortedIds& selected) {
+  const auto& then = selected.foundAt;
+  if (!then || selected.list().empty() || then->ownDeletions != deletionsOf(table)) return false;
+  const auto last = lastRowOf(table.store());
+  return last && *last > then->lastRow;
+}
+
+// How many of the first ones are there.
+std::size_t countOf(TableObject& table, const SortedIds& selected, std::size_t first) {
+  const auto ids = selected.list().begin();
+  store::RowQuery some;
+  some.ids.emplace(ids, ids + static_cast<std::ptrdiff_t>(first));
+  return static_cast<std::size_t>(table.store().count(some));
+}
+
 }  // namespace
 
 std::uint32_t deletionsOf(TableObject& table) {
@@ -60,16 +76,15 @@ std::optional<SortedIds::Moment> momentOf(TableObject& table) {
 }
 
 bool areRenewed(TableObject& table, const SortedIds& selected) {
-  const std::vector<std::int64_t>& ids = selected.list();
-  if (!selected.foundAt || ids.empty() || selected.foundAt->ownDeletions != deletionsOf(table)) return false;
-  if (const auto last = lastRowOf(table.store()); !last || *last <= selected.foundAt->lastRow) return false;
   constexpr std::size_t kFew = 100;  // mostly one of them is there
-  for (const std::size_t count : {std::min(kFew, ids.size()), ids.size()}) {
-    store::RowQuery some;
-    some.ids.emplace(ids.begin(), ids.begin() + static_cast<std::ptrdiff_t>(count));
-    if (table.store().count(some) > 0) return false;
-  }
-  return true;
+  const std::size_t all = selected.list().size();
+  return mayBeRenewed(table, selected) && countOf(table, selected, std::min(kFew, all)) == 0 &&
+         countOf(table, selected, all) == 0;
+}
+
+std::size_t renewedOf(TableObject& table, const SortedIds& selected) {
+  const std::size_t all = selected.list().size();
+  return mayBeRenewed(table, selected) ? all - countOf(table, selected, all) : 0;
 }
 
 void removeRows(TableObject& table, std::span<const std::int64_t> ids) {

@@ -11,6 +11,8 @@ namespace qiro {
 std::optional<SortedIds::Moment> momentOf(TableObject& table);
 // Whether all of these rows are gone since, by the hands of others, and the table has newer ones.
 bool areRenewed(TableObject& table, const SortedIds& selected);
+// How many of them are gone so.
+std::size_t renewedOf(TableObject& table, const SortedIds& selected);
 
 // How often rows of it were deleted by this process, or one that it has forked.
 std::uint32_t deletionsOf(TableObject& table);

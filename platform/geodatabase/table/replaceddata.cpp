@@ -100,6 +100,17 @@ bool areReplaced(IFIDSet* rows) {
   return open && areRenewed(*open, own->ids());
 }
 
+std::wstring toldOfReplaced(IFIDSet* rows) {
+  const auto* const own = dynamic_cast<FIDSet*>(rows);
+  const auto table = own ? query<ITable>(own->selectedIn()) : nullptr;
+  auto* const open = dynamic_cast<TableObject*>(table.get());
+  const std::size_t gone = open ? renewedOf(*open, own->ids()) : 0;
+  if (gone == 0) return {};
+  return L"Others have deleted " + std::to_wstring(gone) + L" of the " +
+         std::to_wstring(own->ids().list().size()) + L" rows that were selected in '" + open->info()->name +
+         L"', and have written new ones. Select them again if they are meant.";
+}
+
 std::uint32_t ownDeletionsIn(ITable* table) {
   auto* const own = dynamic_cast<TableObject*>(table);
   return own ? deletionsOf(*own) : 0;

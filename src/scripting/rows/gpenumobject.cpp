@@ -220,7 +220,8 @@ HRESULT GpEnumObject::SetCursor(ICursor* cursor, std::int32_t pipedCursor, IFiel
                                             .access = static_cast<RowAccess>(mode),
                                             .transactions = std::exchange(transactions_, nullptr),
                                             .edits = {},
-                                            .asked = {}}));
+                                            .asked = {},
+                                            .warning = {}}));
   if (pipedCursor == 0 || !script_) return S_OK;
   return setRows(std::make_unique<HostedRows>(script_, pipedCursor, std::move(kind)));
 }

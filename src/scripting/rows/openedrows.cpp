@@ -35,6 +35,7 @@ HRESULT putValues(const RowValues& values, IRowBuffer& row) {
 OpenedRows::OpenedRows(RowsKind kind, Source source)
     : ScriptRows(std::move(kind)), source_(std::move(source)) {
   this->kind().fields->get_FieldCount(&fieldCount_);
+  warn(source_.warning);
 }
 
 // Their geodatabase may stay open for the script's next call. Until then it is whole, and free for others.
@@ -97,8 +98,8 @@ HRESULT OpenedRows::refuseReplaced() {
   if (!isReplaced(source_.table.get())) return toolsBegun_ = toolsBegun(), S_OK;
   BString name;
   if (const auto dataset = query<IDataset>(source_.table)) dataset->get_Name(name.out());
-  return reportError(
-      E_FAIL, L"'" + std::wstring(name.view()) + L"' was written anew since it was opened. Open it again.");
+  const std::wstring data = name.IsEmpty() ? L"The data" : L"'" + std::wstring(name.view()) + L"'";
+  return reportError(E_FAIL, data + L" was written anew since it was opened. Open it again.");
 }
 
 HRESULT OpenedRows::next(RowValues& values) {

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/meantfield.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/chosentransformations.h"
@@ -306,6 +307,8 @@ HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* u
   kind.purpose = purpose;
   RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(environments); }));
   RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter, joined));
+  RETURN_IF_FAILED(
+      answer([&] { rows.warning = toldOfReplaced(told(filter, &IFilterFIDSet::get_FIDSet).get()); }));
   if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
   if (purpose != RowPurpose::insert) return openAsked(query, utilities, kind, features, filter, joined, rows);
   rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
