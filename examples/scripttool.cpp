@@ -4,7 +4,6 @@
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/gp/gpdatatype.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/tooledit.h"
 

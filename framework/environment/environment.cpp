@@ -3,7 +3,6 @@
 #include "framework/environment/settingmeaning.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
-#include "platform/gp/gpdatatype.h"
 #include "platform/gp/valuetext.h"
 #include "platform/gp/wholeplace.h"
 #include "qiro/values/clonecompare.h"

@@ -14,7 +14,6 @@
 #include "framework/environment/generatorparts.h"
 #include "framework/environment/scratch.h"
 #include "framework/environment/settingmeaning.h"
-#include "framework/utilities/gputilities.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"

@@ -5,7 +5,6 @@
 #include <cwctype>
 #include <vector>
 
-#include "framework/utilities/gputilities.h"
 #include "framework/values/textvalue.h"
 #include "platform/gp/valuetext.h"
 #include "qiro/support/gpenvconstants.h"

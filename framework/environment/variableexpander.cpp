@@ -3,7 +3,6 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
-#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/datatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"

@@ -1,7 +1,6 @@
 #include "framework/messages/errorservice.h"
 
 #include "framework/messages/runningmessages.h"
-#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/os/files.h"

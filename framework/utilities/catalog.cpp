@@ -1,8 +1,6 @@
 #include "framework/utilities/catalog.h"
 
 #include "platform/carto/layer.h"
-#include "platform/com/answer.h"
-#include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"

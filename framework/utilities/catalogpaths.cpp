@@ -2,7 +2,6 @@
 // for in the workspace of the calling thread first.
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "qiro/toolbase/gpfunctionbase.h"

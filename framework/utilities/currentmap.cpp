@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerkinds.h"

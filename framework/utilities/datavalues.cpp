@@ -2,12 +2,9 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
-#include "framework/utilities/meantvalue.h"
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
-#include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
 #include "platform/text/texttools.h"
 

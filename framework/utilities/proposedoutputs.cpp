@@ -5,7 +5,6 @@
 #include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/base/characters.h"
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/os/files.h"

@@ -10,7 +10,6 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
-#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/gpvalue.h"

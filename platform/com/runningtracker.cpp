@@ -1,7 +1,5 @@
 #include "platform/com/runningtracker.h"
 
-#include "platform/com/answer.h"
-
 namespace qiro {
 
 namespace {

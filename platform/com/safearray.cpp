@@ -3,7 +3,6 @@
 #include <limits>
 #include <vector>
 
-#include "platform/com/comptr.h"
 #include "platform/com/dispatch.h"
 #include "platform/com/variant.h"
 

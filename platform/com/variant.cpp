@@ -2,8 +2,6 @@
 
 #include <cstring>
 
-#include "platform/com/dispatch.h"
-
 namespace qiro {
 namespace {
 

@@ -1,9 +1,8 @@
 // Geometries and spatial references as JSON, and back.
 //
-// An envelope is {"xmin", "ymin", "xmax", "ymax"}, with nulls when it is empty; other geometries are those of
-// GeoJSON,
-// {"type": "Polygon", "coordinates": …}. Both may have a "spatialReference" beside, {"wkid": 4326} or {"wkt":
-// "…"}. Coordinates with an m have "hasM" beside them: the m comes last, behind the z where there is one.
+// An envelope is {"xmin", "ymin", "xmax", "ymax"}, with nulls when it is empty; other geometries are those of GeoJSON,
+// {"type": "Polygon", "coordinates": …}. Both may have a "spatialReference" beside, {"wkid": 4326} or {"wkt": "…"}.
+// Coordinates with an m have "hasM" beside them: the m comes last, behind the z where there is one.
 #pragma once
 
 #include "platform/geometry/geometry.h"

@@ -2,8 +2,7 @@
 // another machine, or stages it for a service.
 //
 //   ConsolidateProjectClass package;
-//   RETURN_IF_FAILED(package.ConsolidateFolder(L"/data/town", false, L"/packages/town", nullptr, false,
-//   false, L"",
+//   RETURN_IF_FAILED(package.ConsolidateFolder(L"/data/town", false, L"/packages/town", nullptr, false, false, L"",
 //                                              nullptr, cancel));
 //
 // An object is for one package. The sources are only read. A call that fails leaves the package folder as it
@@ -14,14 +13,11 @@
 //
 // What the drivers have in common:
 // - `packageFolder` exists and lies in no geodatabase.
-// - `copyDataA` copies data of folders and local geodatabases into geodatabases of the package, `copyDataB`
-// that of
+// - `copyDataA` copies data of folders and local geodatabases into geodatabases of the package, `copyDataB` that of
 //   databases on servers. What they leave out stays where it is, or goes along as files.
-// - `extent` cuts data down to the features that meet it; with `extentForDatabasesOnly` only that from
-// servers.
+// - `extent` cuts data down to the features that meet it; with `extentForDatabasesOnly` only that from servers.
 // - `schemaOnly` takes tables without their rows.
-// - A packed folder keeps all its rows: extent and `schemaOnly` count for what its documents take from
-// elsewhere.
+// - A packed folder keeps all its rows: extent and `schemaOnly` count for what its documents take from elsewhere.
 // - `configKeyword` is for the geodatabases that are written; `extraFiles` go along as they are.
 #pragma once
 

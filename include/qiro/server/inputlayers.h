@@ -1,5 +1,4 @@
-// Layers as a service is given them: {"url": …}, {"featureCollection": …}, {"layerDefinition": …,
-// "featureSet": …} or
+// Layers as a service is given them: {"url": …}, {"featureCollection": …}, {"layerDefinition": …, "featureSet": …} or
 // {"fields": …, "features": …}.
 #pragma once
 

@@ -9,7 +9,6 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/bytes.h"
 #include "platform/geodatabase/files/shapefileparts.h"
-#include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/replacedtable.h"
@@ -447,50 +446,57 @@ void DbfFile::endBehindRows() {
   file_.cut(end + 1);
 }
 
-void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
-  constexpr std::size_t kBlock = 1 << 18;
+// The same for every row.
+struct DbfFile::RowChange {
+  std::size_t cutStart, cutWidth = 0;
+  std::string room = {};   // in place of that
+  std::string added = {};  // behind all fields
+};
+
+std::string DbfFile::headOfCopy(const Changes& changes, RowChange& row) {
   std::string head(window_.read(0, headerSize_));
   if (changes.withoutDeleted) head.replace(kMarkAt, sizeof(std::uint64_t), sizeof(std::uint64_t), '\0');
-  std::string added;  // what the new field adds to a row
-  std::size_t cutStart = rowSize_, cutWidth = 0;
   if (changes.added) {
     std::vector<FieldInfo> fields = infos_;
     fields.push_back(*changes.added);
     const auto name = encoding_.fromUtf8(shortNames(fields).back());
     if (!name) throw doesNotFit(*changes.added);
     head.insert(kHeader + columns_.size() * kDescriptor, descriptorOf(*changes.added, *name));
-    added.assign(formOf(*changes.added).width, ' ');
+    row.added.assign(formOf(*changes.added).width, ' ');
   }
   if (changes.dropped) {
     head.erase(kHeader + *changes.dropped * kDescriptor, kDescriptor);
-    cutStart = columns_[*changes.dropped].start;
-    cutWidth = columns_[*changes.dropped].width;
+    row.cutStart = columns_[*changes.dropped].start;
+    row.cutWidth = columns_[*changes.dropped].width;
   }
-  std::string room;  // in front of the numbers of a column
   if (changes.widened) {
     constexpr std::size_t kWidthAt = 16;
     const Column& column = columns_[*changes.widened];
     head[kHeader + *changes.widened * kDescriptor + kWidthAt] = static_cast<char>(kWidestWhole);
-    room.assign(kWidestWhole - column.width, ' ');
-    cutStart = column.start;
+    row.room.assign(kWidestWhole - column.width, ' ');  // in front of the numbers
+    row.cutStart = column.start;
   }
-  const std::size_t rowSize = rowSize_ - cutWidth + room.size() + added.size();
+  const std::size_t rowSize = rowSize_ - row.cutWidth + row.room.size() + row.added.size();
   if (head.size() > 0xFFFF || rowSize > 0xFFFF)
     throw Failure{E_INVALIDARG, L"'" + file_.path() + L"' has no room for another field."};
   std::string sizes;
   appendLittle(sizes, static_cast<std::uint16_t>(head.size()));
   appendLittle(sizes, static_cast<std::uint16_t>(rowSize));
-  head.replace(8, sizes.size(), sizes);
+  return head.replace(8, sizes.size(), sizes);
+}
 
+void DbfFile::copyTo(const std::wstring& base, const Changes& changes) {
+  constexpr std::size_t kBlock = 1 << 18;
+  RowChange change{.cutStart = rowSize_};
+  std::string block = headOfCopy(changes, change);
   RandomFile target(base + L".dbf", RandomFile::Mode::create);
-  std::string block = head;
   std::uint64_t written = 0;
   std::uint32_t kept = 0;
   for (std::uint32_t number = 0; number < count_; ++number) {
     const std::string_view row = window_.read(offsetOf(number), rowSize_);
     if (changes.withoutDeleted && row[0] == '*') continue;
-    block.append(row.substr(0, cutStart)).append(room);
-    block.append(row.substr(cutStart + cutWidth)).append(added);
+    block.append(row.substr(0, change.cutStart)).append(change.room);
+    block.append(row.substr(change.cutStart + change.cutWidth)).append(change.added);
     ++kept;
     if (block.size() < kBlock) continue;
     target.write(written, block);

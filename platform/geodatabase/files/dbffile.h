@@ -65,6 +65,8 @@ class DbfFile final : public RecordFile {
     std::size_t width = 0;
     std::size_t decimals = 0;
   };
+  struct RowChange;
+  std::string headOfCopy(const Changes& changes, RowChange& row);
   void readColumns(std::string_view descriptors);
   bool hasFields(FileWindow& window) const;  // those that it was opened with
   void append(std::string row);

@@ -9,7 +9,6 @@
 #include <span>
 #include <thread>
 
-#include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"

@@ -11,7 +11,6 @@
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geometry/systemfile.h"
-#include "platform/geometry/wkb.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"

@@ -167,9 +167,10 @@ int Answer::numberOf(int column) const { return PQftablecol(result_, column); }
 std::size_t Answer::memory() const { return PQresultMemorySize(result_); }
 std::int64_t Answer::changed() const { return std::atoll(PQcmdTuples(result_)); }
 
-Connection::Connection(const ServerLogin& login) : login_(login) {
-  const std::string seconds = std::to_string(login.timeout.count());
-  const std::string milliseconds = seconds + "000";
+namespace {
+
+pg_conn* connected(const ServerLogin& login) {
+  const std::string seconds = std::to_string(login.timeout.count()), milliseconds = seconds + "000";
   std::vector<const char*> names, values;
   const auto set = [&](const char* name, const std::string& value) {
     if (!value.empty()) names.push_back(name), values.push_back(value.c_str());
@@ -194,9 +195,13 @@ Connection::Connection(const ServerLogin& login) : login_(login) {
   set("fallback_application_name", program);
   for (const auto& [name, value] : login.settings) set(name.c_str(), value);
   names.push_back(nullptr), values.push_back(nullptr);
+  return PQconnectdbParams(names.data(), values.data(), withoutOwnPassword);
+}
 
-  server_ = inWords(login);
-  handle_ = PQconnectdbParams(names.data(), values.data(), withoutOwnPassword);
+}  // namespace
+
+Connection::Connection(const ServerLogin& login)
+    : login_(login), server_(inWords(login)), handle_(connected(login)) {
   try {
     const bool isOfLogin = PQconnectionNeedsPassword(handle_) || PQconnectionUsedPassword(handle_);
     if (isLost() && isOfLogin)
@@ -213,7 +218,7 @@ Connection::Connection(const ServerLogin& login) : login_(login) {
         "extra_float_digits "
         "= 3; SET DateStyle = 'ISO, YMD'; SET IntervalStyle = 'iso_8601'; SET "
         "lock_timeout = " +
-        milliseconds;
+        std::to_string(login.timeout.count()) + "000";
     run(settings_);
   } catch (...) {
     PQfinish(handle_);

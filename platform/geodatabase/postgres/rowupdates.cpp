@@ -87,15 +87,14 @@ void RowUpdates::abandon() noexcept {
   bytes_ = 0;
 }
 
-// Half by half around the rows that the server refuses.
-void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_ptr& refusal) {
-  if (count == 0) return;
+// Some of the rows, as arrays beside one statement. Empty where no field can be written.
+std::string RowUpdates::statementFor(std::size_t first, std::size_t count,
+                                     std::vector<Parameter>& parameters) const {
   const RowKey& key = schema_->key;
   const std::string type = key.isWhole() ? "pg_catalog.int8" : "pg_catalog.text";
   std::string set, lists = unnested(1, type), names = "id", ids;
   for (std::size_t i = 0; i < count; ++i) key.appendTo(ids, ids_[first + i]);
-  std::vector<Parameter> parameters = {
-      Parameter::bytes(arrayOf(key.isWhole() ? kInt8Type : kTextType, count, ids))};
+  parameters = {Parameter::bytes(arrayOf(key.isWhole() ? kInt8Type : kTextType, count, ids))};
   for (std::size_t i = 0; i < fields_.size(); ++i) {
     const ServerColumn& column = schema_->columns[static_cast<std::size_t>(fields_[i])];
     if (!column.isWritten) continue;
@@ -111,11 +110,19 @@ void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_p
     lists += ", " + unnested(parameters.size(), column.sentType());
     names += ", " + name;
   }
-  if (set.empty()) return;
-  const std::string sql =
-      "UPDATE " + schema_->name.quoted() + " AS changed SET " + set + " FROM ROWS FROM (" + lists +
-      ") AS given (" + names + ") WHERE " + key.isSame("changed", "given.id") +
-      (schema_->returnsRows ? " RETURNING given.id" + (key.isWhole() ? "" : ", " + key.of("changed")) : "");
+  if (set.empty()) return {};
+  return "UPDATE " + schema_->name.quoted() + " AS changed SET " + set + " FROM ROWS FROM (" + lists +
+         ") AS given (" + names + ") WHERE " + key.isSame("changed", "given.id") +
+         (schema_->returnsRows ? " RETURNING given.id" + (key.isWhole() ? "" : ", " + key.of("changed"))
+                               : "");
+}
+
+// Half by half around the rows that the server refuses.
+void RowUpdates::sendRows(std::size_t first, std::size_t count, std::exception_ptr& refusal) {
+  const RowKey& key = schema_->key;
+  std::vector<Parameter> parameters;
+  const std::string sql = count == 0 ? std::string() : statementFor(first, count, parameters);
+  if (sql.empty()) return;
   std::vector<std::pair<std::int64_t, std::string>> renamed;
   try {
     session_.together(

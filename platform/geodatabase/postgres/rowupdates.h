@@ -20,6 +20,7 @@ class RowUpdates final : public UnsentRows {
   void abandon() noexcept override;
 
  private:
+  std::string statementFor(std::size_t first, std::size_t count, std::vector<Parameter>& parameters) const;
   void sendRows(std::size_t first, std::size_t count, std::exception_ptr& refusal);
   std::exception_ptr keptOf(std::int64_t rows) const;  // by a rule; null for none
   std::exception_ptr missingOf(std::size_t first, std::size_t count, const Answer& changed) const;

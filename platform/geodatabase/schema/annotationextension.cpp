@@ -2,7 +2,6 @@
 #include "platform/com/answer.h"
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
-#include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/schema/classsettings.h"
 #include "platform/geodatabase/workspace.h"

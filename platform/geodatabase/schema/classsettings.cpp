@@ -1,6 +1,5 @@
 #include "platform/geodatabase/schema/classsettings.h"
 
-#include "platform/com/answer.h"
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"

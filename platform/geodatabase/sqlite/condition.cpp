@@ -6,7 +6,6 @@
 #include <span>
 
 #include "platform/base/characters.h"
-#include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlite/database.h"

@@ -53,9 +53,9 @@ constexpr Explanation explanations[] = {
 
 // Reading may take for ever, as from a view that never ends. What writes, or undoes what was written, is not
 // disturbed: that is no statement to end half way.
-thread_local bool onlyReads = false;
+thread_local bool isReading = false;  // the statement that the thread runs now
 int endWhenCancelled(void* handle) {
-  return onlyReads && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
+  return isReading && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
 }
 
 // Where SQLite marks that somebody writes: with a log, and without.
@@ -192,7 +192,7 @@ Statement& Statement::bind(int parameter, std::wstring_view text) {
 }
 
 bool Statement::step() {
-  onlyReads = sqlite3_stmt_readonly(statement_);
+  isReading = sqlite3_stmt_readonly(statement_);
   const int result = sqlite3_step(statement_);
   if (result == SQLITE_ROW) return true;
   if (result == SQLITE_DONE) {
@@ -395,11 +395,11 @@ bool Database::readOnly() const { return sqlite3_db_readonly(handle_, "main") ==
 namespace {
 // While a thread prepares a statement that may only read. Others go on meanwhile, and SQLite prepares their
 // statements anew when a schema has changed.
-thread_local bool onlyReading = false;
+thread_local bool mayOnlyRead = false;
 }  // namespace
 
 int Database::authorize(void*, int action, const char*, const char* name, const char*, const char*) {
-  if (!onlyReading) return SQLITE_OK;
+  if (!mayOnlyRead) return SQLITE_OK;
   switch (action) {
     case SQLITE_SELECT:
     case SQLITE_READ:
@@ -451,9 +451,9 @@ Statement Database::prepareReading(std::string_view sql) {
 
 Statement Database::tryPrepareReading(std::string_view sql) {
   sqlite3_stmt* statement = nullptr;
-  onlyReading = true;
+  mayOnlyRead = true;
   sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()), 0, &statement, nullptr);
-  onlyReading = false;
+  mayOnlyRead = false;
   return {statement, &file_};
 }
 

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "platform/text/string.h"
-
 namespace qiro::store {
 namespace {
 

@@ -283,48 +283,19 @@ void GeoPackageStore::forgetDeleted(std::wstring_view table) {
 void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) {
   const auto lock = turn();
   if (!equalNoCase(name, newName)) refuseTakenName(newName);
-  const auto replace = [&](const char* table, const char* column) {
-    if (!database_.hasTable(table)) return;
-    database_
-        .prepare(std::string("UPDATE ") + table + " SET " + column + " = ?1 WHERE " + column +
-                 " = ?2 COLLATE NOCASE")
-        .bind(1, newName)
-        .bind(2, name)
-        .run();
-  };
   locks_.refuseExcluded(name);
   change([&] {
     stopReaders();
     if (!equalNoCase(name, newName) && isDeleted(newName)) forgetDeleted(newName);
-    if (type == qiroDTRelationshipClass) return replace("qiro_relationships", "name");
-    if (type == qiroDTFeatureDataset) {
-      replace("qiro_feature_datasets", "name");
-      replace("qiro_references", "table_name");
-      return replace("qiro_datasets", "feature_dataset");
-    }
-    const auto table = schemaOf(name);
-    if (Replacement::isAside(newName)) noteReplaced(name, newName);
-    renameTable(*this, name, newName);
-    for (const Mention& mention : mentionsOfTables()) replace(mention.table, mention.column);
-    replace("gpkg_contents", "identifier");
-    if (Replacement::isAside(name) && !table->index && table->info.shape >= 0 && table->info.oid >= 0) {
-      TableInfo back = table->info;
-      back.name = newName;
-      spatialIndexOf(database_, back)->stepBack();
-    }
-    // The names of attachments are made of their table's: the next table of the old name needs them.
-    if (const auto attached = attachmentsOf(newName)) {
-      const auto renamed = [&](const std::wstring& own) {
-        return equalNoCase(std::wstring_view(own).substr(0, name.size()), name)
-                   ? std::wstring(newName) + own.substr(name.size())
-                   : own;
-      };
-      untieAttachments(attached->destination);
-      if (renamed(attached->destination) != attached->destination)
-        rename(attached->destination, qiroDTTable, renamed(attached->destination));
-      if (renamed(attached->name) != attached->name)
-        rename(attached->name, qiroDTRelationshipClass, renamed(attached->name));
-      tieAttachments(*attachmentsOf(newName));
+    if (type == qiroDTRelationshipClass) {
+      renameIn("qiro_relationships", "name", name, newName);
+    } else if (type == qiroDTFeatureDataset) {
+      renameIn("qiro_feature_datasets", "name", name, newName);
+      renameIn("qiro_references", "table_name", name, newName);
+      renameIn("qiro_datasets", "feature_dataset", name, newName);
+    } else {
+      renameWithMentions(name, newName);
+      renameAttachments(name, newName);
     }
   });
   if (const auto open = tables_.find(String(name)); open != tables_.end()) {
@@ -335,6 +306,47 @@ void GeoPackageStore::rename(std::wstring_view name, qiroDatasetType type, std::
       tables_[String(newName)] = table;
     }
   }
+}
+
+void GeoPackageStore::renameIn(const char* list, const char* column, std::wstring_view name,
+                               std::wstring_view newName) {
+  if (!database_.hasTable(list)) return;
+  database_
+      .prepare(std::string("UPDATE ") + list + " SET " + column + " = ?1 WHERE " + column +
+               " = ?2 COLLATE NOCASE")
+      .bind(1, newName)
+      .bind(2, name)
+      .run();
+}
+
+void GeoPackageStore::renameWithMentions(std::wstring_view name, std::wstring_view newName) {
+  const auto table = schemaOf(name);
+  if (Replacement::isAside(newName)) noteReplaced(name, newName);
+  renameTable(*this, name, newName);
+  for (const Mention& mention : mentionsOfTables()) renameIn(mention.table, mention.column, name, newName);
+  renameIn("gpkg_contents", "identifier", name, newName);
+  if (Replacement::isAside(name) && !table->index && table->info.shape >= 0 && table->info.oid >= 0) {
+    TableInfo back = table->info;
+    back.name = newName;
+    spatialIndexOf(database_, back)->stepBack();
+  }
+}
+
+// Their names are made of their table's: the next table of the old name needs them.
+void GeoPackageStore::renameAttachments(std::wstring_view name, std::wstring_view newName) {
+  const auto attached = attachmentsOf(newName);
+  if (!attached) return;
+  const auto renamed = [&](const std::wstring& own) {
+    return equalNoCase(std::wstring_view(own).substr(0, name.size()), name)
+               ? std::wstring(newName) + own.substr(name.size())
+               : own;
+  };
+  untieAttachments(attached->destination);
+  if (renamed(attached->destination) != attached->destination)
+    rename(attached->destination, qiroDTTable, renamed(attached->destination));
+  if (renamed(attached->name) != attached->name)
+    rename(attached->name, qiroDTRelationshipClass, renamed(attached->name));
+  tieAttachments(*attachmentsOf(newName));
 }
 
 void GeoPackageStore::execute(std::wstring_view sql) {

@@ -200,6 +200,9 @@ class GeoPackageStore final : public WorkspaceStore,
   bool isDeleted(std::wstring_view table);
   void forgetDeleted(std::wstring_view table);
   void needStandardLists();  // those that files of others may lack
+  void renameIn(const char* list, const char* column, std::wstring_view name, std::wstring_view newName);
+  void renameWithMentions(std::wstring_view name, std::wstring_view newName);  // a table
+  void renameAttachments(std::wstring_view name, std::wstring_view newName);   // of a table that is renamed
   void noteReplaced(std::wstring_view name, std::wstring_view aside = {});
   void keepNames(TableInfo& info) const;
   void endReplacing();

@@ -7,7 +7,6 @@
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/store/shapeblob.h"
-#include "platform/text/string.h"
 
 namespace qiro::store {
 namespace {

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "platform/text/numbers.h"
-#include "platform/text/string.h"
 
 namespace qiro::store {
 namespace {

@@ -11,7 +11,6 @@
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/geodatabase/store/typedcondition.h"
 #include "platform/os/utf8.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {

@@ -9,7 +9,6 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/utf8.h"
 #include "platform/text/dataformats.h"
-#include "platform/text/string.h"
 
 namespace qiro::store {
 namespace {

@@ -128,6 +128,32 @@ ComPtr<ISpatialReference> referenceOfCopy(IFeatureClass& source, const CopyOptio
   return reference;
 }
 
+// Found by its place: its name may have been corrected. It has the system and the kind of shapes that the copy gets.
+ComPtr<IField> shapeFieldOfCopy(IFeatureClass& source, const FieldsOfCopy& fields, IWorkspace& target,
+                                const CopyOptions& options) {
+  BString name;
+  std::int32_t place = -1;
+  ComPtr<IField> field;
+  check(source.get_ShapeFieldName(name.out()));
+  check(source.FindField(name, &place));
+  check(fields.byPlace->get_Field(place, field.out()));
+  if (const auto reference = referenceOfCopy(source, options)) {
+    changeDefinition(*field, [&](IGeometryDefEdit& definition) {
+      return definition.putref_SpatialReference(reference.get());
+    });
+  }
+  VARIANT_BOOL ofFiles = VARIANT_FALSE;
+  auto kind = qiroGeometryNull;
+  target.IsDirectory(&ofFiles);
+  check(source.get_ShapeType(&kind));
+  if (ofFiles && !isKindOfFiles(kind)) {
+    changeDefinition(*field, [&](IGeometryDefEdit& definition) {
+      return definition.put_GeometryType(kindOfShapes(source));
+    });
+  }
+  return field;
+}
+
 ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, const std::wstring& name,
                           IWorkspace& target, const CopyOptions& options) {
   const ComPtr<IFields>& fields = fieldsOfCopy.made;
@@ -144,31 +170,11 @@ ComPtr<ITable> createLike(ITable& source, const FieldsOfCopy& fieldsOfCopy, cons
                                  table.out()));
     return table;
   }
-  // The shape field is found by its place: its name may have been corrected.
   BString shapeName;
-  std::int32_t shape = -1;
   qiroFeatureType type = qiroFTSimple;
-  ComPtr<IField> shapeField;
-  check(features->get_ShapeFieldName(shapeName.out()));
-  check(features->FindField(shapeName, &shape));
-  check(features->get_FeatureType(&type));
-  check(fieldsOfCopy.byPlace->get_Field(shape, shapeField.out()));
-  check(shapeField->get_Name(shapeName.out()));
   ComPtr<IFeatureClass> copy;
-  if (const auto reference = referenceOfCopy(*features, options)) {
-    changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
-      return definition.putref_SpatialReference(reference.get());
-    });
-  }
-  VARIANT_BOOL ofFiles = VARIANT_FALSE;
-  auto kind = qiroGeometryNull;
-  target.IsDirectory(&ofFiles);
-  check(features->get_ShapeType(&kind));
-  if (ofFiles && !isKindOfFiles(kind)) {
-    changeDefinition(*shapeField, [&](IGeometryDefEdit& definition) {
-      return definition.put_GeometryType(kindOfShapes(*features));
-    });
-  }
+  check(shapeFieldOfCopy(*features, fieldsOfCopy, target, options)->get_Name(shapeName.out()));
+  check(features->get_FeatureType(&type));
   check(options.dataset
             ? options.dataset->CreateFeatureClass(name.c_str(), fields.get(), rowClass.get(), extension.get(),
                                                   type, shapeName, L"", copy.out())

@@ -24,8 +24,7 @@ HRESULT GpScriptBase::checkHost() const {
 }
 
 // The tool comes back with what it made of its derived outputs, the settings that were no defaults, and with its
-// messages. A host that could not
-// read the request sends messages alone.
+// messages. A host that could not read the request sends messages alone.
 HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* parameters,
                                  IGPEnvironmentManager* environments, ComPtr<IGPMessages>& messages,
                                  ComPtr<IGPEnvironmentManager>* settingsOfRun) {
