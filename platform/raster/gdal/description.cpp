@@ -22,9 +22,8 @@ struct Corner {
   double values[6] = {0, 1, 0, 0, 0, 1};
   bool isThere = false;
   explicit Corner(GDALDatasetH dataset) {
-    isThere = GDALGetGeoTransform(dataset, values) == CE_None &&
-              !(values[0] == 0 && values[1] == 1 && values[2] == 0 && values[3] == 0 && values[4] == 0 &&
-                std::abs(values[5]) == 1);
+    constexpr double kNone[] = {0, 1, 0, 0, 0, 1};  // with rows to the south it is a place
+    isThere = GDALGetGeoTransform(dataset, values) == CE_None && !std::equal(values, values + 6, kNone);
   }
 };
 

@@ -33,6 +33,7 @@ constexpr Foreign kForeign[] = {
     {"south.tif", "-a_ullr 500000 5398800 501800 5400000 -mask mask,1 -a_nodata none", "band=\"1\"",
      "<NoDataValue>150</NoDataValue>"},
     {"east.tif", "-a_ullr 501800 5400000 500000 5398800", "", "", "direction of its rows"},
+    {"corner.tif", "-a_srs EPSG:4326 -a_ullr 0 0 60 -40"},  // it looks nearly like none
     {"shift.tif", "-a_srs '+proj=tmerc +lon_0=15 +ellps=bessel +towgs84=598,73,418,0.2,0,-2.4,6.7'", "", "",
      "datum shift"},
     {"earth.tif", "-a_srs EPSG:8857", "", "", "the coordinate system"},
