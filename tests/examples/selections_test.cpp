@@ -468,6 +468,12 @@ TEST_F(Selections, AreReachedByTheNameOfTheirLayerUntilSomebodyEndsThem) {
   EXPECT_EQ(copied(L"lots"), 1);
   EXPECT_EQ(copied(lots), 6);
   EXPECT_EQ(copied(folder.path().wstring() + L"/./lots.shp"), 6);
+  call(L"ClearSelection_management", {lots.c_str()});
+  Variant told;
+  gp.call(L"GetMessages", {1}, told);
+  EXPECT_NE(told.text().view().find(L"under the name 'lots'"), std::wstring_view::npos)
+      << narrow(told.text().view());
+  EXPECT_EQ(copied(L"lots"), 1);
   call(L"ClearSelection_management", {L"lots"});
   gp.put(L"workspace", folder.path().wstring().c_str());
   EXPECT_EQ(copied(L"lots.shp"), 6);
