@@ -355,7 +355,8 @@ void GeoPackageStore::execute(std::wstring_view sql) {
   stopReaders();
   database_.keepManyPages();
   database_.run(toUtf8(sql));
-  isAlone_ = false;  // the statement may have begun a transaction of its own
+  isAlone_ = false;  // the statement may have begun a transaction of its own, or ended one
+  written_.clear();
   touchSchema();
 }
 

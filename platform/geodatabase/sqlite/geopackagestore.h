@@ -193,6 +193,8 @@ class GeoPackageStore final : public WorkspaceStore,
   void letReadersGo();
   void abandonPending();
   void refuseLostTransaction();
+  void noteRows();
+  void refuseLostRows();
   const std::vector<DatasetInfo>& knownDatasets();
   void notesChanged(std::wstring_view table, bool areDocuments);
   void keepSchemaInMemory();
@@ -223,6 +225,11 @@ class GeoPackageStore final : public WorkspaceStore,
   bool isAlone_ = false;     // as long as the transaction lasts: others have to wait with their changes
   std::thread::id owner_;    // who did or is about to
   std::uint64_t turns_ = 0;  // counts what the owner does
+  // Threads share the transactions that begin by themselves. Who has rows in which one, until it is kept: where one
+  // thread's failure undoes it, the others hear of that.
+  std::map<std::thread::id, std::uint64_t> written_;
+  std::uint64_t begun_ = 0;
+  std::thread::id lastWriter_;  // who was told of a failure
   std::uint64_t generation_ = 1;
   std::vector<std::shared_ptr<Pending>> pending_;
   std::vector<OpenReader*> readers_;

@@ -46,14 +46,21 @@ GeoPackageStore::Lock GeoPackageStore::turn() {
 
 GeoPackageStore::Lock GeoPackageStore::beginWriting() {
   Lock lock = turn();
-  if (database_.inTransaction()) return lock;
-  refuseLostTransaction();
-  beginTransaction();
+  refuseLostRows();
+  if (!database_.inTransaction()) {
+    refuseLostTransaction();
+    beginTransaction();
+  }
+  noteRows();
   return lock;
 }
 
 GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells, KeptCells& kept) {
-  if (Lock lock = database_.guard(); database_.inTransaction() && isOwnTurn()) return lock;
+  if (Lock lock = database_.guard(); database_.inTransaction() && isOwnTurn()) {
+    refuseLostRows();
+    noteRows();
+    return lock;
+  }
   for (const Cell& cell : cells) kept.add(cell);
   cells = kept.cells();
   return beginWriting();
@@ -73,6 +80,8 @@ void GeoPackageStore::beginTransaction() {
     stopReaders();
     database_.stepAside();
   }
+  written_.erase(lastWriter_);  // who has heard already
+  ++begun_;
   isAlone_ = hasNewVersion_ = false;
   generation();
   isAlone_ = true;
@@ -123,11 +132,32 @@ void GeoPackageStore::refuseLostTransaction() {
                                       L"' were undone: the disk was full, or a rule of the table wants it."};
 }
 
+void GeoPackageStore::noteRows() {
+  if (depth_ == 0) written_[lastWriter_ = workingThread()] = begun_;
+}
+
+void GeoPackageStore::refuseLostRows() {
+  const auto own = written_.find(workingThread());
+  if (depth_ > 0 || own == written_.end()) return;
+  const bool isLast = own->second == begun_;
+  if (isLast && database_.inTransaction()) return;
+  const bool hasHeard = isLast && own->first == lastWriter_;
+  written_.erase(own);
+  if (!hasHeard)
+    throw Failure{STG_E_MEDIUMFULL,
+                  L"What was just written to '" + path_ +
+                      L"' was undone, as another part of this program could not write there."};
+}
+
 void GeoPackageStore::flush() {
   const auto lock = database_.guard();
-  if (depth_ > 0 || !database_.inTransaction()) return;
+  if (depth_ > 0) return;
+  refuseLostRows();
+  if (!database_.inTransaction()) return;
+  lastWriter_ = workingThread();
   settle();
   database_.commit();
+  std::erase_if(written_, [&](const auto& each) { return each.second == begun_; });
   if (!database_.mayNeedLog()) return;
   stopReaders();
   database_.takeLog();

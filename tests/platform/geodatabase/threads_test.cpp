@@ -35,6 +35,33 @@ TEST_F(Threads, ShareAWorkspace) {
   EXPECT_EQ(count(table.get()), 220);
 }
 
+// Rows of cursors wait in one transaction for all threads. A rule that undoes that stands for a full disk.
+TEST_F(Threads, HearThatAnotherOneHasLostTheirRows) {
+  const auto table = createPoints(L"points", 5);
+  const auto storedNumber = [&](int number) {
+    ComPtr<IRow> row;
+    EXPECT_OK(table->CreateRow(row.out()));
+    EXPECT_OK(row->put_Value(2, Variant(number)));
+    return row->Store();
+  };
+  closeWorkspace();
+  ask("CREATE TRIGGER rule BEFORE INSERT ON points WHEN NEW.NUM = 13 BEGIN SELECT RAISE(ROLLBACK, 'no'); END");
+  openWorkspace();
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(where(L"NUM = 0").get(), VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  ASSERT_OK(row->put_Value(2, Variant(7)));
+  ASSERT_OK(cursor->UpdateRow(row.get()));
+  std::jthread([&] {
+    EXPECT_LT(storedNumber(13), 0);
+    EXPECT_OK(storedNumber(14)) << "who has heard goes on";
+  }).join();
+  EXPECT_LT(cursor->Flush(), 0);
+  EXPECT_OK(storedNumber(15));
+  EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 1 2 3 4 14 15");
+}
+
 // Nobody needs the rows that a third one is reading, and he reads on where he was.
 TEST_F(Threads, WaitForTheEndOfATransactionAlone) {
   using namespace std::chrono_literals;
