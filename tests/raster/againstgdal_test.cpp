@@ -90,6 +90,23 @@ TEST_P(AgainstGdal, EveryToolPutsTheSameCellsThere) {
 INSTANTIATE_TEST_SUITE_P(Kinds, AgainstGdal, ::testing::ValuesIn(kKinds),
                          [](const auto& test) { return std::string(test.param.name); });
 
+// Where gdalwarp gives up.
+TEST_F(RasterTools, FewControlPointsTellAPlace) {
+  save(relief({.type = PixelU8, .noData = std::nullopt, .withHole = false}).get(), L"relief.tif", L"TIFF");
+  const std::string ends = "-a_srs EPSG:32633 -gcp 0 0 500000 5400000 -gcp 60 40 501500 5399000 ";
+  const std::string marks =
+      "-gcp 30 0 500750 5400000 -gcp 60 0 501500 5400000 -gcp 0 40 500000 5399000 -gcp 30 40 500750 5399000 ";
+  for (const std::string& points : {ends, ends + marks}) {
+    run("gdal_translate -q -of VRT " + points + file("relief.tif") + " " + file("points.vrt") +
+        " && gdal_translate -q " + file("points.vrt") + " " + file("points.tif"));
+    ASSERT_EQ(tool(L"ReplaceValues_raster", {L"points.tif", L"-9 -8 -9", L"ours.tif"}), S_OK) << messages;
+    EXPECT_EQ(cellsOf("ours.tif"), cellsOf("relief.tif")) << points;
+    ComPtr<IEnvelope> extent;
+    query<IRasterProps>(open(L"ours.tif"))->get_Extent(extent.out());
+    EXPECT_NEAR(envelopeOf(extent.get()).XMin, 500000, 0.01) << points;
+  }
+}
+
 // Mercator has no place for the poles.
 TEST_F(RasterTools, TheWholeWorldGoesWhereMostOfItHasAPlace) {
   gp.put(L"outputCoordinateSystem", L"3857");

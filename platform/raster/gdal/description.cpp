@@ -340,7 +340,7 @@ bool isSamePlace(GDALDatasetH one, GDALDatasetH other) {
 }
 
 bool hasPlace(GDALDatasetH dataset) {
-  constexpr int kFewest = 3;  // tell no direction
+  constexpr int kFewest = 2;  // then rows are taken to run east
   return Corner(dataset).isThere || GDALGetGCPCount(dataset) >= kFewest;
 }
 

@@ -305,7 +305,7 @@ class File final : public RasterFile, public DatasetSource {
     lacksNoData_ = !layout_.noData && !extras_.hasAlpha && (isRotated || hasMask());
     isComplete_ = false;
   }
-  // Six control points on two lines tell no curve, but a plane.
+  // Two control points, or six on two lines, tell no curve, but a plane.
   bool flatten() {
     double place[6];
     if (!GDALGCPsToGeoTransform(GDALGetGCPCount(file_.get()), GDALGetGCPs(file_.get()), place, TRUE))
