@@ -44,6 +44,17 @@ std::vector<std::wstring> referringTo(Database& database, std::wstring_view tabl
   return found;
 }
 
+// The columns of each rule that no two rows may have the same values there.
+std::vector<std::wstring> uniqueIn(Database& database, std::wstring_view table) {
+  Statement each = database.prepare(
+      "SELECT group_concat(part.name, ''', ''') FROM pragma_index_list(?1) rule, pragma_index_info(rule.name) part "
+      "WHERE rule.origin = 'u' GROUP BY rule.name ORDER BY rule.seq DESC");
+  each.bind(1, table);
+  std::vector<std::wstring> found;
+  while (each.step()) found.push_back(L"the rule that each row has its own '" + each.text(0) + L"'");
+  return found;
+}
+
 }  // namespace
 
 bool GeoPackageStore::isReplaced(std::wstring_view name) {
@@ -112,6 +123,7 @@ std::vector<std::wstring> GeoPackageStore::belongingsOf(std::wstring_view table)
   for (const ListedTable& each : known_.tables)
     if (each.isView && canBeRead(database_, each.name))
       found.push_back(L"columns of the view '" + each.name + L"'");
+  std::ranges::move(uniqueIn(database_, table), std::back_inserter(found));
   for (const std::wstring& each : referringTo(database_, table))
     if (findsItsRows(database_, each, table)) found.push_back(L"rows that '" + each + L"' refers to");
   return found;

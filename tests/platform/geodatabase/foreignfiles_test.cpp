@@ -427,7 +427,7 @@ TEST_F(ForeignFiles, KeepNamesAndTellWhatIsGoneWhenANewTableCounts) {
   static std::vector<std::string> told;
   told.clear();
   runElsewhere(
-      "CREATE TABLE trees (gid INTEGER PRIMARY KEY, n INTEGER); CREATE INDEX by_n ON trees (n); "
+      "CREATE TABLE trees (gid INTEGER PRIMARY KEY, n INTEGER UNIQUE); CREATE INDEX by_n ON trees (n); "
       "CREATE TRIGGER noted AFTER INSERT ON trees BEGIN SELECT 1; END");
   const auto write = [&](bool isKept) {
     NewData made(Place::at(path(L"trees").c_str(), L"", DataKind::table), DataKind::table, true);
@@ -445,7 +445,9 @@ TEST_F(ForeignFiles, KeepNamesAndTellWhatIsGoneWhenANewTableCounts) {
   write(true);
   Losses::tellThrough(nullptr);
   ASSERT_EQ(told.size(), 1U);
-  EXPECT_EQ(told[0], "trees: gone with the old table: the trigger 'noted', the index 'by_n'.");
+  EXPECT_EQ(
+      told[0],
+      "trees: gone with the old table: the trigger 'noted', the index 'by_n', the rule that each row has its own 'n'.");
   EXPECT_EQ(ask("SELECT group_concat(name) FROM pragma_table_info('trees')"), "gid,N");
 }
 
