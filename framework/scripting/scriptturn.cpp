@@ -45,6 +45,7 @@ PipeChannel* channelToHost() {
 // parent has then. What a host has for the parent, it copies while the parent waits.
 struct Fork {
   std::optional<Turn> turn;
+  std::chrono::seconds longest{0};  // that it waits for the turn
   bool beginsProgram = false;
   // A pipe that the child closes when the host has copied all. None where the host serves no forks.
   int begun[2] = {-1, -1};
@@ -59,11 +60,21 @@ constexpr wchar_t kForkedBesideTool[] =
     L"it by 'spawn'.";
 constexpr wchar_t kNotServed[] = L"The host of this script serves no processes that are forked from it.";
 
-void prepareFork() {
-  if (!fork.turn && !fork.beginsProgram && turns().mutex.try_lock()) {
+// A second fork does not wait for the same tool.
+void takeTurnForFork() {
+  Turns& all = turns();
+  if (fork.turn || fork.beginsProgram) return;
+  const bool isVain = all.awaitedInVain == all.begun;
+  if (isVain ? all.mutex.try_lock() : all.mutex.try_lock_for(fork.longest)) {
     fork.turn.emplace();
-    turns().mutex.unlock();
+    all.mutex.unlock();
+  } else if (fork.longest.count() > 0) {
+    all.awaitedInVain = all.begun.load();
   }
+}
+
+void prepareFork() {
+  takeTurnForFork();
   PipeChannel* const host = fork.turn && !turns().whyNone ? channelToHost() : nullptr;
   if (host && host->keepRows() && ::pipe2(fork.begun, O_CLOEXEC) != 0) fork.begun[0] = fork.begun[1] = -1;
 }
@@ -75,7 +86,7 @@ void goOnAsParent() {
   }
   fork.close(0);
   fork.turn.reset();
-  fork.beginsProgram = false;
+  fork.longest = {}, fork.beginsProgram = false;
 }
 
 void beginAsChild() {
@@ -115,19 +126,16 @@ Turn::~Turn() {
   turns().mutex.unlock();
 }
 
-// Python's lock is free meanwhile, as in all calls.
+// Python's lock is free here, as in all calls, and not at the fork itself: so the long wait is here. The turn is let go
+// again, since Python waits for other locks before it forks, and who has those may wait for a turn.
 void Turn::awaitForFork(bool beginsProgram) {
-  constexpr std::chrono::seconds kLongest{30};  // as writers wait for each other
-  Turns& all = turns();
+  // What was prepared first is prepared last: all else that others do before a fork is within the turn.
+  static const int isFirst = ::pthread_atfork(takeTurnForFork, nullptr, nullptr);
+  static_cast<void>(isFirst);
+  fork.longest = std::chrono::seconds(30);  // as writers wait for each other
   fork.beginsProgram = beginsProgram;
-  if (beginsProgram) return;
-  const bool isVain = all.awaitedInVain == all.begun;
-  if (isVain ? !all.mutex.try_lock() : !all.mutex.try_lock_for(kLongest)) {
-    all.awaitedInVain = all.begun.load();
-    return;
-  }
-  fork.turn.emplace();
-  all.mutex.unlock();
+  takeTurnForFork();
+  fork.turn.reset();
 }
 
 void Turn::last() { turns().last = std::this_thread::get_id(); }

@@ -25,8 +25,8 @@ class Turn {
   static void last();
   static const wchar_t* whyOver();  // null as long as it goes on
 
-  // Before this thread forks, which may wait long for a tool of another one. The fork ends the turn by itself, in both
-  // processes. One that only begins another program needs none.
+  // Before this thread forks, which may wait long for a tool of another one: the fork has a turn. One that only begins
+  // another program needs none.
   static void awaitForFork(bool beginsProgram);
   static bool hasNone();  // a forked process that has no geoprocessor, and only objects of its parent
 

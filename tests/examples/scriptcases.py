@@ -17,6 +17,8 @@ from multiprocessing.pool import ThreadPool
 
 at_the_end = []
 atexit.register(lambda: [step() for step in at_the_end])  # after those of the module, which is imported later
+before_forks = threading.Lock()  # that Python takes after what the module does there
+os.register_at_fork(before=before_forks.acquire, after_in_parent=before_forks.release, after_in_child=before_forks.release)
 
 import tovask
 
@@ -336,6 +338,22 @@ def fork_beside_a_tool():
     go.send("now")
     os.wait()
     print(count_all(os.path.abspath("towns.shp")))
+
+
+def fork_behind_a_lock():
+    """Whoever has it may wait for his turn."""
+    def work():
+        with before_forks:
+            begun.set()
+            for _ in range(50):
+                tovask.Exists(CITIES)
+    begun = threading.Event()
+    threading.Thread(target=work).start()
+    begun.wait()
+    if os.fork() == 0:
+        print(count_all(CITIES), flush=True)
+        os._exit(0)
+    os.wait()
 
 
 def fork_without_a_host():

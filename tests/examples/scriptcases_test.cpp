@@ -105,6 +105,7 @@ constexpr Case kCases[] = {
      "[81, 399, 82]\n"
      "[1, 319]\n"},
     {"fork_beside_a_tool", "391\n"},
+    {"fork_behind_a_lock", "400\n"},
     {"selected_by_file",
      "[9, 9, 400]\n"
      "391\n"},
