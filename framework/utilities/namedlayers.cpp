@@ -58,8 +58,9 @@ bool isOtherFile(const String& words, const String& name) {
 // in the current folder does not.
 bool isOtherDataMeant(const KnownLayer& layer, const String& words) {
   const Place here = currentPlace();
-  if (layer.workspace && layer.workspace == here && !isOtherFile(words, nameOfLayer(layer.object.get())))
-    return false;
+  const bool isMadeHere =
+      layer.workspace && layer.workspace == here && loginAt(layer.workspace) == loginAt(here);
+  if (isMadeHere && !isOtherFile(words, nameOfLayer(layer.object.get()))) return false;
   const Place meant = placeNamed(words);
   const bool isOwn =
       identityOf(meant) == identityOf(placeBehind(layer.object.get())) && hasSameLogin(layer, meant);
