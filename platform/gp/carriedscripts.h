@@ -21,6 +21,7 @@ struct IScriptCarrier : IUnknown {
   // - opened: {script, line, path, hasHome} for what only a run names; `hasHome`: among its own files
   // - writers: scripts that write beside what they read
   // - unread: {script, line, reason} for those that Python does not understand
+  // - unsure: toolboxes that it may open by what only a run knows
   // - withCode: paths that stay, though modules are found by them alone
   // - silent: modules in `whole` folders that nobody reaches, and that need nothing of the files around them
   // `anywhere`: paths count also when nothing lies there, as those of a server's clients.
@@ -30,7 +31,8 @@ struct IScriptCarrier : IUnknown {
                               VARIANT_BOOL anywhere, IJSONObject* stays, IJSONObject** program) = 0;
   // The script with other places. `places` has a member for each path: "%packageWorkspace%/roads.shp",
   // "%scratchGDB%/roads", or a whole path; "__file__" stands for the place where a script was that does not lie
-  // there any more,
+  // there any more, "__script__" for where it lies now: then toolboxes among the places change also where the script puts
+  // their paths together for AddToolbox,
   // and "public.trees" or "my lands" for a table that has another name now. The answer: `text`; `stays`, {line, path} for what cannot change;
   // and `addedAt` and `added`, the first of the lines that are new, and their number.
   virtual HRESULT Move(const wchar_t* text, IJSONObject* places, const wchar_t* home,

@@ -11,9 +11,17 @@ import threading
 from carried import moved
 from findings import parse
 from newtexts import rebuild
+from openedtoolboxes import with_whole_paths
 from program import places, program
 from scriptfiles import read, write
 from toolboxfile import toolbox
+
+
+def _moved(request):
+    text, places, home = request["text"], request["places"], request["home"]
+    own, script = places.pop("__file__", ""), places.pop("__script__", "")
+    return moved(with_whole_paths(text, script, places, home) if script else text, places, home, own)
+
 
 _REQUESTS = {
     "parse": lambda r: parse(r["name"], r["source"], r["isText"]),
@@ -22,7 +30,7 @@ _REQUESTS = {
     "rebuild": lambda r: rebuild(r["text"], r["findings"]),
     "program": lambda r: program(r["name"], r.get("text"), r["home"], r["anywhere"], r.get("stays", {})),
     "places": lambda r: places(r["path"]),
-    "moved": lambda r: moved(r["text"], r["places"], r["home"], r["places"].pop("__file__", "")),
+    "moved": _moved,
     "toolbox": lambda r: toolbox(r["path"]),
 }
 

@@ -15,6 +15,7 @@ from climbs import climbs
 from knownnames import PATTERN
 from laidpaths import GAP, known_folder, laid, with_gaps, without_wildcards
 from neighbours import is_pythons
+from openedtoolboxes import opens_toolbox, toolbox_at
 from runknown import FILES, USERS, RunKnown, given_names, names_from, passed_places
 from saidpaths import SHARED, database_of, is_here, said_paths
 from scriptfiles import read
@@ -156,7 +157,7 @@ class _Program:
             if node.module in LOADERS or loads_all(node):
                 self.loaders.add(script.path)
         elif isinstance(node, ast.Call):
-            if (member_of(node.func, script.names) or "").lower() == "addtoolbox":
+            if opens_toolbox(node, script.names):
                 found = [self._toolbox(script, each) for each in arguments_of(node)]
                 self.opens_toolbox |= None in found
                 self.toolboxes.update(filter(None, found))
@@ -176,8 +177,7 @@ class _Program:
 
     def _toolbox(self, script, node):
         text = self._meant(script.constants.said(node).text) or ""
-        places = (os.path.dirname(script.path), self.home)
-        return next(filter(os.path.isfile, (os.path.normpath(os.path.join(place, text)) for place in places)), None)
+        return toolbox_at(text, script.path, self.home)
 
     # --- where they may mean it
 
@@ -347,7 +347,8 @@ class _Program:
                            "folders": [{"path": path, "hasHome": False} for path in sorted(databases)]})
         return {"root": root, "scripts": list(self.scripts), "unread": self.unread, "paths": self.paths,
                 "files": sorted(self.files), "geodatabases": sorted(self.geodatabases), "folders": sorted(self.folders),
-                "toolboxes": sorted(filter(os.path.isfile, toolboxes)), "whole": sorted(self.whole),
+                "toolboxes": sorted(filter(os.path.isfile, toolboxes)),
+                "unsure": sorted(self.named_toolboxes) if self.opens_toolbox else [], "whole": sorted(self.whole),
                 "words": sorted(word.lower() for word in self.words.all),
                 "patterns": sorted(pattern.lower() for pattern in self.words.patterns), "pieces": self.words.pieces,
                 "opened": opened, "calls": calls, "secrets": self.secrets, "lost": self.lost,

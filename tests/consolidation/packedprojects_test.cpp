@@ -253,6 +253,50 @@ TEST_F(PackedProjects, HavePythonToolboxesThatFindTheirNeighbours) {
   EXPECT_EQ(runTool(again / "v105/Town.pyt", "Read"), "notesMay");
 }
 
+// They open themselves and others by paths that they put together, and lie elsewhere in the package. Where that cannot
+// be seen, it is told.
+TEST_F(PackedProjects, HavePythonToolboxesThatOpenToolboxes) {
+  const std::string parameters =
+      "'parameters': [{'name': 'folder', 'need': 'Optional'}, {'name': 'data', 'need': 'Optional'},\n"
+      "  {'name': 'told', 'direction': 'Output', 'need': 'Derived'}, {'name': 'name', 'need': 'Optional'}]}";
+  const fs::path moved = folder.path() / "moved", again = folder.path() / "again";
+  const auto toolbox = [&](const char* name, const std::string& opens) {
+    return "import os, tovask\nfrom pathlib import Path\n"
+           "toolbox = {'label': 'Town', 'alias': 'town'}\ntools = [{'name': 'Read', " +
+           parameters + ", {'name': 'Inner', " + parameters +
+           "]\ndef Inner(): tovask.SetParameterAsText(2, '" + name + "')\ndef Read():\n" + opens +
+           "    own = os.path.join(os.path.dirname(__file__), '..', 'data', 'May.txt')\n"
+           "    tovask.SetParameterAsText(2, told.GetOutput(0) + open(own).read())\n";
+  };
+  fs::create_directories(project / "alone"), fs::create_directories(project / "alone/more");
+  write("alone/more/Beds.pyt",
+        "import tovask\ntoolbox = {'label': 'Beds', 'alias': 'beds'}\ntools = [{'name': 'Tell', " +
+            parameters + "]\ndef Tell(): tovask.SetParameterAsText(2, 'beds')\n");
+  write("alone/Own.pyt", toolbox("own", "    tovask.AddToolbox(__file__)\n    told = tovask.Inner_town()\n"));
+  write("alone/Others.pyt", toolbox("",
+                                    "    tovask.AddToolbox(str(Path(__file__).parent / 'more' /\n"
+                                    "        'Beds.pyt'))\n    told = tovask.Tell_beds()\n"));
+  write("alone/Loop.pyt",
+        toolbox("",
+                "    for each in ['Beds']:\n"
+                "        tovask.AddToolbox(f'{os.path.dirname(__file__)}/more/{each}.pyt')\n"
+                "    told = tovask.Tell_beds()\n"));
+  for (const auto& [name, answer] : {std::pair{"Own", "ownMay"}, {"Others", "bedsMay"}}) {
+    const std::string file = std::string(name) + ".pyt";
+    EXPECT_EQ(runTool(project / "alone" / file, "Read"), answer);
+    EXPECT_EQ(pack(toolboxAt(project / "alone" / file), package).find("opens the toolbox"),
+              std::string::npos);
+    fs::rename(project, folder.path() / "away"), fs::rename(package, moved);
+    EXPECT_EQ(runTool(moved / "v105" / file, "Read"), answer) << name;
+    pack(toolboxAt(moved / "v105" / file), again);
+    fs::remove_all(moved);
+    EXPECT_EQ(runTool(again / "v105" / file, "Read"), answer) << name << " packed twice";
+    fs::remove_all(again), fs::rename(folder.path() / "away", project);
+  }
+  EXPECT_NE(pack(toolboxAt(project / "alone/Loop.pyt"), package).find("opens the toolbox"),
+            std::string::npos);
+}
+
 // A library comes whole. Of its modules only those are read that scripts reach, or that name data themselves: Python
 // could not read the one that nobody needs, and nobody hears of it.
 TEST_F(PackedProjects, ReadOfLibrariesWhatTheyReach) {

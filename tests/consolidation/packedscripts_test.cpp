@@ -222,7 +222,9 @@ TEST_F(PackedScripts, TellWhatTheyWillMiss) {
   } cases[] = {
       {"Pattern", "x = 1\nmatch x:\n    case 'HOME/names.txt': pass\ntold = 1",
        "Pattern.py' still names '" + home.string() + "/names.txt' in line 3"},
-      {"Inner", "tovask.AddToolbox('HOME/scripts/more/Other.pyt')\ntold = 1", "Inner.py' opens the toolbox"},
+      {"Inner",
+       "import tovask\nfor each in ['Other']: tovask.AddToolbox('HOME/scripts/more/%s.pyt' % each)\ntold = 1",
+       "Inner.py' opens the toolbox"},
       {"List", "told = open('HOME/data/paths.txt').read()", "'paths.txt' names"},
       {"Settings", "told = open('HOME/data/paths.json').read()", "'paths.json' names"},
       {"Old", "print 'HOME'\ntold = 1", "Python cannot read its line 1"},

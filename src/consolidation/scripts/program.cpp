@@ -559,25 +559,34 @@ void Program::bringUnopened(const String& toolbox) {
   places_[toolbox.str()] = place;
 }
 
+// Where its copy lies; empty for one that does not open.
+String Program::bringToolbox(const String& path, IArray& opened) {
+  const auto begun = run_.tools.begunToolboxes.find(canonicalPath(path.view()));
+  ComPtr<IUnknown> toolbox;
+  BString copy;
+  if (begun != run_.tools.begunToolboxes.end()) return begun->second;
+  if (FAILED(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, toolbox.out())))
+    return bringUnopened(path), String();
+  const auto source = query<IGPToolbox>(toolbox);
+  check(opened.Add(source.get()));
+  check(packagedToolbox(run_, source)->get_PathName(copy.out()));
+  return copy.c_str();
+}
+
 // One that is not here is not here for the script either.
 void Program::bringTools() {
   const auto toolboxes = create<IArray>(CLSID_Array);
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  const std::vector<String> unsure = textsIn(needs_.get(), L"unsure");
   for (const String& path : textsIn(needs_.get(), L"toolboxes")) {
-    ComPtr<IUnknown> opened;
-    BString copy;
-    if (FAILED(query<IGPUtilitiesData>(run_.utilities)->OpenToolbox(path, opened.out()))) {
-      bringUnopened(path);
-      continue;
-    }
-    const auto source = query<IGPToolbox>(opened);
-    check(toolboxes->Add(source.get()));
-    check(packagedToolbox(run_, source)->get_PathName(copy.out()));
-    places_[path.str()] = copy.c_str();
-    if (const String kept = run_.folders.placeOf(path); !kept.IsEmpty() && kept != copy.c_str())
+    const String copy = bringToolbox(path, *toolboxes), kept = run_.folders.placeOf(path);
+    if (copy.IsEmpty()) continue;
+    places_[path.str()] = copy;
+    if (kept.IsEmpty() || kept == copy) continue;
+    apart_.insert(path.str());
+    if (std::ranges::count(unsure, path) > 0)
       warn(L"'" + nameOf(path_) + L"' opens the toolbox '" + path +
-           L"'. That lies beside the others in the package: only its whole path leads to it, and what its "
-           L"scripts look for in its folder is not found.");
+           L"'. That lies beside the others in the package: only its whole path leads to it.");
   }
   for (const String& name : textsIn(needs_.get(), L"tools")) {
     ComPtr<IGPTool> tool;
@@ -679,8 +688,13 @@ String Program::repointed(const String& script, const String& text) {
   }
   if (!namesHome) check(places->AddText(home_, asSeenInPackage(run_, run_.folders.placeOf(home_))));
   const String own = script.EndsWithNoCase(L".pyt") ? run_.folders.placeOf(script) : String();
-  if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release())
+  if (!own.IsEmpty() && FileSystemPath(own).GetPath() != run_.folders.release()) {
     check(places->AddText(L"__file__", asSeenInPackage(run_, own)));
+    needFolder(FileSystemPath(own).GetPath());  // no way leads through a folder that is not there
+  }
+  for (const std::wstring& toolbox : apart_)
+    check(places->AddText(toolbox.c_str(), asSeenInPackage(run_, places_[toolbox])));
+  if (!apart_.empty()) check(places->AddText(L"__script__", script));
   for (const auto& [said, now] : tables_) check(places->AddText(said.c_str(), now));
   check(carrier_->Move(text, places.get(), home_, changed.out()));
   for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))

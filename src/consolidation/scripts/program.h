@@ -47,6 +47,7 @@ class Program {
   void bringDataOf(const String& geodatabase);
   std::vector<String> saidWithOwner(const String& table) const;
   void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
+  String bringToolbox(const String& path, IArray& opened);
   void bringTools();
   void bringUnopened(const String& toolbox);
   void bringLayers();
@@ -68,6 +69,7 @@ class Program {
   std::set<std::wstring> read_, silent_;   // its scripts, and modules that need nothing
   std::map<std::wstring, String> tables_;  // those with other names in the package, by what scripts call them
   std::set<std::wstring> renamed_;         // others, which scripts go on to call as they did
+  std::set<std::wstring> apart_;           // toolboxes that lie elsewhere than scripts look for them
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
 

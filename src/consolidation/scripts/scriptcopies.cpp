@@ -105,7 +105,9 @@ String packPythonToolbox(PackageRun& run, const String& path, const String& want
   const FileSystemPath source(path);
   const String copy =
       freeFile(run.folders.release(), wantedName.IsEmpty() ? String(source.GetFile()) : wantedName + L".pyt");
+  run.tools.begunToolboxes[canonicalPath(path.view())] = copy;
   copyProgram(run, path, copy);
+  run.tools.begunToolboxes.erase(canonicalPath(path.view()));
   // What is said of it and of its tools: "Garden.xml", "Garden.Water.xml".
   const String name = source.GetBaseName(), newName = FileSystemPath(copy).GetBaseName();
   for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(source.GetPath().view()))) {

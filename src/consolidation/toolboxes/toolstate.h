@@ -27,6 +27,8 @@ struct ToolState {
     ComPtr<IGPTool> source, copy;
   };
   std::vector<PackedToolbox> toolboxes;
+  // Those that are scripts and just being copied, and where to: they may open themselves, and each other.
+  std::map<std::wstring, String> begunToolboxes;
   std::vector<PackedTool> packedTools;
   std::set<String, LessNoCase> strangers;  // tools that stay behind, and were told
   ScratchPlaces outputs;                   // where they all write
