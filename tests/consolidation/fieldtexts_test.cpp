@@ -1,4 +1,6 @@
 // Texts that name fields, as copies and other databases read them.
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/fieldsearch.h"
 #include "src/consolidation/maps/sqltranslation.h"
@@ -64,6 +66,21 @@ TEST(Queries, AreTranslatedBetweenDatabases) {
               narrow(each.translated));
   EXPECT_EQ(translatedQuery(L"[A] LIKE 'x*'", stars.get(), percents.get(), true), String(L"[A] LIKE 'x%'"));
   EXPECT_EQ(translatedQuery(L"[A] LIKE 'x*'", stars.get(), stars.get(), false), String(L"[A] LIKE 'x*'"));
+}
+
+// A layer of another maker's database comes into one of ours.
+TEST(Conditions, AreWrittenForTheDatabaseOfTheCopy) {
+  const Databases databases{ComPtr<IWorkspace>(make<Speaker>(L"*?[]~", L"UCASE")),
+                            ComPtr<IWorkspace>(make<Speaker>(L"%_\"\"\\", L"UPPER"))};
+  const auto source = create<ITableDefinition>(CLSID_FeatureLayer),
+             copy = create<ITableDefinition>(CLSID_FeatureLayer);
+  BString condition;
+  ASSERT_OK(source->put_DefinitionExpression(L"UCASE([KIND]) LIKE 'A*'"));
+  fixConditions(source.get(), copy.get(), databases, {[](const String&) {
+                  return std::optional<FieldName>({L"", L"SORT"});
+                }});
+  ASSERT_OK(copy->get_DefinitionExpression(condition.out()));
+  EXPECT_EQ(narrow(condition.view()), "upper(\"SORT\") LIKE 'A%'");
 }
 
 TEST(GeometryFields, StandForFunctionsOfDatabases) {

@@ -7,6 +7,7 @@
 #include "platform/com/elements.h"
 #include "platform/geodatabase/renamedclause.h"
 #include "platform/text/bstring.h"
+#include "src/consolidation/maps/sqltranslation.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -35,13 +36,19 @@ String withNewNamesInBrackets(const String& text, const FieldFinder& find) {
 }
 
 // A text that an object has under the same questions as its source.
-template <class Facet>
+template <class Facet, class Change>
 void fixText(const ComPtr<Facet>& source, const ComPtr<Facet>& copy, HRESULT (Facet::*get)(BSTR*),
-             HRESULT (Facet::*put)(const wchar_t*), const FieldFinder& find,
-             String (*change)(const String&, const FieldFinder&)) {
+             HRESULT (Facet::*put)(const wchar_t*), const Change& change) {
   BString text;
   if (!source || !copy || FAILED((source.get()->*get)(text.out())) || text.IsEmpty()) return;
-  check((copy.get()->*put)(change(text.c_str(), find)));
+  check((copy.get()->*put)(change(String(text.c_str()))));
+}
+
+// How a condition changes: it is written for the new database, and names the fields there.
+auto conditionFor(const Databases& databases, const FieldFinder& find) {
+  return [&](const String& text) {
+    return textWithNewNames(translatedQuery(text, databases.before.get(), databases.now.get(), false), find);
+  };
 }
 
 String nameNow(const String& name, const FieldFinder& find) {
@@ -89,15 +96,15 @@ String expressionWithNewNames(const String& text, const FieldFinder& find) {
   return now == text ? textWithNewNames(text, find) : now;
 }
 
-void fixConditions(IUnknown* source, IUnknown* copy, const FieldFinder& find) {
+void fixConditions(IUnknown* source, IUnknown* copy, const Databases& databases, const FieldFinder& find) {
   fixText(query<ITableDefinition>(source), query<ITableDefinition>(copy),
-          &ITableDefinition::get_DefinitionExpression, &ITableDefinition::put_DefinitionExpression, find,
-          textWithNewNames);
+          &ITableDefinition::get_DefinitionExpression, &ITableDefinition::put_DefinitionExpression,
+          conditionFor(databases, find));
 }
 
-void fixLabels(IUnknown* source, IUnknown* copy, const FieldFinder& find) {
+void fixLabels(IUnknown* source, IUnknown* copy, const Databases& databases, const FieldFinder& find) {
   fixText(query<ILabelField>(source), query<ILabelField>(copy), &ILabelField::get_LabelField,
-          &ILabelField::put_LabelField, find, nameNow);
+          &ILabelField::put_LabelField, [&](const String& name) { return nameNow(name, find); });
   const auto labels = query<ILabelClassCollection>(source), others = query<ILabelClassCollection>(copy);
   std::int32_t count = 0;
   if (labels && others) check(labels->get_Count(&count));
@@ -105,11 +112,14 @@ void fixLabels(IUnknown* source, IUnknown* copy, const FieldFinder& find) {
     ComPtr<ILabelClass> label, other;
     if (FAILED(labels->get_LabelClass(i, label.out())) || FAILED(others->get_LabelClass(i, other.out())))
       continue;
-    fixText(label, other, &ILabelClass::get_WhereClause, &ILabelClass::put_WhereClause, find,
-            textWithNewNames);
+    fixText(label, other, &ILabelClass::get_WhereClause, &ILabelClass::put_WhereClause,
+            conditionFor(databases, find));
     // Brackets mean fields in the language of labels: they stay.
     fixText(query<ILabelExpression>(label), query<ILabelExpression>(other), &ILabelExpression::get_Expression,
-            &ILabelExpression::put_Expression, find, withNewNamesInBrackets);
+            &ILabelExpression::put_Expression, [&](const String& text) {
+              const String own = translatedQuery(text, databases.before.get(), databases.now.get(), true);
+              return withNewNamesInBrackets(own, find);
+            });
   }
 }
 

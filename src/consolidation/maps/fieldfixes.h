@@ -13,9 +13,13 @@ void fixRenderer(PackageRun& run, IFeatureRenderer* renderer, const FieldFinder&
 // What draws a layer and is kept apart from it, in an object of its own.
 void takeOverDrawing(IUnknown* source, IUnknown* copy);
 
+// The databases of a layer's data before and now. Those of others may write SQL otherwise; either may be null.
+struct Databases {
+  ComPtr<IWorkspace> before, now;
+};
 // The condition of the layer, the field that labels it, and the conditions and texts of its label classes.
-void fixConditions(IUnknown* source, IUnknown* copy, const FieldFinder& find);
-void fixLabels(IUnknown* source, IUnknown* copy, const FieldFinder& find);
+void fixConditions(IUnknown* source, IUnknown* copy, const Databases& databases, const FieldFinder& find);
+void fixLabels(IUnknown* source, IUnknown* copy, const Databases& databases, const FieldFinder& find);
 // Which fields are seen, and under which names.
 void fixFieldInfo(IUnknown* source, IUnknown* copy, const CopiedFields& fields);
 void takeOverLegend(IUnknown* source, IUnknown* copy);

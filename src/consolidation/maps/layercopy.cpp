@@ -241,14 +241,15 @@ void packWithFields(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map
   const FieldFinder find = fields.finder();
   if (selectionOf(source)) takeOverSelection(source, copy, fields);
   takeOverDrawing(source, copy);
+  const Databases databases{told(dataOf(source), &IDataset::get_Workspace),
+                            told(dataOf(copy), &IDataset::get_Workspace)};
   if (const auto features = query<IGeoFeatureLayer>(copy)) {
     ComPtr<IFeatureRenderer> renderer;
     check(features->get_Renderer(renderer.out()));
-    fixRenderer(run, renderer.get(), find, fields.fieldsNow().get(),
-                told(dataOf(source), &IDataset::get_Workspace).get(), map);
+    fixRenderer(run, renderer.get(), find, fields.fieldsNow().get(), databases.before.get(), map);
   }
-  fixConditions(source, copy, tellingOfTypes(source, fields));
-  fixLabels(source, copy, find);
+  fixConditions(source, copy, databases, tellingOfTypes(source, fields));
+  fixLabels(source, copy, databases, find);
   fixFieldInfo(source, copy, fields);
   takeOverLegend(source, copy);
   putRelativeBase(run, copy);
