@@ -107,6 +107,18 @@ TEST_F(RasterTools, FewControlPointsTellAPlace) {
   }
 }
 
+// A copy needs no place.
+TEST_F(RasterTools, ControlPointsOnOneLineTellNoPlaceAndStay) {
+  save(relief({.type = PixelU8, .noData = std::nullopt, .withHole = false}).get(), L"relief.tif", L"TIFF");
+  run("gdal_translate -q -of VRT -a_srs EPSG:32633 -gcp 0 0 500000 5400000 -gcp 30 20 500750 5399500 "
+      "-gcp 60 40 501500 5399000 " +
+      file("relief.tif") + " " + file("line.vrt") + " && gdal_translate -q " + file("line.vrt") + " " +
+      file("line.tif"));
+  ASSERT_EQ(tool(L"CopyRaster_management", {L"line.tif", L"copy.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("copy.tif"), cellsOf("relief.tif"));
+  run("gdalinfo " + file("copy.tif") + " | grep -q '(30,20) -> (500750,5399500,0)'");
+}
+
 // Mercator has no place for the poles.
 TEST_F(RasterTools, TheWholeWorldGoesWhereMostOfItHasAPlace) {
   gp.put(L"outputCoordinateSystem", L"3857");

@@ -339,9 +339,11 @@ bool isSamePlace(GDALDatasetH one, GDALDatasetH other) {
   return hasSameCorner(one, other) && hasSamePoints(one, other);
 }
 
+// Control points tell none where all are on one line, or the same.
 bool hasPlace(GDALDatasetH dataset) {
-  constexpr int kFewest = 2;  // then rows are taken to run east
-  return Corner(dataset).isThere || GDALGetGCPCount(dataset) >= kFewest;
+  double plane[6];
+  return Corner(dataset).isThere ||
+         GDALGCPsToGeoTransform(GDALGetGCPCount(dataset), GDALGetGCPs(dataset), plane, TRUE);
 }
 
 void putSamePlace(GDALDatasetH target, GDALDatasetH source, double aside) {
