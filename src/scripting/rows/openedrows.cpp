@@ -68,9 +68,10 @@ HRESULT OpenedRows::fetch() {
   if (kind().purpose == RowPurpose::search) return source_.cursor->NextRow(current_.out());
   const RenewedRows renewed;
   const HRESULT hr = source_.cursor->NextRow(current_.out());
+  // On a server the script itself may have done so.
   if (!renewed.table().empty())
-    warn(L"Others have written rows of '" + renewed.table() +
-         L"' anew while a cursor changed them. It has not come to the new ones.");
+    warn(L"Rows of '" + renewed.table() +
+         L"' were written anew while a cursor changed them. It has not come to the new ones.");
   return hr;
 }
 
