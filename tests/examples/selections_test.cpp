@@ -320,6 +320,24 @@ TEST_F(Selections, AreReachedByTheirNameThoughOtherDataIsCalledSo) {
   EXPECT_EQ(copied(), 6) << "what was written last";
 }
 
+// Without a workspace. It had selected in the first folder again.
+TEST_F(Selections, AreMadeInEachFolderThatAScriptGoesTo) {
+  const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
+  const CurrentFolder current(folder.path());
+  const std::wstring places[] = {folder.file(L"east"), folder.file(L"west")};
+  gp.put(L"workspace", L"");
+  for (const std::wstring& place : places) {
+    std::filesystem::create_directory(place);
+    call(L"CopyFeatures_sample", {all, (place + L"/lots.shp").c_str()});
+  }
+  for (const std::wstring& place : places) {
+    std::filesystem::current_path(place);
+    call(L"SelectByLocation_sample", {L"lots", L"INTERSECT", near});
+    call(L"DeleteFeatures_sample", {L"lots"});
+  }
+  for (const std::wstring& place : places) EXPECT_EQ(rows(place + L"/lots.shp"), 5) << narrow(place);
+}
+
 // By whichever of them rows were selected.
 TEST_F(Selections, AreReachedByAllNamesOfTheirData) {
   const Variant all(path(L"all").c_str()), near(path(L"near").c_str());
