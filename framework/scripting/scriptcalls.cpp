@@ -350,4 +350,4 @@ std::int32_t tovask_end(void* object, ScriptValue* result) {
   return call(result, [&] { return check(endRows(static_cast<IUnknown*>(object))), kScriptDone; });
 }
 
-void tovask_before_fork(bool beginsProgram) { Turn::awaitForFork(beginsProgram); }
+bool tovask_before_fork(bool beginsProgram) { return Turn::awaitForFork(beginsProgram); }

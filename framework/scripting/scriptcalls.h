@@ -71,5 +71,6 @@ void tovask_drop(void* object);
 std::int32_t tovask_end(void* object, ScriptValue* result);
 
 // On the thread that is about to fork this process, and does: for a program that begins in its place, or to go on.
-void tovask_before_fork(bool beginsProgram);
+// Again until it is true, unless the thread has no time.
+bool tovask_before_fork(bool beginsProgram);
 }

@@ -36,7 +36,9 @@ Turns& turns() {
 thread_local GpScriptBase::OfThread own;
 thread_local int depth = 0;
 
+// Null where no host serves this process, and once the script has ended: what it used is taken apart then.
 PipeChannel* channelToHost() {
+  if (turns().whyNone || turns().last != std::thread::id()) return nullptr;
   const auto script = GpScriptBase::GetGpScriptBase();
   return script ? script->GetOperationsChannel() : nullptr;
 }
@@ -45,7 +47,8 @@ PipeChannel* channelToHost() {
 // parent has then. What a host has for the parent, it copies while the parent waits.
 struct Fork {
   std::optional<Turn> turn;
-  std::chrono::seconds longest{0};  // that it waits for the turn
+  std::chrono::steady_clock::time_point until;  // when it no longer waits for its turn; none before it waits
+  std::chrono::milliseconds longest{0};         // that others may hold it again when the process is forked
   bool beginsProgram = false;
   // A pipe that the child closes when the host has copied all. None where the host serves no forks.
   int begun[2] = {-1, -1};
@@ -58,25 +61,36 @@ thread_local Fork fork;
 constexpr wchar_t kForkedBesideTool[] =
     L"This process was forked while another thread ran a tool, and has no geoprocessor. Fork it before that, or start "
     L"it by 'spawn'.";
+constexpr wchar_t kBeginsProgram[] =
+    L"What a process does before another program begins in its place has no geoprocessor.";
 constexpr wchar_t kNotServed[] = L"The host of this script serves no processes that are forked from it.";
 
-// A second fork does not wait for the same tool.
-void takeTurnForFork() {
+constexpr std::chrono::seconds kLongest{30};  // as writers wait for each other
+
+// False when somebody else has it for longer. A second fork does not wait for the same tool.
+bool takeTurnForFork(std::chrono::milliseconds longest) {
   Turns& all = turns();
-  if (fork.turn || fork.beginsProgram) return;
+  if (fork.turn || fork.beginsProgram) return true;
   const bool isVain = all.awaitedInVain == all.begun;
-  if (isVain ? all.mutex.try_lock() : all.mutex.try_lock_for(fork.longest)) {
-    fork.turn.emplace();
-    all.mutex.unlock();
-  } else if (fork.longest.count() > 0) {
-    all.awaitedInVain = all.begun.load();
-  }
+  if (!(isVain ? all.mutex.try_lock() : all.mutex.try_lock_for(longest))) return isVain;
+  fork.turn.emplace();
+  all.mutex.unlock();
+  return true;
+}
+void takeTurnAtFork() {
+  if (!takeTurnForFork(fork.longest) && fork.longest.count() > 0)
+    turns().awaitedInVain = turns().begun.load();
 }
 
 void prepareFork() {
-  takeTurnForFork();
-  PipeChannel* const host = fork.turn && !turns().whyNone ? channelToHost() : nullptr;
+  takeTurnAtFork();
+  PipeChannel* const host = fork.turn ? channelToHost() : nullptr;
   if (host && host->keepRows() && ::pipe2(fork.begun, O_CLOEXEC) != 0) fork.begun[0] = fork.begun[1] = -1;
+}
+
+void endFork() {
+  fork.turn.reset();
+  fork.until = {}, fork.longest = {}, fork.beginsProgram = false;
 }
 
 void goOnAsParent() {
@@ -85,21 +99,20 @@ void goOnAsParent() {
   while (fork.begun[0] >= 0 && ::read(fork.begun[0], &nothing, 1) < 0 && errno == EINTR) {
   }
   fork.close(0);
-  fork.turn.reset();
-  fork.longest = {}, fork.beginsProgram = false;
+  endFork();
 }
 
 void beginAsChild() {
   Turns& all = turns();
   new (&all.mutex) std::recursive_timed_mutex;
   for (int held = 0; held < depth; ++held) all.mutex.lock();
-  PipeChannel* const host = fork.turn && !all.whyNone ? channelToHost() : nullptr;
+  PipeChannel* const host = fork.turn ? channelToHost() : nullptr;
   if (!fork.turn)
-    all.whyNone = kForkedBesideTool;
+    all.whyNone = fork.beginsProgram ? kBeginsProgram : kForkedBesideTool;
   else if (host && (fork.begun[0] < 0 || !host->keepRows()))
     all.whyNone = kNotServed;
   fork.close(0), fork.close(1);
-  fork.turn.reset();
+  endFork();
 }
 
 }  // namespace
@@ -128,14 +141,23 @@ Turn::~Turn() {
 
 // Python's lock is free here, as in all calls, and not at the fork itself: so the long wait is here. The turn is let go
 // again, since Python waits for other locks before it forks, and who has those may wait for a turn.
-void Turn::awaitForFork(bool beginsProgram) {
+bool Turn::awaitForFork(bool beginsProgram) {
   // What was prepared first is prepared last: all else that others do before a fork is within the turn.
-  static const int isFirst = ::pthread_atfork(takeTurnForFork, nullptr, nullptr);
+  static const int isFirst = ::pthread_atfork(takeTurnAtFork, nullptr, nullptr);
   static_cast<void>(isFirst);
-  fork.longest = std::chrono::seconds(30);  // as writers wait for each other
+  constexpr std::chrono::milliseconds kMoment{100};
+  const auto now = std::chrono::steady_clock::now();
+  if (fork.until == std::chrono::steady_clock::time_point()) fork.until = now + kLongest;
   fork.beginsProgram = beginsProgram;
-  takeTurnForFork();
+  if (takeTurnForFork(kMoment)) {
+    fork.longest = kLongest;
+  } else if (now < fork.until) {
+    return false;
+  } else {
+    turns().awaitedInVain = turns().begun.load();
+  }
   fork.turn.reset();
+  return true;
 }
 
 void Turn::last() { turns().last = std::this_thread::get_id(); }

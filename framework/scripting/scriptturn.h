@@ -26,8 +26,8 @@ class Turn {
   static const wchar_t* whyOver();  // null as long as it goes on
 
   // Before this thread forks, which may wait long for a tool of another one: the fork has a turn. One that only begins
-  // another program needs none.
-  static void awaitForFork(bool beginsProgram);
+  // another program needs none. Waits a moment, and is false as long as more of them may help.
+  static bool awaitForFork(bool beginsProgram);
   static bool hasNone();  // a forked process that has no geoprocessor, and only objects of its parent
 
  private:

@@ -11,6 +11,7 @@ Members and settings are those of docs/reference.md, in any letter case. What fa
 The script of a tool finds its parameters with GetParameterAsText, and hands on what it made with
 SetParameterAsText.
 """
+import _thread
 import atexit
 import functools
 import os
@@ -106,10 +107,23 @@ def _prepare_workers():
     if util and not _prepared:
         _prepared.append(util)
         util.register_after_fork(env, lambda _: util.Finalize(None, _end_writers, exitpriority=0))
-    _calls.before_fork(sys._getframe(1).f_globals.get("__name__") == "subprocess")  # which begins programs
+    begins_program = sys._getframe(1).f_globals.get("__name__") == "subprocess"
+    try:
+        while not _calls.before_fork(begins_program):
+            pass  # Ctrl+C is heard here
+    except KeyboardInterrupt:
+        _interrupted.append(True)
+
+
+def _go_on_as_parent():
+    """Python drops what is raised while it forks: Ctrl+C comes again right after that, from another thread."""
+    if _interrupted:
+        _interrupted.clear()
+        _thread.start_new_thread(_thread.interrupt_main, ())
 
 
 _prepared = []
+_interrupted = []
 
 
 class _Module(types.ModuleType):
@@ -144,5 +158,5 @@ _geoprocessor = _calls.start()
 env = _Environment()
 atexit.register(_geoprocessor._free)
 atexit.register(_end_writers)  # the last one is the first to run
-os.register_at_fork(before=_prepare_workers)
+os.register_at_fork(before=_prepare_workers, after_in_parent=_go_on_as_parent, after_in_child=_interrupted.clear)
 sys.modules[__name__].__class__ = _Module

@@ -34,7 +34,8 @@ def _load():
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_drop.argtypes = [ctypes.c_void_p]
     library.tovask_before_fork.argtypes = [ctypes.c_bool]
-    library.tovask_drop.restype = library.tovask_before_fork.restype = None
+    library.tovask_before_fork.restype = ctypes.c_bool
+    library.tovask_drop.restype = None
     library.tovask_release.restype = library.tovask_end.restype = ctypes.c_int32
     return library
 

@@ -356,6 +356,31 @@ def fork_behind_a_lock():
     os.wait()
 
 
+def interrupted_fork():
+    """Ctrl+C while it waits for a tool ends the waiting, and is heard behind the fork."""
+    def fork():
+        try:
+            if os.fork() == 0:
+                os._exit(0)
+            time.sleep(2)
+        except KeyboardInterrupt:
+            return "interrupted"
+    with contextlib.suppress(tovask.ExecuteError), beside_a_tool(5):  # alone, the tool is cancelled as well
+        threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
+        began = time.monotonic()
+        print(fork(), time.monotonic() - began < 3, flush=True)
+
+
+def forks_at_the_end():
+    """What other modules do when the geoprocessor has gone."""
+    def fork():
+        if os.fork() == 0:
+            print(attempt(count_all, CITIES), flush=True)
+            os._exit(0)
+        print(os.wait()[1])
+    at_the_end.append(fork)
+
+
 def fork_without_a_host():
     """Where the host serves its process alone: workers go on, and are told when they call."""
     with multiprocessing.get_context("fork").Pool(2) as pool:
