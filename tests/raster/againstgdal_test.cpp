@@ -107,16 +107,18 @@ TEST_F(RasterTools, FewControlPointsTellAPlace) {
   }
 }
 
-// A copy needs no place.
+// A copy needs none, and tools take them for a picture.
 TEST_F(RasterTools, ControlPointsOnOneLineTellNoPlaceAndStay) {
   save(relief({.type = PixelU8, .noData = std::nullopt, .withHole = false}).get(), L"relief.tif", L"TIFF");
-  run("gdal_translate -q -of VRT -a_srs EPSG:32633 -gcp 0 0 500000 5400000 -gcp 30 20 500750 5399500 "
-      "-gcp 60 40 501500 5399000 " +
+  run("gdal_translate -q -of VRT -a_srs EPSG:32633 -gcp 8.1 10.05 500081 5399899.5 -gcp 45.8 28.9 500458 5399711 "
+      "-gcp 50.8 31.4 500508 5399686 " +
       file("relief.tif") + " " + file("line.vrt") + " && gdal_translate -q " + file("line.vrt") + " " +
       file("line.tif"));
   ASSERT_EQ(tool(L"CopyRaster_management", {L"line.tif", L"copy.tif"}), S_OK) << messages;
   EXPECT_EQ(cellsOf("copy.tif"), cellsOf("relief.tif"));
-  run("gdalinfo " + file("copy.tif") + " | grep -q '(30,20) -> (500750,5399500,0)'");
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"line.tif", L"-9 -8 -9", L"ours.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("ours.tif"), cellsOf("relief.tif"));
+  run("gdalinfo " + file("copy.tif") + " | grep -q '(45.8,28.9) -> (500458,5399711,0)'");
 }
 
 // Mercator has no place for the poles.

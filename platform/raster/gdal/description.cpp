@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "platform/os/files.h"
 #include "platform/raster/gdal/errors.h"
@@ -339,11 +340,29 @@ bool isSamePlace(GDALDatasetH one, GDALDatasetH other) {
   return hasSameCorner(one, other) && hasSamePoints(one, other);
 }
 
-// Control points tell none where all are on one line, or the same.
+// By their last digits points on one line would tell any place.
+static bool isOneLine(std::span<const GDAL_GCP> points, double GDAL_GCP::*x, double GDAL_GCP::*y) {
+  constexpr double kLeast = 1e-8;
+  double meanX = 0, meanY = 0, xx = 0, yy = 0, xy = 0;
+  for (const GDAL_GCP& point : points) meanX += point.*x, meanY += point.*y;
+  meanX /= static_cast<double>(points.size()), meanY /= static_cast<double>(points.size());
+  for (const GDAL_GCP& point : points) {
+    const double east = point.*x - meanX, north = point.*y - meanY;
+    xx += east * east, yy += north * north, xy += east * north;
+  }
+  return xx * yy - xy * xy <= kLeast * xx * yy;
+}
+
 bool hasPlace(GDALDatasetH dataset) {
+  if (Corner(dataset).isThere) return true;
+  const int count = GDALGetGCPCount(dataset);
+  if (count < 2) return false;
+  const std::span points(GDALGetGCPs(dataset), static_cast<std::size_t>(count));
+  if (count > 2)  // the rows of a raster with two are taken to run east
+    return !isOneLine(points, &GDAL_GCP::dfGCPPixel, &GDAL_GCP::dfGCPLine) &&
+           !isOneLine(points, &GDAL_GCP::dfGCPX, &GDAL_GCP::dfGCPY);
   double plane[6];
-  return Corner(dataset).isThere ||
-         GDALGCPsToGeoTransform(GDALGetGCPCount(dataset), GDALGetGCPs(dataset), plane, TRUE);
+  return GDALGCPsToGeoTransform(count, points.data(), plane, TRUE);
 }
 
 void putSamePlace(GDALDatasetH target, GDALDatasetH source, double aside) {
