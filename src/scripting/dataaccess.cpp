@@ -1,5 +1,6 @@
 // Questions of a script about data: whether it is there, what it is, whether it can be locked.
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/workspace.h"
@@ -67,7 +68,14 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
   if (const String name = textOf(dataType); !name.IsEmpty()) GetDataType(name, type.out());
   const bool isFile = dataTypeName(type.get()) == L"DEFile";
   Variant2GPValue(data, isFile ? type.get() : nullptr, value.out());
-  return !type || isFile || !value || acceptsValue(type.get(), value.get()) ? value : nullptr;
+  if (!type || isFile || !value || acceptsValue(type.get(), value.get())) return value;
+  // Where rows are selected "lots.shp" means their layer, and is a shapefile still.
+  if (!m_utilities || (!query<IGPLayer>(value) && !query<IGPTableView>(value))) return nullptr;
+  ComPtr<IDataElement> shown;
+  const KeptError quiet;
+  m_utilities->DecodeDataElement(value.get(), shown.out());
+  const auto element = query<IGPValue>(shown);
+  return element && acceptsValue(type.get(), element.get()) ? element : nullptr;
 }
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {

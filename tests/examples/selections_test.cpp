@@ -354,6 +354,9 @@ TEST_F(Selections, AreReachedByAllNamesOfTheirData) {
       for (const wchar_t* const said : names) {
         call(L"CopyFeatures_sample", {said, L"in_memory/copied"});
         EXPECT_EQ(rows(L"in_memory/copied"), 1) << narrow(selected) << ", " << narrow(said);
+        Variant isShapefile;
+        gp.call(L"Exists", {said, L"ShapeFile"}, isShapefile);
+        EXPECT_EQ(isShapefile.boolVal != VARIANT_FALSE, place != path()) << narrow(said);
       }
       call(L"ClearSelection_management", {selected});
     }
