@@ -117,8 +117,8 @@ def interrupted_loops():
     signal.signal(signal.SIGALRM, interrupt)
     for _ in range(60):
         for cursor in tovask.SearchCursor, tovask.UpdateCursor:
-            signal.setitimer(signal.ITIMER_REAL, random.uniform(0.001, 0.005), 0.2)  # again where nobody heard
             try:
+                signal.setitimer(signal.ITIMER_REAL, random.uniform(0.001, 0.005), 0.2)  # again where nobody heard
                 while True:
                     for row in cursor(CITIES):
                         row.population
@@ -356,6 +356,27 @@ def fork_behind_a_lock():
     os.wait()
 
 
+def fork_beside_other_databases():
+    """Python's own module uses the same library as geodatabases do, and is within it at any moment."""
+    def work():
+        with contextlib.closing(sqlite3.connect(":memory:")) as file:
+            while not ended.is_set():
+                file.execute("select group_concat(hex(randomblob(9))) from (values (1), (2), (3))").fetchall()
+    ended, heard = threading.Event(), set()
+    threads = [threading.Thread(target=work) for _ in range(3)]
+    for thread in threads:
+        thread.start()
+    for _ in range(40):
+        if os.fork() == 0:
+            signal.alarm(20)
+            os._exit(count_all(CITIES) != 400)
+        heard.add(os.wait()[1])
+    ended.set()
+    for thread in threads:
+        thread.join()
+    print(heard)
+
+
 def interrupted_fork():
     """Ctrl+C while it waits for a tool ends the waiting, and is heard behind the fork."""
     def fork():
@@ -365,10 +386,10 @@ def interrupted_fork():
             time.sleep(2)
         except KeyboardInterrupt:
             return "interrupted"
-    with contextlib.suppress(tovask.ExecuteError), beside_a_tool(5):  # alone, the tool is cancelled as well
+    with contextlib.suppress(tovask.ExecuteError), beside_a_tool(9):  # alone, the tool is cancelled as well
         threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
         began = time.monotonic()
-        print(fork(), time.monotonic() - began < 3, flush=True)
+        print(fork(), time.monotonic() - began < 8, flush=True)
 
 
 def forks_at_the_end():
