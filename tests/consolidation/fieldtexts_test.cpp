@@ -66,6 +66,10 @@ TEST(Queries, AreTranslatedBetweenDatabases) {
               narrow(each.translated));
   EXPECT_EQ(translatedQuery(L"[A] LIKE 'x*'", stars.get(), percents.get(), true), String(L"[A] LIKE 'x%'"));
   EXPECT_EQ(translatedQuery(L"[A] LIKE 'x*'", stars.get(), stars.get(), false), String(L"[A] LIKE 'x*'"));
+  // Shapefiles lie in folders, which have no SQL of their own.
+  const String place = L"NAME = 'The Upper (East)' AND upper(A) LIKE 'x%'";
+  EXPECT_EQ(translatedQuery(place, nullptr, percents.get(), false), place);
+  EXPECT_EQ(translatedQuery(place, percents.get(), nullptr, false), place);
 }
 
 // A layer of another maker's database comes into one of ours.

@@ -15,7 +15,6 @@ struct Signs {
   wchar_t quote = 0, namePrefix = 0, nameSuffix = 0, escapePrefix = 0, escapeSuffix = 0, many = 0, single = 0;
 
   explicit Signs(ISQLSyntax* syntax) {
-    if (!syntax) return;
     const KeptError quiet;
     const auto sign = [&](qiroSQLSpecialCharacters which) {
       BString text;
@@ -122,13 +121,12 @@ std::vector<FunctionNames> functionsThatDiffer(ISQLSyntax* source, ISQLSyntax* t
   std::vector<FunctionNames> result;
   const auto nameIn = [](ISQLSyntax* syntax, qiroSQLFunctionName function) {
     BString name;
-    if (!syntax) return std::wstring(function == qiroSQLUpper ? L"UPPER" : L"LOWER");
     syntax->GetFunctionName(function, name.out());
     return std::wstring(name.view());
   };
   for (const auto function : {qiroSQLUpper, qiroSQLLower}) {
     const FunctionNames names{nameIn(source, function), nameIn(target, function)};
-    if (!names.from.empty() && names.from != names.to) result.push_back(names);
+    if (!names.from.empty() && !names.to.empty() && names.from != names.to) result.push_back(names);
   }
   return result;
 }
@@ -161,6 +159,7 @@ std::wstring withFunctions(const std::vector<FunctionNames>& functions, const Si
 String translatedQuery(const String& query, IWorkspace* source, IWorkspace* target, bool leaveIdentifiers) {
   if (query.IsEmpty() || isSameObject(source, target)) return query;
   const auto before = qiro::query<ISQLSyntax>(source), now = qiro::query<ISQLSyntax>(target);
+  if (!before || !now) return query;  // as folders: nobody knows what would have to change
   const Signs own(before.get());
   Signs from = own, to(now.get());
   if (leaveIdentifiers) from.namePrefix = from.nameSuffix = to.namePrefix = to.nameSuffix = 0;

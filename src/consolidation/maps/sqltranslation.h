@@ -12,8 +12,8 @@
 namespace qiro::consolidation {
 
 // Wildcards of LIKE, the signs around names, and names of functions. What is a plain letter to the one and a
-// wildcard to the other is escaped. Either workspace may be null. `leaveIdentifiers`: signs around names
-// stay.
+// wildcard to the other is escaped. Where a workspace is null or says nothing of its SQL, the text stays.
+// `leaveIdentifiers`: signs around names stay.
 String translatedQuery(const String& query, IWorkspace* source, IWorkspace* target, bool leaveIdentifiers);
 
 }  // namespace qiro::consolidation
