@@ -358,12 +358,13 @@ def fork_behind_a_lock():
 
 def fork_beside_other_databases():
     """Python's own module uses the same library as geodatabases do, and is within it at any moment."""
-    def work():
-        with contextlib.closing(sqlite3.connect(":memory:")) as file:
-            while not ended.is_set():
-                file.execute("select group_concat(hex(randomblob(9))) from (values (1), (2), (3))").fetchall()
+    def work(name):
+        while not ended.is_set():
+            with contextlib.closing(sqlite3.connect(name, uri=True)) as file:
+                if name == ":memory:":
+                    file.execute("select group_concat(hex(randomblob(9))) from (values (1), (2), (3))").fetchall()
     ended, heard = threading.Event(), set()
-    threads = [threading.Thread(target=work) for _ in range(3)]
+    threads = [threading.Thread(target=work, args=[name]) for name in (":memory:", *["file:own.db?cache=shared"] * 3)]
     for thread in threads:
         thread.start()
     for _ in range(40):
