@@ -29,6 +29,8 @@ HRESULT OverlayOutput::open(OverlayBase& overlay) {
   RETURN_IF_FAILED(task_.output->Insert(VARIANT_TRUE, inserts_.out()));
   fields_.emplace(task_.records, buffer_);
   leaveOutDerivedFields(overlay);
+  if (task_.leavesOneRowEach)
+    ids_.emplace(*query<ITable>(task_.layers[0].featureClass), *task_.output, buffer_);
   const auto features = query<IFeatureClass>(task_.output);
   if (!features) {
     percentageField_ = measureField(kPercentageField);
@@ -104,7 +106,8 @@ HRESULT OverlayOutput::finish() {
 HRESULT OverlayOutput::writePieces() {
   std::vector<Rows> rows(task_.layers.size());
   for (std::size_t input = 0; input < rows.size(); ++input) {
-    if (fields_->uses(static_cast<std::int32_t>(input))) RETURN_IF_FAILED(readRows(input, rows[input]));
+    if (fields_->uses(static_cast<std::int32_t>(input)) || (input == 0 && ids_ && ids_->areKept()))
+      RETURN_IF_FAILED(readRows(input, rows[input]));
   }
   for (Piece& piece : pieces_) {
     for (std::size_t input = 0; input < rows.size(); ++input) {
@@ -112,6 +115,7 @@ HRESULT OverlayOutput::writePieces() {
       IRow* row = found != rows[input].end() ? found->second.get() : nullptr;
       if (input < piece.rows.size() && piece.rows[input]) row = static_cast<IRow*>(piece.rows[input].get());
       RETURN_IF_FAILED(fields_->take(static_cast<std::int32_t>(input), row));
+      if (input == 0 && ids_) RETURN_IF_FAILED(ids_->take(row));
     }
     RETURN_IF_FAILED(shapeField_ >= 0 ? putShape(std::move(piece.shape)) : putMeasures(piece));
     RETURN_IF_FAILED(inserts_->InsertRow(buffer_.get(), nullptr));

@@ -13,6 +13,7 @@
 #include <unordered_map>
 
 #include "platform/topology/engine.h"
+#include "qiro/copying/keptids.h"
 #include "qiro/copying/vertexattributes.h"
 #include "qiro/overlay/overlaybase.h"
 #include "recordedfields.h"
@@ -54,6 +55,7 @@ class OverlayOutput {
   ComPtr<IRowBuffer> buffer_;
   ComPtr<ICursor> inserts_;
   std::optional<RecordedFields> fields_;
+  std::optional<KeptIds> ids_;                // where each row is what is left of one feature
   std::optional<VertexAttributes> vertices_;  // of a feature class
   std::int32_t shapeField_ = -1;
   bool hasZ_ = false, hasM_ = false;

@@ -32,7 +32,8 @@ struct OverlayTask {
   IGPEnvironmentManager* environments;
   ITrackCancel* cancel;
   IGPMessages* messages;
-  ISelectionSet* covered;  // of the first layer, where its features are not cut; else null
+  ISelectionSet* covered;         // of the first layer, where its features are not cut; else null
+  bool leavesOneRowEach = false;  // of the first layer's features at most
 };
 
 class OverlayRun final : public OverlayBase, private TE_Client {

@@ -89,6 +89,7 @@ class OverlayTool final : public Object<GPFunctionBase> {
     ComPtr<ISelectionSet> covered;
     if (areCoveredWhole(layers[kFeatures])) RETURN_IF_FAILED(selectCovered(values, task, covered));
     task.covered = covered.get();
+    task.leavesOneRowEach = kind_.keep == te_covered || kind_.keep == te_rest;
     const HRESULT hr = run(task, kind_.keep);
     if (SUCCEEDED(hr) || hr == GP_E_EMPTY_OUTPUT) RETURN_IF_FAILED(made.keep());
     return CheckForEmptyOutput(hr, utilities.get(), result.get(), messages);

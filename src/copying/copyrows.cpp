@@ -14,6 +14,7 @@
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/errortext.h"
+#include "qiro/copying/keptids.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -76,6 +77,7 @@ class CopyRun {
   ComPtr<ICursor> inserts_;
   std::optional<FieldTransfer> fields_;
   std::optional<ShapeTransfer> shapes_;  // of features
+  std::optional<KeptIds> numbers_;       // of an output that is made for these rows
   CopiedIds ids_;
   std::int32_t done_ = 0;
   std::int64_t given_ = 0;
@@ -105,8 +107,13 @@ HRESULT CopyRun::copyRows() {
   const std::int32_t subtypeField = applySubtype();
   transaction_ = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
   ComPtr<ICursor> rows;
-  RETURN_IF_FAILED(task_.selection ? task_.selection->Search(nullptr, VARIANT_FALSE, rows.out())
-                                   : task_.input->Search(task_.filter, VARIANT_FALSE, rows.out()));
+  ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
+  if (task_.isNewOutput) {
+    numbers_.emplace(*task_.input, *task_.output, buffer_);
+    RETURN_IF_FAILED(answer([&] { filter = numbers_->inOrder(filter); }));
+  }
+  RETURN_IF_FAILED(task_.selection ? task_.selection->Search(filter.get(), VARIANT_FALSE, rows.out())
+                                   : task_.input->Search(filter.get(), VARIANT_FALSE, rows.out()));
   RETURN_IF_FAILED(openInsert());
 
   VARIANT_BOOL isOfFiles = VARIANT_FALSE;
@@ -179,6 +186,7 @@ IRowBuffer* CopyRun::filled(IRow& row) {
     if (const HRESULT stored = shapes_->put(&row); FAILED(stored)) return leaveOut(row, stored), nullptr;
   }
   check(fields_->TransferMappedFields(&row, notes_));
+  if (numbers_) check(numbers_->take(&row));
   if (shapes_) shapes_->applyAnnotation();
   if (notes_.IsEmpty()) return buffer_.get();
   problems_.addNull(idOf(row), notes_);
