@@ -9,6 +9,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/descriptions.h"
 #include "platform/gp/toolboxlibrary.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
@@ -211,6 +212,26 @@ void refuseOutputsOverInputs(IArray* parameters, IGPMessages* messages) {
                                          messages);
 }
 
+// Who wants no values changed has them tested by what their data is now, and finds them as they were.
+class GivenValues {
+ public:
+  GivenValues(IArray* parameters, bool areKept) {
+    ComPtr<IGPValue> value;
+    if (!areKept) return;
+    for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters))
+      if (parameter && SUCCEEDED(query<IGPParameter>(parameter)->get_Value(value.out())))
+        held_.emplace_back(parameter, value);
+  }
+  ~GivenValues() {
+    for (const auto& [parameter, value] : held_) parameter->putref_Value(value.get());
+  }
+  GivenValues(const GivenValues&) = delete;
+  GivenValues& operator=(const GivenValues&) = delete;
+
+ private:
+  std::vector<std::pair<ComPtr<IGPParameterEdit>, ComPtr<IGPValue>>> held_;
+};
+
 }  // namespace
 
 // The function's own word comes between the framework's tests: it completes the values before them, and
@@ -220,10 +241,12 @@ HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
   return guarded([&] {
     const auto own = query<IGPFunction2>(function_);
     const ModelVariables variables(parameters);
+    const Descriptions question;
+    const GivenValues given(parameters, !updateValues);
+    RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));
     if (updateValues) {
       BString name;
       get_Name(name.out());
-      RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));
       if (own) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
       RETURN_IF_FAILED(describeOutputs(parameters, environments, name));
     }

@@ -24,6 +24,7 @@
 #include "platform/geodatabase/requestplaces.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
+#include "platform/gp/descriptions.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/errortext.h"
@@ -302,11 +303,13 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     const auto settings = settingsFor(folder, environments);
     Surroundings surroundings(settings.get(), messages);
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
+    Descriptions question;
     RETURN_IF_FAILED(bind());
     const ValuesInWorkingPackage values(parameters.get(), folder, settings.get());
     const ModelVariables variables(parameters.get());
     ClientRun client(tool, parameters.get(), settings.get());
     RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
+    question.pause();
     const HRESULT hr = execute(tool, parameters.get(), cancel, settings.get(), messages);
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;

@@ -133,8 +133,9 @@ class Meaning {
  public:
   enum class For { input, output, data };  // `data`: an output that names what will lie there
 
-  Meaning(IGPEnvironmentManager* environments, For use)
-      : variables_(query<IGPVariableManager>(environments)), use_(use) {
+  // `isByNow`: what a value knows of its data may be older than that is.
+  Meaning(IGPEnvironmentManager* environments, For use, bool isByNow = false)
+      : variables_(query<IGPVariableManager>(environments)), use_(use), isByNow_(isByNow) {
     if (environments) workspace_ = GPFunctionBase::GetCurrentWorkspace(environments);
   }
 
@@ -145,7 +146,8 @@ class Meaning {
     if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
     if (query<IGPFieldMapping>(value)) return ofMapping(value);
-    const auto chosen = chosenFrom(domain, withVariables(value, type).get());
+    auto chosen = chosenFrom(domain, withVariables(value, type).get());
+    if (isByNow_ && !isForeign(chosen.get())) chosen = describedByNow(chosen, type);
     return use_ == For::data ? inItsPlace(asOwnOf(type, chosen)) : asOwnOf(type, foundData(type, chosen));
   }
 
@@ -328,12 +330,14 @@ class Meaning {
 
   ComPtr<IGPVariableManager> variables_;
   For use_;
+  bool isByNow_;
   String workspace_;  // where that belongs
 };
 
 }  // namespace
 
-ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments) {
+static ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given,
+                                   IGPEnvironmentManager* environments, bool isByNow) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPDomain> domain;
   if (!parameter || !given) return given;
@@ -342,7 +346,11 @@ ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnviron
   const auto use = makesData(parameter)  ? Meaning::For::data
                    : isOutput(parameter) ? Meaning::For::output
                                          : Meaning::For::input;
-  return Meaning(environments, use).of(given, type.get(), domain.get());
+  return Meaning(environments, use, isByNow && use == Meaning::For::input)
+      .of(given, type.get(), domain.get());
+}
+ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments) {
+  return meantValue(parameter, given, environments, false);
 }
 
 ComPtr<IGPValue> plainText(const String& text) {
@@ -370,11 +378,11 @@ ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
 
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> held, value;
+    ComPtr<IGPValue> value;
+    bool isToCome = false;  // what an earlier step of a model will make
     if (!parameter) continue;
-    parameter->get_Value(held.out());
-    RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    const auto meant = meantValue(parameter.get(), value.get(), environments);
+    RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(parameter.get(), value.out(), &isToCome));
+    const auto meant = meantValue(parameter.get(), value.get(), environments, environments || !isToCome);
     if (!meant || meant == value) continue;
     RETURN_IF_FAILED(GPFunctionBase::PackGPValue(meant.get(), parameter.get()));
   }

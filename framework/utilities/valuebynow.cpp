@@ -1,15 +1,23 @@
 #include "framework/utilities/valuebynow.h"
 
+#include "framework/utilities/catalog.h"
+#include "framework/utilities/elements.h"
+#include "framework/utilities/gputilities.h"
 #include "framework/utilities/layervalue.h"
 #include "framework/utilities/namedlayers.h"
+#include "framework/values/dataelement.h"
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
+#include "platform/gp/valueparts.h"
 
 namespace qiro {
 namespace {
@@ -39,7 +47,33 @@ ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value)
   return known;
 }
 
+// Null where nothing newer is to be had.
+ComPtr<IDataElement> elementByNow(IDataElement* element) {
+  const auto* const own = dynamic_cast<DataElement*>(element);
+  if (!own || !Descriptions::areOlder(own->describedSince())) return nullptr;
+  if (!query<IDETable>(element) && !query<IDEGeoDataset>(element)) return nullptr;
+  const String path = told(element, &IDataElement::get_CatalogPath);
+  const KeptError quiet;  // that nothing is there is for others to say
+  const auto name = path.IsEmpty() ? nullptr : existingName(path, currentWorkspace());
+  if (!name || FAILED(ClientWords::refuse(Place::of(name.get())))) return nullptr;
+  return elementOfName(name.get());
+}
+
 }  // namespace
+
+ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
+  const auto element = elementIn(value.get());
+  const auto now = query<IGPValue>(elementByNow(element.get()));
+  if (!now) return value;
+  if (!query<IDataElement>(value)) {
+    const auto layer = cloneOf(value);
+    changeParts(layer.get(), [&](const ValuePart&) { return now; });
+    return layer;
+  }
+  if (!acceptsValue(type, now.get())) return value;
+  keepWords(now.get(), wordsOf(value.get()));
+  return now;
+}
 
 Place placeKnownTo(IGPValue* value) {
   String path = told(elementIn(value), &IDataElement::get_CatalogPath);

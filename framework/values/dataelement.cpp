@@ -94,6 +94,7 @@ void DataElement::list(Members& members) {
   members.emplace_back(L"MetadataRetrieved", metadata_, Member::uncompared);
   members.emplace_back(L"Children", children_, Member::uncompared);
   members.emplace_back(L"NameObject", nameObject_, Member::passing);
+  members.emplace_back(L"DescribedSince", since_, Member::passing);
 }
 
 HRESULT DataElement::Describe(const wchar_t* property, VARIANT* value) {

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
+#include "platform/gp/descriptions.h"
 #include "platform/objects/xmlpropertyset.h"
 
 namespace qiro {
@@ -36,7 +37,11 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   HRESULT get_ChildrenExpanded(VARIANT_BOOL* value) override { return answerValue(expanded_, value); }
   HRESULT put_ChildrenExpanded(VARIANT_BOOL value) override { return put(expanded_, value); }
   HRESULT get_FullPropsRetrieved(VARIANT_BOOL* value) override { return answerValue(described_, value); }
-  HRESULT put_FullPropsRetrieved(VARIANT_BOOL value) override { return put(described_, value); }
+  HRESULT put_FullPropsRetrieved(VARIANT_BOOL value) override {
+    since_ = Descriptions::now();
+    return put(described_, value);
+  }
+  std::int32_t describedSince() const { return since_; }
   HRESULT get_MetadataRetrieved(VARIANT_BOOL* value) override { return answerValue(metadata_, value); }
   HRESULT put_MetadataRetrieved(VARIANT_BOOL value) override { return put(metadata_, value); }
   HRESULT get_NameObject(IName** name) override { return nameObject_.copyTo(name); }
@@ -66,6 +71,7 @@ class DataElement : public MemberValue, public IDataElement, public IDataElement
   String name_;
   VARIANT_BOOL expanded_ = VARIANT_FALSE;
   VARIANT_BOOL described_ = VARIANT_FALSE;
+  std::int32_t since_ = 0;
   VARIANT_BOOL metadata_ = VARIANT_FALSE;
   ComPtr<IArray> children_;
   ComPtr<IName> nameObject_;

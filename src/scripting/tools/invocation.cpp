@@ -3,6 +3,7 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/descriptions.h"
 #include "platform/text/errortext.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -99,6 +100,7 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
                                      IUnknown* override, bool asynchronous, IGeoProcessorResult** result) {
   if (!given || !result) return E_POINTER;
   *result = nullptr;
+  const Descriptions question;
   m_returnMessages = newMessages();
   const bool copyOnUse = static_cast<bool>(query<IGPCopyOnUseTool>(given));
   const ComPtr<IGPTool> tool = copyOnUse ? cloneOf(ComPtr<IGPTool>(given)) : ComPtr<IGPTool>(given);
