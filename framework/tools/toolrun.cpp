@@ -315,6 +315,22 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   return hr;
 }
 
+// The steps of a package's model work where the model does, also when their tools are installed ones.
+thread_local String packageAround;
+
+class WithinPackage {
+ public:
+  explicit WithinPackage(const String& folder) : before_(packageAround) {
+    if (!folder.IsEmpty()) packageAround = folder;
+  }
+  ~WithinPackage() { packageAround = before_; }
+  WithinPackage(const WithinPackage&) = delete;
+  WithinPackage& operator=(const WithinPackage&) = delete;
+
+ private:
+  const String before_;
+};
+
 // `bind` puts the values into the parameters, where they do not have them yet.
 template <class Bind>
 HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cancel,
@@ -326,12 +342,14 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
     Descriptions question;
     RETURN_IF_FAILED(bind());
-    const ValuesInWorkingPackage values(parameters.get(), folder, settings.get());
+    const WithinPackage package(folder);
+    const ValuesInWorkingPackage values(parameters.get(), packageAround, settings.get());
     const ModelVariables variables(parameters.get());
     ClientRun client(tool, parameters.get(), settings.get());
-    RETURN_IF_FAILED(prepare(tool, parameters.get(), settings.get(), messages));
+    const auto allowed = settingsForHandedOn(parameters.get(), settings);
+    RETURN_IF_FAILED(prepare(tool, parameters.get(), allowed.get(), messages));
     question.pause();
-    const HRESULT hr = execute(tool, parameters.get(), cancel, settings.get(), messages);
+    const HRESULT hr = execute(tool, parameters.get(), cancel, allowed.get(), messages);
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;
   });

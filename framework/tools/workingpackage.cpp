@@ -4,8 +4,11 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
+#include <sstream>
 
 #include "framework/environment/scratch.h"
+#include "framework/environment/setvalues.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/geodatabase/filecopy.h"
@@ -14,6 +17,7 @@
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/server/environment.h"
+#include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -59,6 +63,15 @@ void makeCopy(const fs::path& package, const fs::path& copy) {
     throw Failure{E_FAIL, L"The package '" + fromUtf8(package.string()) +
                               L"' may not be written, and cannot be " + L"copied into the scratch folder: " +
                               fromUtf8(error.message())};
+}
+
+// As seen from the package.
+std::set<std::wstring> placesWritten(const String& package) {
+  std::set<std::wstring> places;
+  std::string all, line;
+  if (!readFile((package + kWritingScripts).view(), all)) return places;
+  for (std::istringstream lines(all); std::getline(lines, line);) places.insert(fromUtf8(line));
+  return places;
 }
 
 }  // namespace
@@ -111,6 +124,31 @@ ValuesInWorkingPackage::ValuesInWorkingPackage(IArray* parameters, const String&
 ValuesInWorkingPackage::~ValuesInWorkingPackage() {
   for (const auto& [parameter, value] : before_)
     if (isInput(parameter.get())) GPFunctionBase::PackGPValue(value.get(), parameter.get());
+}
+
+ComPtr<IGPEnvironmentManager> settingsForHandedOn(IArray* parameters,
+                                                  const ComPtr<IGPEnvironmentManager>& settings) {
+  const String package = settingText(settings.get(), GPEnvConstants::c_packageWorkspace) + L"/";
+  std::set<std::wstring> places;
+  bool isHandedOn = false;
+  if (package.GetLength() < 2 || GPFunctionBase::GetOverwriteOutputs(settings.get())) return settings;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!isOutput(parameter.get()) ||
+        told(parameter, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived)
+      continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    const String path = textOf(value.get());
+    if (path.IsEmpty()) continue;
+    if (!path.StartsWith(package.view())) return settings;
+    if (places.empty()) places = placesWritten(package);
+    if (!places.contains(path.Mid(package.GetLength()).str())) return settings;
+    isHandedOn = true;
+  }
+  if (!isHandedOn) return settings;
+  const auto own = settingsWithin(settings.get(), nullptr);
+  check(query<IGPEnvironmentManagerSettings>(own)->put_OverwriteOutput(VARIANT_TRUE));
+  return own;
 }
 
 }  // namespace qiro

@@ -36,4 +36,9 @@ class ValuesInWorkingPackage {
   std::vector<std::pair<ComPtr<IGPParameter>, ComPtr<IGPValue>>> before_;
 };
 
+// Data that the tools of a package hand to each other lies there from the start. Who writes nothing else may replace it,
+// whatever the settings say: answers others then.
+ComPtr<IGPEnvironmentManager> settingsForHandedOn(IArray* parameters,
+                                                  const ComPtr<IGPEnvironmentManager>& settings);
+
 }  // namespace qiro

@@ -11,6 +11,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/valuetext.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
@@ -39,7 +40,7 @@ ComPtr<ILayer> layerOf(IPropertySet* layers, const wchar_t* task, const wchar_t*
 String pathOnServer(const String& path) {
   const GPCatalogPath whole(path);
   const String holder = whole.GetPath().IsEmpty() ? path : whole.GetPath();
-  if (path.IsEmpty() || staysOutside(holder)) return path;
+  if (path.IsEmpty() || staysOutside(holder) ) return path;
   const String file = whole.GetFile();
   const bool isFile = file.FindNoCase(L".shp") >= 0 || file.FindNoCase(L".dbf") >= 0;
   const bool isInGeodatabase = !GPCatalogPath(holder).GetDatabase().IsEmpty() && FileExists(holder.view());
@@ -67,13 +68,15 @@ class TaskCopy {
   }
 
  private:
-  static void moveOutput(IMdProcess& process, IGPParameter& parameter) {
+  void moveOutput(IMdProcess& process, IGPParameter& parameter) {
     BString name;
     ComPtr<IGPValue> value;
     check(parameter.get_Name(name.out()));
     if (const auto edit = query<IGPParameterEdit>(&parameter)) check(edit->put_Altered(VARIANT_TRUE));
     check(process.GetValue(name, value.out()));
-    if (value && isOutput(&parameter) && query<IDataElement>(value)) {
+    const bool isData = value && isOutput(&parameter) && query<IDataElement>(value);
+    const String package = FileSystemPath(tasks_.toolbox).GetPath();
+    if (isData && !isWrittenIn(textOf(value.get()).view(), package.view())) {  // else others read it there
       ComPtr<IGPMessage> refusal;
       check(value->SetAsText(pathOnServer(textOf(value.get())), refusal.out()));
     }

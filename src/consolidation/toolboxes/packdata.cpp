@@ -12,6 +12,7 @@
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/source.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/warnings.h"
 
@@ -111,6 +112,7 @@ String packNewData(PackageRun& run, const String& path) {
   recordNeedsOfMap(run);
   const auto element = elementAt(run, path);
   if (!element && hasConnectionFile(path)) return leadToServer(run, path);
+  if (const String made = element ? String() : placeToBeMade(run, path); !made.IsEmpty()) return made;
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element)) return packWhole(run, path, *element);
   const auto opened = datasetAt(run, path);

@@ -7,6 +7,7 @@
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
@@ -61,6 +62,7 @@ void copyResult(PackageRun& run, IGeoProcessorResult& result, const String& path
   run.tools = {};
   const PackedProcess packed =
       packProcess(run, processOf(result), isPackage ? ProcessUse::Shows : ProcessUse::StaysHere);
+  joinPlaces(run, packed.process.get());
   const auto processes = create<IArray>(CLSID_Array);
   check(processes->Add(packed.process.get()));
   std::optional<TravellingFolder> package;

@@ -16,11 +16,13 @@ class ScratchPlaces {
  public:
   // The same path has the same place each time.
   String of(const String& path, bool isInDatabase);
+  // By where the data was made before.
+  const std::map<std::wstring, String>& all() const { return places_; }
 
  private:
   bool isTaken(const String& place) const;
 
-  std::map<std::wstring, String> places_;  // by where the data was made before
+  std::map<std::wstring, String> places_;
 };
 
 }  // namespace qiro::consolidation

@@ -9,6 +9,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/toolbase/toolservices.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/resultparts.h"
 #include "src/consolidation/toolboxes/tools.h"
@@ -109,6 +110,7 @@ PackedTasks copyTaskToolbox(PackageRun& run, IGPToolbox& toolbox) {
   std::vector<ComPtr<IGPTool>> tools;
   check(toolbox.get_Tools(sources.out()));
   for (const ComPtr<IGPTool>& tool : elementsOf(sources)) tools.push_back(packTaskTool(run, tool));
+  joinPlaces(run, nullptr);
 
   PackedTasks packed{pathOf(*packaged), layersOfTasks(run, tools, &ToolState::TaskLayers::inputs),
                      layersOfTasks(run, tools, &ToolState::TaskLayers::outputs)};

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/text/documentplace.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/resultparts.h"
@@ -18,10 +19,13 @@ void copyToolbox(PackageRun& run, IGPToolbox& toolbox) {
   packagedToolbox(run, &toolbox);  // also one without tools
   ComPtr<IEnumGPTool> tools;
   const auto processes = create<IArray>(CLSID_Array);
+  std::vector<ComPtr<IGPTool>> packed;
   check(toolbox.get_Tools(tools.out()));
-  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) {
+  for (const ComPtr<IGPTool>& tool : elementsOf(tools)) packed.push_back(packTool(run, tool));
+  joinPlaces(run, nullptr);
+  for (const auto& tool : packed) {
     const auto process = create<IMdProcess>(CLSID_MdProcess);
-    check(process->putref_Tool(packTool(run, tool).get()));
+    check(process->putref_Tool(tool.get()));
     markAltered(*process, true);
     check(processes->Add(process.get()));
   }

@@ -49,6 +49,7 @@ struct ToolState {
 
   // Data and files, by the paths that name them.
   std::map<std::wstring, String> data;   // their copies
+  std::set<std::wstring> awaited;        // what is not here, and another tool has to make (handedon.h)
   std::set<std::wstring> kept;           // those that stay with the server, and are noted
   std::map<std::wstring, bool> holders;  // folders and geodatabases: whether the server has them
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
