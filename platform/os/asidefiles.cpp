@@ -217,8 +217,28 @@ void AsideFiles::refuseEnded() const {
                             L"' cannot be kept: another program took this run for dead and has ended it."};
 }
 
+namespace {
+
+// Who could write to the old file can go on with the new one, where this user may say so. A group that it cannot be
+// given gets no more than it had.
+void keepRights(const fs::path& old, const fs::path& made) {
+  const auto before = unfinished::statusOf(old), now = unfinished::statusOf(made);
+  if (!before || !now || !S_ISREG(before->st_mode) || !S_ISREG(now->st_mode)) return;
+  mode_t mode = before->st_mode & 0777;
+  if (before->st_gid != now->st_gid && ::lchown(made.c_str(), static_cast<uid_t>(-1), before->st_gid) != 0)
+    mode &= now->st_mode | ~S_IRWXG;
+  if (mode != (now->st_mode & 0777)) static_cast<void>(::chmod(made.c_str(), mode));
+}
+
+}  // namespace
+
+// With the rights of the old ones, and those that had none of the name like the main one.
 std::vector<std::wstring> AsideFiles::newFiles() const {
   std::vector<std::wstring> files;
+  for (const std::string& name : names_.mayCome) {
+    const fs::path old = place() / name;
+    if (!names_.old.empty()) keepRights(isThere(old) ? old : place() / names_.old.front(), folder_ / name);
+  }
   for (const std::string& name : names_.mayCome) {
     const auto status = unfinished::statusOf(folder_ / name);
     if (status && S_ISREG(status->st_mode)) files.push_back(fromUtf8((folder_ / name).string()));

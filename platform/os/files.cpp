@@ -241,7 +241,9 @@ bool save(const std::string& name) {
   const bool isClosed = file < 0 && errno == EACCES;
   if (isClosed) file = ::open((fs::path(name).parent_path() / ".").c_str(), O_RDONLY | O_CLOEXEC);
   if (file < 0) return false;
-  const int result = isClosed ? ::syncfs(file) : ::fsync(file), error = errno;
+  int result = isClosed ? ::syncfs(file) : ::fsync(file);
+  if (result != 0 && errno == EINVAL) result = ::syncfs(file);  // some drives save no folders by themselves
+  const int error = errno;
   ::close(file);
   errno = error;
   return result == 0;

@@ -9,7 +9,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <fstream>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -17,7 +19,9 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
+#include "platform/os/runlocks.h"
 #include "platform/os/unfinished.h"
 
 namespace qiro {
@@ -91,6 +95,35 @@ bool lock(int file, int how) {
   while ((result = ::flock(file, how)) != 0 && errno == EINTR) {
   }
   return result == 0;
+}
+
+// Each lock on a folder has one beside it that other machines see, by the number of the opened folder. Those on
+// the folders are for disks that know no others, and for programs that know only them.
+class AmongMachines {
+ public:
+  static bool take(int folder, const fs::path& hidden, off_t byte, RunLock::Patience patience) {
+    auto lock = RunLock::take(hidden, byte, patience);
+    const std::lock_guard guard(all().mutex_);
+    if (lock) all().locks_.emplace(folder, std::move(*lock));
+    return lock.has_value();
+  }
+  static void close(int folder) {
+    const std::lock_guard guard(all().mutex_);
+    all().locks_.erase(folder);
+    ::close(folder);
+  }
+
+ private:
+  static AmongMachines& all() {
+    static auto& only = *new AmongMachines;
+    return only;
+  }
+  std::mutex mutex_;
+  std::map<int, RunLock> locks_;
+};
+bool lockAmongMachines(int opened, const fs::path& folder, RunLock::Patience patience) {
+  return AmongMachines::take(opened, folder.parent_path(), RunLock::byteOf(folder.filename().string()),
+                             patience);
 }
 
 // None where it has gone meanwhile.
@@ -181,8 +214,11 @@ void putTwice(const fs::path& from, const fs::path& to) {
   if (::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0) return;
   if (errno == EEXIST) refuseForRoom(to, std::error_code(EEXIST, std::generic_category()));
   const fs::path part = to.string() + ".part";
-  fs::copy(from, part, fs::copy_options::copy_symlinks | fs::copy_options::overwrite_existing, error);
-  if (!error) fs::last_write_time(part, fs::last_write_time(from, error), error);
+  fs::remove(part, error);
+  if (isLink(from))
+    fs::copy_symlink(from, part, error);
+  else if (!(error = copyPlainFile(from, part)))
+    keepTime(from, part);
   if (!error) fs::rename(part, to, error);
   if (!error) return;
   const std::error_code why = error;
@@ -190,22 +226,50 @@ void putTwice(const fs::path& from, const fs::path& to) {
   refuseForRoom(from, why);
 }
 
+namespace {
+
+bool haveSameBytes(const fs::path& one, const fs::path& other) {
+  std::ifstream a(one, std::ios::binary), b(other, std::ios::binary);
+  std::vector<char> left(1 << 16), right(left.size());
+  while (a && b) {
+    a.read(left.data(), std::ssize(left)), b.read(right.data(), std::ssize(right));
+    if (a.gcount() != b.gcount() || !std::equal(left.begin(), left.begin() + a.gcount(), right.begin()))
+      return false;
+  }
+  return a.eof() && b.eof();
+}
+
+// Who may not set times there finds the copy younger.
+bool isCopy(const fs::path& one, const struct stat& a, const fs::path& other, const struct stat& b) {
+  if (!S_ISREG(a.st_mode) || !S_ISREG(b.st_mode) || a.st_size != b.st_size) return false;
+  if (a.st_mtim.tv_sec == b.st_mtim.tv_sec && a.st_mtim.tv_nsec == b.st_mtim.tv_nsec) return true;
+  return a.st_nlink == 1 && b.st_nlink == 1 && haveSameBytes(one, other);
+}
+
+}  // namespace
+
 bool areTwins(const fs::path& one, const fs::path& other) {
   const auto a = unfinished::statusOf(one), b = unfinished::statusOf(other);
   if (!a || !b) return false;
   if (a->st_dev == b->st_dev && a->st_ino == b->st_ino) return true;
   if (S_ISLNK(a->st_mode) && S_ISLNK(b->st_mode)) return goalOf(one) == goalOf(other);
-  return S_ISREG(a->st_mode) && S_ISREG(b->st_mode) && a->st_size == b->st_size &&
-         a->st_mtim.tv_sec == b->st_mtim.tv_sec && a->st_mtim.tv_nsec == b->st_mtim.tv_nsec;
+  return isCopy(one, *a, other, *b);
 }
 
 bool HiddenFolder::isHolder(const fs::path& entry) { return entry.filename().string().starts_with(kHolder); }
 
 HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openForLock(hiddenIn(holder)).release()) {
-  if (file_ >= 0) lock(file_, LOCK_EX);
+  if (file_ < 0) return;
+  lock(file_, LOCK_EX);
+  try {
+    AmongMachines::take(file_, hiddenIn(holder), RunLock::kTurn, RunLock::waiting);
+  } catch (...) {
+    ::close(file_);
+    throw;
+  }
 }
 HiddenFolder::Turn::~Turn() {
-  if (file_ >= 0) ::close(file_);
+  if (file_ >= 0) AmongMachines::close(file_);
 }
 
 HiddenFolder::HiddenFolder(const fs::path& holder) {
@@ -225,7 +289,14 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     path_ = name;
     lock_ = openFolder(path_);
     if (lock_ < 0 ? errno != ENOENT : !lock(lock_, LOCK_EX)) refuseUnlocked(holder);
-    if (lock_ >= 0 && !isThere(path_)) ::close(std::exchange(lock_, -1));
+    if (lock_ < 0) continue;
+    try {
+      lockAmongMachines(lock_, path_, RunLock::waiting);
+    } catch (...) {
+      remove();
+      throw;
+    }
+    if (!isThere(path_)) AmongMachines::close(std::exchange(lock_, -1));
   }
   if (lock_ < 0) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, denied);
   const std::lock_guard guard(own().mutex);
@@ -252,15 +323,15 @@ void HiddenFolder::letGo() {
   if (lock_ < 0) return;
   const std::lock_guard guard(own().mutex);
   own().names.erase(path_.filename().string());
-  ::close(std::exchange(lock_, -1));
+  AmongMachines::close(std::exchange(lock_, -1));
 }
 
 void HiddenFolder::remove() {
   std::error_code ignored;
   constexpr int kAttempts = 3;  // the system may have no room for an open folder at one moment
   for (int i = 0; i < kAttempts && fs::exists(path_, ignored); ++i) removeOnce(path_);
-  fs::remove(path_.parent_path(), ignored);  // fails while there are others
   letGo();
+  RunLock::removeFile(path_.parent_path());
 }
 
 void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(HiddenFolder&)>& visit) {
@@ -268,10 +339,10 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
     HiddenFolder folder;
     folder.path_ = path;
     if ((folder.lock_ = openForLock(path).release()) < 0) continue;
-    if (lock(folder.lock_, LOCK_EX | LOCK_NB))
+    if (lock(folder.lock_, LOCK_EX | LOCK_NB) && lockAmongMachines(folder.lock_, path, RunLock::now))
       visit(folder);
     else  // its process lives, and may be this one
-      ::close(std::exchange(folder.lock_, -1));
+      AmongMachines::close(std::exchange(folder.lock_, -1));
   }
   bool isFound = false;
   std::error_code ignored;
@@ -279,8 +350,9 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
   if (!isFound) return;
   // Files lie there where somebody has died in newFileIn. Who still has one open needs no name for it.
   for (const fs::path& entry : unfinished::entriesOf(hidden))
-    if (!fs::is_directory(fs::symlink_status(entry, ignored))) fs::remove(entry, ignored);
-  fs::remove(hidden, ignored);  // fails while there is something in it
+    if (!RunLock::isFile(entry) && !fs::is_directory(fs::symlink_status(entry, ignored)))
+      fs::remove(entry, ignored);
+  RunLock::removeFile(hidden);
 }
 
 void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
@@ -288,7 +360,9 @@ void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(con
   for (const fs::path& path : foldersIn(holder)) {
     if (own().have(path)) continue;
     const Opened folder = openForLock(path);
-    if (folder && !lock(folder.get(), LOCK_SH | LOCK_NB)) visit(path);
+    if (folder && (!lock(folder.get(), LOCK_SH | LOCK_NB) ||
+                   RunLock::isTaken(path.parent_path(), RunLock::byteOf(path.filename().string()))))
+      visit(path);
   }
 }
 

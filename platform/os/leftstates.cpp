@@ -21,9 +21,18 @@ bool isSame(const timespec& one, const timespec& other) {
   return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
 }
 
+// Some drives give all files to root, and only an owner may set times: there they are written into the state.
 void setTimes(int state, const timespec& read, const timespec& changed) {
   const timespec times[] = {read, changed};
-  static_cast<void>(::futimens(state, times));
+  if (::futimens(state, times) == 0) return;
+  const bool isMark = changed.tv_nsec == UTIME_OMIT;
+  static_cast<void>(::pwrite(state, times, isMark ? sizeof read : sizeof times, 0));
+}
+void takeWrittenTimes(const fs::path& file, struct stat& state) {
+  timespec times[2] = {};
+  const Opened opened(state.st_size > 0 ? ::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC) : -1);
+  if (!opened || ::pread(opened.get(), times, sizeof times, 0) <= 0) return;
+  state.st_atim = times[0], state.st_mtim = times[1];
 }
 void setTime(int state, const timespec& time) { setTimes(state, {0, UTIME_NOW}, time); }
 
@@ -80,6 +89,7 @@ bool LeftStates::hold(const fs::path& file) const {
   const std::string name = file.filename().string();
   struct stat own = {}, state = {}, link = {};
   if (!isPlainFile(file, own) || !isPlainFile(stateOf(name), state)) return false;
+  takeWrittenTimes(stateOf(name), state);
   if (isPlainFile(linkOf(name), link) && link.st_ino != own.st_ino) return false;
   return isSame(state.st_mtim, own.st_mtim) || isOfMarkedChange(own, state);
 }

@@ -1,7 +1,9 @@
 #include "platform/raster/gdal/workshop.h"
 
 #include "platform/com/answer.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
+#include "platform/os/folders.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/rasterengine.h"
@@ -16,16 +18,37 @@ Workshop::Workshop(const std::wstring& path, std::string written)
       written_(std::move(written)),
       folder_(fs::absolute(raster_).parent_path()) {
   try {
-    bringFiles(path);
+    bringFiles(path, folder_.path());
+  } catch (const fs::filesystem_error&) {
+    bringFilesElsewhere(path);
   } catch (...) {
     folder_.remove();
     throw;
   }
 }
 
-void Workshop::bringFiles(const std::wstring& path) const {
+Workshop::~Workshop() {
+  if (onThisMachine_) onThisMachine_->remove();
+  folder_.remove();
+}
+
+// Sticks and shares mostly know no links. The disk for temporary files does, and what is made there is copied.
+void Workshop::bringFilesElsewhere(const std::wstring& path) {
+  const fs::path temporary = toSystemPath(privateTemporaryFolder());
+  try {
+    HiddenFolder::abandoned(temporary, [](HiddenFolder& left) { left.remove(); });
+    onThisMachine_.emplace(temporary);
+    bringFiles(path, onThisMachine_->path());
+  } catch (...) {
+    if (onThisMachine_) onThisMachine_->remove();
+    folder_.remove();
+    throw;
+  }
+}
+
+void Workshop::bringFiles(const std::wstring& path, const fs::path& folder) const {
   for (const std::wstring& file : openFile(path)->files()) {
-    const fs::path source = fs::absolute(toSystemPath(file)), place = folder_.path() / source.filename();
+    const fs::path source = fs::absolute(toSystemPath(file)), place = folder / source.filename();
     if (source.filename() != raster_.filename().string() + written_)
       fs::create_symlink(source, place);
     else if (written_ != ".ovr")
@@ -33,10 +56,13 @@ void Workshop::bringFiles(const std::wstring& path) const {
   }
 }
 
-std::wstring Workshop::raster() const { return fromUtf8((folder_.path() / raster_.filename()).string()); }
+std::wstring Workshop::raster() const {
+  return fromUtf8(((onThisMachine_ ? onThisMachine_->path() : folder_.path()) / raster_.filename()).string());
+}
 
 void Workshop::deliver() const {
-  const fs::path made = toUtf8(raster()) + written_, place = raster_.string() + written_;
+  fs::path made = toUtf8(raster()) + written_;
+  const fs::path place = raster_.string() + written_;
   if (!fs::exists(made)) {
     fs::remove(place);
     return;
@@ -46,6 +72,12 @@ void Workshop::deliver() const {
   if (written_ == ".aux.xml" &&
       (!readFile(fromUtf8(made.string()), text) || text.find("</PAMDataset>") == std::string::npos))
     throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(place.string()) + L"' cannot be written."};
+  if (onThisMachine_) {
+    const fs::path copy = folder_.path() / made.filename();
+    if (const std::error_code error = copyPlainFile(made, copy))
+      throw fs::filesystem_error("cannot be written", place, error);
+    made = copy;
+  }
   saveRasterFiles({fromUtf8(made.string())});
   fs::rename(made, place);
 }

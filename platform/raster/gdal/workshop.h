@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 
 #include "platform/os/hiddenfolder.h"
@@ -13,7 +14,7 @@ class Workshop {
  public:
   // `written`: ".ovr" begins anew, ".aux.xml" as it was.
   Workshop(const std::wstring& path, std::string written);
-  ~Workshop() { folder_.remove(); }
+  ~Workshop();
   Workshop(const Workshop&) = delete;
   Workshop& operator=(const Workshop&) = delete;
 
@@ -21,11 +22,13 @@ class Workshop {
   void deliver() const;  // with all closed
 
  private:
-  void bringFiles(const std::wstring& path) const;
+  void bringFilesElsewhere(const std::wstring& path);
+  void bringFiles(const std::wstring& path, const std::filesystem::path& folder) const;
 
   std::filesystem::path raster_;
   std::string written_;
   HiddenFolder folder_;
+  std::optional<HiddenFolder> onThisMachine_;  // has the links where the raster's drive knows none
 };
 
 }  // namespace qiro::raster
