@@ -2,10 +2,14 @@
 // pages. Those of other programs mostly have a journal, with several waits for the disk at each commit: whoever
 // goes on storing gets a log there too. Others see each row at once, and it outlives the process, as before.
 // When the file is closed it is as it was.
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 #include <sys/vfs.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
@@ -13,13 +17,21 @@
 namespace qiro::store {
 namespace {
 
-// Logs need memory that all processes share, which those of other machines do not.
+// Logs need memory that all processes share, which those of other machines do not. What is not known may be a network.
 bool isOnThisMachine(const std::string& file) {
-  constexpr unsigned kNetworks[] = {0x6969, 0x517B, 0xFF534D42, 0xFE534D42, 0x65735546, 0x01021997};
+  constexpr unsigned kLocal[] = {0xEF53,     0x58465342, 0x9123683E, 0x01021994, 0x794C7630,
+                                 0x2FC12FC1, 0xF2F52010, 0x858458F6, 0x4D44,     0x2011BAB0,
+                                 0x7366746E, 0x3153464A, 0xCA451A4E};
   struct statfs system {};
   if (::statfs(file.c_str(), &system) != 0) return false;
   const auto type = static_cast<unsigned>(system.f_type);
-  return std::find(std::begin(kNetworks), std::end(kNetworks), type) == std::end(kNetworks);
+  return std::find(std::begin(kLocal), std::end(kLocal), type) != std::end(kLocal);
+}
+
+// QIRO_LOG: for measuring
+int policy() {
+  static const int known = std::getenv("QIRO_LOG") ? std::atoi(std::getenv("QIRO_LOG")) : 2;
+  return known;
 }
 
 }  // namespace
@@ -37,13 +49,6 @@ bool Database::putJournal(const char* kind) {
   return now == "wal";
 }
 
-bool Database::mayNeedLog() {
-  constexpr int kFew = 20, kMore = 1000;  // or when others had it in use
-  ++commits_;
-  return !hasLog_ && (commits_ == kFew || commits_ % kMore == 0) && isOnThisMachine(toUtf8(file_)) &&
-         !putJournal("");
-}
-
 // Nobody takes a log away from a connection that uses it, so only those without one ask again. Nobody can commit while
 // the question is open.
 bool Database::keepsLog() {
@@ -53,10 +58,67 @@ bool Database::keepsLog() {
   return isInLog_ = kind.step() && kind.cell(0).data == "wal";
 }
 
-void Database::takeLog() { hasLog_ = putJournal(" = WAL"); }
+// The head of the file says that there is a log, and that is on the disk before the log counts: a log beside a file
+// without one belongs to another state of it.
+void Database::takeLog() {
+  constexpr int kFew = 20, kMore = 1000;
+  if (hasLog_ || !forks_ || readOnly() || policy() == 0) return;
+  const int begun = commits_++;
+  if (policy() == 1 && begun != kFew && (begun == 0 || begun % kMore != 0)) return;
+  if (!isLocal_) isLocal_ = isOnThisMachine(toUtf8(file_));
+  if (!*isLocal_) return;
+  if (putJournal("")) {
+    hasLog_ = isOwn_;
+    return;
+  }
+  sqlite3_exec(handle_, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
+  hasLog_ = putJournal(" = WAL");
+  sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(handle_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  if (hasLog_ && file && file->pMethods) file->pMethods->xSync(file, SQLITE_SYNC_NORMAL);
+}
 
-void Database::giveLogBack() {
-  if (std::exchange(hasLog_, false) && isInPlace()) putJournal(" = DELETE");
+// Whether the file has none now: others may use it.
+bool Database::giveLogBack() {
+  if (!forks_ || !handle_ || !isInPlace() || readOnly()) return true;
+  if (!hasLog_ && !(isOwn_ && putJournal(""))) return true;
+  sqlite3_busy_handler(handle_, nullptr, nullptr);  // nobody waits for that
+  sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+  sqlite3_exec(handle_, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);  // one byte more or less
+  hasLog_ = putJournal(" = DELETE");
+  sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
+  return !hasLog_;
+}
+
+// Logs of other states and of other machines go before the file is read.
+void Database::clearLog(sqlite3* handle, const std::string& name) {
+  char versions[2] = {};
+  const auto read = [&] {
+    const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
+    const bool isRead = file >= 0 && ::pread(file, versions, 2, 18) == 2;
+    if (file >= 0) ::close(file);
+    return isRead;
+  };
+  // An empty one may have the rights of somebody who only has read.
+  const auto isUseless = [&] {
+    struct stat log {};
+    return ::stat((name + "-wal").c_str(), &log) == 0 && read() &&
+           (log.st_size == 0 || (versions[0] == 1 && versions[1] == 1));
+  };
+  if (!read()) return;
+  if (isUseless()) {
+    const int locked = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
+    struct flock all {};
+    all.l_type = F_WRLCK, all.l_start = 0x40000000, all.l_len = 512;
+    if (locked >= 0 && ::fcntl(locked, F_OFD_SETLK, &all) == 0 && isUseless())  // nobody uses the file
+      for (const char* const ending : {"-wal", "-shm"}) ::unlink((name + ending).c_str());
+    if (locked >= 0) ::close(locked);
+  }
+  if (versions[0] != 2 || isOnThisMachine(name)) return;
+  sqlite3_exec(handle,
+               "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE; PRAGMA locking_mode = NORMAL",
+               nullptr, nullptr, nullptr);
 }
 
 }  // namespace qiro::store

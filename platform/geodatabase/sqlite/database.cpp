@@ -1,7 +1,9 @@
 #include "platform/geodatabase/sqlite/database.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <utility>
@@ -78,6 +80,7 @@ thread_local VainWait vainWait;
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, filesWithGatheredLogs());
+  if (result == SQLITE_OK && name != ":memory:") Database::clearLog(handle, name);
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
     const bool waits = !vainWait.isFor(name);
@@ -285,13 +288,30 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
 }
 }  // namespace
 
+namespace {
+bool hasLogInHead(const std::string& name) {
+  char version = 0;
+  const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool isRead = file >= 0 && ::pread(file, &version, 1, 18) == 1;
+  if (file >= 0) ::close(file);
+  return isRead && version == 2;
+}
+}  // namespace
+
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
   isInLog_ = false;
   if (mode != Mode::memory) refuseForeignJournal(file_);
-  handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
-                       knownSchema_);
+  if (mode == Mode::create)  // with the rights that its folder gives, which SQLite cuts
+    if (const int made = ::open(name.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666); made >= 0) ::close(made);
+  // Who may not write the file would leave files beside it that keep others from writing.
+  if (mode == Mode::open && ::access(name.c_str(), F_OK) == 0 && ::access(name.c_str(), W_OK) != 0 &&
+      hasLogInHead(name) && !look().hasLog)
+    result = SQLITE_READONLY;
+  else
+    handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
+                         knownSchema_);
   const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;
   // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
   if (const Look now = look(); mode == Mode::open && needsSideFiles && !now.hasLog) {
@@ -359,15 +379,16 @@ bool Database::isInPlace() const { return identity_ == identityOf(file_); }
 
 void Database::waitAgain() { sqlite3_busy_handler(handle_, waitForOthers, nullptr); }
 
-void Database::emptyLog() {
+bool Database::emptyLog() {
   const auto lock = guard();
-  if (isParents()) return;
-  giveLogBack();
+  if (isParents()) return true;
+  if (!giveLogBack()) return false;
   struct stat log {};
-  if (stat((toUtf8(file_) + "-wal").c_str(), &log) != 0 || log.st_size == 0) return;
+  if (stat((toUtf8(file_) + "-wal").c_str(), &log) != 0 || log.st_size == 0) return true;
   sqlite3_busy_handler(handle_, nullptr, nullptr);  // nobody waits for that
   sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
   waitAgain();
+  return true;
 }
 
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }

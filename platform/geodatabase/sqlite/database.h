@@ -169,16 +169,18 @@ class Database {
   // Whether the file that was opened still lies under its name.
   bool isInPlace() const;
   // Brings what the log holds into the file, unless others are just using it.
-  void emptyLog();
+  // False when others use the log.
+  bool emptyLog();
 
-  // After each commit: whether so many come that a log is worth it (commits.cpp). Nobody reads meanwhile.
-  bool mayNeedLog();
   bool keepsLog();  // then readers keep nobody from writing
-  void takeLog();
+  void takeLog();   // before a transaction, when nobody reads here
+  void beOwn() { isOwn_ = true; }
 
   // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was
   // read counts while this says so; changesOfOthers opens the file again.
   bool isAsOpened() const;
+
+  static void clearLog(sqlite3* handle, const std::string& name);
 
  private:
   // How a file that nobody should change looked when it was opened.
@@ -195,7 +197,7 @@ class Database {
   void leaveToParent();
   void needOwnConnection();
   bool putJournal(const char* kind);  // or only asks; whether it is a log
-  void giveLogBack();
+  bool giveLogBack();
   void waitAgain();
   Statement tryPrepareReading(std::string_view sql);
   void fill(RandomFile& copy);
@@ -211,7 +213,8 @@ class Database {
   Statement dataVersion_, schemaVersion_;
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
-  bool keepsManyPages_ = false, hasLog_ = false;
+  bool keepsManyPages_ = false, hasLog_ = false, isOwn_ = false;
+  std::optional<bool> isLocal_;
   bool isInLog_ = false;                // as far as known
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int commits_ = 0;

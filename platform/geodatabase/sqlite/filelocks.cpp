@@ -114,6 +114,7 @@ int controlFile(int file, int command, ...) {
 
 int openFile(const char* name, int flags, int mode) {
   const int file = ::open(name, flags, mode);
+  if (file >= 0 && flags & O_CREAT) takeRightsOfDatabase(file, name);
   const std::lock_guard guard(openings->mutex);
   if (file >= 0) openings->ofFile.try_emplace(file);
   return file;
@@ -161,6 +162,31 @@ bool canLockByOpening() {
 }
 
 }  // namespace
+
+// SQLite gives them the mode alone. What a drive refuses is no failure.
+void takeRightsOfDatabase(int file, const std::string& name) {
+  struct stat own {
+  }, database{};
+  bool isBeside = false;
+  for (const std::string_view ending : {"-wal", "-shm", "-journal", "-lock"})
+    if (name.ends_with(ending))
+      isBeside = ::stat(name.substr(0, name.size() - ending.size()).c_str(), &database) == 0;
+  if (!isBeside || ::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;
+  const mode_t mode = (database.st_mode & 0666) | 0600;
+  if (own.st_gid != database.st_gid) [[maybe_unused]]
+    const int given = ::fchown(file, uid_t(-1), database.st_gid);
+  if ((own.st_mode & 0777) != mode) [[maybe_unused]]
+    const int given = ::fchmod(file, mode);
+}
+
+bool isWaitedFor(const std::string& database) {
+  const int file = ::open(database.c_str(), O_RDONLY | O_CLOEXEC);
+  struct flock pending {};
+  pending.l_type = F_RDLCK, pending.l_start = 0x40000000, pending.l_len = 1;
+  const bool isIt = file >= 0 && ::fcntl(file, F_OFD_GETLK, &pending) == 0 && pending.l_type != F_UNLCK;
+  if (file >= 0) ::close(file);
+  return isIt;
+}
 
 void lockByOpening(sqlite3_vfs& files) {
   if (files.iVersion < 3 || !files.xSetSystemCall || openings || !canLockByOpening()) return;

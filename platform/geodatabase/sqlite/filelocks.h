@@ -8,10 +8,18 @@
 // What connections have locked before that is the process's until they lock it again.
 #pragma once
 
+#include <string>
+
 struct sqlite3_vfs;
 
 namespace qiro::store {
 
 void lockByOpening(sqlite3_vfs& files);
+
+// A file beside a database, which this process has just made, is for all who may write the database.
+void takeRightsOfDatabase(int file, const std::string& name);
+
+// Whether somebody has rows to commit, and waits for the readers of a database without a log.
+bool isWaitedFor(const std::string& database);
 
 }  // namespace qiro::store

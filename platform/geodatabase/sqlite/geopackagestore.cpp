@@ -30,14 +30,13 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
       database_(std::move(file), mode),
       locks_(mode == Database::Mode::memory ? std::string() : toUtf8(database_.file()) + "-lock") {
   if (mode != Database::Mode::open) {
-    // Readers go on while somebody writes, and a process that dies leaves what was committed.
-    if (mode == Database::Mode::create) database_.run("PRAGMA journal_mode = WAL");
     database_.run("BEGIN IMMEDIATE");
     createGeoPackage(database_);
     store::needOwnTables(database_);
     database_.commit();
   }
   database_.run("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -8192");
+  if (path_ != database_.file()) database_.beOwn();
 }
 
 GeoPackageStore::~GeoPackageStore() {
@@ -397,8 +396,7 @@ bool GeoPackageStore::rest() {
   const bool isFolder = path_ != database_.file();
   if (!isFolder || depth_ > 0 || database_.inTransaction() || !isInPlace()) return false;
   locks_.closeUnused();
-  database_.emptyLog();
-  return true;
+  return database_.emptyLog();
 }
 
 namespace {

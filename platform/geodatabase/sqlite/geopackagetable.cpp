@@ -135,6 +135,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
   if (fields.empty()) return;
   KeptCells kept;
   const auto turn = store_->beginWriting(values, kept);
+  countWrite();
   store_->database().keepManyPages();
   const auto current = schemaOfRows();
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
@@ -178,6 +179,7 @@ void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fiel
 void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   if (ids.empty()) return;
   const auto turn = store_->beginWriting();
+  countWrite();
   store_->database().keepManyPages();
   const auto current = schemaOfRows();
   const std::string row = " FROM " + identifier(current->name) + " WHERE " + current->key + " = ?";

@@ -51,6 +51,9 @@ class GeoPackageTable final : public TableStore,
 
   // Runs a statement that changes rows. Where a trigger refuses them by RAISE(FAIL), they would stay changed.
   void write(Statement& statement);
+  // How often this process has begun to write rows here.
+  std::uint64_t writes() const { return writes_; }
+  void countWrite() { ++writes_; }
   // Told of every row that a writer inserts, with the box of its shape.
   void inserted(const TableSchema& schema, std::int64_t id, const Box& box);
 
@@ -69,6 +72,7 @@ class GeoPackageTable final : public TableStore,
   std::shared_ptr<const TableSchema> seen_;    // when somebody last asked whether it is in place
   std::optional<KnownRows> knownRows_;
   bool isReplaced_ = false;
+  std::uint64_t writes_ = 0;
 
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;

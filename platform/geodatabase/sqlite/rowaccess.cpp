@@ -14,13 +14,16 @@
 #include "platform/geodatabase/sqlite/rowaccess.h"
 
 #include <algorithm>
+#include <chrono>
 #include <exception>
 
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/condition.h"
+#include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/rowselection.h"
 #include "platform/geodatabase/store/keptrows.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -118,7 +121,7 @@ class Reader final : public RowReader, public OpenReader {
 
   bool findOne() {
     thread_.store(workingThread(), std::memory_order_relaxed);
-    if (asked_.load(std::memory_order_relaxed)) {
+    if (asked_.load(std::memory_order_relaxed) || areOthersWaiting()) {
       asked_ = false;
       letGo();
     }
@@ -133,6 +136,17 @@ class Reader final : public RowReader, public OpenReader {
       holds_ = false;
       throw;
     }
+  }
+  // Without a log others can commit nothing as long as a statement stands at a row.
+  bool areOthersWaiting() {
+    constexpr std::chrono::milliseconds betweenLooks{20};
+    if (!holds_ || byId_ || isScanOver_ || ++sinceLook_ % 16 != 0) return false;
+    const auto now = std::chrono::steady_clock::now();
+    if (now < nextLook_) return false;
+    nextLook_ = now + betweenLooks;
+    Database& database = store_->database();
+    return store_->type() != qiroInMemoryWorkspace && !database.inTransaction() && !database.keepsLog() &&
+           isWaitedFor(toUtf8(database.file()));
   }
   bool hasKey() const { return !schema_->key.empty(); }
 
@@ -209,7 +223,10 @@ class Reader final : public RowReader, public OpenReader {
     row_ = kept_->cells();
   }
   bool takeKept() {
-    if (isOfOneMoment_ && store_->database().rowState().own != own_) leaveMoment();
+    if (isOfOneMoment_ && store_->database().rowState().own != own_) {
+      if (const auto table = table_.lock(); !table || table->writes() != writes_) leaveMoment();
+      own_ = store_->database().rowState().own;  // else other tables were written
+    }
     if (rest_.empty()) return false;
     row_ = rest_.next();
     nextGiven_ = static_cast<std::size_t>(row_.back().integer);
@@ -222,11 +239,15 @@ class Reader final : public RowReader, public OpenReader {
     nextChosen_ = nextGiven_;
     rest_ = {};
   }
+  void noteOwn() {
+    own_ = store_->database().rowState().own;
+    if (const auto table = table_.lock()) writes_ = table->writes();
+  }
   void keepMoment() {
     nextGiven_ = nextChosen_;
     while (rest_.size() < kMostInMemory && findChosen()) keepRow();
     statement_.reset();
-    own_ = store_->database().rowState().own;
+    noteOwn();
     isOfOneMoment_ = true;
   }
   // Of a table that is gone over. Where it has no room, others have to wait.
@@ -238,7 +259,7 @@ class Reader final : public RowReader, public OpenReader {
       ++nextChosen_;
       keepRow();
     }
-    own_ = store_->database().rowState().own;
+    noteOwn();
     byId_ = isOfOneMoment_ = true;
     statement_ = {};
   }
@@ -405,6 +426,8 @@ class Reader final : public RowReader, public OpenReader {
   Statement choice_;             // finds their ids
   Statement state_;              // keeps the state of the file that is read
   bool keepsState_ = false;
+  unsigned sinceLook_ = 0;
+  std::chrono::steady_clock::time_point nextLook_;
   bool keepsOut_ = false;  // others, as long as a statement stands at a row: the file has no log
   bool isSlow_ = false;    // and the caller may stand there for long
   const bool hasBox_;
@@ -427,8 +450,9 @@ class Reader final : public RowReader, public OpenReader {
   KeptRows rest_;                    // those behind it; the last cell: which of the chosen ones follows
   std::size_t nextGiven_ = 0;        // of the chosen ones, behind the row in hand
   bool isOfOneMoment_ = false;       // without a log
-  std::int64_t own_ = -1;            // what this program had written when they were kept
-  std::exception_ptr failure_;       // that comes after them
+  std::uint64_t writes_ = 0;
+  std::int64_t own_ = -1;       // what this program had written when they were kept
+  std::exception_ptr failure_;  // that comes after them
 };
 
 }  // namespace

@@ -74,6 +74,7 @@ class Writer final : public RowWriter, public HeldRows {
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
     KeptCells kept;
     const auto turn = table_->store().beginWriting(row, kept);
+    table_->countWrite();
     tellFailure();
     if (table_->store().generationOfWriters() != generation_) {
       followTable(table_->schemaOfRows());

@@ -11,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
@@ -137,6 +138,7 @@ bool SchemaLocks::open() {
     }, named{};
     if (file < 0) return false;
     const bool isKnown = ::fstat(file, &opened) == 0;
+    takeRightsOfDatabase(file, name_);
     const auto opening = std::make_shared<Opening>(file, Opening::Inode(opened.st_dev, opened.st_ino));
     for (const auto& each : all.openings)
       if (const auto its = each.lock(); its && its->inode() == opening->inode()) return file_ = its, true;

@@ -75,6 +75,8 @@ void GeoPackageStore::beginTransaction() {
   isBeginning_ = true;
   const std::unique_ptr<bool, void (*)(bool*)> end(&isBeginning_,
                                                    [](bool* beginning) { *beginning = false; });
+  database_.writeHeldRows();
+  if (!isRead()) database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
     if (std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();
@@ -158,9 +160,6 @@ void GeoPackageStore::flush() {
   settle();
   database_.commit();
   std::erase_if(written_, [&](const auto& each) { return each.second == begun_; });
-  if (!database_.mayNeedLog()) return;
-  stopReaders();
-  database_.takeLog();
 }
 
 void GeoPackageStore::begin() {

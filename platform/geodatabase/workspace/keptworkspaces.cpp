@@ -97,7 +97,12 @@ void RecentWorkspaces::rest() {
     for (const RecentWorkspaces* const script : scripts().all)
       kept.insert(kept.end(), script->workspaces_.begin(), script->workspaces_.end());
   }
-  for (const auto& workspace : kept) storeOf(workspace.get())->rest();
+  // What cannot rest, as others use its log, is not kept open: they could not take it away.
+  std::erase_if(kept, [](const auto& workspace) { return storeOf(workspace.get())->rest(); });
+  const std::lock_guard lock(scripts().mutex);
+  for (RecentWorkspaces* const script : scripts().all)
+    std::erase_if(script->workspaces_,
+                  [&](const auto& each) { return std::ranges::find(kept, each) != kept.end(); });
 }
 
 void RecentWorkspaces::dropMoved() {
@@ -113,9 +118,10 @@ void RecentWorkspaces::keep(const std::vector<ComPtr<IWorkspace>>& opened) {
   std::vector<ComPtr<IWorkspace>> resting, old;
   for (const auto& workspace : opened) {
     store::WorkspaceStore* const store = storeOf(workspace.get());
-    if (store && store->rest()) resting.push_back(workspace);
+    (store && store->rest() ? resting : old).push_back(workspace);
   }
   const std::lock_guard lock(scripts().mutex);
+  for (const auto& workspace : old) std::erase(workspaces_, workspace);
   for (const auto& workspace : resting) {
     std::erase(workspaces_, workspace);
     workspaces_.insert(workspaces_.begin(), workspace);
