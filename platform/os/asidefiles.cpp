@@ -19,6 +19,7 @@
 #include "platform/os/descriptor.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/filecopying.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
 #include "platform/os/unfinished.h"
@@ -217,27 +218,14 @@ void AsideFiles::refuseEnded() const {
                             L"' cannot be kept: another program took this run for dead and has ended it."};
 }
 
-namespace {
-
-// Who could write to the old file can go on with the new one, where this user may say so. A group that it cannot be
-// given gets no more than it had.
-void keepRights(const fs::path& old, const fs::path& made) {
-  const auto before = unfinished::statusOf(old), now = unfinished::statusOf(made);
-  if (!before || !now || !S_ISREG(before->st_mode) || !S_ISREG(now->st_mode)) return;
-  mode_t mode = before->st_mode & 0777;
-  if (before->st_gid != now->st_gid && ::lchown(made.c_str(), static_cast<uid_t>(-1), before->st_gid) != 0)
-    mode &= now->st_mode | ~S_IRWXG;
-  if (mode != (now->st_mode & 0777)) static_cast<void>(::chmod(made.c_str(), mode));
-}
-
-}  // namespace
-
 // With the rights of the old ones, and those that had none of the name like the main one.
 std::vector<std::wstring> AsideFiles::newFiles() const {
   std::vector<std::wstring> files;
   for (const std::string& name : names_.mayCome) {
+    if (names_.old.empty()) break;
     const fs::path old = place() / name;
-    if (!names_.old.empty()) keepRights(isThere(old) ? old : place() / names_.old.front(), folder_ / name);
+    if (const auto rights = rightsOf(isThere(old) ? old : place() / names_.old.front()))
+      takeRights(folder_ / name, *rights);
   }
   for (const std::string& name : names_.mayCome) {
     const auto status = unfinished::statusOf(folder_ / name);

@@ -14,6 +14,8 @@
 #include <string>
 #include <utility>
 
+#include "platform/os/filerights.h"
+
 namespace qiro::store {
 namespace {
 
@@ -163,20 +165,15 @@ bool canLockByOpening() {
 
 }  // namespace
 
-// SQLite gives them the mode alone. What a drive refuses is no failure.
 void takeRightsOfDatabase(int file, const std::string& name) {
-  struct stat own {
-  }, database{};
-  bool isBeside = false;
+  struct stat own {};
+  if (::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;  // made just now
   for (const std::string_view ending : {"-wal", "-shm", "-journal", "-lock"})
     if (name.ends_with(ending))
-      isBeside = ::stat(name.substr(0, name.size() - ending.size()).c_str(), &database) == 0;
-  if (!isBeside || ::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;
-  const mode_t mode = (database.st_mode & 0666) | 0600;
-  if (own.st_gid != database.st_gid) [[maybe_unused]]
-    const int given = ::fchown(file, uid_t(-1), database.st_gid);
-  if ((own.st_mode & 0777) != mode) [[maybe_unused]]
-    const int given = ::fchmod(file, mode);
+      if (auto rights = rightsOf(name.substr(0, name.size() - ending.size()))) {
+        rights->mode = (rights->mode & 0666) | 0600;
+        takeRights(file, *rights);
+      }
 }
 
 bool isWaitedFor(const std::string& database) {

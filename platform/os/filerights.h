@@ -1,0 +1,29 @@
+// The rights of a file that is made for others to go on with: one that takes the place of an old file, or lies beside a
+// database. It gets those of that file, so that whoever could use the one can use the other. All other new files are
+// made with 0666 and the umask, and the folder decides (setgid, lists of rights).
+//
+//   takeRights(made, rightsOf(old));
+//
+// Who may not give a file its group gives that group no more than it had, and a drive may know neither groups nor modes:
+// a refusal is no failure.
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <optional>
+
+namespace qiro {
+
+struct FileRights {
+  mode_t mode = 0;  // the nine letters, as in 0664
+  gid_t group = 0;
+};
+
+// None where there is no plain file.
+std::optional<FileRights> rightsOf(const std::filesystem::path& file);
+
+void takeRights(int opened, const FileRights& rights);
+void takeRights(const std::filesystem::path& file, const FileRights& rights);
+
+}  // namespace qiro
