@@ -5,6 +5,7 @@
 #include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/base/characters.h"
+#include "platform/com/answer.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/os/files.h"
@@ -109,13 +110,15 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   if (parameter) parameter->get_Value(proposed.out());
   const auto claimed = query<IGPClaimedOutputs>(environments);
   FreeNames names(this);
-  for (int number = 1; number < 10000; ++number) {
-    const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
-    const bool isOwn = path.CompareNoCase(textOf(proposed.get())) == 0;
-    if ((!isOwn && claimed && claimed->IsClaimed(path) == S_OK) || !names.takeIfFree(path)) continue;
-    return type->CreateValue(path, value);
-  }
-  return S_FALSE;
+  return answer([&]() -> HRESULT {
+    for (int number = 1; number < 10000; ++number) {
+      const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
+      const bool isOwn = path.CompareNoCase(textOf(proposed.get())) == 0;
+      if ((!isOwn && claimed && claimed->IsClaimed(path) == S_OK) || !names.takeIfFree(path)) continue;
+      return type->CreateValue(path, value);
+    }
+    return S_FALSE;
+  });
 }
 
 }  // namespace qiro

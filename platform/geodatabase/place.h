@@ -43,6 +43,8 @@ struct Fault {
   String words = {};  // the workspace's own, where it has some
 };
 
+class Hindrance;  // why nobody can say what lies in a place
+
 class Place {
  public:
   Place() = default;  // nowhere
@@ -63,7 +65,10 @@ class Place {
   ComPtr<IWorkspace> workspace() const;  // opened; null where none is
 
   // What lies there now, by its own name: letter case and endings may have been written in another way.
-  ComPtr<IName> existing() const;  // null for nothing
+  ComPtr<IName> existing() const;  // null for nothing, and for what nobody can look up now
+  // Throws for the latter: a server that is starting again, or a file that another program has locked, has not
+  // said that nothing is there.
+  ComPtr<IName> lookedUp() const;
   DataKind kind() const;
   ComPtr<IUnknown> open() const;  // throws where nothing is
 
@@ -74,7 +79,7 @@ class Place {
   ComPtr<IName> namesake() const;
   // Nothing has the name, of whatever kind, in whatever letters, nor one that the new data would need beside
   // it, and the workspace keeps it for nothing of its own. Who looks for a free name for something asks here;
-  // it is nobody's before the data is made (newdata.h).
+  // it is nobody's before the data is made (newdata.h). Throws where that cannot be looked up.
   bool isFree() const;
   // The same for who is about to use the name: no other process of this user that asks here gets it.
   bool takeIfFree() const;
@@ -99,6 +104,8 @@ class Place {
   struct Way;
   explicit Place(std::shared_ptr<const Way> way) : way_(std::move(way)) {}
   Place inContainer(const String& container, const String& name) const;
+  ComPtr<IName> look(Hindrance& hindrance) const;
+  ComPtr<IWorkspace> opened(Hindrance& hindrance) const;
 
   std::shared_ptr<const Way> way_;  // null for nowhere
 };

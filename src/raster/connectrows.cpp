@@ -92,8 +92,10 @@ class Put {
 HRESULT stepAside(IDataset& produced, const Place& place) {
   std::int32_t number = 1;
   const auto free = [&] { return place.called(place.name() + L"_" + std::to_wstring(number).c_str()); };
-  while (!free().takeIfFree()) ++number;
-  return produced.Rename(free().name());
+  return answer([&] {
+    while (!free().takeIfFree()) ++number;
+    return produced.Rename(free().name());
+  });
 }
 
 }  // namespace

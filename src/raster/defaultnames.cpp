@@ -1,6 +1,7 @@
 // The name that an output has until the user gives it one: "Slope_dem1", made of the tool, the first input
 // and a number, in a workspace that can take it. Nothing is called so yet.
 #include "platform/carto/layer.h"
+#include "platform/com/answer.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -147,13 +148,15 @@ class GPRasterFuncBase::OutputNaming {
   HRESULT takeFirstFree(NamedOutput& output, const String& current, IArray* parameters,
                         IGPEnvironmentManager* environments) {
     const auto claimed = query<IGPClaimedOutputs>(environments);
-    for (std::int32_t number = 1; number <= kLastNumber; ++number) {
-      const String path = wholePath(names_.path(number));
-      if (claimed && claimed->IsClaimed(path) == S_OK) continue;
-      if (!current.IsEmpty() && path.CompareNoCase(current) == 0) return S_OK;
-      if (!isOtherOutput(path, parameters) && !exists(path, output.isLayer())) return output.rename(path);
-    }
-    return S_OK;
+    return answer([&]() -> HRESULT {
+      for (std::int32_t number = 1; number <= kLastNumber; ++number) {
+        const String path = wholePath(names_.path(number));
+        if (claimed && claimed->IsClaimed(path) == S_OK) continue;
+        if (!current.IsEmpty() && path.CompareNoCase(current) == 0) return S_OK;
+        if (!isOtherOutput(path, parameters) && !exists(path, output.isLayer())) return output.rename(path);
+      }
+      return S_OK;
+    });
   }
 
  private:

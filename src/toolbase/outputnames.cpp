@@ -1,5 +1,6 @@
 #include "qiro/toolbase/outputnames.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
@@ -94,7 +95,9 @@ HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const S
       taken = TakenNames(placeOf(*utilities, candidate)).numbers(FileSystemPath(before).GetFile(), after);
     if (number < taken.size() && taken[number]) continue;
     candidate = before + std::to_wstring(number).c_str() + after;
-    if (TakeFreeName(utilities, candidate)) return path = candidate, S_OK;
+    bool isFree = false;
+    RETURN_IF_FAILED(answer([&] { isFree = TakeFreeName(utilities, candidate); }));
+    if (isFree) return path = candidate, S_OK;
     if (number == 0) RETURN_IF_FAILED(refuseFlaw(*utilities, candidate));
   }
   return E_FAIL;
@@ -135,7 +138,9 @@ HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* env
     candidate = GPCatalogPath(workspace);
     candidate.AppendFile(baseName);
   }
-  if (TakeFreeName(utilities, candidate)) return name = candidate, S_OK;
+  bool isFree = false;
+  RETURN_IF_FAILED(answer([&] { isFree = TakeFreeName(utilities, candidate); }));
+  if (isFree) return name = candidate, S_OK;
   RETURN_IF_FAILED(refuseFlaw(*utilities, candidate));
   if (placeOf(*utilities, candidate).factory() == CLSID_PldWorkspaceFactory)
     return TakeFirstFreeName(utilities, candidate, L"", name);

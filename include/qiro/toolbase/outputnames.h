@@ -19,7 +19,8 @@ HRESULT CreateScratchNameBase(IGPUtilities* utilities, IGPEnvironmentManager* en
 HRESULT CreateUniqueNameBase(IGPUtilities* utilities, IGPEnvironmentManager* environments, String baseName,
                              String workspace, String& name);
 
-// Whether new data may be called so (Place::isFree). A relative path belongs to the workspace of the thread.
+// Whether new data may be called so (Place::isFree). A relative path belongs to the workspace of the thread. This and
+// what follows throw a Failure where nobody can look: a name that is not found then is not free.
 bool IsNameFree(IGPUtilities* utilities, const wchar_t* path);
 // The same for who is about to make data there: other threads and processes that ask get another name, as
 // long as this one lives.

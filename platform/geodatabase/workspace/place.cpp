@@ -17,6 +17,7 @@
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 
@@ -29,6 +30,37 @@ struct Place::Way {
   bool isInDatabase = false;
 
   bool operator==(const Way&) const = default;
+};
+
+// The first reason counts, others follow from it. That nothing is there is an answer, and so is that nothing can be
+// called so.
+class Hindrance {
+ public:
+  // Whether the call has succeeded.
+  bool note(HRESULT looked) {
+    if (FAILED(looked) && looked != STG_E_FILENOTFOUND && looked != E_INVALIDARG) hinder(looked);
+    return SUCCEEDED(looked);
+  }
+  void hinder(HRESULT code) {
+    if (!reason_) reason_ = Failure{code, takeErrorText().str()};
+  }
+  // A drive that is gone has not said that a file is not there.
+  bool isThere(const String& path) {
+    if (FileExists(path.view())) return true;
+    std::error_code error;
+    const auto status = std::filesystem::status(toSystemPath(path.view()), error);
+    const bool isUnknown = status.type() == std::filesystem::file_type::none;
+    if (isUnknown && error != std::errc::filename_too_long && !reason_)
+      reason_ = Failure{STG_E_READFAULT,
+                        L"'" + path.str() + L"' cannot be looked up: " + fromUtf8(error.message()) + L"."};
+    return false;
+  }
+  void tell() const {
+    if (reason_) throw *reason_;
+  }
+
+ private:
+  std::optional<Failure> reason_;
 };
 
 namespace {
@@ -122,27 +154,28 @@ ComPtr<IName> fileName(const String& path) {
   return query<IName>(name);
 }
 
-ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const String& name) {
+ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const String& name,
+                     Hindrance& hindrance) {
   const auto names = query<IWorkspaceNames>(workspace);
   ComPtr<IDatasetName> found;
   if (!names) return nullptr;
   if (container.IsEmpty()) {
-    names->GetName(qiroDTAny, name, found.out());
+    hindrance.note(names->GetName(qiroDTAny, name, found.out()));
     return query<IName>(found);
   }
   // The rasters of a catalog have names of their own there.
   if (VARIANT_BOOL isCatalog = VARIANT_FALSE;
-      SUCCEEDED(names->NameExists(qiroDTRasterCatalog, container, &isCatalog)) && isCatalog) {
-    names->GetName(qiroDTRasterDataset, container + L"/" + name, found.out());
+      hindrance.note(names->NameExists(qiroDTRasterCatalog, container, &isCatalog)) && isCatalog) {
+    hindrance.note(names->GetName(qiroDTRasterDataset, container + L"/" + name, found.out()));
     return query<IName>(found);
   }
   ComPtr<IEnumName> members;
   ComPtr<IName> member;
-  if (SUCCEEDED(names->FindNames(container, name, members.out()))) members->Next(member.out());
+  if (hindrance.note(names->FindNames(container, name, members.out()))) members->Next(member.out());
   if (member) return member;
   // On a server a table may be called so; elsewhere it is a band in its raster.
   const String whole = container + L"/" + name;
-  if (FAILED(names->GetName(qiroDTAny, whole, found.out())))
+  if (!hindrance.note(names->GetName(qiroDTAny, whole, found.out())))
     names->GetName(qiroDTRasterBand, whole, found.out());
   return query<IName>(found);
 }
@@ -329,34 +362,60 @@ ComPtr<IName> Place::workspaceName() const {
 
 ComPtr<IWorkspace> Place::workspace() const {
   const KeptError quiet;
-  ComPtr<IUnknown> opened;
+  Hindrance ignored;
+  return opened(ignored);
+}
+
+// A geodatabase that is not there has nothing in it; one that is there and cannot be opened may.
+ComPtr<IWorkspace> Place::opened(Hindrance& hindrance) const {
+  ComPtr<IUnknown> data;
   ComPtr<IWorkspace> workspace;
-  if (way_ && way_->connection)
-    return query<IName>(way_->connection)->Open(opened.out()), query<IWorkspace>(opened);
+  if (way_ && way_->connection) {
+    if (const HRESULT hr = query<IName>(way_->connection)->Open(data.out()); FAILED(hr)) hindrance.hinder(hr);
+    return query<IWorkspace>(data);
+  }
   const auto factory =
       way_ && way_->factory != CLSID_NULL ? create<IWorkspaceFactory>(way_->factory) : nullptr;
-  if (factory) factory->OpenFromFile(way_->workspace, 0, workspace.out());
+  if (!factory) return nullptr;
+  VARIANT_BOOL isThere = VARIANT_FALSE;
+  const HRESULT hr = factory->OpenFromFile(way_->workspace, 0, workspace.out());
+  if (FAILED(hr) && SUCCEEDED(factory->IsWorkspace(way_->workspace, &isThere)) && isThere)
+    hindrance.hinder(hr);
   return workspace;
 }
 
 ComPtr<IName> Place::existing() const {
   const KeptError quiet;  // that nothing is there is an answer
+  Hindrance ignored;
+  return look(ignored);
+}
+
+ComPtr<IName> Place::lookedUp() const {
+  const KeptError quiet;
+  Hindrance hindrance;
+  auto name = look(hindrance);
+  if (!name) hindrance.tell();
+  return name;
+}
+
+ComPtr<IName> Place::look(Hindrance& hindrance) const {
   if (!way_) return nullptr;
   const Way& way = *way_;
   const String full = path();
   if (way.factory == CLSID_NULL) {
     if (const auto isOne = rasterFiles().isOne; isOne && isOne(full.view())) {  // it may have any name
       const FileSystemPath file(full);
-      return at(full, L"", DataKind::raster).existing();
+      return at(full, L"", DataKind::raster).look(hindrance);
     }
-    if (FileExists(full.view())) return fileName(full);
+    if (hindrance.isThere(full)) return fileName(full);
     // Outputs in folders may be named without the extension that their file has.
     for (const wchar_t* extension : {L".shp", L".dbf"})
-      if (FileExists((full + extension).view())) return at(full + extension, L"").existing();
+      if (hindrance.isThere(full + extension)) return at(full + extension, L"").look(hindrance);
     // A band lies in its raster as in a folder.
     const FileSystemPath file(full), raster = file.GetPath();
     if (!rasterFiles().isOne || !rasterFiles().isOne(raster.view())) return nullptr;
-    return nameOf(at(raster, L"", DataKind::raster).workspace().get(), raster.GetFile(), file.GetFile());
+    return nameOf(at(raster, L"", DataKind::raster).opened(hindrance).get(), raster.GetFile(), file.GetFile(),
+                  hindrance);
   }
   if (way.name.IsEmpty()) {
     VARIANT_BOOL is = VARIANT_FALSE;
@@ -364,20 +423,20 @@ ComPtr<IName> Place::existing() const {
     if (factory && (FAILED(factory->IsWorkspace(way.workspace, &is)) || !is)) return nullptr;
     return workspaceName();
   }
-  const auto opened = workspace();
-  if (auto name = nameOf(opened.get(), way.container, way.name)) return name;
+  const auto workspace = opened(hindrance);
+  if (auto name = nameOf(workspace.get(), way.container, way.name, hindrance)) return name;
   if (!isInFolder()) {
-    const String plain = nameInFile(opened.get(), way.name);
-    return plain == way.name ? nullptr : nameOf(opened.get(), way.container, plain);
+    const String plain = nameInFile(workspace.get(), way.name);
+    return plain == way.name ? nullptr : nameOf(workspace.get(), way.container, plain, hindrance);
   }
   // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
   ComPtr<ITable> table;
   ComPtr<IName> name;
-  if (const auto tables = query<IFeatureWorkspace>(opened);
+  if (const auto tables = query<IFeatureWorkspace>(workspace);
       tables && SUCCEEDED(tables->OpenTable(way.name, table.out())))
     query<IDataset>(table)->get_FullName(name.out());
   // A text file that is no table is still a file.
-  return name || !FileExists(full.view()) ? name : fileName(full);
+  return name || !hindrance.isThere(full) ? name : fileName(full);
 }
 
 DataKind Place::kind() const { return kindOf(existing().get()); }

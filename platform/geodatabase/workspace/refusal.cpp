@@ -75,6 +75,16 @@ bool is(bool (store::WorkspaceStore::*question)(std::wstring_view), WorkspaceObj
   return yes;
 }
 
+// A name that nothing can have is taken by nothing: that is told by `flawOfName`.
+bool isTakenIn(WorkspaceObject& owner, const String& name) {
+  try {
+    return owner.store().isNameTaken(name.view());
+  } catch (const Failure& failure) {
+    if (failure.code != E_INVALIDARG) throw;
+    return false;
+  }
+}
+
 // What others are just putting there may look like something else for a moment: half of it like data of
 // another kind in a folder, and in a geodatabase like a name that is taken by no data.
 struct Settled {
@@ -109,13 +119,14 @@ ComPtr<IName> Place::namesake() const {
 }
 
 bool Place::isFree() const {
-  if (!way_ || existing() || (!container().IsEmpty() && namesake())) return false;
+  if (!way_ || lookedUp() || (!container().IsEmpty() && namesake())) return false;
   const auto opened = workspace();
-  if (is(&store::WorkspaceStore::isNameTaken, ownerOfName(*this, opened.get()), name())) return false;
+  if (!opened) lookedUp();  // the geodatabase may have gone out of reach meanwhile
+  if (auto* const owner = ownerOfName(*this, opened.get()); owner && isTakenIn(*owner, name())) return false;
   FileSystemPath table(path());
   if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
   table.SetExtension(L"dbf");
-  return !at(table, L"").existing();
+  return !at(table, L"").lookedUp();
 }
 
 bool Place::takeIfFree() const {

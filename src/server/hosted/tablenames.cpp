@@ -1,3 +1,4 @@
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/connection.h"
@@ -47,13 +48,10 @@ String fullName(IWorkspace* workspace, const String& name) {
   return full.IsEmpty() ? name : String(full.view());
 }
 
-}  // namespace
-
-HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR* tableName) {
-  if (!tableName) return E_POINTER;
+String freeTableName(IWorkspace* workspace, const wchar_t* baseName) {
   const KeptError kept;
   const auto rules = create<IFieldChecker>(CLSID_FieldChecker);
-  if (!rules) return E_FAIL;
+  if (!rules) throw E_FAIL;
   String name(baseName);
   if (name.IsEmpty())
     name = L"tmp" + String(std::to_wstring(static_cast<std::uint32_t>(coarseMilliseconds())));
@@ -65,7 +63,14 @@ HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR*
   String candidate = name;
   for (int i = 1; place && !place.called(candidate).takeIfFree(); ++i)
     candidate = String::formatted(L"%s_%d", name, i);
-  return answerText(candidate.view(), tableName);
+  return candidate;
+}
+
+}  // namespace
+
+HRESULT GetUniqueTableName(IWorkspace* workspace, const wchar_t* baseName, BSTR* tableName) {
+  if (!tableName) return E_POINTER;
+  return answer([&] { return answerText(freeTableName(workspace, baseName).view(), tableName); });
 }
 
 }  // namespace qiro::HostedGPUtil

@@ -1,4 +1,5 @@
 // Raster catalogs as outputs, and rasters as their rows.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/geometry.h"
@@ -181,8 +182,9 @@ HRESULT GPFunctionBase::LoadRasterDatasetIntoCatalog(IGPUtilities* utilities, IR
                                                      const wchar_t* path,
                                                      IGPEnvironmentManager* environments) {
   if (!utilities || !source || !catalog) return E_POINTER;
-  if (path && *path && !IsNameFree(utilities, path))
-    return reportError(E_FAIL, L"'" + String(path).str() + L"' exists already.");
+  bool isFree = true;
+  if (path && *path) RETURN_IF_FAILED(answer([&] { isFree = IsNameFree(utilities, path); }));
+  if (!isFree) return reportError(E_FAIL, L"'" + String(path).str() + L"' exists already.");
   ComPtr<IRaster> raster;
   RETURN_IF_FAILED(source->CreateFullRaster(raster.out()));
   if (FAILED(SetClipArea(raster.get(), GetAOI(environments, nullptr).get(), nullptr, nullptr)))

@@ -1,4 +1,5 @@
 // Raster datasets made from rasters: empty ones of the same shape, and complete copies.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
@@ -108,7 +109,10 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromRaster(IGPUtilities* utilities, c
   RasterTarget target;
   RETURN_IF_FAILED(openTarget(utilities, path, target));
   EmptyCopy wanted{path, configKeyword, target, target.formatOr(formatFor(format, path)), {}, {}};
-  if (wanted.format.CompareNoCase(L"CACHE") != 0 && target.isTaken(wanted.format)) return kDatasetExists;
+  bool isTaken = false;
+  if (wanted.format.CompareNoCase(L"CACHE") != 0)
+    RETURN_IF_FAILED(answer([&] { isTaken = target.isTaken(wanted.format); }));
+  if (isTaken) return kDatasetExists;
   RasterShape& shape = wanted.shape;
   RETURN_IF_FAILED(readShape(raster, shape));
   if (toEightBitUnsigned) shape.type = PixelU8;

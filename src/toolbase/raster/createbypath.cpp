@@ -1,4 +1,5 @@
 // Empty rasters at catalog paths, for tools that write their cells afterwards.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/rastervalues.h"
@@ -159,7 +160,9 @@ HRESULT GPFunctionBase::CreateRasterDatasetFromStringImpl(
   RETURN_IF_FAILED(openTarget(utilities, path, target));
   RETURN_IF_FAILED(DeriveRasterFormat(path, derived.out()));
   const String format = target.formatOr(String(derived.view()));
-  if (target.isTaken(format)) return kDatasetExists;
+  bool isTaken = false;
+  RETURN_IF_FAILED(answer([&] { isTaken = target.isTaken(format); }));
+  if (isTaken) return kDatasetExists;
   const Wanted wanted{path,
                       origin ? ComPtr<IPoint>(origin) : pointOf(originValue),
                       cellSize,

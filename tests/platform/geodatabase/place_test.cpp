@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
+#include "platform/com/answer.h"
 #include "platform/os/files.h"
 #include "tests/support/environment.h"
 #include "tests/support/geodatabase.h"
@@ -101,6 +103,45 @@ TEST_F(Places, AreFreeWhereNothingHasTheName) {
     EXPECT_FALSE(at((L"city.gpkg/" + std::wstring(name)).c_str()).isFree()) << toUtf8(name);
   for (const wchar_t* const name : {L"lots2", L"quick0", L"../new.shp"})
     EXPECT_TRUE(at((L"city.gpkg/" + std::wstring(name)).c_str()).isFree()) << toUtf8(name);
+}
+
+// Nobody has said that the name is left where nobody can look: data would be replaced that is there.
+TEST_F(Places, OfWhichNobodyCanSayAnythingAreNotFree) {
+  fs::copy_file(folder.path() / "city.gpkg", folder.path() / "spoilt.gpkg");
+  std::fstream(folder.path() / "spoilt.gpkg") << "no database";
+  std::ofstream(folder.path() / "away.pld") << "SERVER=127.0.0.1\nPORT=1\nDATABASE=city\nUSER=me\n";
+  fs::create_symlink("round",
+                     folder.path() / "round");  // as on a drive that is gone, its files cannot be asked
+  constexpr struct {
+    const wchar_t *place, *words;  // none: it is free
+  } kCases[] = {{L"away.pld/report", L"cannot be reached"},
+                {L"spoilt.gpkg/lots", L"is no geodatabase"},
+                {L"round/lots.shp", L"cannot be looked up"},
+                {L"none.gpkg/lots", nullptr},
+                {L"none/lots.shp", nullptr}};
+  for (const auto& [place, words] : kCases) {
+    bool isFree = false;
+    const HRESULT hr = answer([&] { isFree = at(place).isFree(); });
+    EXPECT_EQ(isFree, !words) << toUtf8(place);
+    EXPECT_EQ(FAILED(hr), words != nullptr) << toUtf8(place);
+    EXPECT_NE(fromUtf8(pendingError()).find(words ? words : L""), std::wstring::npos) << toUtf8(place);
+    EXPECT_FALSE(at(place).existing()) << toUtf8(place);
+  }
+}
+
+// A server that starts again, while its tables are known here.
+TEST_F(GeodatabaseOnServer, PlacesAreNotFreeWhileNobodyAnswers) {
+  createPoints(L"report", 1);
+  const Place place = Place::at(path(L"report"), L"");
+  ASSERT_FALSE(place.isFree());
+  const std::string name = onServer->name();
+  const ServerDatabase beside;
+  ASSERT_EQ(beside.ask("ALTER DATABASE " + name + " ALLOW_CONNECTIONS false"), "");
+  beside.ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '" + name + "'");
+  bool isFree = false;
+  EXPECT_NE(answer([&] { isFree = place.isFree(); }), S_OK);
+  EXPECT_NE(pendingError().find(name), std::string::npos);
+  EXPECT_FALSE(isFree);
 }
 
 // Who has two files for one server, or writes a table's whole name, means the same table.
