@@ -281,6 +281,28 @@ TEST_F(Selections, EndWhenAnotherProgramWritesTheirDataAnew) {
   }
 }
 
+// None of them is there any more, and the new rows have smaller ids: nothing would be copied over last month's output.
+TEST_F(Selections, AreNoEmptyOnesWhenNewDataHasOtherIds) {
+  const std::string make = "cd " + folder.path().string() + " && ogr2ogr -update -overwrite towns.gpkg " +
+                           file() + " all -nln lots -lco FID=fid -lco SPATIAL_INDEX=NO";
+  ASSERT_EQ(
+      std::system(("cd " + folder.path().string() + " && ogr2ogr towns.gpkg " + file() + " near").c_str()),
+      0);
+  ASSERT_EQ(std::system(make.c_str()), 0);
+  ASSERT_EQ(askSqlite((folder.path() / "towns.gpkg").string(), "UPDATE lots SET fid = fid + 100"), "");
+  const Variant near(path(L"near").c_str()), out(path(L"out").c_str());
+  call(L"CopyFeatures_sample", {path(L"all").c_str(), out});
+  call(L"SelectByLocation_sample",
+       {folder.file(L"towns.gpkg/lots").c_str(), L"WITHIN_A_DISTANCE", near, Variant(2)});
+  ASSERT_EQ(std::system(make.c_str()), 0);
+  Variant result;
+  EXPECT_TRUE(FAILED(gp.call(L"CopyFeatures_sample", {L"lots", out}, result)));
+  EXPECT_NE(gp.thrown().view().find(L"was written anew since rows of it were selected"),
+            std::wstring_view::npos)
+      << narrow(gp.thrown().view());
+  EXPECT_EQ(rows(path(L"out")), 6);
+}
+
 struct CurrentFolder {
   explicit CurrentFolder(const std::filesystem::path& folder) { std::filesystem::current_path(folder); }
   ~CurrentFolder() { std::filesystem::current_path(before); }

@@ -63,14 +63,13 @@ bool GeoPackageTable::isInPlace() {
   if (!store_->findListed(name_)) return false;
   const auto now = schema();
   if (!isSameTable(now)) return false;
-  if (!knownRows_ && !now->hasOwnEntry()) knownRows_.emplace(store_->database(), *now);
+  if (!knownRows_ && !now->hasOwnEntry()) knownRows_.emplace(*store_, *now);
   return true;
 }
 
 bool GeoPackageTable::isSameTable(const std::shared_ptr<const TableSchema>& now) {
   if (!now->isSameTable(*opened_)) return false;
-  if (std::exchange(seen_, now) != now && knownRows_ && !knownRows_->areIn(store_->database(), *now))
-    isReplaced_ = true;
+  if (std::exchange(seen_, now) != now && knownRows_ && !knownRows_->areIn(*store_, *now)) isReplaced_ = true;
   return !isReplaced_;
 }
 
@@ -79,14 +78,13 @@ RecognisedTable::Test GeoPackageTable::recognise() {
   const auto before = schema();
   if (store_->type() == qiroInMemoryWorkspace || before->key.empty()) return nullptr;
   std::optional<KnownRows> rows;
-  if (!before->hasOwnEntry()) rows.emplace(store_->database(), *before);
+  if (!before->hasOwnEntry()) rows.emplace(*store_, *before);
   return [entry = before->entry, key = before->key, rows = std::move(rows)](TableStore& now) {
     auto* const table = dynamic_cast<GeoPackageTable*>(&now);
     if (!table) return false;
     const auto known = table->store().database().guard();
     const auto current = table->schema();
-    return current->entry == entry && current->key == key &&
-           (!rows || rows->areIn(table->store().database(), *current));
+    return current->entry == entry && current->key == key && (!rows || rows->areIn(table->store(), *current));
   };
 }
 

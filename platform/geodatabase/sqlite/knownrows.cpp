@@ -1,7 +1,9 @@
 #include "platform/geodatabase/sqlite/knownrows.h"
 
 #include <algorithm>
+#include <limits>
 
+#include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/store/knownrecords.h"
 
 namespace qiro::store {
@@ -38,10 +40,16 @@ class Look {
   int count_ = 0;
 };
 
+std::uint32_t deletionsOf(const GeoPackageStore& store, const TableSchema& table) {
+  return deletionsIn(store, table.info.name) + deletionsIn(store, L"");
+}
+
 }  // namespace
 
-KnownRows::KnownRows(Database& database, const TableSchema& table) {
+KnownRows::KnownRows(GeoPackageStore& store, const TableSchema& table)
+    : deletions_(deletionsOf(store, table)) {
   if (table.key.empty()) return;
+  Database& database = store.database();
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(table.info.fields.size()); ++i)
     if (table.info.shape < 0 ? i != table.info.oid : i == table.info.shape)
       fields_.push_back(table.info.fields[static_cast<std::size_t>(i)].name);
@@ -61,14 +69,19 @@ KnownRows::KnownRows(Database& database, const TableSchema& table) {
   }
 }
 
-bool KnownRows::areIn(Database& database, const TableSchema& table) const {
-  if (table.key.empty()) return true;
-  Look look(database, table, fields_);
+bool KnownRows::areIn(GeoPackageStore& store, const TableSchema& table) const {
+  if (table.key.empty() || rows_.empty()) return true;
+  Look look(store.database(), table, fields_);
   std::vector<std::string> values;
-  return std::ranges::all_of(rows_, [&](const Row& row) {
-    const bool isDeleted = look.go(row.id, values) != row.id;
-    return isDeleted || isStillLike(row.values, values);
-  });
+  bool isAnyLeft = false;
+  for (const Row& row : rows_) {
+    if (look.go(row.id, values) != row.id) continue;
+    if (!isStillLike(row.values, values)) return false;
+    isAnyLeft = true;
+  }
+  if (isAnyLeft || deletionsOf(store, table) != deletions_) return true;
+  const auto first = look.go(std::numeric_limits<std::int64_t>::min(), values);
+  return !first || *first > rows_.front().id;
 }
 
 }  // namespace qiro::store

@@ -9,10 +9,11 @@ namespace qiro::store {
 
 class KnownRows {
  public:
-  KnownRows(Database& database, const TableSchema& table);  // those that are there now
+  KnownRows(GeoPackageStore& store, const TableSchema& table);  // those that are there now
   // Edits may have changed or deleted some of them, and other programs change a schema to append rows: the
-  // shapes that are left are the same then, or most values in a table without any.
-  bool areIn(Database& database, const TableSchema& table) const;
+  // shapes that are left are the same then, or most values in a table without any. Where none is left, and there are rows
+  // with smaller ids than all had, others have made the table anew: it goes on with greater ones.
+  bool areIn(GeoPackageStore& store, const TableSchema& table) const;
   std::int64_t lastId() const { return rows_.empty() ? 0 : rows_.back().id; }
 
  private:
@@ -22,6 +23,7 @@ class KnownRows {
   };
   std::vector<std::wstring> fields_;
   std::vector<Row> rows_;
+  std::uint32_t deletions_;  // by this process until then: a table that it has emptied may begin anew
 };
 
 }  // namespace qiro::store

@@ -1,10 +1,8 @@
 #include "platform/geodatabase/table/owndeletions.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
-#include <atomic>
 
+#include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/joinstore.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -12,29 +10,17 @@
 namespace qiro {
 namespace {
 
-// Counts the deletions of a table, or of a whole workspace for "". Forked processes count in the same memory. Two tables
-// may have one count: then less is known of both.
-using Count = std::atomic<std::uint32_t>;
-Count& countIn(const store::WorkspaceStore& workspace, const std::wstring& table) {
-  constexpr std::size_t kCounts = 1024;
-  static Count* const counts = [] {
-    void* const shared =
-        ::mmap(nullptr, kCounts * sizeof(Count), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    return shared == MAP_FAILED ? new Count[kCounts]() : static_cast<Count*>(shared);
-  }();
-  return counts[std::hash<std::wstring>()(workspace.identity() + L"/" + table) % kCounts];
-}
-
 // Cursors delete row by row, and the place of a workspace takes a while to find.
 struct Counts {
   std::weak_ptr<store::TableStore> store;
-  Count *table = nullptr, *workspace = nullptr;
+  store::DeletionCount *table = nullptr, *workspace = nullptr;
 };
 const Counts& countsOf(TableObject& table) {
   thread_local Counts last;
   if (last.store.lock() != table.sharedStore()) {
     const store::WorkspaceStore& workspace = table.workspace().store();
-    last = {table.sharedStore(), &countIn(workspace, table.info()->name), &countIn(workspace, L"")};
+    last = {table.sharedStore(), &store::deletionsIn(workspace, table.info()->name),
+            &store::deletionsIn(workspace, L"")};
   }
   return last;
 }
@@ -92,6 +78,6 @@ void removeRows(TableObject& table, std::span<const std::int64_t> ids) {
   table.store().remove(ids);
 }
 
-void noteStatement(store::WorkspaceStore& workspace) { ++countIn(workspace, L""); }
+void noteStatement(store::WorkspaceStore& workspace) { ++store::deletionsIn(workspace, L""); }
 
 }  // namespace qiro
