@@ -118,6 +118,7 @@ TEST_P(FieldNames, MeanTheSameEverywhere) {
       {L"Klasse A", nullptr, "Klasse", "Klasse A", "Klasse A", "Klasse A"},
       {L"'Klasse A'", nullptr, "Klasse A", "Klasse A", nullptr, nullptr},
       {L"'Haus Nr A'", nullptr, "Haus Nr", "-", nullptr, nullptr},  // as a script's list has it
+      {L"Nr Description", nullptr, "-", "-", nullptr, nullptr},     // no direction
       {L"Nr, lots.Klasse", nullptr, "Nr", "Nr Klasse", nullptr, nullptr},
       {L"Nr;'Haus Nr'", nullptr, "Nr", "Nr Haus Nr", nullptr, nullptr},
       {L"Nr;other.Klasse", nullptr, "-", "-", nullptr, nullptr},

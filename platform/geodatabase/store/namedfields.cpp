@@ -53,9 +53,9 @@ struct OrderItem {
     const std::size_t blank = text.find_last_of(kBlanks);
     if (blank == text.npos) return;
     const String direction(text.substr(blank + 1));
-    isDescending = direction.CompareNoCase(L"D") == 0 || direction.StartsWithNoCase(L"DESC");
-    const bool isAscending = direction.CompareNoCase(L"A") == 0 || direction.StartsWithNoCase(L"ASC");
-    if (isDescending || isAscending) name = trimmed(text.substr(0, blank));
+    const auto isOne = [&](auto... words) { return ((direction.CompareNoCase(words) == 0) || ...); };
+    isDescending = isOne(L"D", L"DESC", L"DESCENDING");
+    if (isDescending || isOne(L"A", L"ASC", L"ASCENDING")) name = trimmed(text.substr(0, blank));
   }
 };
 
