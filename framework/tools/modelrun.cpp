@@ -82,6 +82,35 @@ ComPtr<IGPValue> changedParts(IGPValue* value, const Change& change) {
   return isOther ? whole : nullptr;
 }
 
+// The same value for data in another place.
+ComPtr<IGPValue> movedTo(const String& path, IGPValue* value) {
+  ComPtr<IGPMessage> refusal;
+  auto other = sameRowsAt(value, path);
+  if (!other) other = cloneOf(ComPtr<IGPValue>(value)), check(other->SetAsText(path, refusal.out()));
+  keepSaidName(other.get(), saidNameOf(value));
+  return other;
+}
+
+// Data at each of the places gets the name of the other. False where somebody keeps one of them: then both stay.
+bool exchangeNames(const Place& one, const Place& other) {
+  const KeptError quiet;
+  return SUCCEEDED(answer([&] {
+    const auto second = query<IDataset>(other.open());
+    if (!second) throw E_NOINTERFACE;
+    if (!one.lookedUp()) return second->Rename(one.name());
+    const FileSystemPath name(one.name());
+    const String ending = name.GetExtension(true);
+    Place between = one;
+    for (int i = 1; !between.isFree(); ++i)
+      between = one.called(String::formatted(L"%s_%d%s", name.GetBaseName(), i, ending));
+    const auto first = query<IDataset>(one.open());
+    if (!first) throw E_NOINTERFACE;
+    check(first->Rename(between.name()));
+    if (const HRESULT hr = second->Rename(one.name()); FAILED(hr)) return first->Rename(one.name()), hr;
+    return first->Rename(other.name());
+  }));
+}
+
 template <class Rows>
 void loseStoredRows(const ComPtr<Rows>& value, const String& table) {
   const auto lost = lostStoredRows(told(value, &Rows::get_FIDSet).get(), table.str());
@@ -146,11 +175,7 @@ ComPtr<IGPValue> ModelRun::named(IGPValue* value, IGPEnvironmentManager* setting
   const auto rename = [&](IGPValue* one) -> ComPtr<IGPValue> {
     const auto known = whole_.names_.find(scratchPath(one, settings));
     if (known == whole_.names_.end()) return nullptr;
-    ComPtr<IGPMessage> refusal;
-    auto other = sameRowsAt(one, known->second);
-    if (!other) other = cloneOf(ComPtr<IGPValue>(one)), check(other->SetAsText(known->second, refusal.out()));
-    keepSaidName(other.get(), saidNameOf(one));
-    return other;
+    return movedTo(known->second, one);
   };
   return changedParts(value, rename);
 }
@@ -229,6 +254,23 @@ void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
            !reads_->anyName(later.size(), isThere);
   };
   if (!outer_) std::erase_if(held_, isOver);
+}
+
+void ModelRun::giveLastNames(IArray* parameters) {
+  Names moved;
+  if (outer_) return;
+  for (const auto& [path, last] : names_)
+    if (last != path && chosen_.contains(path) && exchangeNames(Place::at(path, L""), Place::at(last, L"")))
+      moved[path] = last, moved[last] = path;
+  if (moved.empty()) return;
+  forEachValue(parameters, true, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
+    const auto rename = [&](IGPValue* one) {
+      const auto known = moved.find(textOf(one));
+      return known == moved.end() ? ComPtr<IGPValue>() : movedTo(known->second, one);
+    };
+    if (const auto other = changedParts(value.get(), rename))
+      check(GPFunctionBase::PackGPValue(other.get(), &parameter));
+  });
 }
 
 }  // namespace qiro

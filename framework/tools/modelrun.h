@@ -5,6 +5,7 @@
 //   run.begin(values, later, settings);   // before each step; `later` come after it
 //   …
 //   run.end(later, settings);
+//   run.giveLastNames(parameters);        // of the model, when all have run
 //
 // All programs of a user share the scratch places. What a step writes there under a name of the model's own
 // ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
@@ -33,6 +34,9 @@ class ModelRun {
   void begin(IArray* values, Steps later, IGPEnvironmentManager* settings);
   // Behind each step. Lets go of what inner models have made and no later step reads.
   void end(Steps later, IGPEnvironmentManager* settings);
+  // An inner and an outer model may have written there under one name, each to a place of its own. Whoever reads by that name
+  // afterwards finds what was written last.
+  void giveLastNames(IArray* parameters);
 
  private:
   struct Held {

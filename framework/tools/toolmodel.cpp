@@ -267,6 +267,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     if (variable) check(GPFunctionBase::UnpackGPValue(variable.get(), made.out()));
     if (made) check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
   }
+  run.giveLastNames(parameters);
   return S_OK;
 }
 

@@ -260,6 +260,20 @@ TEST_P(ModelRuns, GetWhatInnerModelsHandOut) {
   EXPECT_EQ(run(L"NUM < 5", L"in_memory/kept"), "5");
 }
 
+// During the run both have their own data under the name, and behind it the outer one's is what a caller finds there.
+TEST_P(ModelRuns, LeaveWhatWasWrittenLast) {
+  if (onServer) return;
+  constexpr wchar_t near[] = L"%scratchGDB%/near";
+  const auto rows = variableOf(L"rows", L"GPSQLExpression");
+  const auto inner = modelOf(L"Inner", arrayOf<IGPParameter>({}), {copying(path(L"places"), near)});
+  modelOf(L"Chain", parametersOfChain(),
+          {stepOf(inner, {}), copying(path(L"places"), near, rows),
+           copying(near, query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr)});
+  EXPECT_EQ(run(L"NUM < 5", L"in_memory/kept"), "5");
+  EXPECT_EQ(rowsAt(folder.file(L"scratch/scratch.gdb/near")), "5");
+  EXPECT_EQ(rowsAt(folder.file(L"scratch/scratch.gdb/near_1")), std::to_string(kPlaces));
+}
+
 // Where another program has the name, the data is called "near_1", and so is the layer of its selected rows.
 TEST_P(ModelRuns, FindLayersByTheNamesOfTheirSteps) {
   if (onServer) return;
