@@ -24,12 +24,6 @@ BaseArray<InputObject*> inputsOf(std::vector<OverlayLayer>& layers) {
   return inputs;
 }
 
-String nameOf(IUnknown* data) {
-  BString name;
-  if (const auto dataset = query<IDataset>(data)) dataset->get_Name(name.out());
-  return name.c_str();
-}
-
 ComPtr<ISpatialReference> referenceOf(OverlayBase& overlay) {
   ComPtr<ISpatialReference> reference;
   overlay.GetSpatialRef(reference.out());
@@ -60,6 +54,12 @@ HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
   while (!shape && features->NextFeature(first.out()) == S_OK)
     RETURN_IF_FAILED(first->get_Shape(shape.out()));
   return shape ? shape->get_GeometryType(&type) : S_OK;
+}
+
+std::wstring OverlayLayer::name() const {
+  BString name;
+  if (const auto dataset = query<IDataset>(featureClass)) dataset->get_Name(name.out());
+  return std::wstring(name.view());
 }
 
 // Shapes of inputs without a coordinate system lie in that of the others.
@@ -96,8 +96,14 @@ HRESULT OverlayRun::execute(int keep) {
   RETURN_IF_FAILED(placeInputs());
   RETURN_IF_FAILED(findArea());
   RETURN_IF_FAILED(checkInputs());
+  for (std::int32_t input = 0; input < static_cast<std::int32_t>(task_.layers.size()); ++input)
+    RETURN_IF_FAILED(nameUnplaced(input));
   const auto transaction = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
-  Losses losses(nameOf(task_.layers[0].featureClass.get()).str());
+  Losses losses(task_.layers[0].name());
+  for (const FieldMapObject* record : task_.records)
+    if (record->inputIndex > 0 && static_cast<std::size_t>(record->inputIndex) < task_.layers.size())
+      losses.belongs(record->outputFieldName.str(),
+                     task_.layers[static_cast<std::size_t>(record->inputIndex)].name());
   RETURN_IF_FAILED(output_.open(*this));
   RETURN_IF_FAILED(task_.covered ? writeCovered() : runEngine(keep));
   RETURN_IF_FAILED(output_.finish());
@@ -132,11 +138,42 @@ HRESULT OverlayRun::checkInputs() {
     RETURN_IF_FAILED(taken);
     RETURN_IF_FAILED(layer.featureClass->get_ShapeType(&declared));
     if (taken != S_OK && declared != qiroGeometryAny)
-      return reportError(
-          E_FAIL,
-          (L"The features of '" + nameOf(layer.featureClass.get()) + L"' cannot be overlaid.").view());
+      return reportError(E_FAIL, L"The features of '" + layer.name() + L"' cannot be overlaid.");
   }
   return S_OK;
+}
+
+// Where a damaged shape lies is not known: no search in an area finds it, and nobody would miss the feature. Mostly all are
+// found everywhere, and then none is read for this.
+HRESULT OverlayRun::nameUnplaced(std::int32_t input) {
+  constexpr double kFar = 1e300;
+  OverlayLayer& layer = task_.layers[static_cast<std::size_t>(input)];
+  const auto& features = layer.featureClass;
+  ComPtr<ISpatialFilter> everywhere;
+  std::int32_t all = 0, placed = 0, id = 0;
+  if (layer.filter) CopyQFtoSF(layer.filter.get(), everywhere.out());
+  if (!everywhere) everywhere = create<ISpatialFilter>(CLSID_SpatialFilter);
+  RETURN_IF_FAILED(
+      everywhere->putref_Geometry(query<IGeometry>(makeEnvelope({-kFar, -kFar, kFar, kFar}, nullptr)).get()));
+  RETURN_IF_FAILED(everywhere->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
+  RETURN_IF_FAILED(features->FeatureCount(layer.filter.get(), &all));
+  RETURN_IF_FAILED(features->FeatureCount(everywhere.get(), &placed));
+  if (all == placed) return S_OK;
+
+  ComPtr<IFeatureCursor> rows;
+  ComPtr<IFeature> row;
+  ComPtr<IEnvelope> extent;
+  HRESULT next = S_OK;
+  RETURN_IF_FAILED(features->Search(layer.filter.get(), VARIANT_TRUE, rows.out()));
+  while ((next = rows->NextFeature(row.out())) == S_OK) {
+    RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages));
+    if (row->get_Extent(extent.out()) != E_FAIL) continue;
+    const String why = takeErrorText();
+    if (FAILED(row->get_OID(&id))) id = TE_Feature::noId;
+    reportError(E_FAIL, why.view());
+    RETURN_IF_FAILED(leaveOut(input, id));
+  }
+  return next == S_FALSE ? S_OK : next;
 }
 
 HRESULT OverlayRun::runEngine(int keep) {
@@ -264,7 +301,8 @@ HRESULT OverlayRun::Load(std::int32_t input, TE_Feature& feature) {
 
 // The fault is the feature's own: it is damaged, a curve, or cannot be shown in this coordinate system.
 HRESULT OverlayRun::leaveOut(std::int32_t input, std::int32_t id) {
-  Complain(input, id, (takeErrorText() + L" It was left out.").c_str());
+  const String why = takeErrorText() + L" It was left out.";
+  if (id == TE_Feature::noId || leftOut_.emplace(input, id).second) Complain(input, id, why.c_str());
   return S_OK;
 }
 
@@ -282,7 +320,7 @@ HRESULT OverlayRun::Stage(TE_Stage stage, std::int32_t done, std::int32_t of) {
 }
 
 void OverlayRun::Complain(std::int32_t input, std::int32_t id, const wchar_t* why) {
-  const String name = nameOf(task_.layers[static_cast<std::size_t>(input)].featureClass.get());
+  const String name(task_.layers[static_cast<std::size_t>(input)].name());
   if (!task_.messages) return;
   task_.messages->AddWarning((id == TE_Feature::noId
                                   ? String::formatted(L"A feature of '%s': %s", name, why)

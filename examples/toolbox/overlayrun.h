@@ -5,6 +5,8 @@
 //   const HRESULT hr = run->execute(te_pieces);
 #pragma once
 
+#include <set>
+
 #include "overlayoutput.h"
 #include "platform/geodatabase/filter.h"
 
@@ -12,6 +14,7 @@ namespace sample {
 
 struct OverlayLayer : InputObject {
   HRESULT open(IGPValue* value, IGPUtilities* utilities);
+  std::wstring name() const;  // of its data
 
   ComPtr<IFeatureClass> shapes;    // the same features where they are taken to lie
   ComPtr<IQueryFilter> filter;     // what the layer shows; may be null
@@ -55,6 +58,7 @@ class OverlayRun final : public OverlayBase, private TE_Client {
   HRESULT findArea();
   const WKSEnvelope& areaOf(std::int32_t input) const { return input == 0 ? area_ : meeting_; }
   HRESULT checkInputs();
+  HRESULT nameUnplaced(std::int32_t input);
   HRESULT runEngine(int keep);
   HRESULT writeCovered();
   HRESULT search(OverlayLayer& layer, IEnvelope* area);   // null: everywhere
@@ -62,8 +66,9 @@ class OverlayRun final : public OverlayBase, private TE_Client {
 
   OverlayTask task_;
   ComPtr<ISpatialReference> reference_;
-  WKSEnvelope area_;     // where the features lie that are worked on
-  WKSEnvelope meeting_;  // and those that may meet them
+  WKSEnvelope area_;                                         // where the features lie that are worked on
+  WKSEnvelope meeting_;                                      // and those that may meet them
+  std::set<std::pair<std::int32_t, std::int32_t>> leftOut_;  // by their inputs and ids: each is named once
   OverlayOutput output_;
 };
 

@@ -35,7 +35,7 @@ Losses::Unheard::Unheard() : list_(std::exchange(current, nullptr)) {}
 Losses::Unheard::~Unheard() { current = list_; }
 
 void Losses::tell(const std::wstring& clause) {
-  if (current) current->list_.say(clause);
+  if (current) current->list_.say(clause, current->list_.dataset_);
 }
 
 void Losses::missing(const std::vector<std::wstring>& things) {
@@ -71,14 +71,19 @@ void Losses::done() {
     clause += (single ? L" was " : L" were ") + count.what;
     if (count.firstRow >= 0)
       clause += (single ? L": in row " : L": the first time in row ") + std::to_wstring(count.firstRow);
-    say(clause);
+    const auto owner = owners_.find(count.field);
+    say(clause, owner == owners_.end() ? dataset_ : owner->second);
   }
 }
 
-void Losses::say(const std::wstring& clause) {
+void Losses::belongs(const std::wstring& field, const std::wstring& dataset) {
+  list_.owners_[field] = dataset;
+}
+
+void Losses::say(const std::wstring& clause, const std::wstring& dataset) {
   if (!told_.insert(clause).second) return;
   // A reason at the end brings its own full stop.
-  const std::wstring sentence = dataset_ + L": " + clause + (clause.ends_with(L'.') ? L"" : L".");
+  const std::wstring sentence = dataset + L": " + clause + (clause.ends_with(L'.') ? L"" : L".");
   if (teller_) return teller_(sentence);
   if (const auto teller = commonTeller.load()) teller(sentence);
 }

@@ -15,6 +15,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
@@ -59,6 +60,9 @@ class Losses {
     Losses* const list_;
   };
 
+  // Whose a field of the copy is, where its rows come from several datasets: what its values lose is told of that one.
+  void belongs(const std::wstring& field, const std::wstring& dataset);
+
   void done();  // the copy is whole: now the counts are told. Those of a copy that failed never are
 
   static bool areHeard();  // whether somebody copies: who must look for losses, looks only then
@@ -73,7 +77,7 @@ class Losses {
     std::wstring what;
     std::int64_t times, firstRow;
   };
-  void say(const std::wstring& clause);
+  void say(const std::wstring& clause, const std::wstring& dataset);
   void add(const std::wstring& field, const std::wstring& what);
 
   const std::wstring dataset_;
@@ -82,6 +86,7 @@ class Losses {
   Losses& list_;  // this one, or the one around it that is about the same data
   std::function<std::int64_t()> row_;
   std::vector<Count> counts_;
+  std::map<std::wstring, std::wstring> owners_;  // of fields; others are the dataset's
   std::set<std::wstring> told_;
 };
 

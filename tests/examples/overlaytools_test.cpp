@@ -434,6 +434,25 @@ TEST_F(OverlayTools, LeaveOutCurvesOfOtherPrograms) {
   EXPECT_EQ(areas(L"cut"), "50 ");
 }
 
+// Without a head nobody knows where a shape lies: no search in an area finds it.
+TEST_F(OverlayTools, NameWhatIsDamagedAndWhoseValuesAreCut) {
+  const auto lots = createPolygons(L"lots", L"LOT", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  const auto soil = createPolygons(L"soil", L"SOIL", {box(5, 0, 20, 10), box(0, 0, 30, 10)});
+  ASSERT_OK(soil->AddField(makeField(L"SURVEYED", qiroFieldTypeDate).get()));
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE soil SET SURVEYED = '2024-05-06T07:08:09'"));
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE lots SET Shape = x'00' WHERE OBJECTID = 2"));
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE soil SET Shape = x'00' WHERE OBJECTID = 1"));
+  for (const wchar_t* const tool : {L"Intersect_sample", L"Tabulate_sample"}) {
+    const std::string told = run(tool, L"lots", L"soil", tool);
+    ASSERT_TRUE(succeeded) << told;
+    for (const char* const words : {"Feature 2 of 'lots': ", "Feature 1 of 'soil': "})
+      EXPECT_NE(told.find(words), std::string::npos) << told;
+  }
+  const std::string told = run(L"Intersect_sample", L"lots", L"soil", folder.file(L"cut.shp").c_str());
+  EXPECT_NE(told.find("soil: 1 value of 'SURVEYED' was written without the time of day"), std::string::npos)
+      << told;
+}
+
 // An arctic map has no place for the other pole: what lies there covers nothing of it.
 TEST_F(OverlayTools, LeaveOutWhatTheirSystemCannotShow) {
   createPolygons(L"ice", L"LOT",
