@@ -9,6 +9,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/bytes.h"
 #include "platform/geodatabase/files/shapefileparts.h"
+#include "platform/geodatabase/store/anylength.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/replacedtable.h"
@@ -38,11 +39,13 @@ struct Form {
   std::size_t decimals = 0;
 };
 
+std::int32_t lettersOf(const FieldInfo& field) { return isMeasured(field) ? field.precision : field.length; }
+
 // Nearly all letters take three bytes or less. A text that came from such a table says how many it had there
 // (readColumns): its copies do not grow.
 std::size_t widthOfText(const FieldInfo& field) {
   if (field.length <= 0) return kWidestText;
-  const auto length = static_cast<std::size_t>(field.length);
+  const auto length = static_cast<std::size_t>(lettersOf(field));
   const bool isKnown = field.precision >= field.length;
   return std::min(kWidestText, isKnown ? static_cast<std::size_t>(field.precision) : length * 3);
 }
@@ -130,7 +133,7 @@ std::string descriptorOf(const FieldInfo& field, std::string name) {
   name += form.type;
   name.append(kOurs, 2);
   name += static_cast<char>(field.type + 1);
-  name += static_cast<char>(std::clamp(field.length, 0, static_cast<std::int32_t>(kWidestText)));
+  name += static_cast<char>(std::clamp(lettersOf(field), 0, static_cast<std::int32_t>(kWidestText)));
   name += static_cast<char>(form.width);
   name += static_cast<char>(form.decimals);
   name.resize(kDescriptor, '\0');

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/anylength.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
@@ -227,8 +228,11 @@ TextRows::TextRows(const std::wstring& path, const std::wstring& name)
     field.name = fieldNames.free(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
     field.type = columns[i].type();
     field.column = columns[i].kind();
-    if (field.type == qiroFieldTypeString)
-      field.length = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length, 1));
+    // What a file has today does not limit what next month's will have.
+    if (field.type == qiroFieldTypeString) {
+      field.length = kAnyLength;
+      field.precision = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length, 1));
+    }
     info_->fields.push_back(std::move(field));
   }
   starts_.erase(starts_.begin());

@@ -4,11 +4,11 @@
 #include <string>
 
 #include "platform/geodatabase/postgres/binaryvalues.h"
+#include "platform/geodatabase/store/anylength.h"
 #include "platform/geodatabase/store/shapes.h"
 
 namespace qiro::store::postgres {
 
-constexpr std::int32_t kAnyLength = 0x7FFFFFFF;        // of texts without a limit
 constexpr std::int32_t kLongestDeclared = 10'485'760;  // the longest limit that the server knows
 
 // The type behind that of a column `a`, through domains of domains, as `base`; `modifier` is what the server

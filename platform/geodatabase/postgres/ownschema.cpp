@@ -104,7 +104,7 @@ ComPtr<IJSONObject> knownOf(Connection& connection, References& references, cons
   const bool isText = field.type == qiroFieldTypeString;
   if (!isText || field.length > kLongestDeclared)
     addWhole(*known, L"length", field.length == kAnyLength ? 0 : field.length);
-  addWhole(*known, L"precision", field.precision);
+  addWhole(*known, L"precision", isMeasured(field) ? 0 : field.precision);
   addWhole(*known, L"scale", field.scale);
   const bool isOwn = field.type == qiroFieldTypeOID || field.type == qiroFieldTypeGeometry;
   if (!isOwn && !field.editable && !field.computed) check(known->AddBoolean(L"editable", VARIANT_FALSE));

@@ -3,12 +3,11 @@
 #include <algorithm>
 #include <cctype>
 
+#include "platform/geodatabase/store/anylength.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
-
-constexpr std::int32_t unlimitedText = 0x7FFFFFFF;
 
 // Columns of other programs, by the names that GeoPackage gives to types. Whole numbers of 64 bits are
 // doubles to callers: a 32-bit field would lose more of them.
@@ -36,7 +35,7 @@ constexpr ColumnType columnTypes[] = {
     {"DATETIME", qiroFieldTypeDate},
     {"TIMESTAMP", qiroFieldTypeDate},
     {"BLOB", qiroFieldTypeBlob},
-    {"TEXT", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
+    {"TEXT", qiroFieldTypeString, ColumnKind::plain, kAnyLength},
 };
 
 struct ShapeType {
@@ -66,9 +65,9 @@ constexpr ShapeType shapeTypes[] = {
 // Types of others, by what SQLite itself goes by: a word that they hold. A type that says nothing is unknown.
 constexpr ColumnType otherTypes[] = {
     {"INT", qiroFieldTypeDouble, ColumnKind::bigInteger},
-    {"CHAR", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
-    {"CLOB", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
-    {"TEXT", qiroFieldTypeString, ColumnKind::plain, unlimitedText},
+    {"CHAR", qiroFieldTypeString, ColumnKind::plain, kAnyLength},
+    {"CLOB", qiroFieldTypeString, ColumnKind::plain, kAnyLength},
+    {"TEXT", qiroFieldTypeString, ColumnKind::plain, kAnyLength},
     {"BLOB", qiroFieldTypeBlob},
     {"REAL", qiroFieldTypeDouble},
     {"FLOA", qiroFieldTypeDouble},
@@ -155,7 +154,7 @@ std::string declaredType(const FieldInfo& field, const ShapeColumn& shape) {
       break;
   }
   const std::int32_t length = field.length ? field.length : 255;
-  return length == unlimitedText ? "TEXT" : "TEXT(" + std::to_string(length) + ")";
+  return length == kAnyLength ? "TEXT" : "TEXT(" + std::to_string(length) + ")";
 }
 
 }  // namespace qiro::store

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/anylength.h"
 #include "platform/geodatabase/store/domaincells.h"
 
 namespace qiro::store {
@@ -132,7 +133,7 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
         .bind(first + 2, std::int64_t{field.type})
         .bind(first + 3, field.alias)
         .bind(first + 4, std::int64_t{field.length})
-        .bind(first + 5, std::int64_t{field.precision})
+        .bind(first + 5, std::int64_t{isMeasured(field) ? 0 : field.precision})
         .bind(first + 6, std::int64_t{field.scale})
         .bind(first + 7, std::int64_t{field.editable})
         .bind(first + 8, std::int64_t{field.required})

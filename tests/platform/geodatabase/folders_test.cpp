@@ -10,6 +10,7 @@
 #include <set>
 #include <thread>
 
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/files/tablelock.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
@@ -519,6 +520,26 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   ASSERT_OK(query<IDataset>(table)->Rename(L"places"));
   ASSERT_OK(workspace->OpenTable(L"places.csv", table.out()));
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "western.cpg"));
+}
+
+// Next month's names are longer, and the table that came from this month's file takes them. dBASE files stay narrow.
+TEST_F(Folders, TextsOfAFileHaveRoomInAGeodatabase) {
+  std::ofstream(folder.path() / "towns.csv") << "name,pop\nEms,7\n";
+  ComPtr<ITable> towns;
+  ComPtr<IRow> row;
+  ASSERT_OK(
+      open(CLSID_TextFileWorkspaceFactory, folder.path().wstring())->OpenTable(L"towns.csv", towns.out()));
+  const auto memory = query<IWorkspace>(open(CLSID_InMemoryWorkspaceFactory, L"in_memory"));
+  const auto kept = copyTable(*towns, L"towns_with_room", *memory);
+  ASSERT_OK(kept->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"name", Variant(std::wstring(300, L'x').c_str())));
+  EXPECT_OK(row->Store());
+  copyTable(*towns, L"towns.dbf", *query<IWorkspace>(shapefiles()));
+  EXPECT_LT(std::filesystem::file_size(folder.path() / "towns.dbf"), 200);
+  copyTable(*kept, L"longer.dbf", *query<IWorkspace>(shapefiles()));
+  EXPECT_GT(std::filesystem::file_size(folder.path() / "longer.dbf"), 500);
+  row.reset();
+  EXPECT_OK(query<IDataset>(kept)->Delete());
 }
 
 TEST_F(Folders, LinesOfTextTablesEndInEveryWay) {
