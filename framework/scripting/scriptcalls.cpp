@@ -11,6 +11,7 @@
 #include "framework/utilities/givenlayers.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
@@ -220,7 +221,9 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
   const Turn turn;  // until it comes, a script that ends may let go of the object
   return call(result, [&]() -> std::int32_t {
     const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));
-    const CancelOnInterrupt interruptible(trackerOf(object).get());
+    const auto cancel = trackerOf(object);
+    const CancelOnInterrupt interruptible(cancel.get());
+    const RunningTracker waiting(cancel.get());  // also where no tool runs: a server may be silent
     LateBound called(query<IDispatch>(kept));
     std::vector<Variant> given;
     Variant value;

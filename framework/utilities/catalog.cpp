@@ -1,6 +1,7 @@
 #include "framework/utilities/catalog.h"
 
 #include "platform/carto/layer.h"
+#include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
@@ -52,12 +53,9 @@ ComPtr<IName> meantBy(const Place& place) {
   return own ? own : nameOfOtherOwner(place);
 }
 
-// A server that is not reached and a damaged geodatabase have reasons of their own.
-HRESULT openDatabaseOf(const Place& place) {
-  ComPtr<IUnknown> database;
-  const bool isThere =
-      place.factory() != CLSID_NULL && !place.isInFolder() && FileExists(place.workspacePath().view());
-  return isThere ? place.workspaceName()->Open(database.out()) : S_OK;
+// Behind a look that has found nothing: a server that is not reached and a damaged geodatabase have reasons of their own.
+HRESULT lookAgain(const Place& place) {
+  return answer([&] { place.lookedUp(); });
 }
 
 }  // namespace
@@ -79,7 +77,11 @@ HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset) {
     RETURN_IF_FAILED(ClientWords::refuse(Place::of(name.get())));
     return name->Open(dataset.out());
   }
-  RETURN_IF_FAILED(openDatabaseOf(place));
+  return refuseMissing(place, path);
+}
+
+HRESULT refuseMissing(const Place& place, const String& path) {
+  RETURN_IF_FAILED(lookAgain(place));
   return reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
 }
 
@@ -88,7 +90,7 @@ String flawOfData(const String& path, const String& currentWorkspace) {
   const Place place = Place::at(path, currentWorkspace);
   const auto name = meantBy(place);
   ComPtr<IUnknown> data;
-  return FAILED(name ? name->Open(data.out()) : openDatabaseOf(place)) ? takeErrorText() : String();
+  return FAILED(name ? name->Open(data.out()) : lookAgain(place)) ? takeErrorText() : String();
 }
 
 }  // namespace qiro

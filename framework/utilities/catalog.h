@@ -29,6 +29,8 @@ ComPtr<IName> meantName(const String& path, const String& currentWorkspace = {})
 // Both refuse what a client has named and the service does not offer.
 HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer);
 HRESULT openDatasetAt(const String& path, ComPtr<IUnknown>& dataset);
+// Of what was not found: that it does not exist, or why nobody can say so.
+HRESULT refuseMissing(const Place& place, const String& path);
 // Why something that is there cannot be opened; empty for what opens, and where nothing is.
 String flawOfData(const String& path, const String& currentWorkspace);
 

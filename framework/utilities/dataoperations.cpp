@@ -184,8 +184,7 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
     return reportError(E_INVALIDARG, L"'" + path.str() + L"' is no table or feature class.");
   // The raster may be a file elsewhere, which the catalog only refers to.
   if (const auto row = rowOfCatalog(fullPath(path))) return row->Delete();
-  return name ? deleteNamed(name.get())
-              : reportError(STG_E_FILENOTFOUND, L"'" + path.str() + L"' does not exist.");
+  return name ? deleteNamed(name.get()) : refuseMissing(Place::at(path, currentWorkspace()), path);
 }
 
 HRESULT GPUtilities::Copy(IGPValue* from, IGPValue* to) {

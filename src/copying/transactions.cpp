@@ -10,6 +10,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/workingthread.h"
@@ -199,6 +200,7 @@ std::uint32_t toolsBegun() { return toolCount; }
 
 HRESULT keepRowsOfCursors() {
   ++toolCount;
+  const RunningTracker undisturbed(nullptr);  // what was written before a cancel stays
   Failure lost{S_OK, L""};
   const auto isOfThisThread = [](const auto& cursor) { return cursor->thread == workingThread(); };
   for (WritingCursors open; !(open = OpenTransactions::take(isOfThisThread)).empty();)

@@ -218,6 +218,22 @@ TEST_F(ScriptRowsOnServer, ThatTheDataRefusesAreToldInTheLoop) {
   EXPECT_EQ(ask("SELECT count(*) FROM points WHERE \"NAME\" = 'new'"), "1");
 }
 
+// While a server starts again, nobody knows what lies there.
+TEST_F(ScriptRowsOnServer, OfAServerThatCannotBeReachedAreNotCalledMissing) {
+  const std::string name = onServer->name();
+  table.reset();
+  gp.call(L"ListFields", {path()});  // its workspace is open by then
+  const test::ServerDatabase beside;
+  ASSERT_EQ(beside.ask("ALTER DATABASE " + name + " ALLOW_CONNECTIONS false"), "");
+  beside.ask("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '" + name + "'");
+  for (const wchar_t* const call :
+       {L"SearchCursor", L"UpdateCursor", L"InsertCursor", L"Describe", L"ListFields"}) {
+    EXPECT_TRUE(FAILED(gp.tryCall(call, {path()}))) << test::narrow(call);
+    EXPECT_NE(gp.thrown().view().find(L"cannot be reached"), std::wstring_view::npos)
+        << test::narrow(call) << ": " << test::narrow(gp.thrown().view());
+  }
+}
+
 TEST_P(ScriptRows, SortedOnesAreWritten) {
   createPoints(L"many", 2000);
   const String many = path(L"many");

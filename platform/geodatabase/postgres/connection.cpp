@@ -2,10 +2,13 @@
 
 #include <libpq-fe.h>
 #include <poll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
+#include <future>
+#include <thread>
 
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/postgres/keptpasswords.h"
@@ -338,7 +341,7 @@ std::wstring Connection::user() const { return fromUtf8(wholeText(PQuser(handle_
 
 void Connection::refuse(const pg_result* result) const {
   const std::string state = wholeText(result ? PQresultErrorField(result, PG_DIAG_SQLSTATE) : nullptr);
-  if (isStopped_ && state == "57014") throw E_ABORT;
+  if (isStopped_ && (state == "57014" || (state.empty() && isLost()))) throw E_ABORT;
   const char* const message = result ? PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY) : nullptr;
   std::wstring reason = firstLineOf(message ? message : PQerrorMessage(handle_));
   if (state == kFailedBefore) reason = lastWords_;
@@ -374,6 +377,24 @@ void Connection::settle() {
   if (auto collect = std::exchange(collect_, nullptr)) collect();
 }
 
+namespace {
+
+// Asks the server to end its statement. One that is silent does not take that either: false after some seconds. The request
+// goes on waiting, and so has a thread that nobody waits for.
+bool requestEnd(pg_conn* connection) {
+  constexpr std::chrono::seconds kPatience(5);
+  std::packaged_task<bool()> request(
+      [cancel = std::shared_ptr<PGcancel>(PQgetCancel(connection), PQfreeCancel)] {
+        char reason[256];
+        return PQcancel(cancel.get(), reason, sizeof reason) == 1;
+      });
+  auto taken = request.get_future();
+  std::thread(std::move(request)).detach();
+  return taken.wait_for(kPatience) == std::future_status::ready && taken.get();
+}
+
+}  // namespace
+
 void Connection::await() {
   constexpr int milliseconds = 100;
   if (!PQisBusy(handle_)) return;
@@ -385,9 +406,8 @@ void Connection::await() {
     if (!isQuiet || !mayStop || !RunningTracker::isCancelled()) continue;
     mayStop = false;
     isStopped_ = true;
-    char reason[256];
-    const std::unique_ptr<PGcancel, void (*)(PGcancel*)> request(PQgetCancel(handle_), PQfreeCancel);
-    PQcancel(request.get(), reason, sizeof reason);  // the statement says how it ended
+    // The statement says how it ended. Of a server that says nothing any more the connection is given up.
+    if (!requestEnd(handle_)) ::shutdown(PQsocket(handle_), SHUT_RDWR);
   }
 }
 
