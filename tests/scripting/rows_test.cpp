@@ -108,6 +108,28 @@ TEST_P(ScriptRows, AreChangedDeletedAndAdded) {
   EXPECT_EQ(shapes, "p0!! 0 0; p1!! 1 1; p3 3 3; new 7 -7; new 8 -8; p3 3 3; ");
 }
 
+// As copies tell it; what the data have not taken is none of theirs.
+TEST_P(ScriptRows, NumbersThatAFieldRoundsAreTold) {
+  testing::internal::CaptureStdout();
+  {
+    Script rows = gp.call(L"UpdateCursor", {path(), L"NUM < 3"});
+    for (const Variant& number : {Variant(3.75), Variant(0.4), Variant(7.0)}) {
+      Script row = rows.call(L"Next");
+      row.put(L"NUM", number);
+      rows.call(L"UpdateRow", {row.variant()});
+    }
+    Script added = gp.call(L"InsertCursor", {path()});
+    Script row = added.call(L"NewRow");
+    row.put(L"NUM", Variant(1.5));
+    row.put(L"NUM", Variant(1));
+    added.call(L"InsertRow", {row.variant()});
+  }
+  gp.tryGet(L"workspace");  // it holds its last answer
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "WARNING: 2 values of 'NUM' were rounded: the field takes whole numbers.\n");
+  EXPECT_EQ(names(inOrder(), L"NUM"), "4 0 7 3 1 ");
+}
+
 // Cursors end in any order; what one has written counts from then on, whoever else still writes.
 TEST_P(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
   createPoints(L"others", 0);

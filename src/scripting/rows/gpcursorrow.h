@@ -27,6 +27,7 @@ struct CursorTraits {
     qiroFieldType type = qiroFieldTypeUnknown;
     bool nullable = false;
     bool isLargeNumber = false;  // a whole one of 64 bits
+    bool isWhole = false;        // it rounds numbers
   };
   CursorTraits(std::shared_ptr<ScriptRows> rows, ComPtr<IFields> fields);
   std::int32_t find(std::wstring_view field) const;  // -1 for none

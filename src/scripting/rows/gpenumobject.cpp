@@ -1,6 +1,7 @@
 #include "src/scripting/rows/gpenumobject.h"
 
 #include <atomic>
+#include <cmath>
 
 #include "platform/com/clone.h"
 #include "platform/gp/fieldvalues.h"
@@ -235,6 +236,11 @@ HRESULT GpEnumObject::closeCursor() {
   auto rows = std::exchange(rows_, nullptr);
   current_.reset();
   traits_.reset();
+  for (const auto& [field, times] : std::exchange(rounded_, {}))
+    tell(&GpScriptBase::AddWarning,
+         times == 1 ? String::formatted(L"1 value of '%s' was rounded: the field takes whole numbers.", field)
+                    : String::formatted(L"%d values of '%s' were rounded: the field takes whole numbers.",
+                                        times, field));
   if (rows && forks_ != forksSoFar()) return leaveToParent(std::move(rows)), S_OK;
   return rows ? rows->close() : S_OK;
 }
@@ -286,9 +292,20 @@ HRESULT GpEnumObject::checkCurrent(IDispatch* object) const {
                                        : L"The row belongs to another cursor.");
 }
 
+// What a field of whole numbers makes of 3.75 is told when the cursor ends, as copies tell it. `taken`: by the data.
+HRESULT GpEnumObject::noteRounded(const RowValues& written, HRESULT taken) {
+  for (std::size_t i = 0; SUCCEEDED(taken) && i < written.size(); ++i) {
+    if (!traits_->columns[i].isWhole || written[i].isEmpty()) continue;
+    Variant number(written[i]);
+    if (SUCCEEDED(number.ChangeType(VT_R8)) && number.dblVal != std::nearbyint(number.dblVal))
+      ++rounded_[traits_->columns[i].name];
+  }
+  return taken;
+}
+
 HRESULT GpEnumObject::UpdateRow(IDispatch* row) {
   RETURN_IF_FAILED(checkCurrent(row));
-  return rows_->update(current_->written());
+  return noteRounded(current_->written(), rows_->update(current_->written()));
 }
 
 HRESULT GpEnumObject::DeleteRow(IDispatch* row) {
@@ -302,10 +319,10 @@ HRESULT GpEnumObject::InsertRow(IDispatch* object) {
   if (!rows_ || purpose() != RowPurpose::insert) return refusePurpose(L"InsertCursor");
   if (!row) return E_FAIL;
   RETURN_IF_FAILED(checkProcess());
-  if (row->isOf(*traits_)) return rows_->insert(row->written());
+  if (row->isOf(*traits_)) return noteRounded(row->written(), rows_->insert(row->written()));
   const auto copy = make<GpCursorRow>(traits_);
   RETURN_IF_FAILED(copy->copyFrom(*row));
-  return rows_->insert(copy->written());
+  return noteRounded(copy->written(), rows_->insert(copy->written()));
 }
 
 }  // namespace qiro
