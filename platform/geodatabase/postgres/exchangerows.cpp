@@ -30,6 +30,25 @@ bool holdsNumbers(Form old, Form made) {
   return made <= std::max(old, Form::int2);
 }
 
+// A value that is not among those of a column, in SQL. None of them fails for a value of any size.
+std::string isBeyond(Form column, const std::string& value) {
+  const auto isOutside = [&](const char* least, const char* most) {
+    return value + " NOT BETWEEN " + least + " AND " + most + " OR " + value + " <> trunc(" + value + ")";
+  };
+  switch (column) {
+    case Form::int2:
+      return isOutside("-32768", "32767");
+    case Form::int4:
+      return isOutside("-2147483648", "2147483647");
+    case Form::int8:
+      return isOutside("-9223372036854775808", "9223372036854775807");
+    default:  // float4
+      return "CASE WHEN " + value + " = 0 THEN false WHEN abs(" + value +
+             ") NOT BETWEEN 1e-37 AND 3e38 THEN true ELSE " + value + "::float4::float8 <> " + value +
+             "::float8 END";
+  }
+}
+
 // A column of single parts takes a list with one.
 constexpr const char* shapeNames[] = {"",           "Point",           "LineString",  "Polygon",
                                       "MultiPoint", "MultiLineString", "MultiPolygon"};
@@ -163,7 +182,10 @@ bool RowExchange::holds(const Pair& pair) const {
     return hasNoRow("made." + made.name + " <> trunc(made." + made.name + ")");
   if (old.form == Form::boolean && made.form == Form::int2)
     return hasNoRow("made." + made.name + " NOT IN (0, 1)");
-  if (isNumber(old.form)) return holdsNumbers(old.form, made.form);
+  // Where somebody needs the type it is enough that the values have room.
+  if (isNumber(old.form))
+    return holdsNumbers(old.form, made.form) || (isNumber(made.form) && ties_->toTypeOf(old.number) &&
+                                                 hasNoRow(isBeyond(old.form, "made." + made.name)));
   return isStillTrue(type, newType) || isStillTrue(newType, type) || (isText(type) && isText(newType));
 }
 

@@ -100,6 +100,8 @@ TEST_F(OverwritingOnServer, KeepsWhatTheOfficeHasTiedToATable) {
       {"large numbers",
        "ALTER TABLE lots ALTER pop TYPE bigint; CREATE VIEW plan.pops AS SELECT pop FROM lots",
        "SELECT sum(pop) FROM plan.pops", "60"},
+      {"smaller numbers with a rule", "ALTER TABLE lots ALTER pop TYPE smallint, ADD CHECK (pop >= 0)",
+       "SELECT min(pg_typeof(pop)::text), sum(pop) FROM lots", "smallint|60"},
       {"shapes that may have curves",
        "ALTER TABLE lots ALTER geom TYPE geometry(MultiSurface, 25832) USING ST_ForceCurve(ST_Multi(geom)); CREATE "
        "VIEW plan.shapes AS SELECT geom FROM lots",
