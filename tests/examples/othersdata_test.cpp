@@ -295,6 +295,20 @@ TEST_P(DataOfOthers, GetsShapesOfTheTypeOfTheirColumn) {
   }
 }
 
+// Other programs go by what the column is declared for, and servers refuse such shapes, too.
+TEST_P(DataOfOthers, HasNoShapesOfSeveralPartsInColumnsForOne) {
+  ASSERT_EQ(run(R"sh(
+one='((0 0,1 0,1 1,0 0))' other='((5 5,6 5,6 6,5 5))'
+printf "n,WKT\n1,\"POLYGON $one\"\n" > ones.csv
+printf "n,WKT\n1,\"MULTIPOLYGON ($one)\"\n2,\"MULTIPOLYGON ($one,$other)\"\n3,\"MULTIPOLYGON ($other)\"\n" > several.csv
+from -update "$TO" ones.csv -nln ones -nlt POLYGON -lco GEOMETRY_NAME=geom
+from several.gpkg several.csv -nlt MULTIPOLYGON)sh"),
+            "");
+  EXPECT_EQ(runTool({L"Append_sample", L"several.gpkg/several", place(L"ones")}), S_OK) << told();
+  EXPECT_NE(told().find("1 of 3 rows were refused"), std::string::npos) << told();
+  EXPECT_EQ(run("ogrinfo -al \"$TO\" ones | grep -o 'POLYGON ' | sort | uniq -c | tr -d ' '"), "3POLYGON");
+}
+
 class DataOfOthersOnServer : public DataOfOthersInAFile {
  protected:
   Kind kind() const override { return Kind::server; }

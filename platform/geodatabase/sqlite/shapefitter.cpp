@@ -82,10 +82,16 @@ std::string_view ShapeFitter::fitted(std::string_view given, std::string& bytes)
   const std::string_view wkb = plain(given, bytes);
   const std::uint32_t code = codeIn(wkb), kind = wkbTypeOf(code).kind;
   if (kind >= kFirstCurve && !admitted_.contains(kind)) admit(kind);
-  if (kind == whole_ && wordAt(wkb, kHead) == 1) return wkb.substr(kHead + sizeof code);
-  if (kind != single_) return wkb;
-  const std::uint32_t outer = code + kToMulti;
-  const std::uint32_t count = wkb.size() > kHead + sizeof code ? 1 : 0;  // an empty one has no members
+  const std::uint32_t parts = kind == whole_ ? wordAt(wkb, kHead) : 0;
+  if (parts > 1)
+    throw Failure{E_INVALIDARG, L"The column '" + fromUtf8(column_) + L"' takes a single " +
+                                    fromUtf8(declared_) + L" a row, and this shape has " +
+                                    std::to_wstring(parts) + L" parts."};
+  if (parts == 1) return wkb.substr(kHead + sizeof code);
+  if (kind != single_ && kind != whole_) return wkb;
+  const std::uint32_t outer = kind == whole_ ? code - kToMulti : code + kToMulti;
+  // An empty one has no members.
+  const std::uint32_t count = kind == single_ && wkb.size() > kHead + sizeof code ? 1 : 0;
   std::string head(1, '\1');
   head.append(reinterpret_cast<const char*>(&outer), sizeof outer);
   head.append(reinterpret_cast<const char*>(&count), sizeof count);
