@@ -309,6 +309,19 @@ from several.gpkg several.csv -nlt MULTIPOLYGON)sh"),
   EXPECT_EQ(run("ogrinfo -al \"$TO\" ones | grep -o 'POLYGON ' | sort | uniq -c | tr -d ' '"), "3POLYGON");
 }
 
+// Nobody else reads geodatabases of ours by their columns: there a condition on OBJECTID holds whatever lay there before.
+TEST_F(DataOfOthersInAFile, LendsNoNamesToOurs) {
+  for (const std::wstring& home : {path(), std::wstring(L"in_memory")}) {
+    const std::wstring out = home + L"/lendsnonames";
+    Variant rows, row;
+    EXPECT_EQ(runTool({L"CopyRows_sample", L"lots.gpkg/lots", out}), S_OK) << told();  // its id is "fid"
+    EXPECT_EQ(runTool({L"Near_sample", L"lots.gpkg/lots", L"trees.shp", out}), S_OK) << told();
+    EXPECT_EQ(gp.call(L"SearchCursor", {out.c_str(), L"OBJECTID < 3"}, rows), S_OK)
+        << narrow(gp.thrown().view());
+    EXPECT_EQ(LateBound(rows).call(L"Next", {}, row), S_OK) << narrow(out);
+  }
+}
+
 class DataOfOthersOnServer : public DataOfOthersInAFile {
  protected:
   Kind kind() const override { return Kind::server; }

@@ -1,5 +1,5 @@
 // Tables that go for new ones of their names. Views, styles and programs of others know the columns by their names, so
-// the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now and
+// in GeoPackages the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now and
 // tables that refer to rows which are there no more.
 #include <algorithm>
 
@@ -7,6 +7,7 @@
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/workspace.h"
 
 namespace qiro::store {
 namespace {
@@ -77,9 +78,10 @@ void GeoPackageStore::noteReplaced(std::wstring_view name, std::wstring_view asi
   if (!aside.empty()) replaced->second.aside = aside;
 }
 
+// Geodatabases of ours are read through us: there the columns are called as the tool calls them, whatever lay there.
 void GeoPackageStore::keepNames(TableInfo& info) const {
   const auto old = replaced_.find(String(info.name));
-  if (old == replaced_.end()) return;
+  if (old == replaced_.end() || factory_ != CLSID_SqliteWorkspaceFactory) return;
   const auto keep = [&](std::int32_t field, const std::wstring& name) {
     if (field < 0 || name.empty()) return;
     const std::int32_t found = info.find(name);       // perhaps itself, as "SHAPE" for "Shape"
