@@ -106,7 +106,7 @@ HRESULT OverlayOutput::finish() {
 HRESULT OverlayOutput::writePieces() {
   std::vector<Rows> rows(task_.layers.size());
   for (std::size_t input = 0; input < rows.size(); ++input) {
-    if (fields_->uses(static_cast<std::int32_t>(input)) || (input == 0 && ids_ && ids_->areKept()))
+    if (fields_->uses(static_cast<std::int32_t>(input)) || (input == 0 && ids_ && ids_->areTaken()))
       RETURN_IF_FAILED(readRows(input, rows[input]));
   }
   for (Piece& piece : pieces_) {

@@ -12,8 +12,8 @@
 #include <optional>
 #include <unordered_map>
 
+#include "platform/geodatabase/keptids.h"
 #include "platform/topology/engine.h"
-#include "qiro/copying/keptids.h"
 #include "qiro/copying/vertexattributes.h"
 #include "qiro/overlay/overlaybase.h"
 #include "recordedfields.h"

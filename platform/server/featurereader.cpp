@@ -8,12 +8,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geodatabase/transaction.h"
-#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/operations.h"
 #include "platform/geometry/wkb.h"
 #include "platform/json/events.h"
@@ -347,7 +347,7 @@ void FeatureTable::append(IJSONArray& features, const std::function<bool(std::in
                           ISpatialReference* reference) {
   std::string written;
   const std::string_view text = json::arrayText(features, written);
-  const KeepIds keep(*table_);
+  const KeptIds ids(*table_);
   inTransaction(workspaceOf(table_.get()).get(), [&] {
     ComPtr<ICursor> inserts;
     check(table_->Insert(VARIANT_TRUE, inserts.out()));

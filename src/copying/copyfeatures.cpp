@@ -98,6 +98,7 @@ class CopyDelete {
   HRESULT copyChosen();
   HRESULT deleteRows();
   HRESULT writeOtherRows();
+  CopyTask taskFor(IStepProgressor* progressor) const;
 
   HRESULT openInput();
   HRESULT findOutput();
@@ -185,19 +186,11 @@ HRESULT CopyDelete::copyChosen() {
     bool selects = false;
     RETURN_IF_FAILED(answer([&] { selects = !isSaidBy(rows); }));
     addDescriptions();
-    return CopyChosenRows(selects ? call_.input : nullptr, {.input = input_.get(),
-                                                            .selection = call_.selection,
-                                                            .filter = rows.get(),
-                                                            .output = output_.get(),
-                                                            .hasSubtype = hasSubtype_,
-                                                            .subtypeCode = subtypeCode_,
-                                                            .records = records_,
-                                                            .editing = call_.editing,
-                                                            .messages = call_.messages,
-                                                            .environments = call_.environments,
-                                                            .cancel = call_.cancel,
-                                                            .progressor = progressor,
-                                                            .isNewOutput = created_});
+    CopyTask task = taskFor(progressor);
+    task.filter = rows.get();
+    task.hasSubtype = hasSubtype_, task.subtypeCode = subtypeCode_;
+    task.editing = call_.editing;
+    return CopyChosenRows(selects ? call_.input : nullptr, task);
   }));
 }
 
@@ -208,14 +201,26 @@ HRESULT CopyDelete::deleteRows() {
   }));
 }
 
+CopyTask CopyDelete::taskFor(IStepProgressor* progressor) const {
+  return {.input = input_.get(),
+          .selection = call_.selection,
+          .filter = nullptr,
+          .output = output_.get(),
+          .records = records_,
+          .messages = call_.messages,
+          .environments = call_.environments,
+          .cancel = call_.cancel,
+          .progressor = progressor,
+          .isNewOutput = created_};
+}
+
 // Those that a deletion would leave go to the output, and the input stays as it is.
 HRESULT CopyDelete::writeOtherRows() {
   fields_ = governingFields({fieldsOfInput_, call_.fieldInfo, false}, input_.get());
   RETURN_IF_FAILED(openOutput());
   return finish(changeRows([&](IStepProgressor* progressor) {
     addDescriptions();
-    return GPPerformDelete(call_.input, input_.get(), call_.selection, output_.get(), records_,
-                           call_.messages, call_.environments, call_.cancel, progressor);
+    return CopyOtherRows(call_.input, taskFor(progressor));
   }));
 }
 

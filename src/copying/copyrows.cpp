@@ -9,12 +9,12 @@
 #include "platform/geodatabase/domain.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/insertundo.h"
+#include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/refusedrows.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/errortext.h"
-#include "qiro/copying/keptids.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -77,7 +77,7 @@ class CopyRun {
   ComPtr<ICursor> inserts_;
   std::optional<FieldTransfer> fields_;
   std::optional<ShapeTransfer> shapes_;  // of features
-  std::optional<KeptIds> numbers_;       // of an output that is made for these rows
+  std::optional<KeptIds> newIds_;        // of an output that was made for these rows
   CopiedIds ids_;
   std::int32_t done_ = 0;
   std::int64_t given_ = 0;
@@ -109,8 +109,10 @@ HRESULT CopyRun::copyRows() {
   ComPtr<ICursor> rows;
   ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
   if (task_.isNewOutput) {
-    numbers_.emplace(*task_.input, *task_.output, buffer_);
-    RETURN_IF_FAILED(answer([&] { filter = numbers_->inOrder(filter); }));
+    RETURN_IF_FAILED(answer([&] {
+      newIds_.emplace(*task_.input, *task_.output, buffer_);
+      if (newIds_->areTaken()) filter = inOrderOfIds(filter, *task_.input, *task_.output);
+    }));
   }
   RETURN_IF_FAILED(task_.selection ? task_.selection->Search(filter.get(), VARIANT_FALSE, rows.out())
                                    : task_.input->Search(filter.get(), VARIANT_FALSE, rows.out()));
@@ -186,7 +188,7 @@ IRowBuffer* CopyRun::filled(IRow& row) {
     if (const HRESULT stored = shapes_->put(&row); FAILED(stored)) return leaveOut(row, stored), nullptr;
   }
   check(fields_->TransferMappedFields(&row, notes_));
-  if (numbers_) check(numbers_->take(&row));
+  if (newIds_) check(newIds_->take(&row));
   if (shapes_) shapes_->applyAnnotation();
   if (notes_.IsEmpty()) return buffer_.get();
   problems_.addNull(idOf(row), notes_);

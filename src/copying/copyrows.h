@@ -36,6 +36,9 @@ HRESULT PerformCopyRows(const CopyTask& task);
 // The same for the rows that a value selects and, of them, those of the task's selection.
 HRESULT CopyChosenRows(IGPValue* input, CopyTask task);
 
+// The same for all other rows: those that a deletion would leave.
+HRESULT CopyOtherRows(IGPValue* input, CopyTask task);
+
 // What a copy cannot take along goes to the caller's messages; without any, the running tool's user hears it.
 Losses::Teller warningsTo(IGPMessages* messages);
 

@@ -25,6 +25,8 @@ struct Rows {
   // The rows that the input selects, under the environments, and of them the chosen ones; null for all that
   // pass the filter.
   HRESULT select(ComPtr<ISelectionSet>& rows) const;
+  // The same for a deletion: null only where all rows of the table are meant.
+  HRESULT meant(ComPtr<ISelectionSet>& rows) const;
 };
 
 HRESULT Rows::select(ComPtr<ISelectionSet>& rows) const {
@@ -40,13 +42,30 @@ HRESULT Rows::select(ComPtr<ISelectionSet>& rows) const {
   return own && chosen ? IntersectSelectionSets(own.get(), chosen, rows.out()) : S_OK;
 }
 
-// All rows but the selected ones; none of them where everything counts as selected.
-HRESULT rowsToKeep(ITable* table, ISelectionSet* selected, ComPtr<ISelectionSet>& kept) {
+// A layer without a selection still shows only the rows of its condition or join: no others may go.
+HRESULT Rows::meant(ComPtr<ISelectionSet>& rows) const {
+  RETURN_IF_FAILED(select(rows));
+  if (!rows && filter) return MakeSelectionSet(table, filter, rows.out());
+  if (!rows && query<IRelQueryTable>(table))
+    return table->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, rows.out());
+  return S_OK;
+}
+
+// What the value's layer shows; null for all.
+HRESULT shownBy(IGPValue* value, ComPtr<IQueryFilter>& filter) {
+  ComPtr<ITable> table;
+  if (!value) return S_OK;
+  return GPFunctionBase::DecodeTableView(value, create<IGPUtilities>(CLSID_GPUtilities).get(), table.out(),
+                                         filter.out());
+}
+
+// None, where everything counts as selected.
+HRESULT allBut(ISelectionSet* selected, ITable* table, ComPtr<ISelectionSet>& others) {
   ComPtr<ISelectionSet> all;
   const auto option = selected ? qiroSelectionOptionNormal : qiroSelectionOptionEmpty;
   RETURN_IF_FAILED(table->Select(nullptr, qiroSelectionTypeIDSet, option, nullptr, all.out()));
-  kept = all;
-  return selected ? all->Combine(selected, qiroSetDifference, kept.out()) : S_OK;
+  others = all;
+  return selected ? all->Combine(selected, qiroSetDifference, others.out()) : S_OK;
 }
 
 }  // namespace
@@ -78,40 +97,43 @@ HRESULT CopyChosenRows(IGPValue* input, CopyTask task) {
   return PerformCopyRows(task);
 }
 
+HRESULT CopyOtherRows(IGPValue* input, CopyTask task) {
+  ComPtr<IQueryFilter> filter;
+  ComPtr<ISelectionSet> deleted, rows;
+  RETURN_IF_FAILED(shownBy(input, filter));
+  const Rows chosen{input, task.input, filter.get(), task.selection, task.environments};
+  RETURN_IF_FAILED(chosen.meant(deleted));
+  RETURN_IF_FAILED(allBut(deleted.get(), task.input, rows));
+  task.selection = rows.get();
+  task.filter = nullptr;
+  return PerformCopyRows(task);
+}
+
 HRESULT GPPerformDelete(IGPValue* input, ITable* inputTable, ISelectionSet* selection, ITable* output,
                         const BaseArray<FieldMapObject*>& records, IGPMessages* messages,
                         IGPEnvironmentManager* environments, ITrackCancel* cancel,
                         IStepProgressor* progressor) {
   if (!inputTable) return E_FAIL;
-  ComPtr<ISelectionSet> rows, kept;
-  ComPtr<ITable> decoded;
+  if (output && !isSameObject(output, inputTable)) {
+    // Rows keep the subtype that they have: it is a field like the others.
+    return CopyOtherRows(input, {.input = inputTable,
+                                 .selection = selection,
+                                 .filter = nullptr,
+                                 .output = output,
+                                 .records = records,
+                                 .messages = messages,
+                                 .environments = environments,
+                                 .cancel = cancel,
+                                 .progressor = progressor});
+  }
   ComPtr<IQueryFilter> filter;
-  if (input)
-    RETURN_IF_FAILED(GPFunctionBase::DecodeTableView(input, create<IGPUtilities>(CLSID_GPUtilities).get(),
-                                                     decoded.out(), filter.out()));
+  ComPtr<ISelectionSet> rows;
   std::optional<FoundRows> found;
+  RETURN_IF_FAILED(shownBy(input, filter));
   RETURN_IF_FAILED(answer([&] { found.emplace(inputTable, filter.get()); }));
-  const Rows wanted{input, inputTable, filter.get(), selection, environments};
-  RETURN_IF_FAILED(wanted.select(rows));
-  // A layer without a selection still shows only the rows of its condition or join: no others may go.
-  if (!rows && filter) RETURN_IF_FAILED(MakeSelectionSet(inputTable, filter.get(), rows.out()));
-  if (!rows && query<IRelQueryTable>(inputTable))
-    RETURN_IF_FAILED(
-        inputTable->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, rows.out()));
-  if (!output || isSameObject(output, inputTable))
-    return DeleteRowsInPlace(inputTable, rows.get(), *found, cancel);
-
-  // Rows keep the subtype that they have: it is a field like the others.
-  RETURN_IF_FAILED(rowsToKeep(inputTable, rows.get(), kept));
-  return PerformCopyRows({.input = inputTable,
-                          .selection = kept.get(),
-                          .filter = nullptr,
-                          .output = output,
-                          .records = records,
-                          .messages = messages,
-                          .environments = environments,
-                          .cancel = cancel,
-                          .progressor = progressor});
+  const Rows chosen{input, inputTable, filter.get(), selection, environments};
+  RETURN_IF_FAILED(chosen.meant(rows));
+  return DeleteRowsInPlace(inputTable, rows.get(), *found, cancel);
 }
 
 }  // namespace qiro

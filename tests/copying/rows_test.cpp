@@ -72,6 +72,7 @@ TEST_P(CopyRows, DeletesIntoANewOutput) {
   ASSERT_OK(call(L"places", pathValue(inCity(L"kept")).get(), true, select(places.get(), L"NUM < 4").get()))
       << codes();
   EXPECT_EQ(valuesOf(open(L"kept").get(), L"NUM"), "4 5");
+  EXPECT_EQ(valuesOf(open(L"kept").get(), L"OBJECTID"), "5 6");
   EXPECT_EQ(count(places.get()), 6);
   createPoints(L"others", 1);
   EXPECT_EQ(call(L"places", pathValue(inCity(L"others")).get(), true, nullptr), E_FAIL);
@@ -134,7 +135,7 @@ TEST_P(CopyRows, CarriesAttachmentsToTheNewRows) {
       call(L"places", pathValue(inCity(L"copied")).get(), false, select(places.get(), L"NUM > 0").get()))
       << codes();
   EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"ATT_NAME"), "two.txt four.txt");
-  EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"REL_OBJECTID"), "1 3");
+  EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"REL_OBJECTID"), "2 4");
   ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM < 2").get()));
   EXPECT_EQ(valuesOf(open(L"places__ATTACH").get(), L"ATT_NAME"), "four.txt");
 }

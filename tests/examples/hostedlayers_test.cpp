@@ -54,7 +54,7 @@ TEST(HostedLayersExample, PublishesWhatItsToolMadeOnServer) {
   const std::string url = narrow(textIn(objectIn(layer.get(), L"output").get(), L"url"));
   EXPECT_EQ(url, server + "/Few%20towns/FeatureServer/0");
   EXPECT_EQ(outputOf("curl -s -d returnIdsOnly=true " + url + "/query"),
-            R"({"objectIdFieldName": "id", "objectIds": [1, 2, 3, 4, 5, 6]})");
+            R"({"objectIdFieldName": "id", "objectIds": [3, 4, 5, 6, 7, 8]})");
   const std::string copied = database.ask("SELECT relname FROM pg_class WHERE relname ~ '^copied_[0-9]+$'");
   EXPECT_EQ(database.ask("SELECT count(*), count(name), bool_and(c.geom = t.geom) FROM " + copied +
                          " c JOIN towns t USING (name)"),

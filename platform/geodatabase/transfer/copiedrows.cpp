@@ -1,6 +1,4 @@
 #include "platform/geodatabase/transfer/copiedrows.h"
-#include "platform/geodatabase/datasetname.h"
-#include "platform/geodatabase/transaction.h"
 
 #include <algorithm>
 #include <span>
@@ -9,9 +7,12 @@
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/store/keptpositions.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -133,21 +134,6 @@ class RowFiller {
   bool asked_ = false;
 };
 
-}  // namespace
-
-KeepIds::KeepIds(ITable& table) : table_(query<ITableKeepIds>(&table)) {
-  if (!table_) return;
-  table_->BeginKeepObjectIDs(L"");
-  table_->BeginKeepGlobalIDs(L"");
-}
-KeepIds::~KeepIds() {
-  if (!table_) return;
-  table_->EndKeepObjectIDs(L"");
-  table_->EndKeepGlobalIDs(L"");
-}
-
-namespace {
-
 // Answers whether the row is in the table now.
 bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowInserts& steps, VARIANT* id) {
   for (bool again = false;; again = true) {
@@ -206,7 +192,7 @@ void keepPositions(ITable& table) {
 void copyRows(ITable& source, ITable& target, const CopiedRows& transfer) {
   ComPtr<IFields> own(transfer.fields);
   if (!own) check(source.get_Fields(own.out()));
-  const KeepIds keep(target);  // those of the rows, where they have one, and the global ones
+  const KeptIds ids(target);
   inTransaction(workspaceOf(&target).get(), [&] {
     RowFiller filler(target, *own);
     ComPtr<ICursor> rows(transfer.rows), inserts;
@@ -214,7 +200,10 @@ void copyRows(ITable& source, ITable& target, const CopiedRows& transfer) {
       filler.leaveOutIds(target);
     else if (transfer.keepRowIds)
       keepPositions(target);
-    if (!rows) check(source.Search(transfer.filter, VARIANT_TRUE, rows.out()));
+    if (!rows) {
+      const auto filter = inOrderOfIds(ComPtr<IQueryFilter>(transfer.filter), source, target);
+      check(source.Search(filter.get(), VARIANT_TRUE, rows.out()));
+    }
     check(target.Insert(VARIANT_TRUE, inserts.out()));
     const bool mayLoseShapes = transfer.mayLoseShapes && filler.hasShape();
     const auto countLoss = [] {

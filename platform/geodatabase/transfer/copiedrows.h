@@ -11,18 +11,6 @@
 
 namespace qiro {
 
-// Inserted rows keep their ids while this stands.
-class KeepIds {
- public:
-  explicit KeepIds(ITable& table);
-  ~KeepIds();
-  KeepIds(const KeepIds&) = delete;
-  KeepIds& operator=(const KeepIds&) = delete;
-
- private:
-  ComPtr<ITableKeepIds> table_;
-};
-
 // Which rows go, and how.
 struct CopiedRows {
   IQueryFilter* filter = nullptr;

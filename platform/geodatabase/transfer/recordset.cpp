@@ -7,9 +7,9 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/transaction.h"
-#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geodatabase/transfer/recordstream.h"
 #include "platform/os/utf8.h"
 #include "platform/text/base64.h"
@@ -226,7 +226,7 @@ class RecordSet final
     ComPtr<ITable> result = copyTable(*table_, L"selection", memory(), {.schemaOnly = true});
     ComPtr<ICursor> rows, inserts;
     ComPtr<IRow> row;
-    const KeepIds ids(*result);
+    const KeptIds ids(*result);
     check(table_->Search(filter_.get(), VARIANT_TRUE, rows.out()));
     check(result->Insert(VARIANT_TRUE, inserts.out()));
     HRESULT more = S_OK;

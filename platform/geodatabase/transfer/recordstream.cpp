@@ -7,9 +7,9 @@
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/table/rowobject.h"
-#include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/utf8.h"
@@ -104,7 +104,7 @@ void loadRecords(IStream& stream, RecordTarget& target) {
   if (!fields) throw STG_E_READFAULT;
   const std::vector<Column> columns = columnsOf(*fields);
   const ComPtr<ITable> table = target.makeTable(*fields);
-  const KeepIds ids(*table);
+  const KeptIds ids(*table);
   ComPtr<ICursor> inserts;
   ComPtr<IRowBuffer> buffer;
   check(table->Insert(VARIANT_TRUE, inserts.out()));
