@@ -6,46 +6,34 @@
 //   RETURN_IF_FAILED(…);                      // undone
 //   changes.commit();
 //
-// One that begins in another is undone by itself, and kept with the outer one. Folders have no transactions: what is
-// written there stands at once and stays, and `isOpen` is false from the beginning.
+// One that begins in another is undone by itself, and kept with the outer one. Nobody else can end it, and when the
+// outer one is undone first, the inner one cannot be kept any more. Folders have no transactions: what is written there
+// stands at once and stays, and `isOpen` is false from the beginning.
 #pragma once
 
+#include <memory>
+
 #include "platform/com/answer.h"
-#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
 
 namespace qiro {
 
 class Transaction {
  public:
-  Transaction() = default;  // none
-  explicit Transaction(IWorkspace* workspace) : open_(query<IWorkspaceTransaction>(workspace)) {
-    // What has not begun must not end somebody else's.
-    if (const HRESULT begun = open_ ? open_->StartTransaction() : S_OK; FAILED(begun))
-      open_.reset(), check(begun);
-  }
-  Transaction(Transaction&& other) noexcept : open_(std::exchange(other.open_, nullptr)) {}
-  Transaction& operator=(Transaction&& other) noexcept {
-    std::swap(open_, other.open_);
-    return *this;
-  }
-  // Why the changes are undone is told, and not what that came across.
-  ~Transaction() {
-    const KeptError why;
-    if (open_) open_->AbortTransaction();
-  }
+  Transaction();  // none
+  explicit Transaction(IWorkspace* workspace);
+  Transaction(Transaction&&) noexcept;
+  Transaction& operator=(Transaction&& other) noexcept;
+  ~Transaction();
 
   bool isOpen() const { return open_ != nullptr; }
   // Ends it in either case: what cannot be kept has been undone.
-  void commit() {
-    if (const auto open = std::exchange(open_, nullptr)) check(open->CommitTransaction());
-  }
-  void undo() {
-    if (const auto open = std::exchange(open_, nullptr)) check(open->AbortTransaction());
-  }
+  void commit();
+  void undo();
 
  private:
-  ComPtr<IWorkspaceTransaction> open_;
+  class Open;
+  std::unique_ptr<Open> open_;
 };
 
 template <class Work>

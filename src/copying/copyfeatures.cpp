@@ -100,6 +100,7 @@ class CopyDelete {
   HRESULT writeOtherRows();
   CopyTask taskFor(IStepProgressor* progressor) const;
 
+  String inputName() const;
   HRESULT openInput();
   HRESULT findOutput();
   HRESULT checkPair();
@@ -224,6 +225,12 @@ HRESULT CopyDelete::writeOtherRows() {
   }));
 }
 
+// A layer that a tool has made for a condition has no name of its own.
+String CopyDelete::inputName() const {
+  const String name = textOf(call_.input);
+  return name.IsEmpty() ? Place::of(firstTableOf(input_.get()).get()).path() : name;
+}
+
 // The value is decoded once: as features where it has them, else as a table.
 HRESULT CopyDelete::openInput() {
   ComPtr<IFeatureClass> features;
@@ -240,7 +247,7 @@ HRESULT CopyDelete::openInput() {
     return fail(kNoLayerOrTable, textOf(call_.input), decoded);
   }
   if ((!call_.deleteRows && !call_.editing) || isWritable(firstTableOf(input_.get()).get())) return S_OK;
-  return call_.messages ? fail(kInputIsReadOnly, textOf(call_.input), kReadOnly) : kReadOnly;
+  return call_.messages ? fail(kInputIsReadOnly, inputName(), kReadOnly) : kReadOnly;
 }
 
 HRESULT CopyDelete::findOutput() {

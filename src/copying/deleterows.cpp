@@ -5,7 +5,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/joinedtable.h"
-#include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/transaction.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
 
@@ -62,18 +62,14 @@ class AllBatches {
   AllBatches& operator=(const AllBatches&) = delete;
 
   HRESULT begin(IWorkspace* workspace) {
-    const auto transaction = query<IWorkspaceTransaction>(workspace);
-    if (transaction) RETURN_IF_FAILED(transaction->StartTransaction());
-    transaction_ = transaction;
-    return S_OK;
+    return answer([&] { transaction_ = Transaction(workspace); });
   }
   HRESULT keep() {
-    const auto transaction = std::exchange(transaction_, nullptr);
-    return transaction ? transaction->CommitTransaction() : S_OK;
+    return answer([&] { transaction_.commit(); });
   }
 
  private:
-  ComPtr<IWorkspaceTransaction> transaction_;
+  Transaction transaction_;
 };
 
 HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet* selection,

@@ -154,10 +154,8 @@ bool locksRows(IWorkspace* workspace) {
 TransactionsObject::TransactionsObject(IDataset* dataset, std::int32_t interval) {
   ComPtr<IWorkspace> workspace;
   if (!dataset || FAILED(dataset->get_Workspace(workspace.out()))) return;
-  transactions_ = query<IWorkspaceTransaction>(workspace);
   autoCommitOptions_ = query<IWorkspaceTransactionOptions>(workspace);
-  // One that did not start must not end somebody else's.
-  if (transactions_ && FAILED(transactions_->StartTransaction())) transactions_.reset();
+  answer([&] { transaction_ = Transaction(workspace.get()); });  // else rows are written without one
   if (autoCommitOptions_) autoCommitOptions_->put_AutoCommitInterval(interval);
 }
 
@@ -167,13 +165,11 @@ TransactionsObject::TransactionsObject(IDataset* dataset, IGPEnvironmentManager*
 TransactionsObject::~TransactionsObject() {
   const KeptError why;
   if (autoCommitOptions_) autoCommitOptions_->put_AutoCommitInterval(0);
-  if (transactions_) transactions_->AbortTransaction();
 }
 
 HRESULT TransactionsObject::Commit() {
   if (const auto options = std::exchange(autoCommitOptions_, nullptr)) options->put_AutoCommitInterval(0);
-  const auto transactions = std::exchange(transactions_, nullptr);
-  return transactions ? transactions->CommitTransaction() : S_OK;
+  return answer([&] { transaction_.commit(); });
 }
 
 ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentManager* environments) {

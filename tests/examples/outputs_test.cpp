@@ -1,4 +1,7 @@
 // What a tool's run does to data that lies where its output goes: the sample tools, called by name.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <fstream>
 #include <future>
 
@@ -11,6 +14,7 @@
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/fulldisk.h"
 #include "tests/support/geodatabase.h"
@@ -41,12 +45,12 @@ class ToolRunsIntoAFile : public Geodatabase {
   void set(const wchar_t* name, const std::wstring& value) {
     ASSERT_OK(geoprocessor->SetEnvironment(name, Variant(value.c_str())));
   }
-  HRESULT run(const wchar_t* tool, const std::vector<std::wstring>& values) {
+  HRESULT run(const wchar_t* tool, const std::vector<std::wstring>& values, ITrackCancel* cancel = nullptr) {
     const auto list = create<IVariantArray>(CLSID_VariantArray);
     for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
     ComPtr<IGeoProcessorResult> result;
     ComPtr<IGPMessages> messages;
-    const HRESULT hr = geoprocessor->Execute(tool, list.get(), nullptr, result.out());
+    const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, result.out());
     if (result) result->get_Messages(messages.out());
     told.clear();
     std::int32_t count = 0;
@@ -94,6 +98,43 @@ TEST_P(ToolRuns, AnOutputReplacesATableAndNothingElse) {
   ASSERT_OK(workspace->get_DatasetNames(qiroDTFeatureClass, left.out()));
   while (left->Next(name.out()) == S_OK) ++classes;
   EXPECT_EQ(classes, 2);  // what was replaced is gone
+}
+
+// The index that writes the rows of Near goes after the draft of the output.
+TEST_P(ToolRuns, AnOldTableComesBackThoughItsWriterOutlivesTheDraft) {
+  createPoints(L"many", 2000);
+  std::vector<std::wstring> tables = {path(L"nearest"), L"in_memory/nearest"};
+  if (kind() == Kind::file) {
+    std::filesystem::copy_file(file(), folder.path() / "other.gpkg");
+    tables.push_back(folder.file(L"other.gpkg/nearest"));
+  }
+  for (const std::wstring& table : tables) {
+    ASSERT_OK(run(L"Near_sample", {L"old", L"old", table})) << told;
+    int asked = 0;
+    const auto all = make<AskedTracker>([&](int time) { return (asked = time) > 0; });
+    ASSERT_OK(run(L"Near_sample", {L"many", L"many", L"in_memory/all"}, all.get())) << told;
+    ASSERT_GT(asked, 4000);  // for each feature, first as one that others are near to
+    const auto stop = make<AskedTracker>([&](int time) { return time < asked - 500; });
+    EXPECT_TRUE(FAILED(run(L"Near_sample", {L"many", L"many", table}, stop.get())));
+    ComPtr<IUnknown> left;
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(table.c_str(), left.out()));
+    EXPECT_EQ(count(query<ITable>(left).get()), 5) << narrow(table);
+  }
+}
+
+TEST_F(ToolRunsIntoAFile, WhatMayNotBeChangedIsNamed) {
+  closeWorkspace();
+  const std::pair<std::filesystem::path, mode_t> rights[] = {
+      {folder.path(), 0755}, {folder.path() / "city.gdb", 0555}, {file(), 0444}};
+  for (const auto& [path, right] : rights) chmod(path.c_str(), right);
+  const uid_t user = geteuid();
+  ASSERT_EQ(seteuid(user == 0 ? 65534 : user), 0);  // root may write whatever the folder says
+  for (const std::wstring condition : {L"", L"NUM > 1"}) {
+    EXPECT_TRUE(FAILED(run(L"DeleteFeatures_sample", {L"old", condition})));
+    EXPECT_TRUE(tells("city.gdb/old cannot be changed because it is read-only.")) << told;
+  }
+  ASSERT_EQ(seteuid(user), 0);
+  chmod(rights[1].first.c_str(), 0755);
 }
 
 TEST_P(ToolRuns, AnOutputIsNotTheInputByAnotherWay) {

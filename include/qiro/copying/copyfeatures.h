@@ -37,7 +37,7 @@ HRESULT GPCopyDeleteFeatures(IGPUtilities* utilities, IGPValue* input, IGPValue*
                              double grid2, double grid3, IGPMessages* messages,
                              IGPEnvironmentManager* environments, ITrackCancel* cancel);
 
-// The rows alone, into an open table. `records` say which output field takes which input field.
+// The rows alone, with new ids, into an open table. `records` say which output field takes which input field.
 HRESULT GPPerformCopy(IGPValue* input, ITable* inputTable, ISelectionSet* selection, IQueryFilter* filter,
                       ITable* output, VARIANT_BOOL hasSubtype, std::int32_t subtypeCode,
                       const BaseArray<FieldMapObject*>& records, bool editing, IGPMessages* messages,

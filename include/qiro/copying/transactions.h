@@ -6,6 +6,7 @@
 //   return transaction->Commit();      // a failure: nothing of it was kept
 #pragma once
 
+#include "platform/geodatabase/transaction.h"
 #include "qiro/support/unknown.h"
 
 namespace qiro {
@@ -13,7 +14,6 @@ namespace qiro {
 struct ICursor;
 struct IDataset;
 struct IGPEnvironmentManager;
-struct IWorkspaceTransaction;
 struct IWorkspaceTransactionOptions;
 
 struct ITransactionsObject : IUnknown {
@@ -34,7 +34,7 @@ class TransactionsObject final : public Implements<Unknown, ITransactionsObject>
  private:
   ~TransactionsObject() override;
 
-  ComPtr<IWorkspaceTransaction> transactions_;
+  Transaction transaction_;
   ComPtr<IWorkspaceTransactionOptions> autoCommitOptions_;
 };
 

@@ -1,20 +1,66 @@
 // Workspaces: edit sessions, transactions, domains.
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro {
 
+// A file has one transaction for all threads, a server one for each.
+std::thread::id WorkspaceObject::transactingThread() const {
+  return store_->server() ? workingThread() : std::thread::id();
+}
+
 void WorkspaceObject::begin() {
   store_->begin();
+  // Levels that the store has lost since, as a child process does with those of its parent.
+  owned_.end(transactingThread(), store_->depth(), OwnedLevel::End::undone);
   if (part_) part_->transactionBegan();
 }
 void WorkspaceObject::commit() {
-  store_->commit();
-  if (part_) part_->transactionEnded(true);
+  refuseOwned();
+  endInnermost(true);
 }
 void WorkspaceObject::rollback() {
-  store_->rollback();
-  if (part_) part_->transactionEnded(false);
+  refuseOwned();
+  endInnermost(false);
+}
+
+void WorkspaceObject::refuseOwned() {
+  const int depth = store_->depth();
+  if (depth > 0 && owned_.has(transactingThread(), depth))
+    throw Failure{E_UNEXPECTED,
+                  L"The transaction that is open in '" + store_->path() + L"' belongs to somebody else."};
+}
+
+void WorkspaceObject::endInnermost(bool keep) {
+  const int depth = store_->depth();
+  if (!keep) owned_.end(transactingThread(), depth, OwnedLevel::End::undone);  // also when the store is lost
+  keep ? store_->commit() : store_->rollback();
+  if (keep) owned_.end(transactingThread(), depth, OwnedLevel::End::kept);
+  if (part_) part_->transactionEnded(keep);
+}
+
+std::shared_ptr<OwnedLevel> WorkspaceObject::beginOwned() {
+  begin();
+  return owned_.add(transactingThread(), store_->depth());
+}
+
+// What others have begun in it and not ended shares its end.
+void WorkspaceObject::endOwned(OwnedLevel& level, bool keep) {
+  const auto endAll = [&](bool isKept) {
+    while (level.end == OwnedLevel::End::open && store_->depth() >= level.depth) endInnermost(isKept);
+  };
+  if (!keep) return endAll(false);
+  try {
+    endAll(true);
+  } catch (...) {
+    const KeptError why;
+    endAll(false);  // nobody comes back to one that could not be kept
+    throw;
+  }
+  if (level.end != OwnedLevel::End::kept)
+    throw Failure{E_UNEXPECTED,
+                  L"What was written to '" + store_->path() + L"' was undone with all that it belonged to."};
 }
 
 HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
@@ -70,10 +116,11 @@ HRESULT WorkspaceObject::StartTransaction() {
 // Nobody comes back to a transaction that could not be kept: it is undone.
 HRESULT WorkspaceObject::CommitTransaction() {
   return answer([&] {
+    refuseOwned();
     try {
-      commit();
+      endInnermost(true);
     } catch (...) {
-      if (store_->depth() > 0) rollback();
+      if (store_->depth() > 0) endInnermost(false);
       throw;
     }
   });

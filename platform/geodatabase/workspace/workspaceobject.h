@@ -13,6 +13,7 @@
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/table/eventtable.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geodatabase/workspace/ownedlevels.h"
 #include "platform/geodatabase/workspace/sharedobject.h"
 #include "platform/geodatabase/workspace/workspacepart.h"
 
@@ -73,6 +74,9 @@ class WorkspaceObject final
   void tableRenamed(TableObject* table);
   // See WorkspaceStore::takePlace. Who has one of the tables open keeps it.
   void takePlace(const std::wstring& draft, const std::wstring& name, const std::wstring& aside);
+  // A transaction that ends by `endOwned` alone. It fails when what is to be kept was undone before, with an outer one.
+  std::shared_ptr<OwnedLevel> beginOwned();
+  void endOwned(OwnedLevel& level, bool keep);
   // The open table of a name, which is found under it no more: another one may take the name.
   ComPtr<TableObject> letGoOfTable(std::wstring_view name);
 
@@ -218,9 +222,12 @@ class WorkspaceObject final
   friend void forgetWorkspace(IWorkspace& workspace);
 
   void refuseOtherCase(const std::wstring& name);
+  std::thread::id transactingThread() const;
   void begin();
   void commit();
   void rollback();
+  void refuseOwned();
+  void endInnermost(bool keep);
 
   std::shared_ptr<store::WorkspaceStore> store_;
   std::wstring key_;                                          // under which it is found while it is open
@@ -230,6 +237,7 @@ class WorkspaceObject final
   bool inOperation_ = false;
   bool hasEdits_ = false;
   std::atomic<std::int32_t> autoCommit_ = 1000;  // threads share the workspace
+  OwnedLevels owned_;
   std::unique_ptr<WorkspacePart> part_;
 };
 

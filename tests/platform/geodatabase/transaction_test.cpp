@@ -63,6 +63,35 @@ TEST_P(Transactions, ThatAreUndoneLeaveTheReason) {
   EXPECT_FALSE(isInside());
 }
 
+// Whoever comes too late with his own ends nothing of others, and hears that it is gone.
+TEST_P(Transactions, AreEndedByTheirOwnersAlone) {
+  const auto counted = query<IWorkspaceTransaction>(workspace);
+  Transaction outer(workspace.get());
+  add();
+  Transaction inner(workspace.get());
+  add();
+  EXPECT_EQ(counted->CommitTransaction(), E_UNEXPECTED);
+  EXPECT_EQ(counted->AbortTransaction(), E_UNEXPECTED);
+  outer.undo();
+  EXPECT_FALSE(isInside());
+  Transaction next(workspace.get());
+  add();
+  EXPECT_EQ(answer([&] { inner.commit(); }), E_UNEXPECTED);
+  next.undo();
+  EXPECT_EQ(count(roads.get()), 0);
+
+  // What is kept with an outer one is kept.
+  outer = Transaction(workspace.get());
+  inner = Transaction(workspace.get());
+  ASSERT_OK(counted->StartTransaction());
+  add();
+  outer.commit();
+  EXPECT_FALSE(isInside());
+  inner.commit();
+  EXPECT_EQ(counted->CommitTransaction(), E_UNEXPECTED);
+  EXPECT_EQ(count(roads.get()), 1);
+}
+
 INSTANTIATE_FOR_KINDS(Transactions);
 
 }  // namespace
