@@ -70,7 +70,7 @@ class Reader final : public RowReader, public OpenReader {
     const bool isFound = findOne();
     if (isFound && isSlow) {
       keepInHand();
-      if (isStable_ && byId_) statement_.reset();  // and it holds no state
+      if (isStable_ && byId_) statement_.reset(), holds_ = false;  // nobody needs to wait for it
       rests_ = !isStable_;
     }
     return isFound;

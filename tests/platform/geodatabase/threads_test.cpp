@@ -2,6 +2,8 @@
 #include <semaphore>
 #include <thread>
 
+#include "platform/geodatabase/slowcaller.h"
+#include "platform/geodatabase/transaction.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -33,6 +35,26 @@ TEST_F(Threads, ShareAWorkspace) {
   ComPtr<ITable> table;
   ASSERT_OK(features->OpenTable(L"points", table.out()));
   EXPECT_EQ(count(table.get()), 220);
+}
+
+// Another tool need not wait for a script that works on the row of an update cursor: that stands in no state of the file.
+TEST_F(Threads, DoNotWaitForRowsThatAScriptChanges) {
+  const auto table = createPoints(L"points", 5);
+  const SlowCaller slow;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(where(L"NUM > 0").get(), VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  const auto begun = std::chrono::steady_clock::now();
+  std::jthread([&] {
+    for (int run = 0; run < 5; ++run) {
+      Transaction undone(workspace.get());
+      createPoints(L"others", 1);
+    }
+  }).join();
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(4));  // a second each
+  ASSERT_OK(cursor->NextRow(row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"NUM").integer(), 2);
 }
 
 // Rows of cursors wait in one transaction for all threads. A rule that undoes that stands for a full disk.
