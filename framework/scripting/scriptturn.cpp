@@ -1,7 +1,6 @@
 #include "framework/scripting/scriptturn.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -9,6 +8,7 @@
 #include <new>
 
 #include "platform/com/createinstance.h"
+#include "platform/os/forks.h"
 
 namespace qiro {
 namespace {
@@ -22,14 +22,10 @@ struct Turns {
   std::atomic<std::uint64_t> begun = 0;          // turns that are no steps of others
   std::atomic<std::uint64_t> awaitedInVain = 0;  // the one that was running when a fork gave up
 };
-void prepareFork();
-void goOnAsParent();
-void beginAsChild();
+std::atomic<bool> hasTurns = false;  // in processes that run scripts
 Turns& turns() {
-  static auto& all = []() -> Turns& {
-    ::pthread_atfork(prepareFork, goOnAsParent, beginAsChild);
-    return *new Turns;
-  }();
+  static auto& all = *new Turns;
+  hasTurns = true;
   return all;
 }
 
@@ -77,15 +73,14 @@ bool takeTurnForFork(std::chrono::milliseconds longest) {
   all.mutex.unlock();
   return true;
 }
-void takeTurnAtFork() {
+
+bool prepareFork() {
+  if (!hasTurns) return true;
   if (!takeTurnForFork(fork.longest) && fork.longest.count() > 0)
     turns().awaitedInVain = turns().begun.load();
-}
-
-void prepareFork() {
-  takeTurnAtFork();
   PipeChannel* const host = fork.turn ? channelToHost() : nullptr;
   if (host && host->keepRows() && ::pipe2(fork.begun, O_CLOEXEC) != 0) fork.begun[0] = fork.begun[1] = -1;
+  return fork.turn.has_value();
 }
 
 void endFork() {
@@ -103,6 +98,7 @@ void goOnAsParent() {
 }
 
 void beginAsChild() {
+  if (!hasTurns) return;
   Turns& all = turns();
   new (&all.mutex) std::recursive_timed_mutex;
   for (int held = 0; held < depth; ++held) all.mutex.lock();
@@ -114,6 +110,9 @@ void beginAsChild() {
   fork.close(0), fork.close(1);
   endFork();
 }
+
+[[maybe_unused]] const bool isPrepared =
+    atFork(AtFork::turn, {.takeTurn = prepareFork, .inParent = goOnAsParent, .inChild = beginAsChild});
 
 }  // namespace
 
@@ -142,9 +141,6 @@ Turn::~Turn() {
 // Python's lock is free here, as in all calls, and not at the fork itself: so the long wait is here. The turn is let go
 // again, since Python waits for other locks before it forks, and who has those may wait for a turn.
 bool Turn::awaitForFork(bool beginsProgram) {
-  // What was prepared first is prepared last: all else that others do before a fork is within the turn.
-  static const int isFirst = ::pthread_atfork(takeTurnAtFork, nullptr, nullptr);
-  static_cast<void>(isFirst);
   constexpr std::chrono::milliseconds kMoment{100};
   const auto now = std::chrono::steady_clock::now();
   if (fork.until == std::chrono::steady_clock::time_point()) fork.until = now + kLongest;

@@ -1,7 +1,5 @@
 #include "qiro/copying/transactions.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <memory>
 #include <mutex>
@@ -13,6 +11,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/forks.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/errortext.h"
 #include "qiro/support/gpenvconstants.h"
@@ -40,8 +39,6 @@ class OpenTransactions {
  public:
   // Whether others have begun it.
   static bool join(const std::shared_ptr<WritingCursor>& cursor) {
-    static const int forks = ::pthread_atfork(keepBeforeFork, nullptr, leaveToParent);
-    static_cast<void>(forks);
     const std::lock_guard lock(mutex);
     const bool isBegun = holdsOneWith(*cursor);
     all->push_back(cursor);
@@ -74,9 +71,9 @@ class OpenTransactions {
   }
 
   // A child works beside its parent as a tool does: it sees what cursors have written, and need not wait for them.
-  static void keepBeforeFork() {
+  static void keepBeforeFork(bool hasTurn) {
     const KeptError quiet;  // each cursor tells what it has lost
-    keepRowsOfCursors();
+    if (hasTurn) keepRowsOfCursors();
   }
   // Those of other threads stay their parent's, and are neither written nor ended here.
   static void leaveToParent() {
@@ -87,6 +84,8 @@ class OpenTransactions {
   static inline std::mutex mutex;
   static inline WritingCursors* all = new WritingCursors;  // stays: scripts may end with the process
   static inline auto* const ofParents = new std::vector<WritingCursors*>;
+  static inline const bool isPrepared =
+      atFork(AtFork::writtenRows, {.before = keepBeforeFork, .inChild = leaveToParent});
 };
 
 // Each cursor tells at its end what it has lost. A row that is refused does not take the others with it.

@@ -19,6 +19,8 @@ at_the_end = []
 atexit.register(lambda: [step() for step in at_the_end])  # after those of the module, which is imported later
 before_forks = threading.Lock()  # that Python takes after what the module does there
 os.register_at_fork(before=before_forks.acquire, after_in_parent=before_forks.release, after_in_child=before_forks.release)
+as_it_forks = []
+os.register_at_fork(before=lambda: [step() for step in as_it_forks])
 
 import tovask
 
@@ -354,6 +356,31 @@ def fork_behind_a_lock():
         print(count_all(CITIES), flush=True)
         os._exit(0)
     os.wait()
+
+
+def fork_beside_a_cursor():
+    """Another thread writes its first row when the process is about to be forked, and has to wait for others to write it."""
+    def insert():
+        forking.wait()
+        rows.InsertRow(rows.NewRow())
+    if os.fork() == 0:  # before the first cursor that writes
+        os._exit(0)
+    os.wait()
+    forking = threading.Event()
+    shutil.copy("africa.gpkg", "written.gpkg")
+    rows = tovask.InsertCursor("written.gpkg/cities")
+    other = subprocess.Popen(["sqlite3", "written.gpkg"], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+    print("begin immediate;", ".print begun", ".shell sleep 1.5", "rollback;", ".quit", sep="\n", file=other.stdin, flush=True)
+    other.stdout.readline()
+    thread = threading.Thread(target=insert)
+    thread.start()
+    as_it_forks.extend([forking.set, lambda: time.sleep(0.3)])
+    if os.fork() == 0:
+        os._exit(0)
+    as_it_forks.clear()
+    os.wait()
+    thread.join()
+    print(attempt(rows.release), count("written.gpkg/cities"))
 
 
 def fork_beside_other_databases():

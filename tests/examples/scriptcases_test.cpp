@@ -106,6 +106,7 @@ constexpr Case kCases[] = {
      "[1, 319]\n"},
     {"fork_beside_a_tool", "391\n"},
     {"fork_behind_a_lock", "400\n"},
+    {"fork_beside_a_cursor", "None 401\n"},
     {"fork_beside_other_databases", "{0}\n"},
     {"interrupted_fork", "interrupted True\n"},
     {"forks_at_the_end", "refused: The object was released.\n0\n"},

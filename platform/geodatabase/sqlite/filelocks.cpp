@@ -1,7 +1,6 @@
 #include "platform/geodatabase/sqlite/filelocks.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -15,6 +14,7 @@
 #include <utility>
 
 #include "platform/os/filerights.h"
+#include "platform/os/forks.h"
 
 namespace qiro::store {
 namespace {
@@ -144,6 +144,7 @@ int closeFile(int file) {
 // A child that goes on without a program of its own has its parent's openings. The locks are the parent's,
 // and end with it.
 void leaveToParent() {
+  if (!openings) return;
   constexpr dev_t unusedByDevices = dev_t{1} << 48;
   generation += unusedByDevices;
   Openings* const parents = std::exchange(openings, new Openings);
@@ -153,6 +154,7 @@ void leaveToParent() {
   parents->mutex.unlock();
   delete parents;
 }
+[[maybe_unused]] const bool isPrepared = atFork(AtFork::fileLocks, {.inChild = leaveToParent});
 
 bool canLockByOpening() {
   const int file = ::open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
@@ -190,7 +192,6 @@ void lockByOpening(sqlite3_vfs& files) {
   const std::unique_ptr<void, void (*)(void*)> counted(sqlite3_malloc(1), sqlite3_free);
   hasProcessLocks = sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
   openings = new Openings;
-  ::pthread_atfork(nullptr, nullptr, leaveToParent);
   const auto replace = [&](const char* name, auto* function) {
     files.xSetSystemCall(&files, name, reinterpret_cast<sqlite3_syscall_ptr>(function));
   };

@@ -1,7 +1,6 @@
 #include "platform/geodatabase/sqlite/schemalocks.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 #include <utility>
 
 #include "platform/geodatabase/sqlite/filelocks.h"
+#include "platform/os/forks.h"
 #include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
@@ -69,11 +69,7 @@ class SchemaLocks::Opening {
     std::vector<std::weak_ptr<Opening>> openings = {};
     const All* parents = nullptr;  // of the process that forked this one; a thread of that may hold its mutex
   };
-  static All& all() {
-    static const int forks = ::pthread_atfork(nullptr, nullptr, leaveToParent);
-    static_cast<void>(forks);
-    return *known();
-  }
+  static All& all() { return *known(); }
 
  private:
   static All*& known() {
@@ -89,6 +85,8 @@ class SchemaLocks::Opening {
     parents->mutex.unlock();
     delete parents;
   }
+
+  static inline const bool isPrepared = atFork(AtFork::schemaLocks, {.inChild = leaveToParent});
 
   const Inode inode_;
   int file_;

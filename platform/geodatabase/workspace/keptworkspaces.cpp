@@ -1,12 +1,11 @@
 #include "platform/geodatabase/keptworkspaces.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <mutex>
 #include <utility>
 
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/forks.h"
 
 namespace qiro {
 namespace {
@@ -19,13 +18,13 @@ struct Scripts {
   std::vector<RecentWorkspaces*> all;
 };
 Scripts& scripts() {
-  static auto& scripts = []() -> Scripts& {
-    // A child must not go on with its parent's connections.
-    pthread_atfork(&RecentWorkspaces::release, nullptr, nullptr);
-    return *new Scripts;  // outlives objects that are released at the very end
-  }();
+  static auto& scripts = *new Scripts;  // outlives objects that are released at the very end
   return scripts;
 }
+
+// A child must not go on with its parent's connections.
+[[maybe_unused]] const bool isPrepared =
+    atFork(AtFork::keptWorkspaces, {.before = [](bool) { RecentWorkspaces::release(); }});
 
 store::WorkspaceStore* storeOf(IWorkspace* workspace) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);

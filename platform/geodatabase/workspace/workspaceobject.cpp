@@ -1,8 +1,6 @@
 // Workspaces: their datasets.
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <filesystem>
 
@@ -21,6 +19,7 @@
 #include "platform/geodatabase/workspace/relationshipobject.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/os/forks.h"
 #include "platform/os/ownfiles.h"
 
 namespace qiro {
@@ -28,7 +27,10 @@ namespace {
 
 // By their keys; letter case counts, as it does for files.
 using OpenWorkspaces = std::map<std::wstring, WorkspaceObject*, std::less<>>;
-OpenWorkspaces& openWorkspaces();
+OpenWorkspaces& openWorkspaces() {
+  static OpenWorkspaces workspaces;
+  return workspaces;
+}
 
 // A child that goes on without a program of its own opens what it needs anew: connections, and what is known
 // of their files, are its parent's. What lies in memory it has for itself.
@@ -36,13 +38,7 @@ void leaveToParent() {
   std::erase_if(openWorkspaces(),
                 [](const auto& known) { return known.second->store().type() != qiroInMemoryWorkspace; });
 }
-
-OpenWorkspaces& openWorkspaces() {
-  static OpenWorkspaces workspaces;
-  static const int forks = ::pthread_atfork(nullptr, nullptr, leaveToParent);
-  static_cast<void>(forks);
-  return workspaces;
-}
+[[maybe_unused]] const bool isPrepared = atFork(AtFork::openWorkspaces, {.inChild = leaveToParent});
 
 MakeWorkspacePart& partMaker() {
   static MakeWorkspacePart maker = nullptr;
