@@ -6,8 +6,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
@@ -16,6 +18,9 @@
 namespace qiro {
 namespace {
 
+constexpr const char* kOurs = "qiro-";
+bool isOurs(const std::filesystem::path& path) { return path.filename().string().starts_with(kOurs); }
+
 // "\\.\pipe\NAME" is how other systems write the name.
 std::string pathOf(std::wstring_view name) {
   constexpr std::wstring_view kPrefix = L"\\\\.\\pipe\\";
@@ -23,8 +28,8 @@ std::string pathOf(std::wstring_view name) {
   const std::string text = toUtf8(name);
   if (text.find('/') != std::string::npos) return text;
   const char* const runtime = std::getenv("XDG_RUNTIME_DIR");
-  return (runtime && *runtime == '/' ? std::string(runtime) : toUtf8(privateTemporaryFolder())) + "/qiro-" +
-         text;
+  return (runtime && *runtime == '/' ? std::string(runtime) : toUtf8(privateTemporaryFolder())) + "/" +
+         kOurs + text;
 }
 
 bool addressOf(const std::string& path, sockaddr_un& address) {
@@ -38,6 +43,8 @@ bool addressOf(const std::string& path, sockaddr_un& address) {
   return true;
 }
 
+int newSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
+
 // Whether a host that was killed has left the name behind: nobody listens to it.
 bool isDeserted(const std::string& path, const sockaddr_un& address, int probe) {
   struct stat before = {}, now = {};
@@ -47,7 +54,27 @@ bool isDeserted(const std::string& path, const sockaddr_un& address, int probe) 
   return refused && ::lstat(path.c_str(), &now) == 0 && now.st_ino == before.st_ino;
 }
 
-int newSocket() { return ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0); }
+// Those that killed hosts have left in a folder, each with a name of its own. Who lives is not asked, as it would serve
+// whoever connects: the system lists it. Who has just begun may not listen yet.
+void removeDeserted(const std::filesystem::path& folder) {
+  constexpr std::chrono::minutes kBegins{1};
+  const auto now = std::filesystem::file_time_type::clock::now();
+  std::string living;
+  sockaddr_un address;
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
+    std::error_code gone;
+    const std::string path = entry.path().string();
+    if (!isOurs(entry.path()) || !entry.is_socket(gone) || now - entry.last_write_time(gone) < kBegins ||
+        gone)
+      continue;
+    if (living.empty() && !readFile(L"/proc/net/unix", living)) return;
+    const int probe = living.find(" " + path + "\n") == std::string::npos ? newSocket() : -1;
+    if (probe < 0) continue;
+    if (addressOf(path, address) && isDeserted(path, address, probe)) ::unlink(path.c_str());
+    ::close(probe);
+  }
+}
 
 // A name in a folder that all can write to may have been taken by somebody else.
 bool isOwnPeer(int file) {
@@ -91,9 +118,12 @@ DWORD processBehind(HANDLE pipe) {
   return known ? static_cast<DWORD>(peer.pid) : 0;
 }
 
+void endTalk(HANDLE pipe) { ::shutdown(descriptorOf(pipe), SHUT_RDWR); }
+
 PipeServer::PipeServer(std::wstring_view name) : path_(pathOf(name)) {
   sockaddr_un address;
   if (!addressOf(path_, address)) return;
+  if (isOurs(path_)) removeDeserted(std::filesystem::path(path_).parent_path());
   if (const int probe = newSocket(); probe >= 0) {
     if (isDeserted(path_, address, probe)) ::unlink(path_.c_str());
     ::close(probe);

@@ -18,6 +18,8 @@ namespace qiro {
 HANDLE openPipe(std::wstring_view name);
 // The id of the process that opened the other end, or listened there; 0 when the system does not tell.
 DWORD processBehind(HANDLE pipe);
+// From any thread: nothing more comes or goes, and who waits at either end hears so. The handle stays the caller's.
+void endTalk(HANDLE pipe);
 
 // Listens under a name for as long as it stands. Only processes of the same user can connect.
 class PipeServer {

@@ -1,8 +1,13 @@
 #include "platform/os/pipe.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <filesystem>
 #include <string>
 #include <thread>
 
@@ -54,6 +59,33 @@ TEST(Pipe, CarriesBytesBothWaysAndTellsWhenTheOtherSideIsGone) {
     CloseHandle(pipe);
   }
   EXPECT_FALSE(FileExists(name));
+}
+
+// Each host has a name of its own, and nobody else would ever take it away.
+TEST(Pipe, WhatKilledHostsHaveLeftGoesWithTheNextOne) {
+  const test::TemporaryFolder folder;
+  const auto place = [&](const char* name) { return folder.path() / name; };
+  const auto listen = [&](const char* name, bool isOld) {
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    place(name).string().copy(address.sun_path, sizeof address.sun_path - 1);
+    const int file = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    EXPECT_EQ(::bind(file, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    EXPECT_EQ(::listen(file, 8), 0);
+    if (isOld)
+      last_write_time(place(name), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+    return file;
+  };
+  for (const char* const name : {"qiro-killed", "other"}) ::close(listen(name, true));
+  ::close(listen("qiro-begins", false));
+  const int living = listen("qiro-living", true);
+  const PipeServer server(place("qiro-next").wstring());
+  ASSERT_TRUE(server.isListening());
+  EXPECT_FALSE(exists(place("qiro-killed")));
+  for (const char* const name : {"other", "qiro-begins", "qiro-living"})
+    EXPECT_TRUE(exists(place(name))) << name;
+  pollfd asked{living, POLLIN, 0};
+  EXPECT_EQ(::poll(&asked, 1, 0), 0) << "it would serve whoever connects";
+  ::close(living);
 }
 
 TEST(Pipe, ARedirectedOutputWithoutAReaderIsAFailureAndNoSignal) {
