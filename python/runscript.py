@@ -30,7 +30,8 @@ def main(path, function):
         else:
             text = _calls.source()
         script = compile(text, name, "exec")
-        module = types.ModuleType("__main__" if not function else "<toolbox>")  # which no import means
+        # A toolbox is no program. Workers that begin anew have it by the other name, and look for functions there.
+        module = types.ModuleType("__mp_main__" if function else "__main__")
         module.__file__ = path or None
         sys.modules["__main__"] = sys.modules[module.__name__] = module  # functions go to other processes by its name
         exec(script, module.__dict__)

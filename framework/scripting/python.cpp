@@ -18,6 +18,9 @@ namespace {
 
 constexpr const char* kName = "python3";
 
+const OfCaller<const std::wstring> pythonOfThread;
+std::wstring pythonOfProcess;  // before it calls anything
+
 std::filesystem::path foundInPath() {
   std::wstring folders;
   readEnvironment("PATH", folders, 1 << 16);
@@ -44,8 +47,16 @@ std::wstring programBehind() {
 
 }  // namespace
 
-// Which one is right may depend on the folder.
+void setPythonOfProcess(std::wstring program) { pythonOfProcess = std::move(program); }
+
+PythonOfScript::PythonOfScript(std::shared_ptr<const std::wstring> program)
+    : scope_(pythonOfThread, program ? std::move(program) : pythonOfThread.shared()) {}
+
+// Which one of PATH is right may depend on the folder.
 std::wstring pythonProgram() {
+  const std::wstring* const caller = pythonOfThread.get();
+  const std::wstring& own = caller ? *caller : pythonOfProcess;
+  if (!own.empty() && ::access(toUtf8(own).c_str(), X_OK) == 0) return own;
   static std::mutex mutex;
   static std::map<std::pair<std::filesystem::path, std::filesystem::path>, std::wstring> known;
   const std::filesystem::path found = foundInPath();

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/python.h"
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptturn.h"
 #include "framework/utilities/givenlayers.h"
@@ -205,12 +206,15 @@ String unexplained(const String& member, std::int32_t kind, const std::vector<Va
 
 using namespace qiro;
 
-void* tovask_start() {
+void* tovask_start(const char* program) {
   const Turn turn;
   ComPtr<IDispatch> geoprocessor;
   const HRESULT hr = answer([&] {
     geoprocessor = create<IDispatch>(CLSID_GeoprocessorObject);
     const auto script = GpScriptBase::GetGpScriptBase();
+    const std::wstring python = program ? fromUtf8(program) : std::wstring();
+    setPythonOfProcess(python);
+    if (PipeChannel* const host = script->GetOperationsChannel()) host->runsWith(python);
     if (geoprocessor && script->GetOperationsChannel()) takeSettingsOfRun(*script);
   });
   return geoprocessorOfScript = SUCCEEDED(hr) ? query<IUnknown>(geoprocessor).detach() : nullptr;

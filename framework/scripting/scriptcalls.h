@@ -28,8 +28,9 @@ struct ScriptValue {
 };
 
 // The geoprocessor. A script that is a tool's begins with the settings of the tool's run. Null when there is
-// none.
-void* tovask_start();
+// none. `program` is the Python that runs the script, which then runs its tools in Python, too; null for another program
+// with a Python in it.
+void* tovask_start(const char* program);
 
 // How a member is meant. A method that is asked for as a property is not called: the answer is
 // kScriptIsMethod.

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/python.h"
 #include "framework/tools/toolrun.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
@@ -99,6 +100,7 @@ void ScriptHost::serveWith(std::shared_ptr<GivenLayers> layers) {
     // An answer to one request looks the same data up many times. It is sent when that is at rest again.
     std::optional<KeptWorkspaces> kept;
     if (!isStepOfRows(operation)) kept.emplace(&recent_);
+    const PythonOfScript python(python_);
     if (!answer(operation)) return;
   }
 }
@@ -196,6 +198,8 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return Variant(refusal_).copyTo(value);
   if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
     return workIn(textOf(folder.get()));
+  if (const auto program = query<IGPValue>(described); program && String(property) == kRunsWith)
+    return python_ = std::make_shared<const std::wstring>(textOf(program.get()).str()), S_FALSE;
   if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
     return qiro::answer([&] { beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
   if (String(property) == kKeepsRows) {

@@ -71,7 +71,8 @@ class ScriptHost {
   HostRows rows_;
   ScriptProgress progress_;
   ScriptWork work_;
-  String refusal_;  // the words of the request before, if it failed
+  std::shared_ptr<const std::wstring> python_;  // that runs the script, if it has told
+  String refusal_;                              // the words of the request before, if it failed
 };
 
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its

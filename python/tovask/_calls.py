@@ -5,6 +5,7 @@ import functools
 import math
 import operator
 import os
+import sys
 
 _NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES, _LIST = range(9)
 _CALL, _GET, _PUT = 1, 2, 3
@@ -25,7 +26,7 @@ def _load():
     here = os.path.dirname(os.path.abspath(__file__))
     library = ctypes.CDLL(os.path.join(here, "..", "..", "libqiroframework.so"))
     library.tovask_start.restype = library.tovask_create.restype = ctypes.c_void_p
-    library.tovask_create.argtypes = [ctypes.c_char_p]
+    library.tovask_create.argtypes = library.tovask_start.argtypes = [ctypes.c_char_p]
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
     library.tovask_source.argtypes = library.tovask_members.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
@@ -290,7 +291,9 @@ class List(list):
 
 
 def start():
-    handle = _library.tovask_start()
+    # Programs that have a Python in them name themselves here.
+    runs = sys.executable or ""
+    handle = _library.tovask_start(_bytes_of(runs) if "py" in os.path.basename(runs).lower() else None)
     if not handle:
         raise ExecuteError("The geoprocessor cannot be started.")
     return Object(handle)

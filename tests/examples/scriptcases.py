@@ -405,6 +405,48 @@ def fork_beside_other_databases():
     print(heard)
 
 
+def workers_of_tools():
+    """However they are started, they find the functions of the toolbox."""
+    with open("town.pyt", "w") as file:
+        file.write('''
+import multiprocessing
+import tovask
+toolbox = {"alias": "town"}
+tools = [{"name": "Count", "parameters": [{"name": "kind"}, {"name": "counts", "direction": "Output", "need": "Derived"}]}]
+def larger(people):
+    return people, len(list(tovask.SearchCursor("africa.gpkg/cities", "population > %d" % people)))
+def Count():
+    with multiprocessing.get_context(tovask.GetParameterAsText(0)).Pool(2) as pool:
+        tovask.SetParameterAsText(1, str(pool.map(larger, (1000000, 3000000))))
+''')
+    tovask.AddToolbox("town.pyt")
+    for kind in "fork", "spawn", "forkserver":
+        print(kind, tovask.Count_town(kind))
+
+
+def python_of_the_script():
+    """What it can import can be imported by the tools that it calls, and by those that they call."""
+    subprocess.check_call([sys.executable, "-m", "venv", "--without-pip", "env"])
+    places = subprocess.check_output(["env/bin/python", "-c", "import sysconfig; print(sysconfig.get_path('purelib'))"], text=True)
+    with open(places.strip() + "/onlythere.py", "w") as file:
+        file.write("words = 'found'")
+    with open("town.pyt", "w") as file:
+        file.write('''
+import tovask
+toolbox = {"alias": "town"}
+tools = [{"name": "Inner", "parameters": [{"name": "words", "direction": "Output", "need": "Derived"}]},
+         {"name": "Outer", "parameters": [{"name": "words", "direction": "Output", "need": "Derived"}]}]
+def Inner():
+    import onlythere
+    tovask.SetParameterAsText(0, onlythere.words)
+def Outer():
+    tovask.SetParameterAsText(0, str(tovask.Inner_town()))
+''')
+    with open("job.py", "w") as file:
+        file.write("import tovask; tovask.AddToolbox('town.pyt'); print(tovask.Inner_town(), tovask.Outer_town())")
+    subprocess.check_call(["env/bin/python", "job.py"])
+
+
 def interrupted_fork():
     """Ctrl+C while it waits for a tool ends the waiting, and is heard behind the fork."""
     def fork():

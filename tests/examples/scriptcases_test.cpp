@@ -108,6 +108,11 @@ constexpr Case kCases[] = {
     {"fork_behind_a_lock", "400\n"},
     {"fork_beside_a_cursor", "None 401\n"},
     {"fork_beside_other_databases", "{0}\n"},
+    {"workers_of_tools",
+     "fork [(1000000, 44), (3000000, 10)]\n"
+     "spawn [(1000000, 44), (3000000, 10)]\n"
+     "forkserver [(1000000, 44), (3000000, 10)]\n"},
+    {"python_of_the_script", "found found\n"},
     {"interrupted_fork", "interrupted True\n"},
     {"forks_at_the_end", "refused: The object was released.\n0\n"},
     {"selected_by_file",

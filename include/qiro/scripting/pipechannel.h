@@ -74,6 +74,9 @@ inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";
 // The folder that a script works in is told in the same way, as a text: names without a folder mean it.
 inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 
+// So is the program that runs a script: the tools in Python that it calls run with the same.
+inline constexpr wchar_t kRunsWith[] = L"RunsWith";
+
 // And a forked process tells of which one it is a copy, by its id.
 inline constexpr wchar_t kForkOf[] = L"ForkOf";
 // Before that its parent has asked for what its cursors have written to be kept: the new process works beside them. The
@@ -115,6 +118,7 @@ class PipeChannel {
   // How often the script has changed data: rows that it has read ahead may be others since.
   std::uint64_t changes() const { return changes_; }
   void noteChange() { ++changes_; }
+  void runsWith(std::wstring program) { program_ = std::move(program); }
   bool keepRows();  // false where the host serves no forked processes
   bool writeWord(std::uint32_t word);
   bool writeDouble(double value);
@@ -170,8 +174,9 @@ class PipeChannel {
   std::vector<unsigned char> unsent_;
   std::vector<unsigned char> received_;  // the first `arrived_` bytes count, and are read up to `taken_`
   DWORD arrived_ = 0, taken_ = 0;
-  std::wstring folder_;  // that the host was told
-  std::wstring name_;    // of a pipe that was opened here
+  std::wstring folder_;   // that the host was told
+  std::wstring program_;  // of the script; empty for none that runs others
+  std::wstring name_;     // of a pipe that was opened here
   unsigned forks_ = forksSoFar();
   DWORD process_ = GetCurrentProcessId();
   DWORD host_ = 0;    // the process behind the pipe

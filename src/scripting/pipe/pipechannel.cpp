@@ -121,6 +121,7 @@ void PipeChannel::tellFolder() {
   const bool isFirst = folder_.empty();
   folder_ = std::move(folder);
   if (isFirst && SUCCEEDED(tell(kKeepsLayers, L""))) keepLayers(TravellingLayers::ofHost());
+  if (isFirst && !program_.empty()) tell(kRunsWith, program_);
   tell(kWorksIn, folder_);
 }
 
