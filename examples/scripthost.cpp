@@ -24,7 +24,7 @@ void print(IGPMessage* message) {
 int main(int argc, char** argv) {
   if (argc < 2) return std::fprintf(stderr, "usage: scripthost PROGRAM ARGUMENTS...\n"), 2;
   const std::string name = "script" + std::to_string(GetCurrentProcessId());
-  const ScriptServer server(fromUtf8(name), print);
+  ScriptServer server(fromUtf8(name), print);
   if (!server.isListening()) return std::fprintf(stderr, "The pipe cannot be opened.\n"), 1;
   setenv("GP_PIPE_NAME", name.c_str(), 1);
   setenv("GP_PROXY_OPS", "TRUE", 1);
@@ -38,5 +38,6 @@ int main(int argc, char** argv) {
 
   DWORD code = STILL_ACTIVE;
   while ((code = exitCodeOf(script)) == STILL_ACTIVE) Sleep(20);
+  if (wasKilled(code)) server.breakOff();
   return static_cast<int>(code);
 }

@@ -12,7 +12,6 @@
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
-#include "platform/os/processend.h"
 #include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -57,6 +56,13 @@ LayersOfProcesses& layersOfProcesses() {
   return all;
 }
 
+ComPtr<ITrackCancel> trackerOf(const ScriptToolRun* run, IGeoProcessorImpl* geoprocessor) {
+  if (run && run->cancel) return run->cancel;
+  ComPtr<ITrackCancel> cancel;
+  if (geoprocessor) geoprocessor->get_CancelTracker(cancel.out());
+  return cancel;
+}
+
 }  // namespace
 
 ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run, Serves serves)
@@ -66,10 +72,16 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptT
       serves_(serves),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),
       utilities_(create<IGPUtilities>(CLSID_GPUtilities)),
+      tracker_(make<EndingTracker>(trackerOf(run_.get(), geoprocessor_.get()))),
       rows_(channel_, utilities_, [this](auto type, const String& words) { tell(type, words); }),
       work_(utilities_, geoprocessor_) {}
 
 ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
+
+void ScriptHost::end() {
+  tracker_->end();
+  endTalk(channel_.pipe());
+}
 
 void ScriptHost::tell(qiroGPMessageType type, const String& words) {
   const auto message = create<IGPMessage>(CLSID_GPMessage);
@@ -114,7 +126,7 @@ bool ScriptHost::answer(PipeOperation operation) {
     work_.forgetListed();
   switch (operation) {
     case PipeOperation::resetProgressor:
-      return channel_.writeWord(statusOf(progress_.giveBack(tracker().get())));
+      return channel_.writeWord(statusOf(progress_.giveBack(tracker_.get())));
     case PipeOperation::setProgressorPosition:
       return channel_.writeWord(statusOf(progress_.moveTo(static_cast<std::int32_t>(channel_.readWord()))));
     case PipeOperation::searchCursor:
@@ -145,7 +157,7 @@ bool ScriptHost::answer(PipeOperation operation) {
       BString text;
       if (FAILED(channel_.readBlob())) return false;
       const HRESULT hr = channel_.take(text);
-      return channel_.writeWord(statusOf(FAILED(hr) ? hr : progress_.setLabel(tracker().get(), text)));
+      return channel_.writeWord(statusOf(FAILED(hr) ? hr : progress_.setLabel(tracker_.get(), text)));
     }
     default:
       return answerAsked(operation, std::make_integer_sequence<std::uint32_t, kPastLastOperation>());
@@ -170,7 +182,7 @@ HRESULT ScriptHost::startProgress() {
   RETURN_IF_FAILED(channel_.take(kind));
   RETURN_IF_FAILED(channel_.take(label));
   for (Variant& number : numbers) RETURN_IF_FAILED(channel_.take(number.out()));
-  return progress_.start(tracker().get(), kind, label,
+  return progress_.start(tracker_.get(), kind, label,
                          {numbers[0].integer(), numbers[1].integer(), numbers[2].integer()});
 }
 
@@ -273,7 +285,7 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
   const HRESULT kept = qiro::answer(
       [&] { return process->putref_EnvironmentManager(settingsOfRun(environments.get()).get()); });
   RETURN_IF_FAILED(kept);
-  return ::qiro::runTool(tool.get(), parameters.get(), tracker().get(), environments.get(), messages.get());
+  return ::qiro::runTool(tool.get(), parameters.get(), tracker_.get(), environments.get(), messages.get());
 }
 
 // The process goes back whole, also after a failure: its messages say why. One that could not be read, such
@@ -299,13 +311,6 @@ bool ScriptHost::runTool(bool validateOnly) {
          channel_.writeWord(SUCCEEDED(hr) ? kDone : kFailed) && channel_.writeBlob();
 }
 
-ComPtr<ITrackCancel> ScriptHost::tracker() const {
-  if (run_ && run_->cancel) return run_->cancel;
-  ComPtr<ITrackCancel> cancel;
-  geoprocessor_->get_CancelTracker(cancel.out());
-  return cancel;
-}
-
 ScriptServer::ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage,
                            std::shared_ptr<ScriptToolRun> run)
     : server_(name), onMessage_(std::move(onMessage)), run_(std::move(run)) {
@@ -318,6 +323,16 @@ ScriptServer::~ScriptServer() {
   server_.stop();
   listener_.join();
   for (Script& script : scripts_) script.thread.join();
+}
+
+void ScriptServer::breakOff() {
+  const std::lock_guard lock(mutex_);
+  isBrokenOff_ = true;
+  for (const Served& script : served_) breakOff(script);
+}
+void ScriptServer::breakOff(const Served& script) const {
+  if (run_) script.process.kill();
+  script.host.end();
 }
 
 // Threads that have ended hold memory until somebody joins them.
@@ -347,12 +362,23 @@ void ScriptServer::serve(HANDLE pipe, bool isWorker) {
   if (run_) known.emplace(run_->caller);
   if (isWorker) memory.emplace(processBehind(pipe));
   if (run_ && (turn = std::unique_lock(run_->isForCaller, std::try_to_lock))) caller.emplace(run_->thread);
-  const DWORD process = processBehind(pipe);
-  const auto layers = ScriptHost(pipe, onMessage_, run_, ScriptHost::Serves::forksToo).serve();
+  const OtherProcess process(processBehind(pipe));
+  const auto layers = serve(pipe, process);
   caller.reset();
   if (turn) turn.unlock();
-  if (isWorker)
-    awaitEndOf(process, isEnding_);  // it may come again, and has its layers and memory until then
+  if (isWorker) process.awaitEnd(isEnding_);  // it may come again, and has its layers and memory until then
+}
+
+std::shared_ptr<GivenLayers> ScriptServer::serve(HANDLE pipe, const OtherProcess& process) {
+  ScriptHost host(pipe, onMessage_, run_, ScriptHost::Serves::forksToo);
+  std::unique_lock lock(mutex_);
+  const auto own = served_.insert(served_.end(), {host, process});
+  if (isBrokenOff_) breakOff(*own);
+  lock.unlock();
+  auto layers = host.serve();
+  lock.lock();
+  served_.erase(own);
+  return layers;
 }
 
 }  // namespace qiro

@@ -11,15 +11,18 @@
 #include <functional>
 #include <list>
 #include <memory>
+#include <mutex>
 #include <thread>
 #include <vector>
 
+#include "framework/scripting/endingtracker.h"
 #include "framework/scripting/hostrows.h"
 #include "framework/scripting/scripttoolrun.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/pipe.h"
+#include "platform/os/processend.h"
 #include "qiro/scripting/pipechannel.h"
 #include "qiro/scripting/scriptprogress.h"
 #include "qiro/scripting/scriptwork.h"
@@ -41,6 +44,8 @@ class ScriptHost {
 
   // Until the script has gone. Its layers are answered: it may come again.
   std::shared_ptr<GivenLayers> serve();
+  // From another thread: the call that is being answered is cancelled, and no other one comes.
+  void end();
 
  private:
   void serveWith(std::shared_ptr<GivenLayers> layers);
@@ -51,7 +56,6 @@ class ScriptHost {
   HRESULT startProgress();
   bool runTool(bool validateOnly);
   HRESULT runProcess(bool validateOnly, ComPtr<IMdProcess>& process, ComPtr<IGPMessages>& messages);
-  ComPtr<ITrackCancel> tracker() const;
 
   bool describe();
   void beginAs(DWORD parent);
@@ -68,6 +72,7 @@ class ScriptHost {
   ComPtr<IGeoProcessorImpl> geoprocessor_;
   ComPtr<IGPUtilities> utilities_;
   RecentWorkspaces recent_;
+  const ComPtr<EndingTracker> tracker_;
   HostRows rows_;
   ScriptProgress progress_;
   ScriptWork work_;
@@ -78,7 +83,7 @@ class ScriptHost {
 // Serves every script that opens the pipe of a name, each on a thread of its own: a script may let go of its
 // geoprocessor and make another, have threads, or start processes that work along: these have an "in_memory" of
 // their own. `onMessage` is called on those threads. At its end it waits for the scripts that are still connected,
-// so that what they wrote is kept.
+// so that what they wrote is kept. Those of a script that was killed may wait for it themselves, for ever: say so.
 class ScriptServer {
  public:
   ScriptServer(std::wstring_view name, ScriptHost::OnMessage onMessage,
@@ -90,9 +95,14 @@ class ScriptServer {
   bool isListening() const { return server_.isListening(); }
   std::wstring pipe() const { return server_.path(); }
 
+  // The script is gone in the middle of its work: the calls of all others are cancelled, and their pipes are closed.
+  // The workers of a tool's run are ended, as its own process was.
+  void breakOff();
+
  private:
   void listen();
   void serve(HANDLE pipe, bool isWorker);
+  std::shared_ptr<GivenLayers> serve(HANDLE pipe, const OtherProcess& process);
 
   PipeServer server_;
   ScriptHost::OnMessage onMessage_;
@@ -105,6 +115,16 @@ class ScriptServer {
     std::shared_ptr<std::atomic<bool>> hasEnded;
   };
   std::list<Script> scripts_;
+
+  // Who is being served at this moment.
+  struct Served {
+    ScriptHost& host;
+    const OtherProcess& process;
+  };
+  void breakOff(const Served& script) const;
+  std::mutex mutex_;  // of what follows
+  std::list<Served> served_;
+  bool isBrokenOff_ = false;
 };
 
 }  // namespace qiro

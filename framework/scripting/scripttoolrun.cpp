@@ -109,17 +109,18 @@ std::wstring newName() {
 // Until the script has ended, and all that it said has arrived.
 DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun>& run,
                        const ComPtr<IGPMessages>& messages) {
-  const ScriptServer server(
+  ScriptServer server(
       newName(), [messages](IGPMessage* message) { messages->Add(message); }, run);
   if (!server.isListening()) throw Failure{E_FAIL, L"The script cannot be started: it cannot be talked to."};
   const DWORD process = startPython(server.pipe(), script, run->function);
   if (!process) throw Failure{lastErrorCode(), L"The script cannot be started: " + errorText(lastError())};
-  for (DWORD code = STILL_ACTIVE;; Sleep(10)) {
-    if ((code = exitCodeOf(process)) != STILL_ACTIVE) return code;
-    if (!isCancelled(run->cancel.get())) continue;
-    terminateProcess(process);
-    throw E_ABORT;
-  }
+  DWORD code = STILL_ACTIVE;
+  while ((code = exitCodeOf(process)) == STILL_ACTIVE && !isCancelled(run->cancel.get())) Sleep(10);
+  const bool isRunning = code == STILL_ACTIVE;
+  if (isRunning) terminateProcess(process);
+  if (isRunning || wasKilled(code)) server.breakOff();
+  if (isRunning) throw E_ABORT;
+  return code;
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
-// When another process ends, also one that was not started here.
+// Another process, also one that was not started here: when it ends, and how to end it. It is never the next one to which
+// the system gives the same number.
 //
-//   awaitEndOf(process, isNotNeeded);   // at once where the system cannot tell
+//   const OtherProcess worker(processBehind(pipe));
+//   worker.awaitEnd(isNotNeeded);
 #pragma once
 
 #include <atomic>
@@ -9,7 +11,22 @@
 
 namespace qiro {
 
-// Or until somebody sets `isOver`.
-void awaitEndOf(DWORD process, const std::atomic<bool>& isOver);
+// Whether a process with this exit code was ended from outside, by a signal, or has crashed.
+constexpr bool wasKilled(DWORD exitCode) { return exitCode > 128 && exitCode <= 128 + 64; }
+
+class OtherProcess {
+ public:
+  explicit OtherProcess(DWORD process);
+  ~OtherProcess();
+  OtherProcess(const OtherProcess&) = delete;
+  OtherProcess& operator=(const OtherProcess&) = delete;
+
+  // Or until somebody sets `isOver`; at once where the system cannot tell.
+  void awaitEnd(const std::atomic<bool>& isOver) const;
+  void kill() const;
+
+ private:
+  const int file_;
+};
 
 }  // namespace qiro

@@ -47,6 +47,10 @@ TEST_F(ScriptCases, ForkedProcessesGoOnWhereTheHostServesOneProcess) {
   host.join();
 }
 
+TEST_F(ScriptCases, AHostEndsWithItsScript) {
+  EXPECT_EQ(run("killed_in_a_tool", SCRIPT_HOST), "ended with 137\n");
+}
+
 constexpr Case kCases[] = {
     {"area",
      "Cameroon Congo Eq. Guinea Gabon Nigeria\n"

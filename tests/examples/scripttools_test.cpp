@@ -228,16 +228,32 @@ TEST_F(ScriptTools, KeepTheirScriptInTheToolbox) {
   EXPECT_EQ(run(L"Inner", {L"Hello"}), "Hello!");
 }
 
+// Also with workers that wait for more to do, who would wait for ever.
 TEST_F(ScriptTools, EndWhenTheyAreCancelled) {
-  write(L"slow.py", "import time, tovask\ntovask.AddMessage('on it')\ntime.sleep(600)\n");
+  write(L"slow.py",
+        "import os, time, tovask\n"
+        "from concurrent.futures import ProcessPoolExecutor\n"
+        "with ProcessPoolExecutor(1) as pool:\n"
+        "    with open(os.path.dirname(__file__) + '/worker', 'w') as file:\n"
+        "        file.write(str(pool.submit(os.getpid).result()))\n"
+        "    time.sleep(600)\n");
   script(L"Slow", L"slow.py");
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  int worker = 0;
   std::thread user([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    while (!(std::ifstream(folder.path() / "worker") >> worker))
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
     cancel->Cancel();
   });
   EXPECT_EQ(run(L"Slow", {}, cancel.get()), "cancelled");
   user.join();
+  std::string state;  // of a process that has ended, and that nobody has asked for yet
+  for (int i = 0; i < 100 && state != "Z" && std::filesystem::exists("/proc/" + std::to_string(worker));
+       ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::ifstream("/proc/" + std::to_string(worker) + "/stat") >> state >> state >> state;
+  }
+  EXPECT_TRUE(state == "Z" || !std::filesystem::exists("/proc/" + std::to_string(worker))) << state;
 }
 
 TEST_F(ScriptTools, NeedPythonAndSayIt) {

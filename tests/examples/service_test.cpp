@@ -208,17 +208,19 @@ TEST_F(AskedService, ForgetsWhatARequestHasSelected) {
             "FeatureCollection FeatureCollection FeatureCollection FeatureCollection 4.gpkg ");
 }
 
-// Five have gone before their turn, and one in the middle of his.
+// Five have gone before their turn, and one in the middle of his, while the tool has workers.
 TEST_F(AskedService, WorksForThoseWhoWait) {
   std::ofstream(folder.path() / "garden.pyt")
       << "import time, tovask\n"
+         "from concurrent.futures import ProcessPoolExecutor\n"
          "tools = [{'name': 'Grow', 'parameters': [\n"
          "    {'name': 'seconds', 'type': 'GPLong'},\n"
          "    {'name': 'day', 'type': 'GPDate', 'need': 'Optional'},\n"
          "    {'name': 'plants', 'type': 'DEFeatureClass', 'direction': 'Output'},\n"
          "    {'name': 'said', 'direction': 'Output', 'need': 'Derived'}]}]\n"
          "def Grow():\n"
-         "    time.sleep(int(tovask.GetParameterAsText(0)))\n"
+         "    with ProcessPoolExecutor(1) as pool:\n"
+         "        time.sleep(pool.submit(int, tovask.GetParameterAsText(0)).result())\n"
          "    tovask.SetParameterAsText(3, tovask.GetParameterAsText(1))\n"
          "    tovask.CopyFeatures_sample(r'" +
              data + "/africa.gpkg/countries', tovask.GetParameterAsText(2), \"name = 'Chad'\")\n";

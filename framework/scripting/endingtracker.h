@@ -1,0 +1,50 @@
+// The cancel tracker of somebody else's run, which can be ended for one of those who use it.
+//
+//   const auto own = make<EndingTracker>(caller);   // null for none
+//   own->end();                                     // from any thread: the caller's goes on
+#pragma once
+
+#include <atomic>
+
+#include "platform/com/answer.h"
+#include "platform/com/object.h"
+#include "platform/com/trackcancel.h"
+
+namespace qiro {
+
+class EndingTracker final : public Object<ITrackCancel, ICancelStatus> {
+ public:
+  explicit EndingTracker(ComPtr<ITrackCancel> caller) : caller_(std::move(caller)) {}
+  void end() { hasEnded_ = true; }
+
+  // All else that the caller's can do, such as showing progress, it does itself.
+  HRESULT QueryInterface(REFIID id, void** out) override {
+    const HRESULT hr = Object::QueryInterface(id, out);
+    return FAILED(hr) && out && caller_ ? caller_->QueryInterface(id, out) : hr;
+  }
+  HRESULT Cancel() override { return caller_ ? caller_->Cancel() : (end(), S_OK); }
+  HRESULT Reset() override { return caller_ ? caller_->Reset() : S_OK; }
+  HRESULT Continue(VARIANT_BOOL* goOn) override {
+    if (!hasEnded_ && caller_) return caller_->Continue(goOn);
+    if (goOn) *goOn = hasEnded_ ? VARIANT_FALSE : VARIANT_TRUE;
+    return hasEnded_ ? S_FALSE : S_OK;
+  }
+  HRESULT get_Progressor(IProgressor** progressor) override {
+    return caller_ ? caller_->get_Progressor(progressor) : (*progressor = nullptr, S_OK);
+  }
+  HRESULT putref_Progressor(IProgressor* progressor) override {
+    return caller_ ? caller_->putref_Progressor(progressor) : S_OK;
+  }
+  HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
+    VARIANT_BOOL more = VARIANT_TRUE;
+    const auto status = query<ICancelStatus>(caller_);
+    if (!hasEnded_ && status) return status->get_Cancelled(cancelled);
+    return answerBool(Continue(&more) != S_OK || !more, cancelled);
+  }
+
+ private:
+  const ComPtr<ITrackCancel> caller_;
+  std::atomic<bool> hasEnded_ = false;
+};
+
+}  // namespace qiro
