@@ -7,6 +7,7 @@ for none.
 
 What the script raises becomes an error message of the tool, with the lines of the script.
 """
+import importlib.machinery
 import os
 import sys
 import traceback
@@ -33,6 +34,7 @@ def main(path, function):
         # A toolbox is no program. Workers that begin anew have it by the other name, and look for functions there.
         module = types.ModuleType("__mp_main__" if function else "__main__")
         module.__file__ = path or None
+        module.__spec__ = None if path else importlib.machinery.ModuleSpec("tovask._script", None)
         sys.modules["__main__"] = sys.modules[module.__name__] = module  # functions go to other processes by its name
         exec(script, module.__dict__)
         if function:

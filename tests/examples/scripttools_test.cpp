@@ -223,7 +223,12 @@ TEST_F(ScriptTools, WriteWhereTheirCallerHoldsRows) {
 TEST_F(ScriptTools, KeepTheirScriptInTheToolbox) {
   const auto tool = toolOf(L"Inner");
   ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
-      L"import tovask\ntovask.SetParameterAsText(2, tovask.GetParameterAsText(0) + '!')\n"));
+      L"import multiprocessing, tovask\n"
+      L"def loud(word):\n"
+      L"    return word + '!'\n"
+      L"if __name__ == '__main__':\n"
+      L"    with multiprocessing.get_context('spawn').Pool(1) as pool:\n"
+      L"        tovask.SetParameterAsText(2, pool.apply(loud, (tovask.GetParameterAsText(0),)))\n"));
   ASSERT_OK(tool->Store());
   EXPECT_EQ(run(L"Inner", {L"Hello"}), "Hello!");
 }
