@@ -5,10 +5,36 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <string>
+#include <utility>
 
 #include "tests/support/environment.h"
 
 namespace qiro::test {
+
+// A folder as another machine sees it over a network: they share locks, and no memory.
+class MountedFolder {
+ public:
+  MountedFolder(const std::filesystem::path& folder, std::filesystem::path place) : place_(std::move(place)) {
+    std::filesystem::create_directory(place_);
+    isMounted_ =
+        std::system(
+            ("bindfs --enable-lock-forwarding --multithreaded -o direct_io,entry_timeout=0,attr_timeout=0 '" +
+             folder.string() + "' '" + place_.string() + "' >/dev/null 2>&1")
+                .c_str()) == 0;
+  }
+  ~MountedFolder() {
+    if (isMounted_) answerOf("fusermount -u -z '" + place_.string() + "'");
+  }
+  MountedFolder(const MountedFolder&) = delete;
+  MountedFolder& operator=(const MountedFolder&) = delete;
+
+  bool isMounted() const { return isMounted_; }
+
+ private:
+  const std::filesystem::path place_;
+  bool isMounted_ = false;
+};
 
 // All files there have one owner and everybody may write them, as on disks of Windows.
 //

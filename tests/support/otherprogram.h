@@ -27,12 +27,12 @@ class OtherProgram {
     EXPECT_EQ(::pipe(orders_) | ::pipe(answers_), 0);
     process_ = ::fork();
     if (process_ == 0) obey();
-    ::close(orders_[0]), ::close(answers_[1]);  // its end is heard
+    ::close(answers_[1]);  // its end is heard
   }
   ~OtherProgram() {
     ::kill(process_, SIGKILL);
     ::waitpid(process_, nullptr, 0);
-    ::close(orders_[1]), ::close(answers_[0]);
+    for (const int end : {orders_[0], orders_[1], answers_[0]}) ::close(end);
   }
   OtherProgram(const OtherProgram&) = delete;
   OtherProgram& operator=(const OtherProgram&) = delete;

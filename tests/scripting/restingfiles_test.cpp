@@ -1,0 +1,250 @@
+// A geodatabase is one file whenever nobody writes there: so it can be copied, put back, shared and killed over. Each case
+// is a short story of programs and of what people do to the files meanwhile.
+#include <grp.h>
+#include <sys/stat.h>
+
+#include <map>
+#include <sstream>
+
+#include "platform/gp/scriptobject.h"
+#include "qiro/support/latebound.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/otherdisk.h"
+#include "tests/support/otherprogram.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+enum class Drive {
+  local,
+  ofAGroup,   // ann, bob and eve are users of one group, and its folder is theirs
+  onNetwork,  // ann and bob are at machines of their own, which share no memory, and "host" where the disk is
+};
+
+struct Case {
+  const char* name;
+  Drive drive;
+  // "ann adds 5": what a program does, which begins with its first step. "$ cp …": what somebody does in a shell.
+  std::vector<const char*> story;
+};
+void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
+
+// 400 cities lie in city.gdb when a story begins. Numbers say how many there are, or how many are added.
+const Case kCases[] = {
+    {"ABackupIsCopiedOverWhatAnIdleProgramHasOpen",
+     Drive::local,
+     {"$ cp $FILE backup", "ann adds 7", "bob counts 407", "$ cp backup $FILE", "rests 400", "ann counts 400",
+      "ann adds 2", "bob appends", "ann copies", "rests 802", "$ cp backup new && mv new $FILE",
+      "ann counts 400", "bob copies", "ann adds 1", "rests 401"}},
+    {"YesterdaysFileIsPutBackBehindAKilledWriter",
+     Drive::local,
+     {"$ cp $FILE backup", "ann writes 50", "ann dies", "$ cp backup $FILE", "bob counts 400", "bob adds 1",
+      "rests 401"}},
+    {"YesterdaysFileIsPutBackBehindAKilledReader",
+     Drive::local,
+     {"$ cp $FILE backup", "ann adds 50", "ann reads 10", "ann dies", "$ cp backup $FILE", "bob counts 400",
+      "rests 400"}},
+    {"AKilledWriterLosesNothing",
+     Drive::local,
+     {"ann adds 3", "ann writes 50", "ann dies", "bob counts 403", "bob adds 1", "rests 404"}},
+    {"WhoOnlyReadsLeavesNothing",
+     Drive::local,
+     {"ann counts 400", "rests 400", "ann reads 1", "ann leaves", "rests 400"}},
+    {"AllWriteInTheFolderOfAGroup",
+     Drive::ofAGroup,
+     {"$ test $(stat -c %a $FILE) = 664", "bob counts 400", "bob adds 3", "ann adds 2", "bob copies",
+      "ann appends", "rests 805"}},
+    {"OldFilesAreReadByWhoMayNotWriteThem",
+     Drive::ofAGroup,
+     {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "$ chmod 644 $FILE", "bob counts 400",
+      "$ ! test -e $FILE-wal", "ann adds 1", "rests 401", "bob counts 401", "rests 401"}},
+    {"AProtectedFileIsReadAndLaterWritten",
+     Drive::ofAGroup,
+     {"ann adds 1", "$ chmod a-w $FILE", "ann counts 401", "bob counts 401", "$ chmod u+w $FILE",
+      "ann adds 1", "rests 402"}},
+    {"AColleagueIsKilledWhoGivesNoRights",
+     Drive::ofAGroup,
+     {"eve writes 5", "eve dies", "ann copies", "bob adds 1", "rests 401"}},
+    {"MachinesWriteAtOnce",
+     Drive::onNetwork,
+     {"ann begins 8", "bob begins 8", "ann waits", "bob waits", "rests 416", "ann counts 416",
+      "bob counts 416"}},
+    {"OldFilesLoseTheirLogOnANetwork",
+     Drive::onNetwork,
+     {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "bob counts 400", "ann adds 1",
+      "rests 401"}},
+};
+
+const Case kNotYetFulfilled[] = {
+    {"TheLastOfSeveralLeavesOneFile",
+     Drive::local,
+     {"ann begins 20", "bob begins 20", "eve begins 20", "ann waits", "bob waits", "eve waits", "rests 460",
+      "eve begins 9", "bob begins 9", "ann begins 9", "ann waits", "bob waits", "eve waits", "rests 487"}},
+    {"MachinesWaitForALogWhereTheDiskIs",
+     Drive::onNetwork,
+     {"ann adds 1", "host writes 5", "ann begins 1", "$ sleep 0.5", "host leaves", "ann waits",
+      "bob counts 407", "rests 407"}},
+    {"ADriveWithoutSharedMemoryDoes",
+     Drive::onNetwork,
+     {"ann adds 2", "ann copies", "bob counts 402", "$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null",
+      "bob counts 402", "ann adds 1", "rests 403"}},
+};
+
+struct Order {
+  char text[60];
+};
+
+// One script, in a process of its own.
+class Program {
+ public:
+  explicit Program(std::wstring place) : place_(std::move(place)) {}
+
+  void obey(const std::string& order, OtherProgram<Order>& self) {
+    std::istringstream words(order);
+    std::string verb;
+    int number = 0;
+    words >> verb >> number;
+    if (verb == "makes") {
+      call(gp_, L"CreateFileGDB_management", {place_.c_str(), L"city"});
+      call(gp_, L"CopyFeatures_sample", {given().c_str(), cities().c_str()});
+    }
+    if (verb == "begins") self.goOnAlone();
+    if (verb == "adds" || verb == "begins")
+      for (int i = 0; i < number && !::testing::Test::HasFailure(); ++i) write(1), cursor_.reset();
+    if (verb == "writes") write(number);
+    if (verb == "appends") call(gp_, L"Append_sample", {given().c_str(), cities().c_str()});
+    if (verb == "copies")
+      call(gp_, L"CopyFeatures_sample", {cities().c_str(), (cities() + std::to_wstring(::getpid())).c_str()});
+    if (verb == "reads" || verb == "counts") {
+      EXPECT_EQ(read(verb == "reads" ? number : 1 << 20), number);
+    }
+    if (verb == "counts" || verb == "leaves") cursor_.reset();
+  }
+
+ private:
+  static Variant call(LateBound& object, const wchar_t* name, std::vector<Variant> arguments = {}) {
+    Variant answer;
+    EXPECT_OK(object.call(name, std::move(arguments), answer)) << narrow(object.thrown().view());
+    return answer;
+  }
+  std::wstring cities() const { return place_ + L"/city.gdb/cities"; }
+  std::wstring given() const { return place_ + L"/africa.gpkg/cities"; }
+
+  // The cursor stays open.
+  void write(int rows) {
+    cursor_.emplace(call(gp_, L"InsertCursor", {cities().c_str()}));
+    for (int i = 0; i < rows; ++i) {
+      LateBound row(call(*cursor_, L"NewRow"));
+      EXPECT_OK(row.put(L"name", L"new"));
+      call(*cursor_, L"InsertRow", {row.argument()});
+    }
+  }
+  int read(int most) {
+    cursor_.emplace(call(gp_, L"SearchCursor", {cities().c_str()}));
+    int rows = 0;
+    while (rows < most && LateBound(call(*cursor_, L"Next"))) ++rows;
+    return rows;
+  }
+
+  const std::wstring place_;
+  LateBound gp_{create<IDispatch>(CLSID_GeoprocessorObject)};
+  std::optional<LateBound> cursor_;
+};
+
+class RestingFiles : public ::testing::TestWithParam<Case> {
+ protected:
+  using Actor = OtherProgram<Order>;
+
+  void SetUp() override {
+    const Drive drive = GetParam().drive;
+    if (drive == Drive::ofAGroup && ::geteuid() != 0)
+      GTEST_SKIP() << "passed over: only root can be several users";
+    fs::create_directory(data());
+    fs::permissions(folder_.path(), fs::perms(0755));
+    if (drive == Drive::ofAGroup) {
+      ASSERT_EQ(::chown(data().c_str(), 0, kGroup), 0);
+      ASSERT_EQ(::chmod(data().c_str(), 02775), 0);
+    }
+    if (drive == Drive::onNetwork)
+      for (const char* const machine : {"ann", "bob"}) {
+        machines_.push_back(std::make_unique<MountedFolder>(data(), folder_.path() / machine));
+        if (!machines_.back()->isMounted()) GTEST_SKIP() << "passed over: no drive can be mounted here";
+      }
+    fs::copy_file(sampleData("africa.gpkg"), data() / "africa.gpkg");
+    ASSERT_TRUE(tell("ann", "makes"));
+  }
+
+  fs::path data() const { return folder_.path() / "data"; }
+  std::string file() const { return (data() / "city.gdb/geodatabase.gpkg").string(); }
+
+  // Their numbers need no names.
+  static constexpr gid_t kGroup = 61200;
+  static void become(const std::string& name) {
+    const uid_t user = name == "ann" ? 61201 : name == "bob" ? 61202 : 61203;
+    ASSERT_EQ(::setgroups(1, &kGroup) | ::setgid(user) | ::setuid(user), 0);
+    ::unsetenv("QIRO_CONFIG_HOME");  // that of the tests' user
+    ::umask(name == "eve" ? 022 : 002);
+  }
+
+  bool tell(const std::string& name, const std::string& what) {
+    auto& actor = actors_[name];
+    if (!actor)
+      actor = std::make_unique<Actor>(
+          [this, name, program = std::shared_ptr<Program>()](const Order& order, Actor& self) mutable {
+            if (!program) program = begin(name);
+            program->obey(order.text, self);
+          });
+    Order order{};
+    what.copy(order.text, sizeof order.text - 1);
+    return actor->does(order);
+  }
+  std::shared_ptr<Program> begin(const std::string& name) const {
+    const fs::path machine = folder_.path() / name;
+    if (GetParam().drive == Drive::ofAGroup) become(name);
+    return std::make_shared<Program>((fs::exists(machine) ? machine : data()).wstring());
+  }
+
+  // Other programs find one whole file.
+  void expectRest(const std::string& rows) const {
+    EXPECT_EQ(answerOf("ls '" + (data() / "city.gdb").string() + "'"), "geodatabase.gpkg\n");
+    EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode; PRAGMA integrity_check; SELECT count(*) FROM cities"),
+              "delete\nok\n" + rows);
+    const std::string told = answerOf("ogrinfo -ro -so '" + file() + "' cities");
+    EXPECT_NE(told.find("Feature Count: " + rows + "\n"), told.npos) << told.substr(0, 300);
+  }
+
+ private:
+  const TemporaryFolder folder_;
+  std::vector<std::unique_ptr<MountedFolder>> machines_;
+  std::map<std::string, std::unique_ptr<Actor>> actors_;
+
+ protected:
+  void end(const std::string& name) { actors_.erase(name); }
+};
+
+TEST_P(RestingFiles, AreWhole) {
+  for (const std::string step : GetParam().story) {
+    SCOPED_TRACE(step);
+    const std::string who = step.substr(0, step.find(' ')), what = step.substr(who.size() + 1);
+    if (who == "$")
+      EXPECT_EQ(
+          answerOf("cd '" + data().string() + "' && FILE='" + file() + "' && " + what + " || echo refused"),
+          "");
+    else if (who == "rests")
+      expectRest(what);
+    else if (what == "dies")
+      end(who);
+    else
+      ASSERT_TRUE(tell(who, what));
+    if (HasFailure()) return;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Cases, RestingFiles, ::testing::ValuesIn(kCases),
+                         [](const auto& each) { return std::string(each.param.name); });
+INSTANTIATE_TEST_SUITE_P(NotYetFulfilled, RestingFiles, ::testing::ValuesIn(kNotYetFulfilled),
+                         [](const auto& each) { return std::string(each.param.name); });
+
+}  // namespace
+}  // namespace qiro::test
