@@ -141,6 +141,12 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
                                                L"' is too long: it can have " + std::to_wstring(longest) +
                                                L" bytes at most."};
   }
+  if (extended == SQLITE_IOERR_LOCK || extended == SQLITE_IOERR_RDLOCK)
+    throw Failure{STG_E_ACCESSDENIED,
+                  L"The geodatabase '" + file +
+                      L"' cannot be used where it lies: that drive cannot lock files. Copy it "
+                      L"to another one. (" +
+                      reason + L")"};
   for (const Explanation& explanation : explanations) {
     if (explanation.result == (result & 0xFF)) {
       const std::wstring writer = explanation.result == SQLITE_BUSY ? writerOf(file) : std::wstring();

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdarg>
 #include <map>
 #include <memory>
@@ -90,7 +91,7 @@ void takeFromProcess(struct flock shared, int file, int opening) {
   ::fcntl(file, F_SETLK, &shared);
 }
 
-int lockFile(int file, int command, struct flock& lock) {
+int takeLock(int file, int command, struct flock& lock) {
   const bool givesBack = command != F_GETLK && lock.l_type == F_UNLCK;
   if (givesBack && hasProcessLocks) ::fcntl(file, command, &lock);
   const int opening = openingFor(file);
@@ -101,6 +102,13 @@ int lockFile(int file, int command, struct flock& lock) {
   lock.l_pid = 0;
   if (lock.l_start == kShared && !givesBack && hasProcessLocks) takeFromProcess(lock, file, opening);
   return ::fcntl(opening, command == F_GETLK ? F_OFD_GETLK : F_OFD_SETLK, &lock);
+}
+
+// SQLite would wait for a drive that cannot lock files as if somebody else had the lock.
+int lockFile(int file, int command, struct flock& lock) {
+  const int result = takeLock(file, command, lock);
+  if (result != 0 && errno == ENOLCK) errno = ENOTSUP;
+  return result;
 }
 
 // In place of the system's functions of these names.

@@ -33,14 +33,18 @@ struct flock rangeOf(std::wstring_view table, short kind) {
   return range;
 }
 
+std::wstring nameOf(uid_t id) {
+  const passwd* user = getpwuid(id);
+  return user ? fromUtf8(user->pw_name) : L"user " + std::to_wstring(id);
+}
+
 // Of other users' processes the system does not tell what they have open.
 std::wstring userOf(pid_t process) {
   struct stat status {};
   if (process <= 0) return L"another user";
   if (stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0)
     return L"process " + std::to_wstring(process);
-  const passwd* user = getpwuid(status.st_uid);
-  return user ? fromUtf8(user->pw_name) : L"user " + std::to_wstring(status.st_uid);
+  return nameOf(status.st_uid);
 }
 
 }  // namespace
@@ -61,6 +65,10 @@ class SchemaLocks::Opening {
 
   bool isOurs() const { return file_ >= 0; }  // and not that of the process that forked this one
   const Inode& inode() const { return inode_; }
+  bool isCalled(const std::string& name) const {
+    struct stat named {};
+    return ::stat(name.c_str(), &named) == 0 && Inode(named.st_dev, named.st_ino) == inode_;
+  }
   bool lock(struct flock range) const { return ::fcntl(file_, F_OFD_SETLK, &range) == 0; }
   bool ask(struct flock& range) const { return ::fcntl(file_, F_OFD_GETLK, &range) == 0; }
 
@@ -115,9 +123,23 @@ SchemaLocks::~SchemaLocks() {
 void SchemaLocks::closeUnused() {
   if (!file_ || !own_.empty()) return;
   const std::lock_guard guard(Opening::all().mutex);
-  const bool isLast = file_.use_count() == 1 && file_->isOurs();
-  if (isLast && file_->lock(presence(F_WRLCK))) unlink(name_.c_str());  // nobody else has it open
+  if (file_.use_count() == 1 && file_->isOurs()) {
+    file_->lock(presence(F_UNLCK));  // of two that end at once the second one finds nobody
+    if (file_->lock(presence(F_WRLCK)) && file_->isCalled(name_)) unlink(name_.c_str());
+  }
   file_.reset();
+}
+
+// Whoever only reads goes on without locks; who needs one is told why there is none.
+void SchemaLocks::needOpen() {
+  if (name_.empty() || open()) return;
+  const std::wstring geodatabase = L"The geodatabase cannot be locked: ";
+  struct stat file {};
+  if (::lstat(name_.c_str(), &file) != 0)
+    throw Failure{E_ACCESSDENIED, geodatabase + L"its folder cannot be written."};
+  throw Failure{E_ACCESSDENIED,
+                geodatabase + L"'" + fromUtf8(name_) + L"' belongs to " + nameOf(file.st_uid) +
+                    L" and cannot be opened. It can be deleted when nobody uses the geodatabase."};
 }
 
 bool SchemaLocks::open() {
@@ -132,8 +154,7 @@ bool SchemaLocks::open() {
   const auto end = std::chrono::steady_clock::now() + patience;
   for (int tried = 0; tried < attempts && std::chrono::steady_clock::now() < end;) {
     const int file = ::open(name_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
-    struct stat opened {
-    }, named{};
+    struct stat opened {};
     if (file < 0) return false;
     const bool isKnown = ::fstat(file, &opened) == 0;
     takeRightsOfDatabase(file, name_);
@@ -141,8 +162,7 @@ bool SchemaLocks::open() {
     for (const auto& each : all.openings)
       if (const auto its = each.lock(); its && its->inode() == opening->inode()) return file_ = its, true;
     // A process that was the last one may have removed the file since: locks on it would be seen by nobody.
-    if (!isKnown || !opening->lock(presence()) || ::stat(name_.c_str(), &named) != 0 ||
-        Opening::Inode(named.st_dev, named.st_ino) != opening->inode()) {
+    if (!isKnown || !opening->lock(presence()) || !opening->isCalled(name_)) {
       struct flock byte = presence();
       if (opening->ask(byte) && isBeingRemoved(byte))  // which takes a while on a busy machine
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -196,8 +216,7 @@ void SchemaLocks::release(std::wstring_view table) {
 
 void SchemaLocks::exclude(std::wstring_view table) {
   if (name_.empty()) return;
-  if (!open())
-    throw Failure{E_ACCESSDENIED, L"The geodatabase cannot be locked: its folder cannot be written."};
+  needOpen();
   if (!set(table, F_WRLCK)) {
     if (const auto holder = otherHolder(table, F_WRLCK)) refuse(*holder);
     throw Failure{HRESULT_FROM_WIN32(33), L"The schema of '" + std::wstring(table) + L"' cannot be locked."};
@@ -206,8 +225,8 @@ void SchemaLocks::exclude(std::wstring_view table) {
 }
 
 bool SchemaLocks::claim(std::wstring_view name) {
-  const bool isOpen = open();
-  if (own_.contains(String(name)) || (!name_.empty() && (!isOpen || !set(name, F_WRLCK)))) return false;
+  needOpen();
+  if (own_.contains(String(name)) || (!name_.empty() && !set(name, F_WRLCK))) return false;
   own_[String(name)] = F_WRLCK;
   return true;
 }

@@ -32,7 +32,7 @@ class SchemaLocks {
   void release(std::wstring_view table);
   // Throws with the holder's name when another process has the table open.
   void exclude(std::wstring_view table);
-  // Takes a name that is no table's alone; false when it is taken, here or elsewhere.
+  // Takes a name that is no table's alone; false when it is taken, here or elsewhere. Throws when nothing can be locked.
   bool claim(std::wstring_view name);
   // Throws when another process has the table for itself.
   void refuseExcluded(std::wstring_view table);
@@ -45,6 +45,7 @@ class SchemaLocks {
   class Opening;
 
   bool open();
+  void needOpen();
   bool set(std::wstring_view table, short kind);
   // Another process's lock that stands in the way of one of this kind.
   std::optional<LockInfo> otherHolder(std::wstring_view table, short kind);

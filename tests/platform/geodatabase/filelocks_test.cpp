@@ -1,13 +1,35 @@
 // What a process has locked in a database stays locked, whatever else the process does with the files.
+#include <dlfcn.h>
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <chrono>
+#include <cstdarg>
 #include <fstream>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
+
+namespace {
+int lockError = 0;
+}
+
+// The platform's calls arrive here.
+extern "C" int fcntl(int file, int command, ...) {
+  static auto* const own = reinterpret_cast<int (*)(int, int, ...)>(dlsym(RTLD_NEXT, "fcntl"));
+  va_list arguments;
+  va_start(arguments, command);
+  void* const argument = va_arg(arguments, void*);
+  va_end(arguments);
+  const bool locks = command == F_SETLK || command == F_OFD_SETLK;
+  if (lockError == 0 || !locks) return own(file, command, argument);
+  errno = lockError;
+  return -1;
+}
 
 namespace qiro::test {
 namespace {
@@ -109,6 +131,33 @@ TEST_P(FileLocks, AreTakenAnewByChildren) {
   ::waitpid(child, nullptr, 0);
   EXPECT_FALSE(isLocked(file));
   for (const int end : fromChild) ::close(end);
+}
+
+class DrivesWithoutLocks : public Geodatabase, public ::testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Refusals, DrivesWithoutLocks, ::testing::Values(ENOLCK, EOPNOTSUPP, ENOSYS));
+
+TEST_P(DrivesWithoutLocks, AreRefusedAtOnceByName) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  const auto expectRefused = [&](const auto& call) {
+    const auto begin = std::chrono::steady_clock::now();
+    lockError = GetParam();
+    const HRESULT answer = call();
+    lockError = 0;
+    const std::string words = pendingError();
+    EXPECT_TRUE(FAILED(answer));
+    EXPECT_NE(words.find("cannot lock files"), words.npos) << words;
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+  };
+  expectRefused([&] { return factory->OpenFromFile(path().c_str(), 0, workspace.out()); });
+  expectRefused(
+      [&] { return factory->Create(folder.path().wstring().c_str(), L"new", nullptr, 0, nullptr); });
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "new.gdb"));
+  openWorkspace();
+  ComPtr<ITable> points;
+  ASSERT_OK(features->OpenTable(L"points", points.out()));
+  expectRefused([&] { return points->DeleteSearchedRows(nullptr); });
+  EXPECT_EQ(count(points.get()), 1);
 }
 
 }  // namespace

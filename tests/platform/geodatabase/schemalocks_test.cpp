@@ -6,8 +6,10 @@
 #include <unistd.h>
 
 #include <fstream>
+#include <functional>
 #include <thread>
 
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -71,6 +73,49 @@ TEST_F(SchemaLocks, EndWithWhoTookThem) {
   others.release(L"towns");
   others.closeUnused();
   EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST_F(SchemaLocks, LeaveNoFileWhenSeveralEndAtOnce) {
+  for (int round = 0; round < 40; ++round) {
+    int start[2];
+    ASSERT_EQ(::pipe(start), 0);
+    for (const wchar_t* const name : {L"roads", L"towns", L"lakes"}) {
+      if (::fork() != 0) continue;
+      store::SchemaLocks theirs(file);
+      ::close(start[1]);
+      char end = 0;
+      const bool isTaken = theirs.claim(name) && ::read(start[0], &end, 1) == 0;
+      theirs.release(name), theirs.closeUnused();
+      ::_exit(isTaken ? 0 : 1);
+    }
+    ASSERT_TRUE(comesTrue([&] { return std::filesystem::exists(file); }));
+    ::close(start[0]), ::close(start[1]);
+    for (int status = 0; ::wait(&status) > 0;) EXPECT_EQ(status, 0);
+    ASSERT_FALSE(std::filesystem::exists(file)) << round;
+  }
+}
+
+// One whom nobody else can open says nothing of who uses the geodatabase.
+TEST_F(SchemaLocks, NameTheOwnerOfAFileThatCannotBeOpened) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several users";
+  std::filesystem::permissions(folder.path(), std::filesystem::perms(0777));
+  ::close(::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  constexpr uid_t kOwner = 61201, kOther = 61202;
+  ASSERT_EQ(::chown(file.c_str(), kOwner, kOwner), 0);
+  ASSERT_EQ(::seteuid(kOther), 0);
+  store::SchemaLocks ours(file);
+  for (const auto& take : {std::function([&] { ours.claim(L"roads"); }), {[&] { ours.exclude(L"roads"); }}}) {
+    try {
+      take();
+      ADD_FAILURE() << "others would not see it";
+    } catch (const Failure& failure) {
+      EXPECT_NE(failure.words.find(L"city.gpkg-lock' belongs to user 61201"), failure.words.npos)
+          << narrow(failure.words);
+    }
+  }
+  EXPECT_FALSE(ours.isHeld(L"roads"));
+  EXPECT_NO_THROW(ours.share(L"roads"));
+  ASSERT_EQ(::seteuid(0), 0);
 }
 
 // The system does not say who has such a lock.
