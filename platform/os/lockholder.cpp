@@ -65,8 +65,8 @@ std::int32_t lockingProcess(std::wstring_view file, std::int64_t byte, bool isAl
   return 0;
 }
 
-std::wstring lockHolder(std::wstring_view file, std::int64_t byte) {
-  const std::int32_t process = areUnnamed.get() ? 0 : lockingProcess(file, byte, true);
+std::wstring lockHolder(std::wstring_view file, std::int64_t byte, bool isAlone) {
+  const std::int32_t process = areUnnamed.get() ? 0 : lockingProcess(file, byte, isAlone);
   if (process == 0) return {};
   const std::string id = std::to_string(process);
   std::string name;

@@ -12,9 +12,9 @@
 
 namespace qiro {
 
-// The other process that has locked the byte of a file for itself alone. Empty when there is none, or when it
+// The other process that has locked the byte of a file, for itself alone or with others. Empty when there is none, or when it
 // belongs to another user. Looks at all that processes have open: for those who have waited in vain.
-std::wstring lockHolder(std::wstring_view file, std::int64_t byte);
+std::wstring lockHolder(std::wstring_view file, std::int64_t byte, bool isAlone = true);
 // The same by the number of the process, or 0; also one that shares the byte with others.
 std::int32_t lockingProcess(std::wstring_view file, std::int64_t byte, bool isAlone);
 

@@ -246,11 +246,12 @@ class GeodatabaseRasters final : public RasterStore {
     check(workspace_.PutProperties(kKind, std::wstring(name).c_str(), nullptr, row.get()));
   }
 
-  // A power cut takes back what the log has not on the disk, and old rows need their files then. Those that
-  // have to stay are left to `compact`.
+  // A power cut takes back what the log has not on the disk, and old rows need their files then. Without a log it can
+  // bring a journal back that was just deleted, and the old rows with it: the folder is saved first. Those that have to stay
+  // are left to `compact`.
   bool areRowsSaved() const {
     const std::wstring log = place(L"geodatabase.gpkg-wal");
-    return !FileExists(log) || saveTogether({log}).empty();
+    return saveTogether({FileExists(log) ? log : workspace_.store().path()}).empty();
   }
   void removeFile(const std::wstring& file) { release(place(file)); }
   // Whatever a row from elsewhere says: nothing but rasters goes. Nor does anything while the folder is

@@ -98,6 +98,11 @@ def insert(place):
         rows.InsertRow(rows.NewRow())
 
 
+def insert_here(place):
+    with tovask.InsertCursor(place.home + "loop") as rows:
+        rows.InsertRow(rows.NewRow())
+
+
 def copy(place):
     tovask.CopyFeatures_sample("all.shp", place.home + "copy" + place.ending, "num < 5")
 
@@ -122,8 +127,10 @@ LOOPS = (  # places, cursor, order, in the loop, what the other program does beh
     ("geodatabase server", "SearchCursor", "", copy, REFRESH, 400, ""),
     ("withoutlog", "SearchCursor", "", copy_elsewhere, REFRESH, 400, ""),
     ("withoutlog", "SearchCursor", "num A", nothing, REFRESH, 400, ""),
-    ("withoutlog", "SearchCursor", "", insert, REFRESH, None, CHANGED),
-    ("withoutlog", "SearchCursor", "", insert, ("remove 150 400",), 150, ""),
+    ("withoutlog", "SearchCursor", "", insert, REFRESH, 400, ""),
+    ("withoutlog", "SearchCursor", "", insert, ("remove 150 400",), 400, ""),
+    ("geodatabase withoutlog", "SearchCursor", "", insert_here, REFRESH, 400, ""),
+    ("geodatabase withoutlog", "SearchCursor", "num A", insert_here, REFRESH, 400, ""),
     ("shapefile", "SearchCursor", "", nothing, REFRESH, None, CHANGED),
     ("shapefile", "SearchCursor", "", nothing, ("add 400 500",), 400, ""),
     ("shapefile", "SearchCursor", "", copy_others_over_it, (), None, CHANGED),

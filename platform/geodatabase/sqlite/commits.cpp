@@ -1,124 +1,119 @@
-// Commits of rows that are stored one by one. Files that are made here keep a log, to which a commit adds a few
-// pages. Those of other programs mostly have a journal, with several waits for the disk at each commit: whoever
-// goes on storing gets a log there too. Others see each row at once, and it outlives the process, as before.
-// When the file is closed it is as it was.
-#include <fcntl.h>
+// Only who writes has a log, and he takes it away again. With one, readers go on while somebody writes, a commit adds a few
+// pages and does not wait for the disk, and a process that dies leaves what was committed. Without one the file is
+// alone between uses: it can be copied, put back and moved, lies on any drive, and whoever reads leaves nothing beside it.
+//
+// Where others read just then, a transaction goes on without a log; and at its end it waits for them.
+//
+// SQLite takes the exchange for a change by others, and all would be read again. So the file stays locked meanwhile
+// (LogExchange): nobody else writes without a log then, and the log's index counts who writes with one.
 #include <sqlite3.h>
-#include <sys/stat.h>
-#include <sys/vfs.h>
-#include <unistd.h>
-
-#include <algorithm>
-#include <cstdlib>
 
 #include "platform/geodatabase/sqlite/database.h"
-#include "platform/os/utf8.h"
+#include "platform/geodatabase/sqlite/logfiles.h"
+#include "platform/os/fileturn.h"
 
 namespace qiro::store {
-namespace {
 
-// Logs need memory that all processes share, which those of other machines do not. What is not known may be a network.
-bool isOnThisMachine(const std::string& file) {
-  constexpr unsigned kLocal[] = {0xEF53,     0x58465342, 0x9123683E, 0x01021994, 0x794C7630,
-                                 0x2FC12FC1, 0xF2F52010, 0x858458F6, 0x4D44,     0x2011BAB0,
-                                 0x7366746E, 0x3153464A, 0xCA451A4E};
-  struct statfs system {};
-  if (::statfs(file.c_str(), &system) != 0) return false;
-  const auto type = static_cast<unsigned>(system.f_type);
-  return std::find(std::begin(kLocal), std::end(kLocal), type) != std::end(kLocal);
+bool Database::keepsLog() const { return !isParents() && transactionsInLog(handle_).has_value(); }
+
+std::int64_t Database::readDataVersion() {
+  dataVersion_.step();
+  const std::int64_t version = dataVersion_.integer(0);
+  dataVersion_.reset();
+  return version;
 }
 
-// QIRO_LOG: for measuring
-int policy() {
-  static const int known = std::getenv("QIRO_LOG") ? std::atoi(std::getenv("QIRO_LOG")) : 2;
-  return known;
+// SQLite locks the file to answer that, and a tool asks many times. Who stands in an older state must ask, as he is
+// answered for that one.
+void Database::lookForWrites() {
+  const auto mark = markOfLastWrite(handle_);
+  if (mark && mark == seen_) return;
+  const bool isNewest = sqlite3_txn_state(handle_, "main") == SQLITE_TXN_NONE;
+  const std::int64_t version = readDataVersion();
+  if (std::exchange(knownData_, version) != version) ++writesOfOthers_, isChanged_ = true;
+  seen_ = isNewest && markOfLastWrite(handle_) == mark ? mark : std::nullopt;
 }
 
-}  // namespace
-
-bool Database::putJournal(const char* kind) {
-  std::string now;
-  isInLog_ = false;
-  const auto read = [](void* text, int, char** values, char**) {
-    *static_cast<std::string*>(text) = values[0] ? values[0] : "";
-    return 0;
-  };
-  sqlite3_busy_timeout(handle_, 0);  // others who use the file are no reason to wait
-  sqlite3_exec(handle_, (std::string("PRAGMA journal_mode") + kind).c_str(), read, &now, nullptr);
+// Others who use the file are no reason to wait. The page in which a few bytes change needs no journal: it is whole at each
+// moment.
+void Database::putJournal(const char* kind) {
+  sqlite3_busy_timeout(handle_, 0);
+  sqlite3_exec(handle_, (std::string("PRAGMA journal_mode = ") + kind).c_str(), nullptr, nullptr, nullptr);
   waitAgain();
-  return now == "wal";
 }
 
-// Nobody takes a log away from a connection that uses it, so only those without one ask again. Nobody can commit while
-// the question is open.
-bool Database::keepsLog() {
-  const auto lock = guard();
-  if (isInLog_) return true;
-  Statement kind = prepare("PRAGMA journal_mode");
-  return isInLog_ = kind.step() && kind.cell(0).data == "wal";
+// The file is still locked.
+void Database::noteExchange(bool isAsBefore) {
+  const std::int64_t version = readDataVersion();
+  if (!isAsBefore) return;
+  knownData_ = version;
+  seen_ = markOfLastWrite(handle_);
 }
 
-// The head of the file says that there is a log, and that is on the disk before the log counts: a log beside a file
-// without one belongs to another state of it.
+// A log beside a head that says "none" belongs to another state of the file. So the head is on the disk before the log
+// counts: SQLite waits for that.
 void Database::takeLog() {
-  constexpr int kFew = 20, kMore = 1000;
-  if (hasLog_ || !forks_ || readOnly() || policy() == 0) return;
-  const int begun = commits_++;
-  if (policy() == 1 && begun != kFew && (begun == 0 || begun % kMore != 0)) return;
-  if (!isLocal_) isLocal_ = isOnThisMachine(toUtf8(file_));
-  if (!*isLocal_) return;
-  if (putJournal("")) {
-    hasLog_ = isOwn_;
-    return;
+  const auto lock = guard();
+  needOwnConnection();
+  const bool isInUse =
+      sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // here: nothing can be exchanged then
+  if (isInUse || keepsLog() || readOnly() || !mayHaveLog(handle_)) return;
+  const LogExchange exchange(handle_, LogExchange::To::log);
+  seen_.reset();  // the look locks the file
+  lookForWrites();
+  if (!keepsLog()) {
+    putJournal("OFF"), putJournal("WAL");
+    readDataVersion();  // begins to use it
+    if (!keepsLog()) return putJournal("DELETE");
+    noteExchange(exchange.isAsBefore());
+    hasTakenLog_ = true;
   }
-  sqlite3_exec(handle_, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);
-  hasLog_ = putJournal(" = WAL");
   sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
-  sqlite3_file* file = nullptr;
-  sqlite3_file_control(handle_, "main", SQLITE_FCNTL_FILE_POINTER, &file);
-  if (hasLog_ && file && file->pMethods) file->pMethods->xSync(file, SQLITE_SYNC_NORMAL);
 }
 
-// Whether the file has none now: others may use it.
+// A log that came with a file stays there, but for geodatabases that nobody else writes.
+bool Database::mayEndLog() const {
+  return keepsLog() && (isOwn_ || hasTakenLog_) && !readOnly() && isInPlace();
+}
+
+// False when others use it, or this connection reads in it.
 bool Database::giveLogBack() {
-  if (!forks_ || !handle_ || !isInPlace() || readOnly()) return true;
-  if (!hasLog_ && !(isOwn_ && putJournal(""))) return true;
-  sqlite3_busy_handler(handle_, nullptr, nullptr);  // nobody waits for that
-  sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
-  sqlite3_exec(handle_, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);  // one byte more or less
-  hasLog_ = putJournal(" = DELETE");
-  sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
-  return !hasLog_;
+  if (!mayEndLog()) return true;
+  const LogExchange exchange(handle_, LogExchange::To::none);
+  lookForWrites();
+  putJournal("OFF");
+  if (keepsLog()) return false;
+  putJournal("DELETE");
+  noteExchange(exchange.isAsBefore());
+  hasTakenLog_ = false;
+  sqlite3_exec(handle_, "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr);
+  return true;
 }
 
-// Logs of other states and of other machines go before the file is read.
-void Database::clearLog(sqlite3* handle, const std::string& name) {
-  char versions[2] = {};
-  const auto read = [&] {
-    const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-    const bool isRead = file >= 0 && ::pread(file, versions, 2, 18) == 2;
-    if (file >= 0) ::close(file);
-    return isRead;
-  };
-  // An empty one may have the rights of somebody who only has read.
-  const auto isUseless = [&] {
-    struct stat log {};
-    return ::stat((name + "-wal").c_str(), &log) == 0 && read() &&
-           (log.st_size == 0 || (versions[0] == 1 && versions[1] == 1));
-  };
-  if (!read()) return;
-  if (isUseless()) {
-    const int locked = ::open(name.c_str(), O_RDWR | O_CLOEXEC);
-    struct flock all {};
-    all.l_type = F_WRLCK, all.l_start = 0x40000000, all.l_len = 512;
-    if (locked >= 0 && ::fcntl(locked, F_OFD_SETLK, &all) == 0 && isUseless())  // nobody uses the file
-      for (const char* const ending : {"-wal", "-shm"}) ::unlink((name + ending).c_str());
-    if (locked >= 0) ::close(locked);
+void Database::rest() {
+  const auto lock = guard();
+  if (!handle_ || isParents() || inTransaction()) return;
+  try {
+    if (!giveLogBack() && !isKept()) close();
+  } catch (...) {
+    // Whoever uses the file next is told.
   }
-  if (versions[0] != 2 || isOnThisMachine(name)) return;
-  sqlite3_exec(handle,
-               "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE; PRAGMA locking_mode = NORMAL",
-               nullptr, nullptr, nullptr);
+}
+
+// Those who leave a log at the same moment would each find the others, and none be the last who takes it away. So they leave
+// one after the other.
+void Database::leaveLog() {
+  std::optional<FileTurn> turn;
+  if (mayEndLog()) {
+    try {
+      turn.emplace(file_, std::chrono::seconds(1));
+    } catch (...) {
+      // Somebody stands still, or the user does not want to wait.
+    }
+    const LogExchange exchange(handle_, LogExchange::To::none);
+    putJournal("OFF");
+  }
+  sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 
 }  // namespace qiro::store

@@ -10,6 +10,7 @@
 
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/datefunctions.h"
+#include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
@@ -17,6 +18,7 @@
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/forks.h"
+#include "platform/os/localdisk.h"
 #include "platform/os/lockholder.h"
 #include "platform/os/utf8.h"
 
@@ -37,10 +39,10 @@ constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 struct Explanation {
   int result;
   HRESULT code;
-  const wchar_t* words;  // %1 is the file, %2 who writes
+  const wchar_t* words;  // %1 is the file, %2 what others do
 };
 constexpr Explanation explanations[] = {
-    {SQLITE_BUSY, E_LOCKED_BY_OTHERS, L"The geodatabase '%1' is being written by another process%2."},
+    {SQLITE_BUSY, E_LOCKED_BY_OTHERS, L"The geodatabase '%1' is being %2."},
     {SQLITE_LOCKED, E_LOCKED_BY_OTHERS, L"The table is in use in '%1'; close its cursors first."},
     {SQLITE_READONLY, E_ACCESSDENIED, L"The geodatabase '%1' cannot be written."},
     {SQLITE_PERM, E_ACCESSDENIED, L"The geodatabase '%1' may not be opened."},
@@ -60,12 +62,15 @@ int endWhenCancelled(void* handle) {
   return isReading && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
 }
 
-// Where SQLite marks that somebody writes: with a log, and without.
-std::wstring writerOf(const std::wstring& file) {
-  constexpr std::int64_t withLog = 120, withoutLog = 0x40000001;
+// Who has kept the file from somebody. SQLite marks there that somebody writes, with a log and without, or reads.
+std::wstring wordsAboutOthers(const std::wstring& file) {
+  constexpr std::int64_t withLog = 120, withoutLog = 0x40000001, reads = 0x40000002;
   std::wstring writer = lockHolder(file + L"-shm", withLog);
   if (writer.empty()) writer = lockHolder(file, withoutLog);
-  return writer.empty() ? writer : L": " + writer;
+  if (!writer.empty()) return L"written by another process: " + writer;
+  const std::wstring reader = lockHolder(file, reads, false);
+  if (!reader.empty()) return L"read by another process, which does not come to its next row: " + reader;
+  return isOnLocalDisk(toUtf8(file).c_str()) ? L"written by another process" : L"written on another machine";
 }
 
 // One question to a script opens a file in several ways. When somebody has it for himself alone, the first
@@ -80,7 +85,6 @@ thread_local VainWait vainWait;
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, filesWithGatheredLogs());
-  if (result == SQLITE_OK && name != ":memory:") Database::clearLog(handle, name);
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
     const bool waits = !vainWait.isFor(name);
@@ -149,7 +153,7 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
                       reason + L")"};
   for (const Explanation& explanation : explanations) {
     if (explanation.result == (result & 0xFF)) {
-      const std::wstring writer = explanation.result == SQLITE_BUSY ? writerOf(file) : std::wstring();
+      const std::wstring writer = explanation.result == SQLITE_BUSY ? wordsAboutOthers(file) : std::wstring();
       throw Failure{explanation.code, formatMessage(explanation.words, file, writer) + L" (" + reason + L")"};
     }
   }
@@ -279,10 +283,11 @@ void Database::leaveToParent() {
 }
 
 void Database::needOwnConnection() {
-  if (!isParents()) return;
+  if (handle_ && !isParents()) return;
   leaveToParent();
   open(Mode::open);
-  knownData_ = knownSchema_ = -1;  // what was read before the fork may be old
+  knownSchema_ = -1;  // what was read before may be old
+  isChanged_ = true, ++writesOfOthers_;
 }
 
 namespace {
@@ -307,7 +312,6 @@ bool hasLogInHead(const std::string& name) {
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
-  isInLog_ = false;
   if (mode != Mode::memory) refuseForeignJournal(file_);
   if (mode == Mode::create)  // with the rights that its folder gives, which SQLite cuts
     if (const int made = ::open(name.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666); made >= 0) ::close(made);
@@ -335,6 +339,9 @@ void Database::open(Mode mode) {
     }
   }
   identity_ = identityOf(file_);
+  isReadOnly_ = sqlite3_db_readonly(handle_, "main") == 1;
+  hasTakenLog_ = false;
+  seen_.reset();
   if (mode != Mode::memory) forks_ = forksSoFar();
   sqlite3_extended_result_codes(handle_, 1);
   sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
@@ -347,25 +354,27 @@ void Database::open(Mode mode) {
   registerRowCells(handle_);
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
-  dataVersion_.step();
-  knownData_ = dataVersion_.integer(0);
-  dataVersion_.reset();
+  knownData_ = readDataVersion();
+  const char* const pages = keepsManyPages_ ? "PRAGMA cache_size = -65536" : "PRAGMA cache_size = -8192";
+  sqlite3_exec(handle_, pages, nullptr, nullptr, nullptr);
 }
 
 // Statements that are still in use keep the connection until they are done.
 void Database::close() {
+  if (!handle_) return;
   dataVersion_ = {};
   schemaVersion_ = {};
   lookWhenOpened_.reset();
-  giveLogBack();
   // SQLite removes the log by its name. That may be another file's by now, which would be read with what the log
   // holds: so it stays, and is empty unless others have written to it since.
   int keepLog = 1;
   if (!isInPlace()) {
-    if (state_ && !isBehind()) emptyLog();
+    if (state_ && !isBehind())
+      sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
     sqlite3_file_control(handle_, "main", SQLITE_FCNTL_PERSIST_WAL, &keepLog);
   }
-  sqlite3_close_v2(std::exchange(handle_, nullptr));
+  ownChanges_ += sqlite3_total_changes64(handle_);
+  leaveLog();
 }
 
 Database::Look Database::look() const {
@@ -383,18 +392,14 @@ Database::Look Database::look() const {
 
 bool Database::isInPlace() const { return identity_ == identityOf(file_); }
 
+bool Database::isAwaited() const { return isWaitedFor(toUtf8(file_)); }
+
 void Database::waitAgain() { sqlite3_busy_handler(handle_, waitForOthers, nullptr); }
 
-bool Database::emptyLog() {
-  const auto lock = guard();
-  if (isParents()) return true;
-  if (!giveLogBack()) return false;
-  struct stat log {};
-  if (stat((toUtf8(file_) + "-wal").c_str(), &log) != 0 || log.st_size == 0) return true;
-  sqlite3_busy_handler(handle_, nullptr, nullptr);  // nobody waits for that
-  sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
-  waitAgain();
-  return true;
+bool Database::isKept() const {
+  for (sqlite3_stmt* each = nullptr; (each = sqlite3_next_stmt(handle_, each));)
+    if (!dataVersion_.is(each) && !schemaVersion_.is(each)) return true;
+  return false;
 }
 
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }
@@ -407,17 +412,15 @@ Database::Changes Database::changesOfOthers() {
     open(Mode::open);
     return {true, true};
   }
-  const auto changed = [](Statement& version, std::int64_t& known) {
-    version.step();
-    const std::int64_t before = std::exchange(known, version.integer(0));
-    version.reset();
-    return before != known;
-  };
-  if (!changed(dataVersion_, knownData_)) return {};
-  return {changed(schemaVersion_, knownSchema_), true};
+  lookForWrites();
+  if (!std::exchange(isChanged_, false)) return {};
+  schemaVersion_.step();
+  const std::int64_t before = std::exchange(knownSchema_, schemaVersion_.integer(0));
+  schemaVersion_.reset();
+  return {before != knownSchema_, true};
 }
 
-bool Database::readOnly() const { return sqlite3_db_readonly(handle_, "main") == 1; }
+bool Database::readOnly() const { return isReadOnly_; }
 
 namespace {
 // While a thread prepares a statement that may only read. Others go on meanwhile, and SQLite prepares their
@@ -562,7 +565,7 @@ std::int64_t Database::lastId() const { return sqlite3_last_insert_rowid(handle_
 int Database::changes() const { return sqlite3_changes(handle_); }
 Database::RowState Database::rowState() const {
   const auto lock = guard();
-  return {knownData_, sqlite3_total_changes64(handle_)};
+  return {writesOfOthers_, ownChanges_ + (handle_ ? sqlite3_total_changes64(handle_) : 0)};
 }
 
 // Others may move a file, or put a new one in its place, while it is written to. What is committed then nobody finds.
@@ -588,7 +591,7 @@ bool Database::isBehind() const { return !isParents() && state_ && transactionsI
 
 bool Database::inTransaction() const {
   const auto lock = guard();
-  return !isParents() && sqlite3_get_autocommit(handle_) == 0;
+  return handle_ && !isParents() && sqlite3_get_autocommit(handle_) == 0;
 }
 
 }  // namespace qiro::store

@@ -7,6 +7,7 @@
 // Values are always bound, never written into the text of a statement; names go through identifier().
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <condition_variable>
 #include <filesystem>
@@ -33,6 +34,7 @@ class Statement {
   Statement& operator=(Statement&& other) noexcept;
   ~Statement();
   explicit operator bool() const { return statement_ != nullptr; }
+  bool is(const sqlite3_stmt* statement) const { return statement_ == statement; }
 
   // Parameters count from 1. Texts and bytes must stay until the statement is reset or bound anew.
   Statement& bind(int parameter, const Cell& value);
@@ -82,6 +84,13 @@ class HeldRows {
 
  protected:
   ~HeldRows() = default;
+};
+
+// Another one after each write to a file, by anybody.
+struct WriteMark {
+  bool isOfLog = false;
+  std::array<unsigned char, 16> bytes{};
+  friend bool operator==(const WriteMark&, const WriteMark&) = default;
 };
 
 class Database {
@@ -168,19 +177,21 @@ class Database {
 
   // Whether the file that was opened still lies under its name.
   bool isInPlace() const;
-  // Brings what the log holds into the file, unless others are just using it.
-  // False when others use the log.
-  bool emptyLog();
+  // Between uses a file has no log. Where others use that, an open connection would keep it from everybody who could take
+  // it away: then this one ends, until it is needed again. Statements that somebody keeps hold it open.
+  void rest();
 
-  bool keepsLog();  // then readers keep nobody from writing
-  void takeLog();   // before a transaction, when nobody reads here
+  // A log lets readers go on while somebody writes (commits.cpp).
+  bool keepsLog() const;
+  void takeLog();  // before a transaction; not where this connection reads, or others use the file
+  // Whether somebody has rows to commit, and waits for those who read the file without a log.
+  bool isAwaited() const;
+  // Nobody but this library writes the file: it never keeps a log.
   void beOwn() { isOwn_ = true; }
 
   // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was
   // read counts while this says so; changesOfOthers opens the file again.
   bool isAsOpened() const;
-
-  static void clearLog(sqlite3* handle, const std::string& name);
 
  private:
   // How a file that nobody should change looked when it was opened.
@@ -196,8 +207,14 @@ class Database {
   bool isParents() const;
   void leaveToParent();
   void needOwnConnection();
-  bool putJournal(const char* kind);  // or only asks; whether it is a log
+  bool isKept() const;
+  std::int64_t readDataVersion();
+  void lookForWrites();
+  void noteExchange(bool isAsBefore);
+  void putJournal(const char* kind);
+  bool mayEndLog() const;
   bool giveLogBack();
+  void leaveLog();
   void waitAgain();
   Statement tryPrepareReading(std::string_view sql);
   void fill(RandomFile& copy);
@@ -213,12 +230,13 @@ class Database {
   Statement dataVersion_, schemaVersion_;
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
-  bool keepsManyPages_ = false, hasLog_ = false, isOwn_ = false;
-  std::optional<bool> isLocal_;
-  bool isInLog_ = false;                // as far as known
+  std::int64_t writesOfOthers_ = 0;
+  std::int64_t ownChanges_ = 0;    // on connections that have ended
+  std::optional<WriteMark> seen_;  // since then nothing was written
+  bool isChanged_ = false;         // by others, which changesOfOthers has not told yet
+  bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false, hasTakenLog_ = false;
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
-  int commits_ = 0;
-  int workLeft_ = 2000;                               // in pieces, once it is limited
+  int workLeft_ = 2000;                 // in pieces, once it is limited
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there
 };
 

@@ -18,6 +18,7 @@
 namespace qiro::store {
 namespace {
 
+constexpr std::int64_t kPlaceOfLog = 18;    // in the head: two bytes, 1 for none
 constexpr std::int64_t kPart = 8 << 20;     // bytes between two questions whether to go on
 constexpr std::int64_t kPiece = 128 << 10;  // stays in a core's cache; larger ones can take ten times as long
 
@@ -124,9 +125,12 @@ class SavedAlong {
 void Database::copyTo(const std::wstring& file) {
   RunningTracker::goOn();
   const auto lock = guard();
+  needOwnConnection();
   RandomFile copy(file, RandomFile::Mode::create);
   takeRights(file_, file);
   fill(copy);
+  if (forks_)
+    copy.write(kPlaceOfLog, std::string(2, 1));  // that the other file may have just now, and no copy
   if (!isAsOpened())
     throw Failure{HRESULT_FROM_WIN32(33),
                   L"The geodatabase '" + file_ + L"' was changed while it was copied."};

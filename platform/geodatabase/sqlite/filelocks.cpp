@@ -79,7 +79,9 @@ int openingFor(int file) {
   return opened;
 }
 
-// The part of a database that all hold who use it. Nobody else may get it between the process and our
+// The byte of a database that somebody holds who waits for its readers.
+constexpr off_t kPending = 0x40000000;
+// The part that all hold who use it. Nobody else may get it between the process and our
 // opening.
 constexpr off_t kShared = 0x40000002;
 
@@ -187,12 +189,16 @@ void takeRightsOfDatabase(int file, const std::string& name) {
 }
 
 bool isWaitedFor(const std::string& database) {
-  const int file = ::open(database.c_str(), O_RDONLY | O_CLOEXEC);
-  struct flock pending {};
-  pending.l_type = F_RDLCK, pending.l_start = 0x40000000, pending.l_len = 1;
-  const bool isIt = file >= 0 && ::fcntl(file, F_OFD_GETLK, &pending) == 0 && pending.l_type != F_UNLCK;
-  if (file >= 0) ::close(file);
-  return isIt;
+  struct stat status {};
+  if (!openings || ::stat(database.c_str(), &status) != 0) return false;
+  const std::lock_guard guard(openings->mutex);
+  for (const auto& [file, opening] : openings->ofFile) {
+    if (!opening || opening->inode != Inode(status.st_dev, status.st_ino)) continue;
+    struct flock pending {};
+    pending.l_type = F_RDLCK, pending.l_start = kPending, pending.l_len = 1;
+    return ::fcntl(opening->file, F_OFD_GETLK, &pending) == 0 && pending.l_type != F_UNLCK;
+  }
+  return false;
 }
 
 void lockByOpening(sqlite3_vfs& files) {

@@ -35,7 +35,6 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     store::needOwnTables(database_);
     database_.commit();
   }
-  database_.run("PRAGMA synchronous = NORMAL; PRAGMA cache_size = -8192");
   if (path_ != database_.file()) database_.beOwn();
 }
 
@@ -389,14 +388,15 @@ bool GeoPackageStore::isClaimed(std::wstring_view name) {
   return locks_.isHeld(name);
 }
 
-// A file that stands alone may be moved or replaced without what SQLite keeps beside it as long as it is
-// open; a folder holds both.
+// A file that stands alone may be replaced by one that looks the same at first; a folder is another one then.
 bool GeoPackageStore::rest() {
   const auto lock = database_.guard();
-  const bool isFolder = path_ != database_.file();
-  if (!isFolder || depth_ > 0 || database_.inTransaction() || !isInPlace()) return false;
+  if (depth_ > 0 || database_.inTransaction() || !isInPlace()) return false;
   locks_.closeUnused();
-  return database_.emptyLog();
+  for (const auto& [name, open] : tables_)
+    if (const auto table = open.lock()) table->rest();
+  database_.rest();
+  return path_ != database_.file();
 }
 
 namespace {

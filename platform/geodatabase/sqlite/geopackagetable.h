@@ -48,6 +48,7 @@ class GeoPackageTable final : public TableStore,
   // The same for who knows rows by their ids: these mean others once the table was replaced. Throws then.
   std::shared_ptr<const TableSchema> schemaOfRows();
   void renamed(std::wstring_view name);
+  void rest() { updateStatement_ = {}, updateSchema_.reset(); }  // keeps no statement
 
   // Runs a statement that changes rows. Where a trigger refuses them by RAISE(FAIL), they would stay changed.
   void write(Statement& statement);

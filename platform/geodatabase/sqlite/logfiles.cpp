@@ -8,19 +8,25 @@
 
 #include <sqlite3.h>
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 #include "platform/geodatabase/sqlite/filelocks.h"
+#include "platform/geodatabase/sqlite/restingfile.h"
 #include "platform/geodatabase/sqlite/undofile.h"
+#include "platform/os/localdisk.h"
 
 namespace qiro::store {
 namespace {
 
 constexpr sqlite3_int64 kHead = 24;  // before each page in the log
 constexpr std::size_t kRoom = 1 << 17;
+constexpr int kHeadOfLog = 32;  // before all pages
 
 struct OwnMethods : sqlite3_io_methods {
   explicit OwnMethods(const sqlite3_io_methods& its) : sqlite3_io_methods(its), system(its) {}
@@ -35,16 +41,23 @@ Methods& of(sqlite3_file* file) {
 struct Log;
 
 struct DatabaseFile : OwnMethods {
-  explicit DatabaseFile(const sqlite3_io_methods& its);
+  DatabaseFile(sqlite3_file* its, const char* its_name);
+  sqlite3_file* const itself;
+  const char* const name;
+  const bool isLocal;
   Log* log = nullptr;
+  int level = SQLITE_LOCK_NONE;            // of the lock that SQLite thinks to have
+  const LogExchange* exchange = nullptr;   // that is going on
+  std::optional<std::uint32_t> endedWith;  // transactions, when the log was taken away
 };
 
 struct Log : OwnMethods {
-  Log(sqlite3_file* itself, DatabaseFile& database);
+  Log(sqlite3_file* itself, DatabaseFile& database, bool isMadeNow);
 
   int write(const void* data, int count, sqlite3_int64 offset);
   int read(void* data, int count, sqlite3_int64 offset);
   int flush();
+  int sync(int flags);
   void drop() { size_ = 0, failure_ = SQLITE_OK; }
   // While a checkpoint copies pages from here into the database they stay as they are.
   void copies(bool begins) { size_ = 0, isCopied_ = begins; }
@@ -65,9 +78,35 @@ struct Log : OwnMethods {
   bool isHeadLast_ = false;       // the head of a page was written last
   bool endsTransaction_ = false;  // that page
   bool isCopied_ = false;
+  bool isMade_;              // by this opening
+  bool isNew_ = false;       // and nobody has written before the last call
   int failure_ = SQLITE_OK;  // something of this transaction is lost: it cannot end well
   sqlite3_int64 lost_ = 0;   // from here on, then
 };
+
+// How the index begins that all who use a log share.
+struct Index {
+  std::uint32_t version, unused;
+  std::uint32_t transactions;  // so many have been written
+  std::uint32_t format;
+  std::uint32_t pages;  // in the log
+};
+
+const volatile Index* indexOf(const DatabaseFile& database) {
+  constexpr int kPart = 32768;
+  volatile void* index = nullptr;
+  const bool isThere =
+      database.log && database.system.xShmMap(database.itself, 0, kPart, 0, &index) == SQLITE_OK && index;
+  return isThere ? static_cast<const volatile Index*>(index) : nullptr;
+}
+std::optional<std::uint32_t> transactionsIn(const DatabaseFile& database) {
+  const volatile Index* const index = indexOf(database);
+  return index ? std::optional(index->transactions) : std::nullopt;
+}
+bool isUntouched(const DatabaseFile& database) {
+  const volatile Index* const index = indexOf(database);
+  return index && index->transactions == 0 && index->pages == 0;
+}
 
 int Log::flush() {
   const int count = static_cast<int>(std::exchange(size_, 0));
@@ -78,8 +117,16 @@ int Log::flush() {
   return failure_;
 }
 
+// An old log that is begun anew must not be read on behind its new beginning, so SQLite waits for the disk there. In a new
+// one nothing counts without its beginning.
+int Log::sync(int flags) {
+  const int result = flush();
+  return result != SQLITE_OK || std::exchange(isNew_, false) ? result : system.xSync(file_, flags);
+}
+
 // New pages follow each other, each behind its head. Whatever else is written goes to the system at once.
 int Log::write(const void* data, int count, sqlite3_int64 offset) {
+  isNew_ = std::exchange(isMade_, false) && offset == 0 && count == kHeadOfLog && isUntouched(database);
   const bool isPage = std::exchange(isHeadLast_, false) && offset == end_;
   const bool isHead = !isPage && count == kHead && offset == end_;
   end_ = offset + count;
@@ -122,8 +169,8 @@ int Log::readAhead(void* data, int count, sqlite3_int64 offset) {
   return SQLITE_OK;
 }
 
-Log::Log(sqlite3_file* itself, DatabaseFile& its)
-    : OwnMethods(*itself->pMethods), database(its), file_(itself) {
+Log::Log(sqlite3_file* itself, DatabaseFile& its, bool isMadeNow)
+    : OwnMethods(*itself->pMethods), database(its), file_(itself), isMade_(isMadeNow) {
   xWrite = [](sqlite3_file* file, const void* data, int count, sqlite3_int64 offset) {
     return of<Log>(file).write(data, count, offset);
   };
@@ -134,10 +181,7 @@ Log::Log(sqlite3_file* itself, DatabaseFile& its)
     const int result = of<Log>(file).flush();
     return result == SQLITE_OK ? of<Log>(file).system.xTruncate(file, size) : result;
   };
-  xSync = [](sqlite3_file* file, int flags) {
-    const int result = of<Log>(file).flush();
-    return result == SQLITE_OK ? of<Log>(file).system.xSync(file, flags) : result;
-  };
+  xSync = [](sqlite3_file* file, int flags) { return of<Log>(file).sync(flags); };
   xFileSize = [](sqlite3_file* file, sqlite3_int64* size) {
     const int result = of<Log>(file).flush();
     return result == SQLITE_OK ? of<Log>(file).system.xFileSize(file, size) : result;
@@ -156,8 +200,39 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
   return database.system.xShmLock(file, first, count, flags);
 }
 
-DatabaseFile::DatabaseFile(const sqlite3_io_methods& its) : OwnMethods(its) {
+int lockDatabase(sqlite3_file* file, int level) {
+  auto& database = of<DatabaseFile>(file);
+  const bool begins = database.level == SQLITE_LOCK_NONE;
+  int result = database.system.xLock(file, level);
+  if (result == SQLITE_OK && begins && !database.isLocal)
+    result = needNoLog(*file, database.system, database.name);
+  if (result == SQLITE_OK) database.level = level;
+  return result;
+}
+int unlockDatabase(sqlite3_file* file, int level) {
+  auto& database = of<DatabaseFile>(file);
+  database.level = level;
+  return database.system.xUnlock(file, database.exchange ? std::max(level, SQLITE_LOCK_SHARED) : level);
+}
+
+// Nobody else uses the log when it is taken away.
+int leaveIndex(sqlite3_file* file, int isTakenAway) {
+  auto& database = of<DatabaseFile>(file);
+  database.endedWith = transactionsIn(database);
+  return database.system.xShmUnmap(file, isTakenAway);
+}
+
+DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
+    : OwnMethods(*its->pMethods), itself(its), name(its_name), isLocal(isOnLocalDisk(its_name)) {
+  xLock = lockDatabase;
+  xUnlock = unlockDatabase;
   xShmLock = lockIndex;
+  xShmUnmap = leaveIndex;
+  xSync = [](sqlite3_file* synced, int flags) {
+    const auto& database = of<DatabaseFile>(synced);
+    const bool mayWait = database.exchange && database.exchange->isGivenBack();
+    return mayWait && !database.log ? SQLITE_OK : database.system.xSync(synced, flags);
+  };
   xFileControl = [](sqlite3_file* file, int what, void* argument) {
     const auto& database = of<DatabaseFile>(file);
     if (database.log && (what == SQLITE_FCNTL_CKPT_START || what == SQLITE_FCNTL_CKPT_DONE))
@@ -170,8 +245,34 @@ DatabaseFile::DatabaseFile(const sqlite3_io_methods& its) : OwnMethods(its) {
   };
 }
 
+// Null for what lies in memory.
+sqlite3_file* fileOf(sqlite3* database) {
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  return file && file->pMethods && file->pMethods->xShmLock == lockIndex ? file : nullptr;
+}
+
+// Of this thread.
+thread_local const DatabaseFile* exchanged = nullptr;
+
+// SQLite drops all the pages that it has in memory when it begins to use a log, and a tool that adds a few rows to a large
+// table would read hundreds of them again. They are what the file has, as long as nobody has written.
+void keepPagesOfExchange() {
+  static sqlite3_pcache_methods2 pages;
+  constexpr auto drop = [](sqlite3_pcache* cache, unsigned first) {
+    const bool areAll = first == 1;
+    if (!areAll || !exchanged || !exchanged->exchange->isAsBefore()) pages.xTruncate(cache, first);
+  };
+  // Too late where others in this process use SQLite already: their pages and ours are read again then.
+  if (sqlite3_config(SQLITE_CONFIG_GETPCACHE2, &pages) != SQLITE_OK) return;
+  sqlite3_pcache_methods2 own = pages;
+  own.xTruncate = drop;
+  sqlite3_config(SQLITE_CONFIG_PCACHE2, &own);
+}
+
 sqlite3_vfs* systemFiles() {
   static sqlite3_vfs* const files = [] {
+    keepPagesOfExchange();
     sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
     lockByOpening(*found);
     return found;
@@ -181,29 +282,72 @@ sqlite3_vfs* systemFiles() {
 
 int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* result) {
   if (flags & SQLITE_OPEN_SUBJOURNAL) return keepUndoInMemory(file, flags), SQLITE_OK;
+  const bool isMade = flags & SQLITE_OPEN_WAL && ::access(name, F_OK) != 0;
   const int opened = systemFiles()->xOpen(systemFiles(), name, file, flags, result);
   if (opened != SQLITE_OK) return opened;
   if (flags & SQLITE_OPEN_MAIN_DB) {
-    file->pMethods = new DatabaseFile(*file->pMethods);
+    file->pMethods = new DatabaseFile(file, name);
   } else if (flags & SQLITE_OPEN_WAL) {
     auto& database = of<DatabaseFile>(sqlite3_database_file_object(name));
-    file->pMethods = database.log = new Log(file, database);
+    file->pMethods = database.log = new Log(file, database, isMade);
   }
   return SQLITE_OK;
+}
+
+// Who begins to read asks whether there is a log.
+int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
+  const int result = systemFiles()->xAccess(systemFiles(), name, what, isThere);
+  if (result != SQLITE_OK || !*isThere || !std::string_view(name).ends_with("-wal")) return result;
+  const auto& database = of<DatabaseFile>(sqlite3_database_file_object(name));
+  if (database.level == SQLITE_LOCK_SHARED)
+    *isThere = !removeUselessLog(*database.itself, database.system, database.name);
+  return result;
 }
 
 }  // namespace
 
 std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
-  constexpr int kIndexPart = 32768;
-  constexpr std::size_t kCounter = 8;  // behind the version of the index
-  sqlite3_file* file = nullptr;
-  sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file);
-  const bool isOurs = file && file->pMethods && file->pMethods->xShmLock == lockIndex;
-  if (!isOurs || !of<DatabaseFile>(file).log) return {};
-  volatile void* index = nullptr;
-  if (file->pMethods->xShmMap(file, 0, kIndexPart, 0, &index) != SQLITE_OK || !index) return {};
-  return *reinterpret_cast<volatile std::uint32_t*>(static_cast<volatile char*>(index) + kCounter);
+  sqlite3_file* const file = fileOf(database);
+  return file ? transactionsIn(of<DatabaseFile>(file)) : std::nullopt;
+}
+std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
+  sqlite3_file* const file = fileOf(database);
+  if (!file || !of<DatabaseFile>(file).isLocal) return {};
+  WriteMark mark;
+  if (const auto transactions = transactionsIn(of<DatabaseFile>(file))) {
+    mark.isOfLog = true;
+    std::memcpy(mark.bytes.data(), &*transactions, sizeof *transactions);
+    return mark;
+  }
+  constexpr int kPlace = 24;  // in the head: a counter, and sizes
+  const bool isRead =
+      of<DatabaseFile>(file).system.xRead(file, mark.bytes.data(), mark.bytes.size(), kPlace) == SQLITE_OK;
+  return isRead ? std::optional(mark) : std::nullopt;
+}
+
+bool mayHaveLog(sqlite3* database) {
+  sqlite3_file* const file = fileOf(database);
+  return file && of<DatabaseFile>(file).isLocal;
+}
+
+LogExchange::LogExchange(sqlite3* database, To to)
+    : file_(fileOf(database)), to_(to), begunWith_(transactionsInLog(database)) {
+  if (!file_) return;
+  exchanged = &of<DatabaseFile>(file_);
+  of<DatabaseFile>(file_).exchange = this;
+}
+LogExchange::~LogExchange() {
+  if (!file_) return;
+  exchanged = nullptr;
+  auto& database = of<DatabaseFile>(file_);
+  database.exchange = nullptr;
+  if (database.level < SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
+}
+bool LogExchange::isAsBefore() const {
+  if (!file_) return false;
+  const auto& database = of<DatabaseFile>(file_);
+  if (to_ == To::log) return isUntouched(database);
+  return !database.log && begunWith_ && database.endedWith == begunWith_;
 }
 
 const char* filesWithGatheredLogs() {
@@ -211,6 +355,7 @@ const char* filesWithGatheredLogs() {
     sqlite3_vfs own = *systemFiles();
     own.zName = "qiro";
     own.xOpen = openFile;
+    own.xAccess = lookForFile;
     return own;
   }();
   static const int registered = sqlite3_vfs_register(&files, 0);

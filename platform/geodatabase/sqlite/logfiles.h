@@ -7,7 +7,10 @@
 #include <cstdint>
 #include <optional>
 
+#include "platform/geodatabase/sqlite/database.h"
+
 struct sqlite3;
+struct sqlite3_file;
 
 namespace qiro::store {
 
@@ -17,5 +20,30 @@ const char* filesWithGatheredLogs();
 // Another number once anybody has written to the database, also for who reads an older state: the index that all
 // processes share counts transactions. Nothing for a database without a log.
 std::optional<std::uint32_t> transactionsInLog(sqlite3* database);
+// The same for any state of the database, at the price of one short read. Nothing where that may be answered from memory,
+// as on drives of other machines.
+std::optional<WriteMark> markOfLastWrite(sqlite3* database);
+// A log needs memory that all who use the file share: on drives of other machines there is none.
+bool mayHaveLog(sqlite3* database);
+
+// As long as one stands, the connection has the file locked for reading, also between its statements: nobody else
+// commits without a log meanwhile, and nobody takes one away.
+class LogExchange {
+ public:
+  enum class To { log, none };
+  LogExchange(sqlite3* database, To to);
+  ~LogExchange();
+  LogExchange(const LogExchange&) = delete;
+  LogExchange& operator=(const LogExchange&) = delete;
+
+  bool isGivenBack() const { return to_ == To::none; }
+  // Whether the exchange is done, and nobody else has written to the log since this stands.
+  bool isAsBefore() const;
+
+ private:
+  sqlite3_file* const file_;
+  const To to_;
+  const std::optional<std::uint32_t> begunWith_;  // so many transactions in the log
+};
 
 }  // namespace qiro::store

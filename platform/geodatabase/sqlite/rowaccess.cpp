@@ -5,9 +5,9 @@
 // once more which of the chosen rows still come.
 //
 // Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; who has to
-// let go of it takes the rest of his rows along, on disk when it is much. Without a log readers would keep writers out.
-// There up to 32 MB of rows are taken along with the first one, and who then still reads rows behind them is refused when
-// others have written.
+// let go of it takes the rest of his rows along, on disk when it is much. Without a log, as files are between uses, readers
+// keep writers out. There up to 32 MB of rows are taken along with the first one, where the caller is slow or they come by
+// their ids. Who needs the file for more looks at times whether somebody waits, and lets go then.
 //
 // Who changes rows goes on with the newest ones, as does a search of a file without a log once its own program has written.
 // Others may have put new rows in the place of those that were to come: that is told at the end.
@@ -20,10 +20,8 @@
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/condition.h"
-#include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/rowselection.h"
 #include "platform/geodatabase/store/keptrows.h"
-#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -67,7 +65,7 @@ class Reader final : public RowReader, public OpenReader {
     Lock lock;
     if (isSlow || rests_) lock = store_->database().guard();  // one that rests may just be made to let go
     if (rests_) rests_ = false;
-    const bool isFound = findOne();
+    const bool isFound = findOne(isSlow);
     if (isFound && isSlow) {
       keepInHand();
       if (isStable_ && byId_) statement_.reset(), holds_ = false;  // nobody needs to wait for it
@@ -108,8 +106,7 @@ class Reader final : public RowReader, public OpenReader {
     } catch (...) {
       failure_ = std::current_exception();
     }
-    if (!isStable_)
-      chosen_.clear(), missed_.clear(), nextChosen_ = 0, isOfOneMoment_ = false;  // all are kept
+    if (!isStable_) forgetChosen();  // all are kept
     byId_ = hasKey();
     letGoOfFile();
     isScanOver_ = true;
@@ -119,9 +116,9 @@ class Reader final : public RowReader, public OpenReader {
  private:
   using Lock = GeoPackageStore::Lock;
 
-  bool findOne() {
+  bool findOne(bool isSlow) {
     thread_.store(workingThread(), std::memory_order_relaxed);
-    if (asked_.load(std::memory_order_relaxed) || areOthersWaiting()) {
+    if (asked_.load(std::memory_order_relaxed) || areOthersWaiting(isSlow)) {
       asked_ = false;
       letGo();
     }
@@ -131,22 +128,25 @@ class Reader final : public RowReader, public OpenReader {
     if (takeKept()) return true;
     beginToRead();
     try {
-      return holds_ = findNext();
+      const bool isFound = findNext();
+      holds_ = isFound && (row_.empty() || state_);
+      return isFound;
     } catch (...) {
       holds_ = false;
       throw;
     }
   }
   // Without a log others can commit nothing as long as a statement stands at a row.
-  bool areOthersWaiting() {
+  bool areOthersWaiting(bool isSlow) {
     constexpr std::chrono::milliseconds betweenLooks{20};
-    if (!holds_ || byId_ || isScanOver_ || ++sinceLook_ % 16 != 0) return false;
+    constexpr unsigned rowsBetweenClocks = 16;
+    if (!holds_ || (!isSlow && ++sinceLook_ % rowsBetweenClocks != 0)) return false;
     const auto now = std::chrono::steady_clock::now();
     if (now < nextLook_) return false;
     nextLook_ = now + betweenLooks;
     Database& database = store_->database();
     return store_->type() != qiroInMemoryWorkspace && !database.inTransaction() && !database.keepsLog() &&
-           isWaitedFor(toUtf8(database.file()));
+           database.isAwaited();
   }
   bool hasKey() const { return !schema_->key.empty(); }
 
@@ -224,21 +224,30 @@ class Reader final : public RowReader, public OpenReader {
   }
   bool takeKept() {
     if (isOfOneMoment_ && store_->database().rowState().own != own_) {
-      if (const auto table = table_.lock(); !table || table->writes() != writes_) leaveMoment();
-      own_ = store_->database().rowState().own;  // else other tables were written
+      const auto table = table_.lock();
+      if (!table || table->writes() != writes_) leaveMoment();
+      noteOwn();  // or other tables were written
     }
     if (rest_.empty()) return false;
     row_ = rest_.next();
     nextGiven_ = static_cast<std::size_t>(row_.back().integer);
     return true;
   }
-  // Who writes himself sees what he has written: he reads on by ids.
+  // Who writes himself sees what he has written: he reads on by ids. The log that he has by now keeps the state for him.
+  // Where others have written before, that is gone, and he goes on with what he has.
   void leaveMoment() {
-    if (!std::exchange(isOfOneMoment_, false) || rest_.empty()) return;
+    if (!isOfOneMoment_ || rest_.empty()) return void(isOfOneMoment_ = false);
+    const bool areAllKept = nextChosen_ == chosen_.size();
+    if (areAllKept && haveOthersWritten()) return forgetChosen();
+    isOfOneMoment_ = false;
     if (!row_.empty()) keepInHand();
     nextChosen_ = nextGiven_;
     rest_ = {};
+    if (isStable_ || !store_->database().keepsLog()) return;
+    keepsState_ = true;
+    keepState();
   }
+  void forgetChosen() { chosen_.clear(), missed_.clear(), nextChosen_ = 0, isOfOneMoment_ = false; }
   void noteOwn() {
     own_ = store_->database().rowState().own;
     if (const auto table = table_.lock()) writes_ = table->writes();
@@ -247,6 +256,7 @@ class Reader final : public RowReader, public OpenReader {
     nextGiven_ = nextChosen_;
     while (rest_.size() < kMostInMemory && findChosen()) keepRow();
     statement_.reset();
+    keepsState_ = nextChosen_ < chosen_.size();  // for the others, until somebody waits
     noteOwn();
     isOfOneMoment_ = true;
   }
@@ -272,7 +282,8 @@ class Reader final : public RowReader, public OpenReader {
   bool findNext() {
     if (!isBegun_) begin();
     if (takeKept()) {
-      if (isSlow_) state_ = {};  // else others may begin to read in the same one, until the second row
+      if (isSlow_ && !keepsState_)
+        state_ = {};  // else others may begin to read in the same one, until the second row
       return true;
     }
     const bool isFound = byId_ || isScanOver_ ? findChosen() : scanOn();
@@ -450,9 +461,9 @@ class Reader final : public RowReader, public OpenReader {
   KeptRows rest_;                    // those behind it; the last cell: which of the chosen ones follows
   std::size_t nextGiven_ = 0;        // of the chosen ones, behind the row in hand
   bool isOfOneMoment_ = false;       // without a log
-  std::uint64_t writes_ = 0;
-  std::int64_t own_ = -1;       // what this program had written when they were kept
-  std::exception_ptr failure_;  // that comes after them
+  std::int64_t own_ = -1;            // what this program had written when they were kept
+  std::uint64_t writes_ = 0;         // the same for the table alone
+  std::exception_ptr failure_;       // that comes after them
 };
 
 }  // namespace

@@ -75,8 +75,8 @@ void GeoPackageStore::beginTransaction() {
   isBeginning_ = true;
   const std::unique_ptr<bool, void (*)(bool*)> end(&isBeginning_,
                                                    [](bool* beginning) { *beginning = false; });
-  database_.writeHeldRows();
-  if (!isRead()) database_.takeLog();
+  database_.writeHeldRows();  // which are of a transaction before
+  database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
     if (std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();

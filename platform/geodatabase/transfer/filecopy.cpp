@@ -283,9 +283,9 @@ void clearPlaceOfDatabase(std::wstring_view file) {
     const Failure inUse{E_ACCESSDENIED, L"'" + textOf(place) + L"' is in use."};
     if (isWorkspaceOpen(textOf(place))) throw inUse;
     try {
-      // Only who is alone with a file can take it out of this mode.
-      if (!store::Database(textOf(place), store::Database::Mode::open).tryRun("PRAGMA journal_mode = DELETE"))
-        throw inUse;
+      constexpr const char* alone =
+          "PRAGMA busy_timeout = 0; PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE; ROLLBACK";
+      if (!store::Database(textOf(place), store::Database::Mode::open).tryRun(alone)) throw inUse;
     } catch (const Failure& failure) {
       if (failure.code != STG_E_INVALIDHEADER) throw;
     }

@@ -41,6 +41,10 @@ KeptWorkspaces::KeptWorkspaces(RecentWorkspaces* recent)
 KeptWorkspaces::~KeptWorkspaces() {
   innermost = outer_;
   if (recent_) recent_->keep(workspaces_);
+  // A program that is no script may have them open for as long as it runs.
+  if (!recent_ && !outer_)
+    for (const auto& workspace : workspaces_)
+      if (store::WorkspaceStore* const store = storeOf(workspace.get())) store->rest();
 }
 
 void KeptWorkspaces::keep(const ComPtr<IWorkspace>& workspace) {
@@ -96,12 +100,7 @@ void RecentWorkspaces::rest() {
     for (const RecentWorkspaces* const script : scripts().all)
       kept.insert(kept.end(), script->workspaces_.begin(), script->workspaces_.end());
   }
-  // What cannot rest, as others use its log, is not kept open: they could not take it away.
-  std::erase_if(kept, [](const auto& workspace) { return storeOf(workspace.get())->rest(); });
-  const std::lock_guard lock(scripts().mutex);
-  for (RecentWorkspaces* const script : scripts().all)
-    std::erase_if(script->workspaces_,
-                  [&](const auto& each) { return std::ranges::find(kept, each) != kept.end(); });
+  for (const auto& workspace : kept) storeOf(workspace.get())->rest();
 }
 
 void RecentWorkspaces::dropMoved() {
@@ -117,10 +116,9 @@ void RecentWorkspaces::keep(const std::vector<ComPtr<IWorkspace>>& opened) {
   std::vector<ComPtr<IWorkspace>> resting, old;
   for (const auto& workspace : opened) {
     store::WorkspaceStore* const store = storeOf(workspace.get());
-    (store && store->rest() ? resting : old).push_back(workspace);
+    if (store && store->rest()) resting.push_back(workspace);
   }
   const std::lock_guard lock(scripts().mutex);
-  for (const auto& workspace : old) std::erase(workspaces_, workspace);
   for (const auto& workspace : resting) {
     std::erase(workspaces_, workspace);
     workspaces_.insert(workspaces_.begin(), workspace);

@@ -1,0 +1,24 @@
+// A geodatabase is one file between uses: its head says that it has no log, and nothing lies beside it. Who was killed, or
+// copies another state over the file, leaves it otherwise, and SQLite would play in whatever log it finds.
+//
+// The head says "log" on the disk before the log counts (commits.cpp). So one beside a head that says "none" belongs to
+// another state: it goes before the first read, once a lock on the whole file shows that nobody uses it. So does an empty
+// one, which may have the rights of somebody who has only read.
+//
+// On drives that other machines use, too, nobody can read with a log. One that was left there is brought into the file. As
+// long as a program uses it, which can be on the machine where the drive lies, all others wait.
+#pragma once
+
+struct sqlite3_file;
+struct sqlite3_io_methods;
+
+namespace qiro::store {
+
+// For who has just locked a database for reading and finds a log beside it: whether that is gone now.
+bool removeUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name);
+
+// For who has just locked a database on a drive of other machines. A code of SQLite; if it is not SQLITE_OK, the lock is
+// given back, and who is told "busy" asks again.
+int needNoLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name);
+
+}  // namespace qiro::store
