@@ -40,7 +40,7 @@ const Case kCases[] = {
       "ann counts 400", "bob copies", "ann adds 1", "rests 401"}},
     {"YesterdaysFileIsPutBackBehindAKilledWriter",
      Drive::local,
-     {"$ cp $FILE backup", "ann writes 50", "ann dies", "$ cp backup $FILE", "bob counts 400", "bob adds 1",
+     {"$ cp $FILE backup", "ann stores 50", "ann dies", "$ cp backup $FILE", "bob counts 400", "bob adds 1",
       "rests 401"}},
     {"YesterdaysFileIsPutBackBehindAKilledReader",
      Drive::local,
@@ -48,7 +48,7 @@ const Case kCases[] = {
       "rests 400"}},
     {"AKilledWriterLosesNothing",
      Drive::local,
-     {"ann adds 3", "ann writes 50", "ann dies", "bob counts 403", "bob adds 1", "rests 404"}},
+     {"ann stores 50", "ann dies", "bob counts 450", "bob writes 50", "bob dies", "ann adds 1", "rests 451"}},
     {"WhoOnlyReadsLeavesNothing",
      Drive::local,
      {"ann counts 400", "rests 400", "ann reads 1", "ann leaves", "rests 400"}},
@@ -78,6 +78,19 @@ const Case kCases[] = {
 };
 
 const Case kNotYetFulfilled[] = {
+    {"WhoMayNotWriteReadsWhatAKilledWriterHasLeft",
+     Drive::ofAGroup,
+     {"$ chmod 644 $FILE", "ann stores 50", "ann dies", "bob counts 450", "ann adds 1", "rests 451"}},
+    {"WhoMayNotWriteIsKilled",
+     Drive::ofAGroup,
+     {"$ chmod 644 $FILE", "bob reads 10", "bob dies", "rests 400", "ann copies", "rests 400"}},
+    {"WhoMayNotWriteLeavesALogThatHasNoIndex",
+     Drive::ofAGroup,
+     {"$ chmod 644 $FILE", "ann stores 50", "ann dies", "$ test -s $FILE-wal && rm $FILE-shm",
+      "bob is refused", "ann adds 1", "rests 451"}},
+    {"WhoMayNotWriteReadsBesideAWriter",
+     Drive::ofAGroup,
+     {"$ chmod 644 $FILE", "ann writes 50", "bob counts 400", "ann leaves", "bob counts 450", "rests 450"}},
     {"TheLastOfSeveralLeavesOneFile",
      Drive::local,
      {"ann begins 20", "bob begins 20", "eve begins 20", "ann waits", "bob waits", "eve waits", "rests 460",
@@ -114,13 +127,18 @@ class Program {
     if (verb == "adds" || verb == "begins")
       for (int i = 0; i < number && !::testing::Test::HasFailure(); ++i) write(1), cursor_.reset();
     if (verb == "writes") write(number);
+    if (verb == "is") {
+      Variant refused;
+      EXPECT_TRUE(FAILED(gp_.call(L"SearchCursor", {cities().c_str()}, refused)));
+    }
+    if (verb == "stores") store(number);
     if (verb == "appends") call(gp_, L"Append_sample", {given().c_str(), cities().c_str()});
     if (verb == "copies")
       call(gp_, L"CopyFeatures_sample", {cities().c_str(), (cities() + std::to_wstring(::getpid())).c_str()});
     if (verb == "reads" || verb == "counts") {
       EXPECT_EQ(read(verb == "reads" ? number : 1 << 20), number);
     }
-    if (verb == "counts" || verb == "leaves") cursor_.reset();
+    if (verb == "counts" || verb == "leaves") cursor_.reset(), workspace_.reset();
   }
 
  private:
@@ -141,6 +159,18 @@ class Program {
       call(*cursor_, L"InsertRow", {row.argument()});
     }
   }
+  // Each row by itself, as programs do that are no scripts. They have the geodatabase open.
+  void store(int rows) {
+    ComPtr<ITable> table;
+    const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    ASSERT_OK(factory->OpenFromFile((place_ + L"/city.gdb").c_str(), 0, workspace_.out()));
+    ASSERT_OK(query<IFeatureWorkspace>(workspace_)->OpenTable(L"cities", table.out()));
+    for (int i = 0; i < rows; ++i) {
+      ComPtr<IRow> row;
+      ASSERT_OK(table->CreateRow(row.out()));
+      ASSERT_OK(row->Store());
+    }
+  }
   int read(int most) {
     cursor_.emplace(call(gp_, L"SearchCursor", {cities().c_str()}));
     int rows = 0;
@@ -151,6 +181,7 @@ class Program {
   const std::wstring place_;
   LateBound gp_{create<IDispatch>(CLSID_GeoprocessorObject)};
   std::optional<LateBound> cursor_;
+  ComPtr<IWorkspace> workspace_;
 };
 
 class RestingFiles : public ::testing::TestWithParam<Case> {

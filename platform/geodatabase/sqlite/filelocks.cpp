@@ -124,7 +124,15 @@ int controlFile(int file, int command, ...) {
   return locks ? lockFile(file, command, *lock) : ::fcntl(file, command, number);
 }
 
+// Of a file beside it; empty for others.
+std::string databaseOf(const std::string& name) {
+  for (const std::string_view ending : {"-wal", "-shm", "-journal", "-lock"})
+    if (name.ends_with(ending)) return name.substr(0, name.size() - ending.size());
+  return {};
+}
+
 int openFile(const char* name, int flags, int mode) {
+  if (flags & O_CREAT && !mayMakeBeside(name)) flags &= ~O_CREAT;
   const int file = ::open(name, flags, mode);
   if (file >= 0 && flags & O_CREAT) takeRightsOfDatabase(file, name);
   const std::lock_guard guard(openings->mutex);
@@ -177,15 +185,19 @@ bool canLockByOpening() {
 
 }  // namespace
 
+bool mayMakeBeside(const std::string& name) {
+  const std::string database = databaseOf(name);
+  return database.empty() || ::faccessat(AT_FDCWD, database.c_str(), W_OK, AT_EACCESS) == 0 ||
+         errno == ENOENT;
+}
+
 void takeRightsOfDatabase(int file, const std::string& name) {
   struct stat own {};
   if (::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;  // made just now
-  for (const std::string_view ending : {"-wal", "-shm", "-journal", "-lock"})
-    if (name.ends_with(ending))
-      if (auto rights = rightsOf(name.substr(0, name.size() - ending.size()))) {
-        rights->mode = (rights->mode & 0666) | 0600;
-        takeRights(file, *rights);
-      }
+  if (auto rights = rightsOf(databaseOf(name))) {
+    rights->mode = (rights->mode & 0666) | 0600;
+    takeRights(file, *rights);
+  }
 }
 
 bool isWaitedFor(const std::string& database) {

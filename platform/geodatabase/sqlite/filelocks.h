@@ -16,6 +16,9 @@ namespace qiro::store {
 
 void lockByOpening(sqlite3_vfs& files);
 
+// Who may not write a database makes no files beside it: they would keep its owner from writing.
+bool mayMakeBeside(const std::string& name);
+
 // A file beside a database, which this process has just made, is for all who may write the database.
 void takeRightsOfDatabase(int file, const std::string& name);
 
