@@ -33,10 +33,9 @@ void WorkspaceObject::refuseOwned() {
 }
 
 void WorkspaceObject::endInnermost(bool keep) {
-  const int depth = store_->depth();
-  if (!keep) owned_.end(transactingThread(), depth, OwnedLevel::End::undone);  // also when the store is lost
+  // Noted before: as soon as it has ended, another thread may begin.
+  owned_.end(transactingThread(), store_->depth(), keep ? OwnedLevel::End::kept : OwnedLevel::End::undone);
   keep ? store_->commit() : store_->rollback();
-  if (keep) owned_.end(transactingThread(), depth, OwnedLevel::End::kept);
   if (part_) part_->transactionEnded(keep);
 }
 
@@ -47,18 +46,15 @@ std::shared_ptr<OwnedLevel> WorkspaceObject::beginOwned() {
 
 // What others have begun in it and not ended shares its end.
 void WorkspaceObject::endOwned(OwnedLevel& level, bool keep) {
-  const auto endAll = [&](bool isKept) {
-    while (level.end == OwnedLevel::End::open && store_->depth() >= level.depth) endInnermost(isKept);
-  };
-  if (!keep) return endAll(false);
+  int depth = level.end == OwnedLevel::End::open ? store_->depth() : 0;
   try {
-    endAll(true);
+    for (; depth >= level.depth; --depth) endInnermost(keep);
   } catch (...) {
-    const KeptError why;
-    endAll(false);  // nobody comes back to one that could not be kept
+    // Nobody comes back to one that could not be kept.
+    for (; keep && depth >= level.depth && store_->depth() >= depth; --depth) endInnermost(false);
     throw;
   }
-  if (level.end != OwnedLevel::End::kept)
+  if (keep && level.end != OwnedLevel::End::kept)
     throw Failure{E_UNEXPECTED,
                   L"What was written to '" + store_->path() + L"' was undone with all that it belonged to."};
 }
