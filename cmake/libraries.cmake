@@ -4,6 +4,7 @@ find_package(PkgConfig REQUIRED)
 find_package(SQLite3 REQUIRED)
 find_package(LibXml2 REQUIRED)
 find_package(LibXslt REQUIRED)
+find_package(OpenSSL REQUIRED)
 pkg_check_modules(GEOS REQUIRED IMPORTED_TARGET geos)
 pkg_check_modules(PROJ REQUIRED IMPORTED_TARGET proj)
 pkg_check_modules(PQ REQUIRED IMPORTED_TARGET libpq)
@@ -55,7 +56,8 @@ target_link_libraries(serverclient PRIVATE PkgConfig::CURL)
 set(loaded_libraries rasterengine servergeodatabase serverclient)
 set_target_properties(${loaded_libraries} PROPERTIES PREFIX "")
 target_link_libraries(qiroplatform PRIVATE
-  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt PkgConfig::GEOS PkgConfig::PROJ PkgConfig::ZIP
+  SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt OpenSSL::Crypto PkgConfig::GEOS PkgConfig::PROJ
+  PkgConfig::ZIP
   ${CMAKE_DL_LIBS})
 
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)

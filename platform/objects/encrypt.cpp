@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "platform/com/errorinfo.h"
+#include "platform/com/answer.h"
 #include "platform/os/cipher.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
@@ -81,7 +81,7 @@ HRESULT Encrypt::EncryptString(std::wstring_view text, VARIANT* encrypted, std::
   if (!fillRandom(nonce.data(), nonce.size())) return E_FAIL;
   std::string bytes(use.empty() ? kForm : kBoundForm);
   bytes.append(reinterpret_cast<const char*>(nonce.data()), nonce.size());
-  return toVariant(bytes + seal(key, nonce, toUtf8(text), use), encrypted);
+  return answer([&] { return toVariant(bytes + seal(key, nonce, toUtf8(text), use), encrypted); });
 }
 
 HRESULT Encrypt::DecryptString(const VARIANT& encrypted, BSTR* text, std::string_view use) {
@@ -97,7 +97,9 @@ HRESULT Encrypt::DecryptString(const VARIANT& encrypted, BSTR* text, std::string
   if ((isBound || bytes.starts_with(kForm)) && bytes.size() >= header) {
     RETURN_IF_FAILED(userKey(key));
     std::memcpy(nonce.data(), bytes.data() + kForm.size(), nonce.size());
-    clear = unseal(key, nonce, std::string_view(bytes).substr(header), isBound ? use : std::string_view());
+    RETURN_IF_FAILED(answer([&] {
+      clear = unseal(key, nonce, std::string_view(bytes).substr(header), isBound ? use : std::string_view());
+    }));
   }
   if (!clear) return reportError(E_FAIL, L"A stored password was not encrypted by this user, or is damaged.");
   return answerText(fromUtf8(*clear), text);
