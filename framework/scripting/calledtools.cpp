@@ -12,13 +12,6 @@
 
 namespace qiro {
 
-std::int32_t numberIn(IJSONObject* object, const wchar_t* name) {
-  std::int32_t number = 0;
-  VARIANT_BOOL found = VARIANT_FALSE;
-  check(object->GetLong(name, &number, &found));
-  return number;
-}
-
 CalledTools::CalledTools(const String& script)
     : folder_(FileSystemPath(script).GetPath()),
       geoprocessor_(create<IGeoProcessorImpl>(CLSID_GeoProcessor)),

@@ -16,8 +16,6 @@
 
 namespace qiro {
 
-std::int32_t numberIn(IJSONObject* object, const wchar_t* name);
-
 // The installed ones, and those of the toolbox files that the script names. Arguments are counted from 0.
 class CalledTools {
  public:

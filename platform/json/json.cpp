@@ -289,6 +289,11 @@ bool isTrueIn(IJSONObject* object, const wchar_t* name) {
   VARIANT_BOOL truth = VARIANT_FALSE;
   return object && SUCCEEDED(object->GetBoolean(name, &truth, nullptr)) && truth;
 }
+std::int32_t numberIn(IJSONObject* object, const wchar_t* name) {
+  const KeptError kept;
+  std::int32_t number = 0;
+  return object && SUCCEEDED(object->GetLong(name, &number, nullptr)) ? number : 0;
+}
 ComPtr<IJSONObject> objectIn(IJSONObject* object, const wchar_t* name) {
   const KeptError kept;
   ComPtr<IJSONObject> inner;

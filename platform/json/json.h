@@ -94,6 +94,7 @@ bool hasMember(IJSONObject* object, const wchar_t* name);
 bool hasValue(IJSONObject* object, const wchar_t* name);  // a member that is not null
 std::wstring textIn(IJSONObject* object, const wchar_t* name);
 bool isTrueIn(IJSONObject* object, const wchar_t* name);
+std::int32_t numberIn(IJSONObject* object, const wchar_t* name);  // 0 when there is none
 ComPtr<IJSONObject> objectIn(IJSONObject* object, const wchar_t* name);
 ComPtr<IJSONArray> arrayIn(IJSONObject* object, const wchar_t* name);
 // The elements that are objects. The array may be null.

@@ -13,6 +13,7 @@
 
 #include "platform/gp/carriedscripts.h"
 #include "src/consolidation/packagerun.h"
+#include "src/consolidation/scripts/scriptneeds.h"
 
 namespace qiro::consolidation {
 
@@ -24,7 +25,7 @@ class Program {
 
   void bring();
   // The script itself is the first.
-  std::vector<String> scripts() const;
+  const std::vector<String>& scripts() const;
   // Where one of them lies with its folder, when that comes whole; else empty.
   String placeInFolder(const String& script) const;
   // Of one of them, as the package needs it. Warnings name the lines that go on naming this machine. A toolbox
@@ -39,7 +40,7 @@ class Program {
   void tellOfWhatStaysAway() const;
   void bringFound();
   void needFolder(const String& folder);
-  void bringOpened(IJSONObject& opened);
+  void bringOpened(const ScriptNeeds::Opened& opened);
   void bringFolder(const String& folder);
   void bringFiles(const std::vector<String>& paths);
   void bringTexts(const std::vector<String>& paths);
@@ -63,22 +64,13 @@ class Program {
   const String path_, home_;
   const bool isKept_;  // in its toolbox
   const ComPtr<IScriptCarrier> carrier_;
-  ComPtr<IJSONObject> needs_;
-  std::set<std::wstring> words_, unread_;
-  std::vector<std::wstring> patterns_;
-  std::set<std::wstring> read_, silent_;   // its scripts, and modules that need nothing
+  const std::shared_ptr<const ScriptNeeds> needs_;
+  std::set<std::wstring> read_;            // its scripts
   std::map<std::wstring, String> tables_;  // those with other names in the package, by what scripts call them
   std::set<std::wstring> renamed_;         // others, which scripts go on to call as they did
   std::set<std::wstring> apart_;           // toolboxes that lie elsewhere than scripts look for them
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
-
-// The folder that the package of a toolbox stands for: its own, or the one around it that holds all that its
-// scripts tell as seen from themselves.
-String rootOf(PackageRun& run, IGPToolbox& toolbox);
-
-// Where a script would lie that its toolbox keeps.
-String placeOfKeptScript(const String& toolboxFolder, const String& tool);
 
 // Packs data that a script names by its whole path, and answers where it lies then. Empty where there is none.
 String packPath(PackageRun& run, const String& path);

@@ -18,6 +18,7 @@
 #include "src/consolidation/packagefolders.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/privateplaces.h"
+#include "src/consolidation/scripts/packageroot.h"
 #include "src/consolidation/scripts/program.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
 #include "src/consolidation/warnings.h"

@@ -5,28 +5,17 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/tooledit.h"
-#include "platform/json/textlist.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/scripts/movedscript.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/swizzle.h"
 #include "src/server/registeredstores.h"
 #include "src/utilities/report.h"
 
 namespace qiro::consolidation {
-namespace {
-
-std::int32_t lineIn(IJSONObject& object) {
-  std::int32_t line = 0;
-  VARIANT_BOOL found = VARIANT_FALSE;
-  check(object.GetLong(L"line", &line, &found));
-  return line;
-}
-
-}  // namespace
-
 SwizzledScripts::SwizzledScripts(PackageRun& run, OnToolbox onToolbox)
     : run_(run),
       onToolbox_(std::move(onToolbox)),
@@ -38,13 +27,13 @@ SwizzledScripts::SwizzledScripts(PackageRun& run, OnToolbox onToolbox)
 void SwizzledScripts::changeFile(const String& path) {
   if (seen_.contains(canonicalPath(path.view()))) return;
   const auto program = read(path, nullptr);
-  for (const String& script : textsIn(program.get(), L"scripts")) changeOne(*program, script, script);
+  for (const String& script : program.scripts) changeOne(program, script, script);
 }
 
 void SwizzledScripts::copyFile(const String& path, const String& copy) {
   const String from = FileSystemPath(path).GetPath(), to = FileSystemPath(copy).GetPath();
   const auto program = read(path, nullptr);
-  for (const String& script : textsIn(program.get(), L"scripts")) {
+  for (const String& script : program.scripts) {
     if (!script.StartsWith((from + L"/").view())) continue;
     const String target = script == path ? copy : to + script.Mid(from.GetLength());
     if (!CreateDirectories(FileSystemPath(target).GetPath().view()) ||
@@ -52,7 +41,7 @@ void SwizzledScripts::copyFile(const String& path, const String& copy) {
       throw Failure{lastErrorCode(), L"The script '" + script.str() + L"' cannot be copied to '" +
                                          target.str() + L"': " + errorText(lastError())};
     copies_.push_back(target);
-    changeOne(*program, script, target);
+    changeOne(program, script, target);
   }
 }
 
@@ -62,27 +51,26 @@ void SwizzledScripts::removeCopies() {
 
 String SwizzledScripts::changedText(const String& path, const String& script) {
   const auto program = read(path, script.c_str());
-  for (const String& module : textsIn(program.get(), L"scripts"))
-    if (module != path) changeOne(*program, module, module);
-  const String changed = swizzled(*program, path, script);
+  for (const String& module : program.scripts)
+    if (module != path) changeOne(program, module, module);
+  const String changed = swizzled(program, path, script);
   return changed == script ? String() : changed;
 }
 
 // With the modules that it imports, and the toolboxes that it opens.
-ComPtr<IJSONObject> SwizzledScripts::read(const String& path, const wchar_t* text) {
+ScriptNeeds SwizzledScripts::read(const String& path, const wchar_t* text) {
   ComPtr<IJSONObject> program;
   check(carrier_->ReadProgram(path, text, run_.stores.toolboxFolder, VARIANT_TRUE, nullptr, program.out()));
-  for (const auto& unread : objectsIn(arrayIn(program.get(), L"unread").get())) {
+  const ScriptNeeds needs = needsIn(*program);
+  for (const auto& unread : needs.unread) {
     const String words = String::formatted(L"'%s' stays as it is, since Python cannot read its line %d (%s).",
-                                           textIn(unread.get(), L"script").c_str(), lineIn(*unread),
-                                           textIn(unread.get(), L"reason").c_str());
+                                           unread.script, unread.line, unread.reason);
     if (run_.tools.told.insert(words.str()).second) warn(words);
   }
-  for (const String& toolbox : textsIn(program.get(), L"toolboxes"))
+  for (const String& toolbox : needs.toolboxes)
     if (onToolbox_) onToolbox_(toolbox);
-  for (const String& file : textsIn(program.get(), L"files"))
-    swizzleIfDocument(run_, file), tellOfOldPathsIn(file);
-  return program;
+  for (const String& file : needs.files) swizzleIfDocument(run_, file), tellOfOldPathsIn(file);
+  return needs;
 }
 
 // Settings and lists stay as they are: nobody knows how their scripts read them.
@@ -102,7 +90,7 @@ void SwizzledScripts::tellOfOldPathsIn(const String& file) {
   }
 }
 
-void SwizzledScripts::changeOne(IJSONObject& program, const String& script, const String& target) {
+void SwizzledScripts::changeOne(const ScriptNeeds& program, const String& script, const String& target) {
   BString text;
   if (!seen_.insert(canonicalPath(script.view())).second) return;
   check(parser_->GetText(script, text.out()));
@@ -113,22 +101,18 @@ void SwizzledScripts::changeOne(IJSONObject& program, const String& script, cons
   check(query<IScriptWriter>(parser_)->WriteText(target, changed, script));
 }
 
-String SwizzledScripts::swizzled(IJSONObject& program, const String& script, const String& text) {
-  const auto places = create<IJSONObject>(CLSID_JSONObject);
-  ComPtr<IJSONObject> changed;
-  std::int32_t count = 0;
-  for (const auto& said : objectsIn(arrayIn(&program, L"paths").get())) {
-    const String path = textIn(said.get(), L"path");
-    const String servers = script == textIn(said.get(), L"script").c_str() ? swizzledText(run_, path) : path;
-    if (servers != path) check(places->AddText(path, servers));
+String SwizzledScripts::swizzled(const ScriptNeeds& program, const String& script, const String& text) {
+  std::map<std::wstring, String> places;
+  for (const auto& said : program.paths) {
+    const String servers = said.script == script ? swizzledText(run_, said.path) : said.path;
+    if (servers != said.path) places[said.path.str()] = servers;
   }
-  check(places->get_Count(&count));
-  if (count == 0) return text;
-  check(carrier_->Move(text, places.get(), run_.stores.toolboxFolder, changed.out()));
-  for (const auto& stays : objectsIn(arrayIn(changed.get(), L"stays").get()))
-    warn(String::formatted(L"'%s' still names '%s' in line %d, which the server has elsewhere.", script,
-                           textIn(stays.get(), L"path").c_str(), lineIn(*stays)));
-  return textIn(changed.get(), L"text");
+  if (places.empty()) return text;
+  const MovedScript moved = movedScript(*carrier_, text, places, run_.stores.toolboxFolder);
+  for (const auto& [path, line] : moved.stays)
+    warn(String::formatted(L"'%s' still names '%s' in line %d, which the server has elsewhere.", script, path,
+                           line));
+  return moved.text;
 }
 
 // --- For who writes the script himself ---------------------------------------------------------------------

@@ -10,6 +10,7 @@
 
 #include "platform/gp/carriedscripts.h"
 #include "src/consolidation/packagerun.h"
+#include "src/consolidation/scripts/scriptneeds.h"
 
 namespace qiro::consolidation {
 
@@ -32,10 +33,10 @@ class SwizzledScripts {
   String changedText(const String& path, const String& script);
 
  private:
-  ComPtr<IJSONObject> read(const String& path, const wchar_t* text);
+  ScriptNeeds read(const String& path, const wchar_t* text);
   void tellOfOldPathsIn(const String& file);
-  void changeOne(IJSONObject& program, const String& script, const String& target);
-  String swizzled(IJSONObject& program, const String& script, const String& text);
+  void changeOne(const ScriptNeeds& program, const String& script, const String& target);
+  String swizzled(const ScriptNeeds& program, const String& script, const String& text);
 
   PackageRun& run_;
   const OnToolbox onToolbox_;

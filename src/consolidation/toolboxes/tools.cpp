@@ -13,7 +13,7 @@
 #include "qiro/utilities/toolboxfiles.h"
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/mentions.h"
-#include "src/consolidation/scripts/program.h"
+#include "src/consolidation/scripts/packageroot.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/models.h"

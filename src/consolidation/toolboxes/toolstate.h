@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <tuple>
@@ -16,6 +17,8 @@
 #include "src/consolidation/toolboxes/scratchplaces.h"
 
 namespace qiro::consolidation {
+
+struct ScriptNeeds;  // scripts/scriptneeds.h
 
 struct ToolState {
   // Tools of users' own, with their toolboxes, and the copies that the package has of them. A tool stands
@@ -55,7 +58,7 @@ struct ToolState {
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
 
   // Scripts. What each needs is read once: by the folder of its toolbox, its path and its text.
-  std::map<std::tuple<std::wstring, std::wstring, std::wstring>, ComPtr<IJSONObject>> programs;
+  std::map<std::tuple<std::wstring, std::wstring, std::wstring>, std::shared_ptr<const ScriptNeeds>> programs;
   std::set<std::wstring> told;                   // warnings about scripts, which several tools may share
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::set<std::wstring> scriptFolders;          // that they may write into: they are there also when empty
