@@ -10,7 +10,9 @@
 #include "platform/os/childtalk.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
+#include "platform/text/addresssecrets.h"
 #include "platform/text/bstring.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {
@@ -42,9 +44,9 @@ class PythonReader {
  private:
   // Nothing of the user's is loaded with it.
   void start() {
-    talk_ = std::make_unique<ChildTalk>(L"/usr/bin/env",
-                                        std::vector<std::wstring>{pythonProgram(), L"-I", L"-S", L"-B",
-                                                                  pythonFolder().str() + L"/scriptparser"});
+    talk_ = std::make_unique<ChildTalk>(
+        L"/usr/bin/env", std::vector<std::wstring>{namesForScriptReader(), pythonProgram(), L"-I", L"-S",
+                                                   L"-B", pythonFolder().str() + L"/scriptparser"});
     owner_ = GetCurrentProcessId();
   }
 
@@ -81,6 +83,21 @@ ComPtr<IJSONObject> ask(IJSONObject& question, const String& script) {
 }
 
 }  // namespace
+
+std::wstring namesForScriptReader() {
+  std::wstring databases, connections, secrets, others;
+  const auto add = [](std::wstring& list, std::wstring_view name) {
+    list += (list.empty() ? L"" : L", ") + quotedJson(name);
+  };
+  for (const DataFormat& format : dataFormats()) {
+    if (format.holdsSeveral) add(databases, format.ending);
+    if (format.kind == DataFormatKind::connection) add(connections, format.ending);
+  }
+  for (const std::wstring_view name : secretNames().secrets) add(secrets, name);
+  for (const std::wstring_view name : secretNames().others) add(others, name);
+  return L"QIRO_NAMES={\"databases\": [" + databases + L"], \"connections\": [" + connections +
+         L"], \"secrets\": [" + secrets + L"], \"noSecrets\": [" + others + L"]}";
+}
 
 ScriptSource scriptSource(const String& name, const String& source) {
   const bool isFile = source.Find(L'\n') < 0 && (source.StartsWith(L"/") || FileExists(source.view()));

@@ -37,6 +37,10 @@ ComPtr<IJSONObject> placesOfScript(const String& path);
 // What a Python toolbox says of itself.
 ComPtr<IJSONObject> readPythonToolbox(const String& path);
 
+// For the environment of python/scriptparser: endings of geodatabases and names of secrets, of which the library has the
+// lists.
+std::wstring namesForScriptReader();
+
 // A text as Python writes it, with its quotes.
 String pythonLiteral(const String& text);
 

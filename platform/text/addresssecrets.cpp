@@ -11,6 +11,11 @@
 namespace qiro {
 namespace {
 
+constexpr std::wstring_view kSecrets[] = {L"token",   L"password", L"passwd", L"pwd",  L"apikey",
+                                          L"api_key", L"api-key",  L"secret", L"_pass"};
+constexpr std::wstring_view kOthers[] = {L"pagetoken",        L"page_token",        L"resumptiontoken",
+                                         L"resumption_token", L"continuationtoken", L"continuation_token"};
+
 constexpr std::size_t kNone = std::wstring_view::npos;
 constexpr std::wstring_view kScheme = L"://", kEnds = L"\"'<> \t\r\n\\`";
 
@@ -110,13 +115,11 @@ Range addressAround(std::wstring_view text, std::size_t at) {
 
 }  // namespace
 
+SecretNames secretNames() { return {kSecrets, kOthers}; }
+
 bool isSecretName(std::wstring_view name) {
-  constexpr std::wstring_view secrets[] = {L"token",  L"password", L"passwd",  L"pwd",
-                                           L"apikey", L"api_key",  L"api-key", L"secret"};
-  constexpr std::wstring_view others[] = {L"pagetoken", L"page_token", L"resumptiontoken",
-                                          L"continuationtoken"};
   const auto ends = [&](std::wstring_view end) { return endsWithNoCase(name, end); };
-  return std::ranges::any_of(secrets, ends) && std::ranges::none_of(others, ends);
+  return std::ranges::any_of(kSecrets, ends) && std::ranges::none_of(kOthers, ends);
 }
 
 String withoutSecrets(const String& text, const std::function<void(const String& address)>& onCut) {

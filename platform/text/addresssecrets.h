@@ -5,6 +5,8 @@
 #pragma once
 
 #include <functional>
+#include <span>
+#include <string_view>
 
 #include "platform/text/string.h"
 
@@ -16,5 +18,10 @@ String withoutSecrets(const String& text, const std::function<void(const String&
 
 // Whether what has this name lets in who knows it: "PASSWORD", "access_token". A "pageToken" does not.
 bool isSecretName(std::wstring_view name);
+// By what names end with.
+struct SecretNames {
+  std::span<const std::wstring_view> secrets, others;  // "token", but for "pagetoken"
+};
+SecretNames secretNames();
 
 }  // namespace qiro

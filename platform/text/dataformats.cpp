@@ -106,6 +106,8 @@ constexpr RasterSideFile kBesideRasters[] = {
 
 }  // namespace
 
+std::span<const DataFormat> dataFormats() { return kFormats; }
+
 std::span<const RasterSideFile> besideRasters() { return kBesideRasters; }
 
 const DataFormat& formatOf(std::wstring_view path) {

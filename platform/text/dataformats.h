@@ -50,6 +50,8 @@ struct RasterSideFile {
 std::span<const RasterSideFile> besideRasters();
 inline constexpr std::wstring_view kAttributeTable = L".vat.dbf";  // of a raster, and no table of its folder
 
+std::span<const DataFormat> dataFormats();
+
 // By its last part alone; letter case does not count.
 const DataFormat& formatOf(std::wstring_view path);
 

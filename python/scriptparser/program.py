@@ -12,7 +12,7 @@ import constants
 import saidpaths
 from carried import own_place
 from climbs import climbs
-from knownnames import PATTERN
+from knownnames import CONNECTIONS, DATABASES, PATTERN
 from laidpaths import GAP, known_folder, laid, with_gaps, without_wildcards
 from neighbours import is_pythons
 from openedtoolboxes import opens_toolbox, toolbox_at
@@ -25,14 +25,13 @@ from scripttexts import arguments_of, member_of, package_path, texts_of, tool_na
 from words import Words
 
 _CODE = (".py", ".pyc", ".pyw", ".so")
-_DATABASES = (".gdb", ".geodatabase", ".gpkg", ".mdb", ".gds", ".pld")
 _TOOLBOXES = (".tbx", ".pyt")
 _SETTINGS = (".ini", ".cfg", ".conf", ".json", ".key", ".pem", ".toml", ".xml", ".yaml", ".yml")  # they name files or have keys
 # What reads a geodatabase without the geoprocessor, and so without naming its datasets.
 _READERS = {"fiona", "geopandas", "osgeo", "pyogrio", "sqlite3", "subprocess"}
 _STEPS_UP = re.compile(r"(?<![\w/.])\.\./[^\s'\"<>|;,*?{}]*")
 _TO_NAME = re.compile(r".*\w")  # without the full stop behind it
-_CONNECTION = re.compile(r".*?\.(pld|vqc)(?=/|$)", re.IGNORECASE)
+_CONNECTION = re.compile(r".*?(%s)(?=/|$)" % "|".join(map(re.escape, CONNECTIONS)), re.IGNORECASE)
 _DATABASE_FILE = "geodatabase.gpkg"  # in the folder of a geodatabase
 _PACKAGE = "%packageWorkspace%"  # the toolbox's folder
 _ADDRESS = re.compile(r"file:(?://)?((?:/|%s).*?)(?:\?.*)?" % _PACKAGE)  # of a file: "file:/data/towns.db?mode=ro"
@@ -251,7 +250,7 @@ class _Program:
 
     def _take(self, path):
         name = path.lower()
-        if name.endswith(_DATABASES):
+        if name.endswith(DATABASES):
             self.geodatabases.add(path)
         elif os.path.isdir(path):
             is_code = any(name.endswith(_CODE) for name in os.listdir(path)) and not self._has_home(path)

@@ -6,13 +6,13 @@ import re
 import sqlite3
 import urllib.parse
 
-from knownnames import LONGEST, SIGN
+from knownnames import CONNECTIONS, DATABASES, LONGEST, SIGN
 
 _SYSTEM = ("bin", "boot", "dev", "etc", "lib", "lib64", "proc", "run", "sbin", "sys", "usr")
 # What every machine has: what lies in them belongs to this one.
 SHARED = ("/", "/home", "/media", "/mnt", "/opt", "/root", "/srv", "/tmp", "/var", "/var/tmp")
 
-_DATABASE = re.compile(r"\.(gdb|geodatabase|gpkg|mdb|pld|gds|vqc)(?=/|$)", re.IGNORECASE)
+_DATABASE = re.compile("(%s)(?=/|$)" % "|".join(map(re.escape, DATABASES + CONNECTIONS)), re.IGNORECASE)
 
 # No path begins within a word, behind a piece that another text has, or in an address of the web.
 _BEGINNING = re.compile(r"(?<![\w.~%})\]/\\<-])/(?=[^/\s])|(?<=file://)/(?=[^/\s])")

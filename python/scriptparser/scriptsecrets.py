@@ -2,10 +2,11 @@
 import ast
 import re
 
-_NAME = r"(?:password|passwd|pwd|_pass|secret|api[_-]?key|token)"
-_OTHERS = re.compile(r"(page|resumption|continuation)_?token$", re.IGNORECASE)
-_IS_NAME = re.compile(_NAME + "$", re.IGNORECASE)
-_WORD = r"(?<![\w-])([\w-]*" + _NAME + ")"  # from its first letter on: a long one is read once
+from knownnames import NO_SECRETS, SECRETS
+
+_OTHERS = re.compile(NO_SECRETS + "$", re.IGNORECASE)
+_IS_NAME = re.compile(SECRETS + "$", re.IGNORECASE)
+_WORD = r"(?<![\w-])([\w-]*" + SECRETS + ")"  # from its first letter on: a long one is read once
 # "password=x", also where a text has more of them. What a run puts there is none: "%s", "{}", "$PASSWORD", "<password>".
 _VALUE = r"\s*[\"']?([^\s\"'%{$<&;,)][^\s\"'&;,)]*)"
 _IN_TEXT = re.compile(_WORD + r"[\"']?\s*=" + _VALUE, re.IGNORECASE)

@@ -181,6 +181,9 @@ TEST_F(PackedScripts, DoTheSameAlone) {
        "import sqlite3\nfolder = 'HOME/data'\n"
        "file = sqlite3.connect('file:' + folder + '/all.gpkg?mode=ro', uri=True)\n"
        "told = file.execute('select * from notes').fetchall()"},
+      {"PlainDatabase",
+       "import sqlite3\ntold = sqlite3.connect('HOME/data/notes.sqlite').execute('select * from notes').fetchall()"},
+      {"OtherEnding", "told = rows('HOME/data/land.sqlite/north')"},
       {"Steps",  // what a function names is used more than once
        "def half(n, m):\n    a = n // m\n    return a | (a * a * m != n)\n"
        "n = 4\ntold = half(n + 1, 2), open('HOME/names.txt').read()"},
@@ -195,6 +198,9 @@ TEST_F(PackedScripts, DoTheSameAlone) {
   test::run("ogr2ogr '" + (home / "data/all.gpkg").string() + "' '" + (home / "data/shp/north.shp").string() +
             "' && sqlite3 '" + (home / "data/all.gpkg").string() +
             "' \"create table notes(a); insert into notes values ('mine')\"");
+  fs::copy_file(home / "data/all.gpkg", home / "data/land.sqlite");
+  test::run("sqlite3 '" + (home / "data/notes.sqlite").string() +
+            "' \"create table notes(a); insert into notes values ('plain')\"");
   std::vector<std::string> before;
   for (const Case& each : cases) {
     const fs::path to = folder.path() / each.name, file = std::string(each.name) + ".tbx";

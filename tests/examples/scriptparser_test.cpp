@@ -167,17 +167,20 @@ TEST_F(Scripts, TakeEveryTextAsPythonDoes) {
   }
 }
 
+// Its parts are called without the library.
+const std::string reader = "env '" + toUtf8(namesForScriptReader()) + "' python3";
+
 // The same for many scripts of others: Python's own library.
 TEST_F(Scripts, StandWhereTheirFindingsSay) {
   const std::string sources = std::string(SAMPLE_DATA) + "/../..";
-  const std::string told = run("python3 -I '" + sources + "/tests/examples/scriptplaces.py' '" + sources +
+  const std::string told = run(reader + " -I '" + sources + "/tests/examples/scriptplaces.py' '" + sources +
                                "/python/scriptparser' 7");
   EXPECT_NE(told.find(" texts"), std::string::npos) << told;
 }
 
 TEST_F(Scripts, MayHaveLongTexts) {
   const std::string sources = std::string(SAMPLE_DATA) + "/../..";
-  const std::string told = run("python3 -I '" + sources + "/tests/examples/longtexts.py' '" + sources +
+  const std::string told = run(reader + " -I '" + sources + "/tests/examples/longtexts.py' '" + sources +
                                "/python/scriptparser' 2>&1");
   EXPECT_NE(told.find(" texts"), std::string::npos) << told;
 }
@@ -185,7 +188,7 @@ TEST_F(Scripts, MayHaveLongTexts) {
 // They name the data of this machine, and find it elsewhere.
 TEST_F(Scripts, SayTheSameInAnotherPlace) {
   const std::string sources = std::string(SAMPLE_DATA) + "/../..";
-  const std::string told = run("python3 -I '" + sources + "/tests/examples/carriedscripts.py' '" + sources +
+  const std::string told = run(reader + " -I '" + sources + "/tests/examples/carriedscripts.py' '" + sources +
                                "/python/scriptparser' 7 2>&1");
   EXPECT_NE(told.find(" scripts"), std::string::npos) << told;
 }
