@@ -40,6 +40,21 @@ TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold
   EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM sqlite_schema WHERE name = 'mark'"), "0");
 }
 
+TEST_F(ManagementTools, CreateFileGDBTakesThePlaceOfALinkAndSaysSo) {
+  const std::wstring place = folder.path().wstring();
+  createPoints(L"towns", 3);
+  std::filesystem::create_directory_symlink(folder.path() / "city.gdb", folder.path() / "town.gdb");
+  gp.put(L"overwriteoutput", true);
+  ASSERT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town"}), "");
+  Variant told;
+  gp.call(L"GetMessages", {1}, told);
+  EXPECT_NE(narrow(told.text().view()).find("stays: '" + narrow(path()) + "'"), std::string::npos)
+      << narrow(told.text().view());
+  EXPECT_EQ(ask("SELECT count(*) FROM towns"), "3");
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "town.gdb/geodatabase.gpkg"));
+  EXPECT_FALSE(std::filesystem::is_symlink(folder.path() / "town.gdb"));
+}
+
 TEST_F(ManagementTools, CreateFileGDBReplacesOneWhereOpenFilesKeepTheirFolder) {
   ComPtr<IRasterDataset> heights;
   ASSERT_OK(copyRaster({relief({.columns = 10}).get(), L"heights", workspace.get(), L"", nullptr, 1, nullptr},

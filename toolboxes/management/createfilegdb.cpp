@@ -3,6 +3,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/os/successor.h"
 #include "platform/text/filesystempath.h"
@@ -46,6 +47,8 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
     return answer([&] {
       StagedFolder made(place.GetPath().str());
       check(factory->Create(made.path().c_str(), place.GetFile(), nullptr, 0, nullptr));
+      const bool wasLink = isLink(place.view());
+      const String old = wasLink ? String(placeOfData(place.view()).c_str()) : place;
       const int held = datasetsIn(place);
       // The old one goes when the new one has its place, and nothing can fail any more.
       const Successor successor(toSystemPath(made.path()) / toUtf8(place.GetFile().view()),
@@ -53,7 +56,10 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
       check(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
                          create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
       if (!place.Exists()) made.moveOut();  // it was none, or a link to one
-      if (held > 0)
+      if (wasLink)
+        messages->AddWarning(String::formatted(
+            L"'%s' was a link and is a new geodatabase now. What it led to stays: '%s'.", place, old));
+      else if (held > 0)
         messages->AddWarning(String::formatted(
             L"The geodatabase '%s' was replaced. With it went all that it held (datasets: %d).", place,
             held));
